@@ -1,0 +1,41 @@
+import type { AgentKind } from './agents'
+
+/** A conversation found for a terminal. */
+export interface DetectedCliSession {
+  terminalId: string
+  cliToolName: AgentKind
+  cliSessionId: string
+  /** What starts the agent again, without the part that names the conversation. */
+  baseCommand: string
+}
+
+/** A start command that was given a conversation id of ours. */
+export interface CommandRewrite {
+  command: string
+  cliSessionId: string
+  cliToolName: AgentKind
+  baseCommand: string
+}
+
+/** A session's link to its agent conversation, as the windows hear of it. */
+export interface CliSessionNotice {
+  workspaceId: string
+  sessionId: string
+  cliSessionId: string
+  cliToolName: AgentKind
+  cliCommand: string
+}
+
+/** A started agent whose conversation has no id yet; null once it has one or the wait ended. */
+export interface AgentPending {
+  sessionId: string
+  agent: 'codex' | null
+}
+
+export interface SessionRestoreBlocked {
+  sessionId: string
+  message: string
+}
+
+export type AgentCliState = 'installed' | 'missing' | 'unknown'
+export type AgentCliStatuses = Record<AgentKind, AgentCliState>

@@ -1,0 +1,150 @@
+/**
+ * The one settings object, stored whole. Each sub-object belongs to a feature, which merges what is stored
+ * over its default; fields that no code of ours reads yet are kept as they are.
+ */
+export interface AppSettings {
+  theme: string
+  fontSize: number
+  fontFamily: string
+  defaultShell: string
+  defaultEditor: string
+  customEditorPath?: string
+  portFilter: { enabled: boolean; minPort: number; maxPort: number }
+  ignoredPorts: number[]
+  ignoredProcesses: string[]
+  portActionLogs: unknown[]
+  hooks: ScreenHintSettings
+  agentHooks: HookIntegrationSettings
+  usageAlerts: UsageAlertSettings
+  showHomeWorkspace?: boolean
+  homeWorkspacePath?: string
+  worktreePath?: string
+  showSessionStatus?: boolean
+  portMonitorEnabled?: boolean
+  statusCommand?: string
+  statusActionCommand?: string
+
+  showWorktrees?: boolean
+  showPlayground?: boolean
+  showSessionTree?: boolean
+  showSessionCount?: boolean
+  showSessionTabs?: boolean
+  previewSessionTabs?: boolean
+  showSourceControl?: boolean
+  showAiBadge?: boolean
+  hiddenHeaderButtons?: string[]
+  hasCompletedOnboarding?: boolean
+  markUnseenDone?: boolean
+  statusSummary?: unknown
+  summarizeCollapsedBranches?: boolean
+  terminalFontFamily?: string
+  terminalFileLinks?: boolean
+  terminalLinkSchemes?: string[]
+  terminalPreview?: { enabled?: boolean; lineCount?: number }
+  feedbackEmail?: string
+  github?: Record<string, unknown>
+
+  controlApi?: Partial<ControlApiSettings>
+  phone?: Partial<PhoneSettings>
+  loopDetection?: LoopDetectionSettings
+  chat?: Record<string, unknown>
+  keyboard?: Record<string, unknown>
+}
+
+/** Status hints read from an agent's screen. */
+export interface ScreenHintSettings {
+  enabled: boolean
+  claudeCode: {
+    enabled: boolean
+    detectRunning: boolean
+    detectReady: boolean
+    detectError: boolean
+    showInSidebar: boolean
+    autoDismissSeconds: number
+  }
+}
+
+export interface HookIntegrationSettings {
+  enabled: boolean
+  claudeHooks: boolean
+  claudeStatusLine: boolean
+  codexNotify: boolean
+}
+
+export interface UsageAlertSettings {
+  enabled: boolean
+  /** 0 or less never alerts. */
+  claudeThresholdPercent: number
+  codexThresholdPercent: number
+}
+
+export interface LoopDetectionSettings {
+  countMode: 'settle' | 'start'
+  debounceMs: number
+  stoppedIdleMs: number
+}
+
+export interface ControlApiSettings {
+  enabled: boolean
+  port: number
+  /** Takes a workspace that an agent registers without naming a folder; empty for the top level. */
+  aiFolderName: string
+}
+
+export interface PhoneSettings {
+  enabled: boolean
+  port: number
+}
+
+export const DEFAULT_LOOP_DETECTION: LoopDetectionSettings = {
+  countMode: 'settle',
+  debounceMs: 3000,
+  stoppedIdleMs: 120_000,
+}
+
+export const DEFAULT_USAGE_ALERTS: UsageAlertSettings = {
+  enabled: true,
+  claudeThresholdPercent: 80,
+  codexThresholdPercent: 80,
+}
+
+export const DEFAULT_HOOK_INTEGRATION: HookIntegrationSettings = {
+  enabled: false,
+  claudeHooks: true,
+  claudeStatusLine: true,
+  codexNotify: true,
+}
+
+export const DEFAULT_CONTROL_API: ControlApiSettings = {
+  enabled: false,
+  port: 47821,
+  aiFolderName: 'AI Work',
+}
+
+export const DEFAULT_PHONE: PhoneSettings = { enabled: false, port: 47830 }
+
+/** What the store is created with. */
+export const DEFAULT_SETTINGS: AppSettings = {
+  theme: 'dark',
+  fontSize: 14,
+  fontFamily: 'Monaco, Courier New, monospace',
+  defaultShell: 'zsh',
+  defaultEditor: 'vscode',
+  portFilter: { enabled: true, minPort: 3000, maxPort: 9000 },
+  ignoredPorts: [],
+  ignoredProcesses: [],
+  portActionLogs: [],
+  hooks: {
+    enabled: true,
+    claudeCode: {
+      enabled: true,
+      detectRunning: true,
+      detectReady: true,
+      detectError: false,
+      showInSidebar: true,
+      autoDismissSeconds: 5,
+    },
+  },
+  agentHooks: { ...DEFAULT_HOOK_INTEGRATION },
+  usageAlerts: { ...DEFAULT_USAGE_ALERTS },
+}
