@@ -1,0 +1,52 @@
+// Plain JavaScript, because the set-up scripts use it before anything is built.
+import { accessSync, constants, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, isAbsolute, join } from 'node:path'
+
+const MAC_BROWSERS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser', 'Google Chrome Canary']
+const COMMANDS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'brave-browser',
+]
+const FOLDERS_OFTEN_MISSING_IN_PATH = ['/usr/bin', '/usr/local/bin', '/snap/bin', '/opt/homebrew/bin']
+
+export function findBrowser(env = process.env, platform = process.platform) {
+  const folders = [...(env.PATH ?? '').split(delimiter).filter(isAbsolute), ...FOLDERS_OFTEN_MISSING_IN_PATH]
+  const onPath = command => folders.map(folder => join(folder, command)).find(isProgram)
+
+  const wanted = env.ORVANE_BROWSER
+  if (wanted) return wanted.includes('/') ? [wanted].find(isProgram) : onPath(wanted)
+
+  if (platform === 'darwin') {
+    const applications = ['/Applications', join(env.HOME ?? homedir(), 'Applications')]
+    const places = MAC_BROWSERS.flatMap(name =>
+      applications.map(folder => join(folder, `${name}.app`, 'Contents', 'MacOS', name)),
+    )
+    const found = places.find(isProgram)
+    if (found) return found
+  }
+  for (const command of COMMANDS) {
+    const found = onPath(command)
+    if (found) return found
+  }
+  return undefined
+}
+
+export function missingBrowserMessage(env = process.env, platform = process.platform) {
+  if (env.ORVANE_BROWSER) return `ORVANE_BROWSER names no program: ${env.ORVANE_BROWSER}`
+  const browser = platform === 'darwin' ? 'Google Chrome' : 'Chromium (package chromium)'
+  return `Orvane draws its windows with a browser of the Chromium family: please install ${browser}.`
+}
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,44 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { findBrowser, missingBrowserMessage } from './browser-location'
+
+let folder: string
+const program = (name: string, mode = 0o755) => {
+  const path = join(folder, name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, '')
+  chmodSync(path, mode)
+  return path
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'browsers-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('ORVANE_BROWSER decides alone, as a path or as a command', () => {
+  const own = program('own browser')
+  program('chromium')
+  expect(findBrowser({ PATH: folder, ORVANE_BROWSER: own })).toBe(own)
+  expect(findBrowser({ PATH: folder, ORVANE_BROWSER: 'own browser' })).toBe(own)
+
+  const env = { PATH: folder, ORVANE_BROWSER: join(folder, 'missing') }
+  expect(findBrowser(env)).toBeUndefined()
+  expect(missingBrowserMessage(env)).toContain(env.ORVANE_BROWSER)
+})
+
+test('a browser on the PATH is found; folders and files that cannot run are passed over', () => {
+  mkdirSync(join(folder, 'a', 'chromium'), { recursive: true })
+  program('b/chromium', 0o644)
+  const chromium = program('c/chromium')
+  const PATH = ['a', 'b', 'c'].map(name => join(folder, name)).join(':')
+  expect(findBrowser({ PATH }, 'linux')).toBe(chromium)
+})
+
+test("on macOS an application of the person's own comes before a command", () => {
+  program('chromium')
+  const chrome = program('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
+  expect(findBrowser({ PATH: folder, HOME: folder }, 'darwin')).toBe(chrome)
+})

@@ -1,0 +1,22 @@
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+
+const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
+
+/** The pages: the desktop window and the phone. */
+export default defineConfig({
+  root: path('src/renderer'),
+  plugins: [react()],
+  build: {
+    outDir: path('dist/renderer'),
+    emptyOutDir: true,
+    // The phone server serves what this names for phone.html and nothing else.
+    manifest: 'asset-manifest.json',
+    rolldownOptions: {
+      input: [path('src/renderer/index.html'), path('src/renderer/phone.html')],
+      // Feedback reports name the components around a picked element.
+      output: { keepNames: true },
+    },
+  },
+})

@@ -1,0 +1,19 @@
+import { fileURLToPath } from 'node:url'
+import { defineConfig } from 'vite'
+
+const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
+
+/** The main process. Packages stay outside and are loaded from node_modules. */
+export default defineConfig({
+  publicDir: false,
+  build: {
+    ssr: path('src/main/index.ts'),
+    outDir: path('dist/main'),
+    emptyOutDir: true,
+    target: 'node20',
+    sourcemap: true,
+    // Also keeps every name as it was written, for stack traces and functions that are sent into a page.
+    minify: false,
+    rolldownOptions: { output: { entryFileNames: 'index.js' } },
+  },
+})
