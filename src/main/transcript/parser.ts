@@ -1,4 +1,6 @@
 import type { ConversationTurn } from '../../shared/conversation/turns'
+import { copyLinked, copyTree } from './deep-copy'
+import { type JsonRecord, parseRecord } from './json-record'
 
 /** Turns that a parse of a whole text keeps unless told otherwise. */
 export const MAX_TURNS = 100
@@ -15,4 +17,40 @@ export interface TranscriptParser {
    * lines, which may yet grow: it shows in this answer only and leaves the parser as it was.
    */
   snapshot(tail?: string): ConversationTurn[]
+}
+
+/** What a parser remembers between records: plain data, maps and sets, so that it can be copied whole. */
+export interface ParseState {
+  turns: ConversationTurn[]
+}
+
+/** The parser around one agent's rules: `fold` takes one record into the state. */
+export function recordParser<State extends ParseState>(
+  state: State,
+  fold: (state: State, record: JsonRecord) => void,
+): TranscriptParser {
+  return {
+    write(text) {
+      for (const record of recordsIn(text)) fold(state, record)
+    },
+    snapshot(tail = '') {
+      // A line cut off in its middle is no record yet: then there is nothing to try out on a copy.
+      const preview = [...recordsIn(tail)]
+      if (preview.length === 0) return copyTree(turnsWithParts(state))
+      const copy = copyLinked(state)
+      for (const record of preview) fold(copy, record)
+      return turnsWithParts(copy)
+    },
+  }
+}
+
+function turnsWithParts(state: ParseState): ConversationTurn[] {
+  return state.turns.filter(turn => turn.parts.length > 0)
+}
+
+function* recordsIn(text: string): Generator<JsonRecord> {
+  for (const line of text.split('\n')) {
+    const record = line && parseRecord(line)
+    if (record) yield record
+  }
 }

@@ -38,10 +38,10 @@ const SUMMARY_FIELDS = [
 /** One line that says what a call does, from the tool's name and its arguments. */
 export function toolSummary(name: string, input: JsonRecord): string {
   if (name === 'task') {
-    const items = Array.isArray(input['tasks']) ? input['tasks'] : [input]
+    const items = Array.isArray(input.tasks) ? input.tasks : [input]
     const titles = items
       .map(asRecord)
-      .map(item => described(item['task_summary']) ?? described(item['description']))
+      .map(item => described(item.task_summary) ?? described(item.description))
       .filter(title => title !== undefined)
     if (titles.length > 0) return titles.join(' · ').slice(0, SUMMARY_CHARS)
   }
@@ -55,9 +55,9 @@ export function toolSummary(name: string, input: JsonRecord): string {
 
 /** What the agent itself says about a call that runs code, a command or a prompt. */
 function ownDescription(input: JsonRecord): string | undefined {
-  if (typeof input['code'] === 'string') return described(input['summary'])
-  if (typeof input['command'] === 'string' || typeof input['prompt'] === 'string') {
-    return described(input['description'])
+  if (typeof input.code === 'string') return described(input.summary)
+  if (typeof input.command === 'string' || typeof input.prompt === 'string') {
+    return described(input.description)
   }
   return undefined
 }
