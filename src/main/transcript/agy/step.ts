@@ -1,0 +1,68 @@
+import { asRecord, type JsonRecord, parseRecord } from '../json-record'
+import { SUMMARY_CHARS } from '../tool-part'
+
+/** One step of the ledger that `agy` keeps of a conversation. */
+export interface Step {
+  index: number
+  type: string
+  status: string
+  ts: string | null
+  content: string
+  thinking: string
+  calls: StepCall[]
+}
+
+/** A call as the chat shows it: written out once, not at every look at the conversation. */
+export interface StepCall {
+  name: string
+  summary: string
+  input: string
+}
+
+export function stepOf(line: string): Step | null {
+  const record = parseRecord(line)
+  if (!record) return null
+  const { step_index: index, type, created_at: ts, tool_calls: calls } = record
+  if (typeof index !== 'number' || !Number.isSafeInteger(index) || index < 0) return null
+  if (typeof type !== 'string') return null
+  return {
+    index,
+    type,
+    status: textOf(record['status']),
+    ts: textOf(ts) || null,
+    content: textOf(record['content']),
+    thinking: textOf(record['thinking']),
+    calls: Array.isArray(calls) ? calls.flatMap(call => callOf(asRecord(call))) : [],
+  }
+}
+
+function callOf(call: JsonRecord): StepCall[] {
+  const { name } = call
+  if (typeof name !== 'string') return []
+  const args = asRecord(call['args'])
+  return [{ name, summary: callSummary(name, args), input: JSON.stringify(args, null, 2) }]
+}
+
+const SUMMARY_ARGS = ['toolSummary', 'CommandLine', 'Path', 'AbsolutePath', 'TargetFile', 'Query', 'Url']
+
+export function callSummary(name: string, args: JsonRecord): string {
+  const told = SUMMARY_ARGS.map(key => textOf(args[key])).find(text => text.trim() !== '')
+  return (told ?? name).slice(0, SUMMARY_CHARS)
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+/**
+ * Adds the steps of complete lines. A step that is logged again takes the place of its earlier record, and with
+ * it goes all that came after.
+ */
+export function addSteps(steps: Step[], text: string): void {
+  for (const line of text.split('\n')) {
+    const step = line && stepOf(line)
+    if (!step) continue
+    while (steps.length > 0 && steps[steps.length - 1]!.index >= step.index) steps.pop()
+    steps.push(step)
+  }
+}
