@@ -1,0 +1,41 @@
+import { lastNonBlank } from './text'
+
+const ESC_TO_INTERRUPT = /esc to interrupt/i
+/** Codex names the interrupt key under its questions too. */
+const CODEX_ASK_HINT = /tab to add notes|enter to submit (?:answer|all)/i
+const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b)/
+const OPENCODE_BUSY_ROW = /^\s*[■⬝]{4,}\s.*\besc (?:again to )?interrupt\b/
+const AGY_CANCEL_FOOTER = /^\s*esc to cancel(?:\s{2,}|$)/
+const AGY_SPINNER_ROW = /^\s*[\u2801-\u28ff]\s+\S/
+
+/** Whether the screen shows an agent's turn in progress. */
+export function screenShowsBusy(rows: readonly string[]): boolean {
+  return rows.some(isBusyRow) || opencodeBusyRow(rows) !== null || showsAgyTurn(rows)
+}
+
+/** A row that only a working Claude Code or Codex draws. */
+export function isBusyRow(row: string): boolean {
+  return (ESC_TO_INTERRUPT.test(row) && !CODEX_ASK_HINT.test(row)) || CLAUDE_SPINNER_ROW.test(row)
+}
+
+/** The row under OpenCode's composer while it works, or null. */
+export function opencodeBusyRow(rows: readonly string[]): string | null {
+  const last = lastNonBlank(rows)
+  return last !== undefined && OPENCODE_BUSY_ROW.test(last) ? last : null
+}
+
+/** After a first Esc, OpenCode asks for a second one before it stops. */
+export function opencodeAwaitsSecondEsc(rows: readonly string[]): boolean {
+  return opencodeBusyRow(rows)?.includes('esc again to interrupt') ?? false
+}
+
+/** Antigravity's last row while it works. Its words are those of a dialog, but it asks nothing. */
+export function isAgyCancelFooter(row: string): boolean {
+  return AGY_CANCEL_FOOTER.test(row)
+}
+
+function showsAgyTurn(rows: readonly string[]): boolean {
+  const last = lastNonBlank(rows)
+  if (last === undefined || !isAgyCancelFooter(last)) return false
+  return rows.some(row => AGY_SPINNER_ROW.test(row))
+}

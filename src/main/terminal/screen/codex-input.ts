@@ -1,0 +1,22 @@
+import type { InputBoxReading } from './input-box'
+import type { TerminalScreen } from './terminal-screen'
+import { collapseSpaces, isBlank } from './text'
+
+const CODEX_PROMPT_GLYPH = '›'
+
+/**
+ * What Codex's composer holds, or null when it shows none. Only its first row is read, enough to tell a used
+ * composer from an empty one: Codex prints key hints and its status in the rows below.
+ */
+export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
+  // Earlier prompts of the conversation have the same glyph, but dim.
+  const row = screen
+    .shown()
+    .map(line => line.cells())
+    .findLast(cells => cells[0]?.text === CODEX_PROMPT_GLYPH && !cells[0].dim)
+  if (!row) return null
+
+  const text = row.slice(1).map(cell => (cell.dim || isBlank(cell.text) ? ' ' : cell.text))
+  const typed = collapseSpaces(text.join(''))
+  return { typed, typedRows: typed === '' ? 0 : 1, suggestion: '' }
+}

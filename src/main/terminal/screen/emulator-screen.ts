@@ -1,0 +1,65 @@
+import type { IBufferCell, IBufferLine, Terminal } from '@xterm/headless'
+import { type Cell, DEFAULT_COLOR, RGB_COLOR, type ScreenLine, type TerminalScreen } from './terminal-screen'
+
+/** The screen of a terminal emulator, for the screen readers. */
+export class EmulatorScreen implements TerminalScreen {
+  constructor(private readonly terminal: Pick<Terminal, 'buffer' | 'rows'>) {}
+
+  shown(): ScreenLine[] {
+    const { baseY } = this.terminal.buffer.active
+    return this.linesBetween(baseY, baseY + this.terminal.rows)
+  }
+
+  lines(): ScreenLine[] {
+    return this.linesBetween(0, this.terminal.buffer.active.length)
+  }
+
+  textBeforeCursor(): string {
+    const buffer = this.terminal.buffer.active
+    const line = buffer.getLine(buffer.baseY + buffer.cursorY)
+    return line?.translateToString(false, 0, buffer.cursorX) ?? ''
+  }
+
+  private linesBetween(start: number, end: number): ScreenLine[] {
+    const lines: ScreenLine[] = []
+    for (let index = start; index < end; index++) {
+      lines.push(new EmulatorLine(this.terminal.buffer.active.getLine(index)))
+    }
+    return lines
+  }
+}
+
+class EmulatorLine implements ScreenLine {
+  constructor(private readonly line: IBufferLine | undefined) {}
+
+  get continuesAbove(): boolean {
+    return this.line?.isWrapped ?? false
+  }
+
+  text(fromColumn?: number, toColumn?: number): string {
+    return this.line?.translateToString(false, fromColumn, toColumn) ?? ''
+  }
+
+  cells(fromColumn = 0): Cell[] {
+    const cells: Cell[] = []
+    let cell: IBufferCell | undefined
+    for (let column = fromColumn; column < (this.line?.length ?? 0); column++) {
+      cell = this.line?.getCell(column, cell)
+      // The second half of a wide character has no width of its own.
+      if (!cell || cell.getWidth() === 0) continue
+      cells.push({
+        text: cell.getChars(),
+        dim: cell.isDim() !== 0,
+        inverse: cell.isInverse() !== 0,
+        color: foreground(cell),
+        hasBackground: !cell.isBgDefault(),
+      })
+    }
+    return cells
+  }
+}
+
+function foreground(cell: IBufferCell): number {
+  if (cell.isFgDefault()) return DEFAULT_COLOR
+  return cell.isFgRGB() ? RGB_COLOR + cell.getFgColor() : cell.getFgColor()
+}

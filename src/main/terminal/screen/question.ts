@@ -1,0 +1,62 @@
+import { isAgyCancelFooter } from './busy'
+import { collapseSpaces, isBlank } from './text'
+
+/** Dialogs stand at the bottom of the screen: only so many non-blank rows are looked at. */
+const REGION_ROWS = 15
+/** In characters, not in code units: East Asian text and emoji count one each. */
+const QUESTION_LINE_MAX = 160
+
+const AWAITING_INPUT_PATTERNS = [
+  /Enter to confirm/i,
+  /Esc to cancel/i,
+  /trust this folder/i,
+  /Do you trust the contents of this directory/i,
+  /Press enter to continue/i,
+  /Do you want to (?:proceed|make|create|allow|run)/i,
+  /No, and tell Claude what to do differently/,
+  /Would you like to (?:run|make|apply)/i,
+  /\bYes, proceed\b/i,
+  // Antigravity's question, permission prompt and folder-trust question
+  /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
+  // OpenCode's question and permission prompt, each inside its panel
+  /┃\s*↑↓ select\s+enter (?:submit|confirm|toggle)\s+esc dismiss/,
+  /┃\s*△ Permission required/,
+]
+
+const CODEX_MENU_FOOTER = /^\s*enter (?:select|default)\b.*\besc back\s*$/i
+const BOX_BORDER = /[│┃╭╮╰╯─━┌┐└┘]/g
+const FIRST_OPTION = /^[❯›>]?\s*1\.\s/
+const QUESTION_END = /[?？]$/
+
+/** The rows at the bottom of the screen in which a dialog is looked for. */
+export function questionRegion(rows: readonly string[]): string[] {
+  return rows.filter(row => !isBlank(row)).slice(-REGION_ROWS)
+}
+
+/** Whether the region shows a dialog that waits for an answer. */
+export function showsQuestion(region: readonly string[]): boolean {
+  const text = region.filter(row => !isAgyCancelFooter(row)).join('\n')
+  return hasDialogWords(text) || CODEX_MENU_FOOTER.test(region.at(-1) ?? '')
+}
+
+/** The one line that says best what a dialog asks. */
+export function questionLine(region: readonly string[]): string {
+  const lines = region.map(row => collapseSpaces(row.replace(BOX_BORDER, ' ')))
+  const firstOption = lines.findIndex(line => FIRST_OPTION.test(line))
+  const above = firstOption < 0 ? lines : lines.slice(0, firstOption)
+
+  const asked = above.findLast(line => QUESTION_END.test(line))
+  const matched = lines.find((line, index) => !isAgyCancelFooter(region[index]!) && hasDialogWords(line))
+  const heading = firstOption > 0 ? above.findLast(line => line !== '') : undefined
+  return cutLine(asked ?? matched ?? heading ?? lines.at(-1) ?? '')
+}
+
+function hasDialogWords(text: string): boolean {
+  return AWAITING_INPUT_PATTERNS.some(pattern => pattern.test(text))
+}
+
+function cutLine(line: string): string {
+  const characters = Array.from(line)
+  if (characters.length <= QUESTION_LINE_MAX) return line
+  return `${characters.slice(0, QUESTION_LINE_MAX - 1).join('')}…`
+}

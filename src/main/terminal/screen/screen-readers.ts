@@ -1,0 +1,81 @@
+import { screenShowsBusy } from './busy'
+import { readClaudeInput } from './claude-input'
+import { readCodexInput } from './codex-input'
+import { showsContinuationPrompt } from './continuation-prompt'
+import type { InputBoxReading } from './input-box'
+import { readOpencodeInput } from './opencode-input'
+import { questionRegion, showsQuestion } from './question'
+import { joinWrapped, screenRows, tailLines, tailRows } from './rows'
+import { readScreenStatus, type ScreenStatus } from './screen-status'
+import { type ScreenSummary, screenSummary } from './summary'
+import type { TerminalScreen } from './terminal-screen'
+
+/**
+ * Reads the screens of terminals by id. Each operation sees what the terminal has taken in so far: whoever needs
+ * the newest output waits for that first. An id without a screen reads as an empty one.
+ */
+export abstract class ScreenReaders {
+  protected abstract screenOf(id: string): TerminalScreen | undefined
+
+  /** The rows shown, right-trimmed, without the blank ones at the end. */
+  screen(id: string): string[] {
+    return this.read(id, screenRows, [])
+  }
+
+  /** The last rows of history and screen. */
+  tail(id: string, count: number): string[] {
+    return this.read(id, screen => tailRows(screen, count), [])
+  }
+
+  /** The last lines of history and screen, soft-wrapped rows joined. */
+  logicalTail(id: string, count: number): string[] {
+    return this.read(id, screen => tailLines(screen, count), [])
+  }
+
+  summary(id: string): ScreenSummary {
+    return this.read(id, screen => screenSummary(joinWrapped(screen.shown())), { text: '', isRecap: false })
+  }
+
+  hasContinuationPrompt(id: string): boolean {
+    return this.read(id, showsContinuationPrompt, false)
+  }
+
+  /** Claude Code's input box; null when none is drawn. */
+  inputBox(id: string): InputBoxReading | null {
+    return this.read(id, readClaudeInput, null)
+  }
+
+  codexInput(id: string): InputBoxReading | null {
+    return this.read(id, readCodexInput, null)
+  }
+
+  opencodeInput(id: string): InputBoxReading | null {
+    return this.read(id, readOpencodeInput, null)
+  }
+
+  showsBusy(id: string): boolean {
+    return screenShowsBusy(this.screen(id))
+  }
+
+  /**
+   * The lenient question test: it guards typing, where an Enter would choose a menu's highlighted option, and
+   * rather sees a question too many, also in an agent's own words.
+   */
+  showsAwaitingInput(id: string): boolean {
+    return showsQuestion(questionRegion(this.screen(id)))
+  }
+
+  /** The strict test, for what is shown to people. */
+  screenStatus(id: string): ScreenStatus {
+    return readScreenStatus(this.screen(id))
+  }
+
+  asksQuestion(id: string): boolean {
+    return this.screenStatus(id).question !== null
+  }
+
+  private read<Reading>(id: string, reader: (screen: TerminalScreen) => Reading, without: Reading): Reading {
+    const screen = this.screenOf(id)
+    return screen ? reader(screen) : without
+  }
+}

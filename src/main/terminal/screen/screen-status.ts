@@ -1,0 +1,20 @@
+import { screenShowsBusy } from './busy'
+import { linesUnderInputBox } from './input-box'
+import { questionLine, questionRegion, showsQuestion } from './question'
+
+/** What an agent is doing, as strictly as its screen tells. */
+export interface ScreenStatus {
+  busy: boolean
+  /** The line that states the question which waits for a person. Never while busy. */
+  question: string | null
+}
+
+/**
+ * Busy comes first, since an agent that asks stops showing its spinner. Dialog words above a waiting input box
+ * are part of the conversation, so they don't count.
+ */
+export function readScreenStatus(rows: readonly string[]): ScreenStatus {
+  if (screenShowsBusy(rows)) return { busy: true, question: null }
+  const region = questionRegion(linesUnderInputBox(rows))
+  return { busy: false, question: showsQuestion(region) ? questionLine(region) : null }
+}
