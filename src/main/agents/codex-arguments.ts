@@ -1,0 +1,67 @@
+import { nameOf } from '../../shared/commands/agent-command'
+import { NONINTERACTIVE, ONE_VALUE } from '../../shared/commands/agent-flags'
+import { CONVERSATION_ID } from '../../shared/conversation-ids'
+import { agentExecutable, splitWords } from './process-inspection'
+
+const FLAGS_WITH_VALUE = ONE_VALUE.codex
+
+/** Words that make a Codex start something other than a new conversation on the screen. */
+const NON_INTERACTIVE: ReadonlySet<string> = new Set([
+  ...NONINTERACTIVE.codex,
+  'resume',
+  '-h',
+  '--help',
+  '-V',
+  '--version',
+])
+
+/** Whether these words start a new Codex conversation in the terminal. */
+export function isInteractiveCodex(words: readonly string[]): boolean {
+  if (nameOf(words[0] ?? '') !== 'codex') return false
+  for (let index = 1; index < words.length; index++) {
+    const word = words[index]!
+    if (FLAGS_WITH_VALUE.has(word)) index++
+    else if (NON_INTERACTIVE.has(word)) return false
+    else if (!word.startsWith('-')) return true
+  }
+  return true
+}
+
+export interface CodexResumePosition {
+  id: string
+  /** The words without "resume" and the id. */
+  baseCommand: string
+  resumeIndex: number
+}
+
+/** Reads "codex [flags] resume <id> [flags]"; anything more, such as a prompt, is not a plain resume. */
+export function parseCodexResumePosition(words: readonly string[]): CodexResumePosition | null {
+  const executable = agentExecutable(words)
+  if (executable?.kind !== 'codex') return null
+  const resumeIndex = skipFlags(words, executable.index + 1)
+  if (resumeIndex === null || words[resumeIndex] !== 'resume') return null
+  const id = words[resumeIndex + 1] ?? ''
+  if (!CONVERSATION_ID.test(id) || skipFlags(words, resumeIndex + 2) !== words.length) return null
+  return { id, baseCommand: words.toSpliced(resumeIndex, 2).join(' '), resumeIndex }
+}
+
+/** The conversation that a running Codex was started to resume. Its arguments have lost their quoting. */
+export function codexResumeFromArgv(argv: string): string | null {
+  const words = splitWords(argv)
+  if (agentExecutable(words)?.kind !== 'codex') return null
+  for (let index = words.length - 2; index >= 1; index--) {
+    const id = words[index + 1]!
+    if (words[index] !== 'resume' || !CONVERSATION_ID.test(id)) continue
+    return skipFlags(words, index + 2) === words.length ? id : null
+  }
+  return null
+}
+
+/** The index of the first word from `start` on that is neither a flag nor a flag's value; null when a value is missing. */
+function skipFlags(words: readonly string[], start: number): number | null {
+  let index = start
+  while (index < words.length && words[index]!.startsWith('-')) {
+    index += FLAGS_WITH_VALUE.has(words[index]!) ? 2 : 1
+  }
+  return index > words.length ? null : index
+}
