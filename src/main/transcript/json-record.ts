@@ -12,6 +12,11 @@ export function asRecord(value: unknown): JsonRecord {
 
 const EMPTY: JsonRecord = Object.freeze({})
 
+/** A field's text; empty when it holds none. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
 /** The record on one line of an agent's file, or null when there is none. */
 export function parseRecord(line: string): JsonRecord | null {
   try {
