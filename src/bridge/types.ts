@@ -29,7 +29,7 @@ export type SubscriptionName = NamesOf<'subscription'>
 export type RequestArgs<Name extends RequestName> =
   Contract[Name] extends RequestMember<infer Args, unknown> ? Args : never
 export type RequestAnswer<Name extends RequestName> =
-  Contract[Name] extends RequestMember<never[], infer Answer> ? Answer : never
+  Contract[Name] extends RequestMember<infer _Args, infer Answer> ? Answer : never
 export type NoticeArgs<Name extends NoticeName> =
   Contract[Name] extends NoticeMember<infer Args> ? Args : never
 
