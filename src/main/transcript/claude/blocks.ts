@@ -1,0 +1,19 @@
+import { asRecord, isRecord, type JsonRecord } from '../json-record'
+
+/** The text of a text block; undefined for every other block. */
+export function blockText(block: unknown): string | undefined {
+  const { type, text } = asRecord(block)
+  return type === 'text' && typeof text === 'string' ? text : undefined
+}
+
+/** The text of a tool's result, which is either text or a list of blocks. */
+export function claudeResultText(output: unknown): string {
+  if (typeof output === 'string') return output
+  if (!Array.isArray(output)) return ''
+  return output.map(item => String(asRecord(item).text ?? '')).join('')
+}
+
+/** What a record says: text, or a list of blocks. */
+export function messageContent(record: JsonRecord): unknown {
+  return isRecord(record.message) ? record.message.content : undefined
+}
