@@ -1,0 +1,161 @@
+// Claude Code's screens.
+//
+// idle        two rules over the full width; between them "❯", a no-break space and the draft, long drafts on
+//             indented rows. The cursor is an inverse cell. A suggestion is dim, its first letter under the cursor.
+//             Below: the mode, then background shells and agents.
+// busy        a spinner glyph, a word with "…" and the time in brackets, above the input box
+// question    in place of the input box: a heading with "☐", the question, a numbered menu, key hints
+// permission  in place of the input box: the command, "Do you want to proceed?", a numbered menu, key hints
+// trust       the question at the first start in a folder
+
+import { bold, colored, dim, inverse, menu, screen, wrap } from './draw.mjs'
+
+const GREY = 0x888888
+const ORANGE = 0xd77757
+
+/** The answers to a permission question, in the menu's order. */
+export const PERMISSION_OPTIONS = [
+  { label: 'Yes' },
+  { label: "Yes, and don't ask again this session" },
+  { label: 'No, and tell Claude what to do differently (esc)' },
+]
+
+/** The answers to the trust question, in the menu's order. */
+export const TRUST_OPTIONS = [{ label: 'Yes, I trust this folder' }, { label: 'No, exit' }]
+
+/**
+ * @typedef {object} InputState
+ * @property {string} [draft]
+ * @property {boolean} [cursorAtStart] the cursor stands on the draft's first letter, not behind its last
+ * @property {string} [suggestion] shown while there is no draft
+ * @property {string} [selection] what a connected editor has selected, such as "12 lines"
+ * @property {string} [mode] such as "plan mode"
+ * @property {number} [shells] that run in the background
+ * @property {number} [agents] that run in the background
+ */
+
+/**
+ * @param {number} width
+ * @param {InputState} [state]
+ */
+export function idle(width, state = {}) {
+  return screen(inputBox(width, state))
+}
+
+/**
+ * @param {number} width
+ * @param {InputState & { doing?: string, seconds?: number }} [state]
+ */
+export function busy(width, { doing = 'Pondering', seconds = 3, ...input } = {}) {
+  const spinner = `${colored(ORANGE, `✻ ${doing}…`)} ${dim(`(${seconds}s · esc to interrupt)`)}`
+  return screen([spinner, '', ...inputBox(width, input)])
+}
+
+/**
+ * @param {number} width
+ * @param {import('./draw.mjs').QuestionState & { heading?: string }} state
+ */
+export function question(width, { heading = 'Choice', question, options, selected = 0 }) {
+  return screen([
+    rule(width),
+    ` ☐ ${heading}`,
+    '',
+    ...wrap(question, width).map(bold),
+    '',
+    ...menu('❯', [...options, { label: 'Type something.' }], selected),
+    '',
+    dim('Enter to select · ↑/↓ to navigate · Esc to cancel'),
+  ])
+}
+
+/**
+ * @param {number} width
+ * @param {import('./draw.mjs').PermissionState} state
+ */
+export function permission(width, { command, selected = 0 }) {
+  return screen([
+    rule(width),
+    ` ${bold('Bash command')}`,
+    '',
+    ...wrap(command, width - 3).map(row => `   ${row}`),
+    '',
+    ' Do you want to proceed?',
+    ...menu('❯', PERMISSION_OPTIONS, selected).map(row => ` ${row}`),
+    '',
+    dim(' Esc to cancel · Tab to amend'),
+  ])
+}
+
+/**
+ * @param {number} width
+ * @param {{ folder: string, selected?: number }} state
+ */
+export function trust(width, { folder, selected = 0 }) {
+  return screen([
+    rule(width),
+    ' Do you trust the files in this folder?',
+    '',
+    ` ${folder}`,
+    '',
+    ...menu('❯', TRUST_OPTIONS, selected).map(row => ` ${row}`),
+    '',
+    dim(' Enter to confirm · Esc to cancel'),
+  ])
+}
+
+/**
+ * A message as it stands in the conversation once it is sent.
+ * @param {number} width
+ * @param {string} text
+ */
+export function sent(width, text) {
+  return screen(wrap(text, width - 2).map((row, index) => `${index === 0 ? '❯' : ' '} ${row}`))
+}
+
+/**
+ * @param {number} width
+ * @param {string} text
+ */
+export function answer(width, text) {
+  return screen(wrap(text, width - 2).map((row, index) => `${index === 0 ? '⏺' : ' '} ${row}`))
+}
+
+/** @param {number} width */
+const rule = width => colored(GREY, '─'.repeat(width))
+
+/**
+ * @param {number} width
+ * @param {InputState} state
+ */
+function inputBox(width, state) {
+  const rows = state.draft ? draftRows(width - 3, state) : [inverse(' ')]
+  if (!state.draft && state.suggestion)
+    rows[0] = inverse(state.suggestion[0]) + dim(state.suggestion.slice(1))
+  const pill = state.selection ? `[⧉ ${state.selection}] ` : ''
+  return [
+    rule(width),
+    ...rows.map((row, index) => (index === 0 ? `❯\u00a0${pill}${row}` : `  ${row}`)),
+    rule(width),
+    statusRow(state),
+  ]
+}
+
+/**
+ * @param {number} width
+ * @param {InputState} state
+ */
+function draftRows(width, { draft = '', cursorAtStart }) {
+  const rows = wrap(draft, width)
+  if (cursorAtStart) return [inverse(rows[0][0]) + rows[0].slice(1), ...rows.slice(1)]
+  return [...rows.slice(0, -1), rows.at(-1) + inverse(' ')]
+}
+
+/** @param {InputState} state */
+function statusRow({ mode, shells, agents }) {
+  const parts = [
+    mode ? `⏵⏵ ${mode} on (shift+tab to cycle)` : '? for shortcuts',
+    ...(shells ? [`${shells} ${shells === 1 ? 'shell' : 'shells'}`] : []),
+    ...(agents ? [`${agents} background ${agents === 1 ? 'agent' : 'agents'}`] : []),
+  ]
+  return dim(`  ${parts.join(' · ')}`)
+}

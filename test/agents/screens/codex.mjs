@@ -1,0 +1,129 @@
+// Codex's screens.
+//
+// idle        "›" in the first column, then the draft, long drafts on indented rows. An empty composer shows a dim
+//             placeholder. Below: a row with the model and what is left of the context.
+// busy        "Working" with the time and "esc to interrupt" in brackets, above the composer
+// question    in place of the composer: how many questions there are, the question, a numbered menu with the
+//             descriptions beside the options, key hints that name "esc to interrupt" as well
+// permission  in place of the composer: "Would you like to run …", the command, a numbered menu, a key hint
+// trust       the question at the first start in a folder
+
+import { bold, dim, menu, screen, textWidth, wrap } from './draw.mjs'
+
+/** The answers to a permission question, in the menu's order. */
+export const PERMISSION_OPTIONS = [
+  { label: 'Yes, proceed (y)' },
+  { label: "Yes, and don't ask again for this command (p)" },
+  { label: 'No, and tell Codex what to do differently (esc)' },
+]
+
+/** The answers to the trust question, in the menu's order. */
+export const TRUST_OPTIONS = [{ label: 'Yes, continue' }, { label: 'No, quit' }]
+
+/**
+ * @typedef {object} ComposerState
+ * @property {string} [draft]
+ * @property {string} [placeholder] shown while there is no draft
+ */
+
+/**
+ * @param {number} width
+ * @param {ComposerState} [state]
+ */
+export function idle(width, state = {}) {
+  return screen(composer(width, state))
+}
+
+/**
+ * @param {number} width
+ * @param {ComposerState & { seconds?: number }} [state]
+ */
+export function busy(width, { seconds = 3, ...input } = {}) {
+  return screen([
+    `• ${bold('Working')} ${dim(`(${seconds}s • esc to interrupt)`)}`,
+    ...composer(width, input),
+  ])
+}
+
+/**
+ * @param {number} width
+ * @param {import('./draw.mjs').QuestionState & { number?: number, total?: number }} state
+ */
+export function question(width, { question, options, selected = 0, number = 1, total = 1 }) {
+  const all = [...options, { label: 'None of the above', description: 'Add details in the notes' }]
+  const labelWidth = Math.max(...all.map(option => textWidth(option.label)))
+  return screen([
+    `  Question ${number}/${total}`,
+    ...wrap(question, width - 2).map(row => `  ${row}`),
+    '',
+    ...all.map(({ label, description }, index) => {
+      const row = `  ${index === selected ? '›' : ' '} ${index + 1}. ${label}`
+      return description ? row + ' '.repeat(labelWidth - textWidth(label) + 2) + dim(description) : row
+    }),
+    '',
+    dim('  tab to add notes | enter to submit answer | esc to interrupt'),
+  ])
+}
+
+/**
+ * @param {number} width
+ * @param {import('./draw.mjs').PermissionState} state
+ */
+export function permission(width, { command, selected = 0 }) {
+  return screen([
+    bold('  Would you like to run the following command?'),
+    '',
+    ...wrap(`$ ${command}`, width - 2).map(row => `  ${row}`),
+    '',
+    ...menu('›', PERMISSION_OPTIONS, selected),
+    '',
+    dim('  Press enter to confirm or esc to cancel'),
+  ])
+}
+
+/**
+ * @param {number} width
+ * @param {{ folder: string, selected?: number }} state
+ */
+export function trust(width, { folder, selected = 0 }) {
+  return screen([
+    ...wrap(`> You are in ${folder}`, width),
+    '',
+    '  Do you trust the contents of this directory?',
+    '',
+    ...menu('›', TRUST_OPTIONS, selected),
+    '',
+    dim('  Press enter to continue'),
+  ])
+}
+
+/**
+ * A message as it stands in the conversation once it is sent: with the composer's glyph, but dim.
+ * @param {number} width
+ * @param {string} text
+ */
+export function sent(width, text) {
+  return screen(wrap(text, width - 2).map((row, index) => `${index === 0 ? dim('›') : ' '} ${row}`))
+}
+
+/**
+ * @param {number} width
+ * @param {string} text
+ */
+export function answer(width, text) {
+  return screen(wrap(text, width - 2).map((row, index) => `${index === 0 ? '•' : ' '} ${row}`))
+}
+
+/**
+ * @param {number} width
+ * @param {ComposerState} state
+ */
+function composer(width, { draft, placeholder = 'Ask for a change' }) {
+  const rows = draft ? wrap(draft, width - 2) : [dim(placeholder)]
+  return [
+    '',
+    ...rows.map((row, index) => `${index === 0 ? bold('›') : ' '} ${row}`),
+    '',
+    dim('  gpt-5 · 100% context left'),
+  ]
+}
