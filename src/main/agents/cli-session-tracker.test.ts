@@ -1,0 +1,208 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { DetectedCliSession } from '../../shared/agent-links'
+import { CLISessionTracker } from './cli-session-tracker'
+
+const ID = '01234567-89ab-cdef-0123-456789abcdef'
+const PASTE_START = '\x1b[200~'
+const PASTE_END = '\x1b[201~'
+
+let shellInFront: ReturnType<typeof vi.fn<(terminalId: string) => boolean>>
+let tracker: CLISessionTracker
+let detected: DetectedCliSession[]
+let codexStarts: string[]
+let codexResumes: [id: string, baseCommand: string][]
+
+beforeEach(() => {
+  shellInFront = vi.fn(() => true)
+  tracker = new CLISessionTracker({ shellInFront })
+  tracker.setAliases(
+    new Map([
+      ['cldy', 'claude --dangerously-skip-permissions'],
+      ['cx', 'codex --yolo'],
+      ['again', `codex resume ${ID}`],
+    ]),
+  )
+  detected = []
+  codexStarts = []
+  codexResumes = []
+  tracker.onSessionDetected = session => detected.push(session)
+  tracker.onCodexStarted = (_, command) => codexStarts.push(command)
+  tracker.onCodexResumed = (_, id, baseCommand) => codexResumes.push([id, baseCommand])
+})
+
+/** Sends chunks as a terminal host does and answers what reaches the program. */
+function send(...chunks: string[]): string {
+  let reached = ''
+  for (const chunk of chunks) {
+    const taken = tracker.processInput('t', chunk, data => {
+      reached += data
+    })
+    if (!taken) reached += chunk
+  }
+  return reached
+}
+
+const keys = (text: string) => [...text]
+
+describe('a Claude Code start typed key by key', () => {
+  test.each([
+    ['claude', 'claude'],
+    ['claudw\x7fe ', 'claude'],
+    ['cldy', 'cldy'],
+    ['cd x && claude', 'cd x && claude'],
+    ["claude 'fix && test'", "claude 'fix && test'"],
+    ['wrong\x03claude', 'claude'],
+    ['wrong\x15claude', 'claude'],
+    ['vim a\rclaude', 'claude'],
+  ])('%j gets a conversation id', (typed, line) => {
+    const reached = send(...keys(typed), '\r')
+    const id = detected[0]?.cliSessionId
+    expect(detected).toEqual([
+      { terminalId: 't', cliToolName: 'claude', cliSessionId: id, baseCommand: line },
+    ])
+    expect(id).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/)
+    expect(reached).toBe(`${typed}\x15${line} --session-id ${id}\r`)
+  })
+
+  test.each([
+    `claude --resume ${ID}`,
+    `claude --resume=${ID}`,
+    'claude -p x',
+    'claude mcp',
+    'claude --help',
+    'claude -- hi',
+    'claude # later',
+    'claude | tee log',
+    'claude &',
+    'claude \\',
+    'git commit -m "first && claude second"',
+    'echo claude',
+  ])('%j passes unchanged', line => {
+    expect(send(...keys(line), '\r')).toBe(`${line}\r`)
+    expect(detected).toEqual([])
+    expect(shellInFront).not.toHaveBeenCalled()
+  })
+
+  test('the same word typed into another program stays as it is', () => {
+    shellInFront.mockReturnValue(false)
+    expect(send(...keys('claude\rcodex\r'))).toBe('claude\rcodex\r')
+    expect([detected, codexStarts]).toEqual([[], []])
+    expect(shellInFront).toHaveBeenCalledTimes(2)
+  })
+})
+
+describe('a line that single keys do not tell whole', () => {
+  test.each<[what: string, chunks: string[]]>([
+    ['paste', [`${PASTE_START}cd /tmp && ${PASTE_END}`, ...keys('claude')]],
+    ['paste without markers', ['cd /tmp && ', ...keys('claude')]],
+    ['paste in pieces', [PASTE_START, ...keys('claude'), PASTE_END]],
+    ['Tab', [...keys('cd fo\t && claude')]],
+    ['Ctrl+W', [...keys('claude x\x17\x7f')]],
+    ['cursor keys', [...keys('laude'), '\x1b[D', '\x1b[D', 'c', ...keys('claude')]],
+    ['history', ['\x1b[A', ...keys('claude')]],
+    ['a letter outside ASCII', [...keys('é\x7fclaude')]],
+    ['Escape before Enter', [...keys('claude'), '\x1b']],
+    ['Ctrl+U inside the line', [...keys('xx'), '\x1b[D', '\x15', ...keys('claude')]],
+  ])('passes Enter on after %s, and the next line is known again', (_, chunks) => {
+    expect(send(...chunks, '\r')).toBe(`${chunks.join('')}\r`)
+    expect(detected).toEqual([])
+    send('\r', ...keys('claude\r'))
+    expect(detected).toHaveLength(1)
+  })
+
+  test('Ctrl+U after a paste begins a known line', () => {
+    send('cd /tmp && ', '\x15', ...keys('claude\r'))
+    expect(detected).toHaveLength(1)
+  })
+
+  test('Alt+Enter adds a line to the command instead of submitting it', () => {
+    expect(send(...keys('claude'), '\x1b\r', ...keys('claude\r'))).toBe('claude\x1b\rclaude\r')
+    expect(detected).toEqual([])
+  })
+})
+
+test("a terminal's own replies do not disturb the line, whole or in pieces", () => {
+  send(
+    'c',
+    '\x1b[I',
+    'l',
+    '\x1b[12;',
+    '40R',
+    'a',
+    '\x1b]11;rgb:0/0/0\x1b\\',
+    'u',
+    '\x1b[?1;2c',
+    'd',
+    'e',
+    '\r',
+  )
+  expect(detected).toHaveLength(1)
+  send('\x1b[12;')
+  expect(tracker.getPendingInput('t')).toEqual({ text: '', uncertain: true })
+})
+
+test('replies alone are no input from a person', () => {
+  send('\x1b[I', '\x1b[1;1R', '\x1bP>|term\x1b\\')
+  expect(tracker.hasReceivedInput('t')).toBe(false)
+  send('l')
+  expect(tracker.hasReceivedInput('t')).toBe(true)
+  tracker.cleanup('t')
+  expect(tracker.hasReceivedInput('t')).toBe(false)
+})
+
+test.each([
+  ['codex', true],
+  ['codex -m o3', true],
+  ["codex 'fix'", true],
+  ['cd x && cx', true],
+  ['codex -m exec', true],
+  ['codex exec', false],
+  [`codex resume ${ID}`, false],
+  ['codex --help', false],
+  ['codexx', false],
+])('typing %j reports a Codex start: %j', (line, reported) => {
+  expect(send(...keys(line), '\r')).toBe(`${line}\r`)
+  expect(codexStarts).toEqual(reported ? [line] : [])
+})
+
+test.each<[line: string, baseCommand: string | null]>([
+  [`codex resume ${ID}`, 'codex'],
+  [`cd "a b" && codex --yolo resume ${ID} -m "o3"`, 'cd "a b" && codex --yolo -m "o3"'],
+  [`cx resume ${ID}`, 'cx'],
+  ['again', null],
+  [`codex resume ${ID} 'prompt'`, null],
+  ['codex resume', null],
+])('the Codex resume %j is reported, typed or pasted', (line, baseCommand) => {
+  const expected = baseCommand === null ? [] : [[ID, baseCommand]]
+  send(...keys(line), '\r')
+  expect(codexResumes).toEqual(expected)
+  codexResumes = []
+  send(`${PASTE_START}${line}${PASTE_END}`, '\r')
+  expect(codexResumes).toEqual(expected)
+})
+
+test.each<[chunks: string[], text: string, uncertain: boolean]>([
+  [['ab', 'c'], 'abc', false],
+  [['ab\r', 'c'], 'c', false],
+  [['ab', '\x7f'], 'a', false],
+  [[`${PASTE_START}a\rb${PASTE_END}`], 'a\nb', true],
+  [[PASTE_START, 'a\r', 'b', '\x03', 'c\r'], '', false],
+  [['ab', '\x15', 'c'], 'c', true],
+  [['ab', '\x1b[D'], 'ab', true],
+  [['ab', '\t'], 'ab', true],
+  [['a😀', '\x7f'], 'a', false],
+  [[`x${'y'.repeat(16_384)}`], 'y'.repeat(16_384), true],
+])('after %j something is still pending', (chunks, text, uncertain) => {
+  send(...chunks)
+  expect(tracker.getPendingInput('t')).toEqual({ text, uncertain })
+})
+
+test('a command of ours gets its conversation id before it is typed', () => {
+  expect(tracker.rewriteCommand(' claude --model opus ')).toEqual({
+    command: expect.stringMatching(/^claude --model opus --session-id [0-9a-f-]{36}$/),
+    cliSessionId: expect.any(String),
+    cliToolName: 'claude',
+    baseCommand: 'claude --model opus',
+  })
+  expect(tracker.rewriteCommand('npm start')).toBeNull()
+})

@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto'
+import type { CommandRewrite, DetectedCliSession } from '../../shared/agent-links'
+import { nameOf } from '../../shared/commands/agent-command'
+import { lastCommandWords } from '../../shared/commands/shell-lexer'
+import { DEFAULT_CLI_TOOLS } from './cli-tools'
+import { isInteractiveCodex, parseCodexResumePosition } from './codex-arguments'
+import { PendingInput } from './pending-input'
+import { splitWords } from './process-inspection'
+import { ProtocolReplyFilter } from './protocol-reply-filter'
+import { TypedLine } from './typed-line'
+
+const ERASE_LINE = '\x15'
+
+export interface CliSessionTrackerDependencies {
+  /** Whether a shell's prompt takes what is typed into this terminal. Asked only for a line that starts an agent. */
+  shellInFront(terminalId: string): boolean
+}
+
+interface TerminalInput {
+  replies: ProtocolReplyFilter
+  pending: PendingInput
+  line: TypedLine
+  hasReceived: boolean
+}
+
+/**
+ * Watches what is typed into every terminal. A Claude Code start gets a conversation id of ours; starts and
+ * resumes of Codex, which picks its own, are reported so that its conversation can be looked for.
+ */
+export class CLISessionTracker {
+  onSessionDetected: ((session: DetectedCliSession) => void) | null = null
+  onCodexStarted: ((terminalId: string, command: string) => void) | null = null
+  /** A candidate only: whether that Codex really runs is for the receiver to check. */
+  onCodexResumed: ((terminalId: string, conversationId: string, baseCommand: string) => void) | null = null
+
+  private aliases: ReadonlyMap<string, string> = new Map()
+  private readonly terminals = new Map<string, TerminalInput>()
+
+  constructor(private readonly dependencies: CliSessionTrackerDependencies) {}
+
+  setAliases(aliases: ReadonlyMap<string, string>): void {
+    this.aliases = aliases
+  }
+
+  readonly resolveAlias = (name: string): string | undefined => this.aliases.get(name)
+
+  /**
+   * Sees a chunk of input before the terminal gets it. True means that the line was written here through `write`,
+   * and the chunk must not be passed on; otherwise it goes on unchanged.
+   */
+  processInput(terminalId: string, data: string, write: (data: string) => void): boolean {
+    const terminal = this.terminalOf(terminalId)
+    const hadHalfReply = terminal.replies.halfRead
+    const input = terminal.replies.feed(data)
+    if (input === '') return false
+    terminal.hasReceived = true
+
+    for (const line of terminal.pending.observe(input)) this.reportCodexResume(terminalId, line)
+
+    const isEnter = (input === '\r' || input === '\n') && !terminal.pending.pasting
+    if (isEnter && (hadHalfReply || input !== data)) {
+      // Enter right after Escape is a key of its own, which may add a line instead of submitting one.
+      terminal.line.loseTrack()
+      return false
+    }
+    const { text, exact } = terminal.line
+    terminal.line.observe(input, terminal.pending.pasting)
+    return isEnter && this.submit(terminalId, text.trim(), exact, write)
+  }
+
+  /** Gives a start command of ours, such as a template's, its conversation id. */
+  rewriteCommand(command: string): CommandRewrite | null {
+    const baseCommand = command.trim()
+    const tool = this.toolStartedBy(baseCommand)
+    if (!tool) return null
+    const cliSessionId = randomUUID()
+    return {
+      command: `${baseCommand} ${tool.sessionFlag} ${cliSessionId}`,
+      cliSessionId,
+      cliToolName: tool.name,
+      baseCommand,
+    }
+  }
+
+  isCodexStart(line: string): boolean {
+    const command = this.lastCommand(line)
+    return command !== null && isInteractiveCodex(command.words)
+  }
+
+  codexResume(line: string): { id: string; baseCommand: string } | null {
+    const command = this.lastCommand(line)
+    const position = command && parseCodexResumePosition(command.words)
+    if (!position) return null
+    const resumeIndex = position.resumeIndex - command.aliasWords + 1
+    // The resume part stands inside the alias and cannot be taken out.
+    if (resumeIndex < 0) return null
+    const words = command.raw.toSpliced(resumeIndex, 2)
+    return { id: position.id, baseCommand: line.slice(0, command.start) + words.join(' ') }
+  }
+
+  getPendingInput(terminalId: string): { text: string; uncertain: boolean } {
+    const terminal = this.terminals.get(terminalId)
+    if (!terminal) return { text: '', uncertain: false }
+    const { pending, replies } = terminal
+    return { text: pending.text, uncertain: pending.uncertain || replies.halfRead }
+  }
+
+  hasReceivedInput(terminalId: string): boolean {
+    return this.terminals.get(terminalId)?.hasReceived ?? false
+  }
+
+  cleanup(terminalId: string): void {
+    this.terminals.delete(terminalId)
+  }
+
+  private terminalOf(terminalId: string): TerminalInput {
+    let terminal = this.terminals.get(terminalId)
+    if (!terminal) {
+      terminal = {
+        replies: new ProtocolReplyFilter(),
+        pending: new PendingInput(),
+        line: new TypedLine(),
+        hasReceived: false,
+      }
+      this.terminals.set(terminalId, terminal)
+    }
+    return terminal
+  }
+
+  /** Enter after a line of single keys. `exact`: the line is certainly what the shell shows. */
+  private submit(terminalId: string, line: string, exact: boolean, write: (data: string) => void): boolean {
+    const rewrite = exact ? this.rewriteCommand(line) : null
+    if (!rewrite && !this.isCodexStart(line)) return false
+    // The same words typed into an editor, an agent or a login prompt are no command.
+    if (!this.dependencies.shellInFront(terminalId)) return false
+    if (!rewrite) {
+      this.onCodexStarted?.(terminalId, line)
+      return false
+    }
+    write(ERASE_LINE)
+    write(`${rewrite.command}\r`)
+    const { cliToolName, cliSessionId, baseCommand } = rewrite
+    this.onSessionDetected?.({ terminalId, cliToolName, cliSessionId, baseCommand })
+    return true
+  }
+
+  private reportCodexResume(terminalId: string, line: string): void {
+    const resume = this.codexResume(line)
+    if (resume) this.onCodexResumed?.(terminalId, resume.id, resume.baseCommand)
+  }
+
+  private toolStartedBy(line: string) {
+    const command = this.lastCommand(line)
+    if (!command) return null
+    const [program = '', ...args] = command.words
+    const tool = DEFAULT_CLI_TOOLS.find(({ commands }) => commands.includes(nameOf(program)))
+    if (!tool || tool.nonInteractiveSubcommands.includes(args[0] ?? '')) return null
+    if (args.some(word => tool.skipIfFlags.includes(word.replace(/=.*$/s, '')))) return null
+    // After these a flag that is added at the end would be read as text.
+    if (args.includes('--') || command.raw.some(word => word.startsWith('#'))) return null
+    return tool
+  }
+
+  /** The words of the line's last command, its program's alias expanded into `aliasWords` words. */
+  private lastCommand(line: string) {
+    const command = lastCommandWords(line)
+    if (!command) return null
+    const [program, ...args] = command.words.map(word => word.text)
+    const alias = this.aliases.get(nameOf(program!))
+    const expansion = alias === undefined ? [program!] : splitWords(alias)
+    return {
+      words: [...expansion, ...args],
+      aliasWords: expansion.length,
+      raw: command.words.map(word => word.raw),
+      start: command.start,
+    }
+  }
+}
