@@ -1,4 +1,5 @@
-import type { SessionRole } from './workspaces'
+import { normalizeTags } from './tags'
+import type { SessionRole, TerminalSession } from './workspaces'
 
 /** Fields left out stay as they are; a role of null clears it. */
 export interface SessionLabelChange {
@@ -9,4 +10,27 @@ export interface SessionLabelChange {
 export interface SessionLabels {
   role: SessionRole | null
   tags: string[]
+}
+
+/** Changes the session's role and tags in place; answers whether anything is different now. */
+export function applySessionLabels(
+  session: Pick<TerminalSession, 'role' | 'tags'>,
+  change: SessionLabelChange,
+): boolean {
+  let changed = false
+  if (change.role !== undefined && change.role !== (session.role ?? null)) {
+    if (change.role === null) delete session.role
+    else session.role = change.role
+    changed = true
+  }
+  if (change.tags) {
+    const tags = normalizeTags(change.tags)
+    const before = session.tags ?? []
+    if (tags.length !== before.length || tags.some((tag, index) => tag !== before[index])) {
+      if (tags.length === 0) delete session.tags
+      else session.tags = tags
+      changed = true
+    }
+  }
+  return changed
 }

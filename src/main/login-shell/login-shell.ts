@@ -1,0 +1,52 @@
+import { type CommandFailure, type CommandOptions, type CommandOutput, runProgram } from './run-command'
+
+export function loginShell(): string {
+  return process.env['SHELL'] || '/bin/zsh'
+}
+
+/** Runs a command line through the person's login shell, after changing to `cwd` when it is given. */
+export function execWithShell(
+  commandLine: string,
+  { cwd, ...limits }: CommandOptions = {},
+): Promise<CommandOutput> {
+  // The folder is entered after the profile has run, which may change it.
+  return runProgram(loginShell(), ['-l', '-c', `${enter(cwd)}${commandLine}`], limits)
+}
+
+/**
+ * Runs a program in the environment that the login shell sets up. No argument is read by a shell, and what the
+ * profile itself prints does not get into the program's output.
+ */
+export async function runProgramWithShell(
+  program: string,
+  args: readonly string[],
+  { cwd, ...limits }: CommandOptions = {},
+): Promise<CommandOutput> {
+  const command = [program, ...args].map(shellWord).join(' ')
+  // Only the program gets the real standard output; the shell holds it for it as descriptor 3.
+  const silentShell = 'exec "$0" -l -c "$1" 3>&1 >/dev/null'
+  try {
+    return await runProgram(
+      '/bin/sh',
+      ['-c', silentShell, loginShell(), `${enter(cwd)}exec ${command} >&3 3>&-`],
+      limits,
+    )
+  } catch (error) {
+    const failure = error as CommandFailure
+    // Names the shell and its long command line unless the failure has a word of its own.
+    if (typeof failure.code !== 'string') {
+      failure.message = `Command failed: ${[program, ...args].join(' ')}\n${failure.stderr}`
+    }
+    throw failure
+  }
+}
+
+const enter = (folder?: string) => (folder ? `cd ${shellWord(folder)} && ` : '')
+
+/**
+ * One word that no shell reads anything into. Backslashes stand outside the quotes as well, because fish reads
+ * them inside.
+ */
+export function shellWord(text: string): string {
+  return `'${text.replace(/['\\]/g, character => `'\\${character}'`)}'`
+}

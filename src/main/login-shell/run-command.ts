@@ -1,0 +1,40 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+
+export interface CommandOptions {
+  cwd?: string
+  /** No limit unless given. */
+  timeoutMs?: number
+  /** For each of the two streams; 1 MiB unless given. */
+  maxOutputBytes?: number
+}
+
+export interface CommandOutput {
+  stdout: string
+  stderr: string
+}
+
+/** How a command fails that could not start, was killed, printed too much or ended with a status other than 0. */
+export interface CommandFailure extends Error, CommandOutput {
+  /** The exit status, or the system's word for why there is none. */
+  code?: number | string | null
+  killed?: boolean
+}
+
+const runFile = promisify(execFile)
+
+/** Runs a program; each argument reaches it as it is. It finds nothing on its standard input. */
+export function runProgram(
+  program: string,
+  args: readonly string[],
+  { cwd, timeoutMs, maxOutputBytes = 1024 * 1024 }: CommandOptions = {},
+): Promise<CommandOutput> {
+  const running = runFile(program, args, { cwd, timeout: timeoutMs, maxBuffer: maxOutputBytes })
+  running.child.stdin?.end()
+  return running
+}
+
+/** Runs a command line through the system's own interpreter. */
+export function execAsync(commandLine: string, options?: CommandOptions): Promise<CommandOutput> {
+  return runProgram('/bin/sh', ['-c', commandLine], options)
+}

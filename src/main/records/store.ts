@@ -1,0 +1,52 @@
+import { existsSync } from 'node:fs'
+import { DocumentStore } from '../../platform/document-store'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
+import type { CustomTemplate, SidebarFolder, Workspace } from '../../shared/records/workspaces'
+
+/** Everything Orvane keeps between runs, apart from terminal histories and logs. */
+export interface StoreDocument {
+  workspaces: Workspace[]
+  folders: SidebarFolder[]
+  customTemplates: CustomTemplate[]
+  settings: AppSettings
+  /** The downloads folder when the file was made. Nothing reads it: playgrounds go where that folder is now. */
+  playgroundPath: string
+
+  sessionFolders: unknown
+  inbox: unknown
+  checklists: unknown
+  sessionRelations: unknown
+  recentSessions: unknown
+  sessionTabs: unknown
+  autocrons: unknown
+  autocronRuns: unknown
+  autocronCheckedAt: unknown
+  loopProjects: unknown
+  loopSessions: unknown
+  controlApiToken: string
+  plugins: unknown
+  remoteHosts: unknown
+  gettingStarted: unknown
+}
+
+export type RecordStore = DocumentStore<StoreDocument>
+
+export function openStore(file: string, downloadsFolder: string): RecordStore {
+  const defaults = {
+    workspaces: [],
+    customTemplates: [],
+    settings: DEFAULT_SETTINGS,
+    playgroundPath: downloadsFolder,
+  }
+  const store: RecordStore = new DocumentStore<StoreDocument>(file, defaults)
+  if (!existsSync(file)) store.set('playgroundPath', downloadsFolder)
+  return store
+}
+
+export function storedWorkspaces(store: RecordStore): Workspace[] {
+  return store.get('workspaces') ?? []
+}
+
+export function storedSettings(store: RecordStore): AppSettings {
+  return store.get('settings') ?? DEFAULT_SETTINGS
+}

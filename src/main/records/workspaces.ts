@@ -1,0 +1,98 @@
+import { basename } from 'node:path'
+import { inGivenOrder } from '../../shared/records/order'
+import type { Result } from '../../shared/records/results'
+import type { Workspace } from '../../shared/records/workspaces'
+import { ensureHomeWorkspace } from './home-workspace'
+import { newWorkspace } from './new-workspace'
+import { type RecordStore, storedWorkspaces } from './store'
+import type { WorktreeChanges } from './worktree-changes'
+import { removeWorktree } from './worktrees'
+
+/** What else the application keeps about a workspace and its sessions. */
+export interface WorkspaceBelongings {
+  /** Called while the session is still stored. */
+  forgetSession(sessionId: string): void
+  forgetWorkspace(workspaceId: string): void
+}
+
+/** The home workspace first, the others from the oldest to the newest. */
+export function listWorkspaces(store: RecordStore, homeFolder: string): Workspace[] {
+  ensureHomeWorkspace(store, homeFolder)
+  const rank = (workspace: Workspace) => (workspace.isHome ? 0 : 1)
+  return storedWorkspaces(store).sort((a, b) => rank(a) - rank(b) || a.createdAt - b.createdAt)
+}
+
+/** Null when the person chose no folder. */
+export async function addWorkspace(
+  store: RecordStore,
+  pickFolder: () => Promise<string | null>,
+): Promise<Result<Workspace> | null> {
+  const path = await pickFolder()
+  if (!path) return null
+  const workspace = newWorkspace({ name: basename(path) || 'Untitled', path })
+  store.set('workspaces', [...storedWorkspaces(store), workspace])
+  return { success: true, data: workspace }
+}
+
+export async function removeWorkspace(
+  store: RecordStore,
+  changes: WorktreeChanges,
+  belongings: WorkspaceBelongings,
+  id: string,
+  deleteBranch: boolean,
+): Promise<boolean> {
+  const workspaces = storedWorkspaces(store)
+  const workspace = workspaces.find(workspace => workspace.id === id)
+  if (!workspace || workspace.isHome) return false
+
+  await changes.during(async () => {
+    const parent = workspaces.find(({ id }) => id === workspace.parentWorkspaceId)
+    if (parent && workspace.branchName) {
+      await removeWorktree(parent, workspace, deleteBranch ? workspace.branchName : null)
+    }
+    // Git took its time: the workspace may have new sessions now.
+    const sessions = storedWorkspaces(store).find(workspace => workspace.id === id)?.sessions ?? []
+    for (const session of sessions) belongings.forgetSession(session.id)
+    store.set(
+      'workspaces',
+      storedWorkspaces(store).filter(workspace => workspace.id !== id),
+    )
+    belongings.forgetWorkspace(id)
+  })
+  return true
+}
+
+export function reorderWorkspaces(store: RecordStore, ids: string[]): true {
+  store.set('workspaces', inGivenOrder(storedWorkspaces(store), ids))
+  return true
+}
+
+/** Answers whether the workspace is pinned now. */
+export function togglePinWorkspace(store: RecordStore, id: string): boolean {
+  return changeWorkspace(store, id, workspace => {
+    workspace.isPinned = !workspace.isPinned
+    return workspace.isPinned
+  })
+}
+
+export function moveWorkspaceToFolder(store: RecordStore, id: string, folderId?: string | null): boolean {
+  return changeWorkspace(store, id, workspace => {
+    if (folderId) workspace.folderId = folderId
+    else delete workspace.folderId
+    return true
+  })
+}
+
+/** Changes one workspace and stores it; answers what `change` does, or false for an unknown id. */
+export function changeWorkspace(
+  store: RecordStore,
+  id: string,
+  change: (workspace: Workspace) => boolean,
+): boolean {
+  const workspaces = storedWorkspaces(store)
+  const workspace = workspaces.find(workspace => workspace.id === id)
+  if (!workspace) return false
+  const answer = change(workspace)
+  store.set('workspaces', workspaces)
+  return answer
+}

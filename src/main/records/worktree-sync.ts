@@ -1,0 +1,88 @@
+import { simpleGit } from 'simple-git'
+import type { Result, WorktreeSyncCounts } from '../../shared/records/results'
+import type { Workspace } from '../../shared/records/workspaces'
+import { realPath } from './folder-paths'
+import { newWorkspace } from './new-workspace'
+import { type RecordStore, storedWorkspaces } from './store'
+import type { WorktreeChanges } from './worktree-changes'
+import { type ListedWorktree, parseWorktreeListPorcelain } from './worktree-list'
+
+/** The worktrees of one repository by their real paths. */
+type Worktrees = Map<string, ListedWorktree>
+
+/** Makes the stored worktree workspaces follow what was done to the repositories outside the application. */
+export async function syncWorktreeWorkspaces(
+  store: RecordStore,
+  changes: WorktreeChanges,
+): Promise<Result<WorktreeSyncCounts>> {
+  try {
+    const undisturbed = changes.watch()
+    const listed = await listAll(storedWorkspaces(store).filter(mayHaveWorktrees))
+    if (!undisturbed()) throw new Error('A worktree is being made or removed. Try again when that is done.')
+
+    const { workspaces, counts } = followWorktrees(storedWorkspaces(store), listed)
+    if (counts.imported + counts.removed + counts.updated > 0) store.set('workspaces', workspaces)
+    return { success: true, data: counts }
+  } catch (error) {
+    console.error('[sync-worktree-workspaces]', error)
+    return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }
+  }
+}
+
+const mayHaveWorktrees = (workspace: Workspace) =>
+  !workspace.parentWorkspaceId && !workspace.isPlayground && !workspace.isHome
+
+/** By parent; one that is no repository or could not be read is missing, so that its worktrees stay as they are. */
+async function listAll(parents: Workspace[]): Promise<Map<string, Worktrees>> {
+  const listed = new Map<string, Worktrees>()
+  await Promise.all(
+    parents.map(async parent => {
+      try {
+        const worktrees = await listWorktrees(parent.path)
+        if (worktrees) listed.set(parent.id, worktrees)
+      } catch (error) {
+        console.warn(`[sync-worktree-workspaces] ${parent.path} was skipped:`, (error as Error).message)
+      }
+    }),
+  )
+  return listed
+}
+
+async function listWorktrees(folder: string): Promise<Worktrees | null> {
+  const git = simpleGit(folder)
+  if (!(await git.checkIsRepo())) return null
+  const all = parseWorktreeListPorcelain(await git.raw('worktree', 'list', '--porcelain'))
+  const worktrees = new Map(all.map(worktree => [realPath(worktree.path), worktree]))
+  // The checkout that the folder lies in; the folder need not be its root.
+  worktrees.delete(realPath((await git.revparse(['--show-toplevel'])).trim()))
+  return worktrees
+}
+
+function followWorktrees(stored: Workspace[], listed: Map<string, Worktrees>) {
+  const counts: WorktreeSyncCounts = { imported: 0, removed: 0, updated: 0 }
+  const workspaces = stored.filter(workspace => {
+    const worktrees = workspace.parentWorkspaceId && listed.get(workspace.parentWorkspaceId)
+    if (!worktrees) return true
+    const worktree = worktrees.get(realPath(workspace.path))
+    if (!worktree) {
+      counts.removed++
+      return false
+    }
+    if (worktree.branch && worktree.branch !== workspace.branchName) {
+      workspace.branchName = worktree.branch
+      counts.updated++
+    }
+    return true
+  })
+
+  const known = new Set(workspaces.map(workspace => realPath(workspace.path)))
+  for (const parent of stored) {
+    for (const [path, { branch }] of listed.get(parent.id) ?? []) {
+      if (!branch || known.has(path)) continue
+      known.add(path)
+      workspaces.push(newWorkspace({ name: branch, path, parentWorkspaceId: parent.id, branchName: branch }))
+      counts.imported++
+    }
+  }
+  return { workspaces, counts }
+}

@@ -1,0 +1,77 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { simpleGit } from 'simple-git'
+import type { Result, WorktreeErrorType } from '../../shared/records/results'
+import type { Workspace } from '../../shared/records/workspaces'
+import { folderFromSettings } from './folder-paths'
+import { newWorkspace } from './new-workspace'
+import { type RecordStore, storedSettings, storedWorkspaces } from './store'
+
+/** Checks out a new branch beside the parent workspace's folder and stores a workspace for it. */
+export async function addWorktreeWorkspace(
+  store: RecordStore,
+  homeFolder: string,
+  parentWorkspaceId: string,
+  branchName: string,
+): Promise<Result<Workspace, WorktreeErrorType>> {
+  const parent = storedWorkspaces(store).find(workspace => workspace.id === parentWorkspaceId)
+  if (!parent) return refusal('Parent workspace not found')
+  try {
+    const worktreesFolder = folderFromSettings(storedSettings(store).worktreePath, homeFolder)
+    const path = worktreeFolder(parent, branchName, worktreesFolder)
+    mkdirSync(dirname(path), { recursive: true })
+
+    const git = simpleGit(parent.path)
+    if (!(await git.checkIsRepo())) return refusal('Not a git repository', 'NOT_A_REPO')
+    // Git would take such a name for an option.
+    if (branchName.startsWith('-')) return refusal(`'${branchName}' is not a valid branch name`)
+    const branches = await git.branchLocal()
+    if (branches.all.includes(branchName)) {
+      return refusal(`Branch '${branchName}' already exists`, 'BRANCH_EXISTS')
+    }
+    if (existsSync(path)) return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
+
+    await git.raw('worktree', 'add', '-b', branchName, '--', path)
+    const worktree = newWorkspace({
+      name: branchName,
+      path,
+      parentWorkspaceId,
+      branchName,
+      baseBranch: (!branches.detached && branches.current) || 'main',
+    })
+    store.set('workspaces', [...storedWorkspaces(store), worktree])
+    return { success: true, data: worktree }
+  } catch (error) {
+    console.error('Failed to create worktree:', error)
+    return refusal((error as Error).message)
+  }
+}
+
+/** Removes a worktree's folder and, if asked to, its branch. What git refuses is logged and left as it is. */
+export async function removeWorktree(
+  parent: Workspace,
+  worktree: Workspace,
+  branchToDelete: string | null,
+): Promise<void> {
+  await inRepository(parent, 'remove worktree', 'worktree', 'remove', '--force', '--', worktree.path)
+  if (branchToDelete) await inRepository(parent, 'delete branch', 'branch', '-D', '--', branchToDelete)
+}
+
+async function inRepository(parent: Workspace, purpose: string, ...command: string[]): Promise<void> {
+  try {
+    await simpleGit(parent.path).raw(command)
+  } catch (error) {
+    console.error(`Failed to ${purpose}:`, (error as Error).message)
+  }
+}
+
+function worktreeFolder(parent: Workspace, branchName: string, worktreesFolder: string | null): string {
+  const folderName = branchName.replaceAll('/', '-')
+  return worktreesFolder
+    ? join(worktreesFolder, parent.name, folderName)
+    : join(dirname(parent.path), `${parent.name}-worktrees`, folderName)
+}
+
+function refusal(error: string, errorType: WorktreeErrorType = 'UNKNOWN_ERROR') {
+  return { success: false as const, error, errorType }
+}

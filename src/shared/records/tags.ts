@@ -1,0 +1,24 @@
+export const MAX_TAGS_PER_SESSION = 10
+const MAX_TAG_CHARACTERS = 40
+
+/** Cuts typed text into tags. A comma always ends a tag, so no tag holds one. */
+export function splitTagInput(text: string): string[] {
+  return text.split(',').map(cleanTag).filter(Boolean)
+}
+
+/**
+ * The list of tags to store: single blanks, no tag twice in whatever letter case, and never more than a session
+ * may have. Takes whatever a caller from outside sends as a list.
+ */
+export function normalizeTags(tags: readonly unknown[]): string[] {
+  const byLowerCase = new Map<string, string>()
+  for (const tag of tags.flatMap(tag => (typeof tag === 'string' ? splitTagInput(tag) : []))) {
+    if (!byLowerCase.has(tag.toLowerCase())) byLowerCase.set(tag.toLowerCase(), tag)
+  }
+  return [...byLowerCase.values()].slice(0, MAX_TAGS_PER_SESSION)
+}
+
+function cleanTag(text: string): string {
+  const singleBlanks = text.trim().replace(/\s+/g, ' ')
+  return [...singleBlanks].slice(0, MAX_TAG_CHARACTERS).join('').trimEnd()
+}
