@@ -1,0 +1,1 @@
+import { MAX_IMAGE_BYTES, SIGNATURE_CHARS } from './pictures'
