@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'unit', include: ['{src,test}/**/*.test.{ts,tsx}'], testTimeout: 20_000 } },
+      { test: { name: 'unit', include: ['{src,test,scripts}/**/*.test.{ts,tsx,mjs}'], testTimeout: 20_000 } },
       // Whole applications with a browser each: one file at a time, or they would starve one another.
       {
         test: {

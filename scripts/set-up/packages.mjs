@@ -1,0 +1,49 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { PROJECT, Refusal, readJson, run } from '../project.mjs'
+import { installDebianPackages } from './debian.mjs'
+
+const INSTALLED = 'node_modules/.package-lock.json'
+/** Compiled packages fit one version of Node.js's binary interface; this file says which. */
+const COMPILED_FOR = join(PROJECT, 'node_modules/.compiled-for')
+
+export async function ensurePackages() {
+  if (!packagesAreCurrent()) {
+    await ensureCompiler()
+    console.log('Installing packages…')
+    if ((await run('npm', ['ci', '--no-audit', '--no-fund'])) !== 0) {
+      throw new Refusal('The packages could not be installed; npm says why above.')
+    }
+  }
+  writeFileSync(COMPILED_FOR, process.versions.modules)
+}
+
+function packagesAreCurrent() {
+  if (!existsSync(join(PROJECT, INSTALLED))) return false
+  if (existsSync(COMPILED_FOR) && readFileSync(COMPILED_FOR, 'utf8') !== process.versions.modules)
+    return false
+  return holdsLockedPackages(readJson(INSTALLED).packages, readJson('package-lock.json').packages)
+}
+
+/** Whether exactly the locked packages are installed; optional ones are missing on other systems. */
+export function holdsLockedPackages(installed, locked) {
+  const fits = path => installed[path]?.version === locked[path]?.version
+  return (
+    Object.keys(installed).every(fits) &&
+    Object.keys(locked).every(
+      path => path === '' || fits(path) || (locked[path].optional && !installed[path]),
+    )
+  )
+}
+
+/** On Linux some packages are compiled while they are installed. */
+async function ensureCompiler() {
+  if (process.platform !== 'linux') return
+  const missing = []
+  for (const tool of ['python3', 'make', 'g++']) {
+    const status = await run('sh', ['-c', `command -v ${tool}`], { stdio: 'ignore' })
+    if (status !== 0) missing.push(tool)
+  }
+  if (missing.length === 0 || (await installDebianPackages(...missing))) return
+  throw new Refusal(`Some packages are compiled on this machine: please install ${missing.join(', ')}.`)
+}

@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { stateOf } from './build.mjs'
+import { holdsLockedPackages } from './packages.mjs'
+
+const locked = { '': {}, a: { version: '1' }, 'for-another-system': { version: '2', optional: true } }
+test.each([
+  ['exactly what is locked', { a: { version: '1' } }, true],
+  ['another version', { a: { version: '0' } }, false],
+  ['a package too few', {}, false],
+  ['a package too many', { a: { version: '1' }, b: { version: '1' } }, false],
+  [
+    'another version of an optional one',
+    { a: { version: '1' }, 'for-another-system': { version: '1' } },
+    false,
+  ],
+])('installed packages: %s', (_, installed, current) => {
+  expect(holdsLockedPackages(installed, locked)).toBe(current)
+})
+
+test('a build is out of date when a source file changes, moves or goes, not when a test does', () => {
+  const root = mkdtempSync(join(tmpdir(), 'sources-'))
+  const state = () => stateOf(root, ['src', 'config.ts', 'missing'])
+  const write = (name, text) => writeFileSync(join(root, name), text)
+  mkdirSync(join(root, 'src/deep'), { recursive: true })
+  write('config.ts', '')
+  write('src/deep/a.ts', 'a')
+  const first = state()
+
+  write('src/deep/a.test.ts', 'new')
+  expect(state()).toBe(first)
+  write('src/deep/a.ts', 'b')
+  const changed = state()
+  expect(changed).not.toBe(first)
+  renameSync(join(root, 'src/deep/a.ts'), join(root, 'src/a.ts'))
+  expect(state()).not.toBe(changed)
+  rmSync(root, { recursive: true })
+})

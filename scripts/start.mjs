@@ -1,0 +1,30 @@
+import { spawn } from 'node:child_process'
+import { constants } from 'node:os'
+import { join } from 'node:path'
+import { main, PROJECT } from './project.mjs'
+import { setUp } from './set-up/index.mjs'
+
+/** What the terminal and npm each pass on for one Ctrl+C arrives within this time. */
+const SAME_SIGNAL_MS = 500
+
+await main(async () => {
+  await setUp()
+  // A process group of its own: one Ctrl+C asks the application to quit once, not once for every process above it.
+  const app = spawn(process.execPath, [join(PROJECT, 'dist/main/index.js'), ...process.argv.slice(2)], {
+    stdio: 'inherit',
+    detached: true,
+  })
+
+  let lastAsked = 0
+  const askToQuit = () => {
+    if (Date.now() - lastAsked < SAME_SIGNAL_MS) return
+    lastAsked = Date.now()
+    app.kill('SIGTERM')
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, askToQuit)
+
+  return new Promise((resolve, reject) => {
+    app.once('error', reject)
+    app.once('exit', (code, signal) => resolve(signal ? 128 + constants.signals[signal] : code))
+  })
+})
