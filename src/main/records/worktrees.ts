@@ -23,8 +23,9 @@ export async function addWorktreeWorkspace(
 
     const git = simpleGit(parent.path)
     if (!(await git.checkIsRepo())) return refusal('Not a git repository', 'NOT_A_REPO')
-    // Git would take such a name for an option.
-    if (branchName.startsWith('-')) return refusal(`'${branchName}' is not a valid branch name`)
+    // Git would take the second for an option.
+    if (!branchName || branchName.startsWith('-'))
+      return refusal(`'${branchName}' is not a valid branch name`)
     const branches = await git.branchLocal()
     if (branches.all.includes(branchName)) {
       return refusal(`Branch '${branchName}' already exists`, 'BRANCH_EXISTS')

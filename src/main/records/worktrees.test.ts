@@ -1,0 +1,220 @@
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Workspace } from '../../shared/records/workspaces'
+import { openRecords, type Records } from './test-records'
+import { parseWorktreeListPorcelain } from './worktree-list'
+
+let folder: string
+let repository: string
+let records: Records
+let errors: ReturnType<typeof vi.spyOn>
+
+const git = (...args: string[]) =>
+  execFileSync('git', ['-C', repository, ...args], { encoding: 'utf8', stdio: 'pipe' }).trim()
+const branches = () => git('branch', '--format=%(refname:short)').split('\n')
+const stored = () => records.store.get('workspaces')!
+const counts = (imported: number, removed: number, updated: number) => ({
+  success: true,
+  data: { imported, removed, updated },
+})
+const nothing = counts(0, 0, 0)
+
+async function addRepository(path: string): Promise<Workspace> {
+  records.picked = path
+  const answer = await records.ask('addWorkspace')
+  if (!answer?.success) throw new Error('not added')
+  return answer.data
+}
+async function addWorktree(parent: Workspace, branch: string): Promise<Workspace> {
+  const answer = await records.ask('addWorktreeWorkspace', parent.id, branch)
+  if (!answer.success) throw new Error(answer.error)
+  return answer.data
+}
+/** Makes git wait after a checkout until `release` is called. */
+function slowHook() {
+  const started = join(folder, 'started')
+  const released = join(folder, 'released')
+  const hook = join(repository, '.git/hooks/post-checkout')
+  writeFileSync(hook, `#!/bin/sh\ntouch '${started}'\nwhile [ ! -e '${released}' ]; do sleep 0.02; done\n`)
+  chmodSync(hook, 0o755)
+  return {
+    running: () => vi.waitUntil(() => existsSync(started), { timeout: 10_000 }),
+    release: () => writeFileSync(released, ''),
+  }
+}
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'worktrees-')))
+  repository = join(folder, 'project')
+  mkdirSync(repository)
+  git('init', '-q', '-b', 'trunk')
+  git('-c', 'user.name=T', '-c', 'user.email=t@t.t', 'commit', '-q', '--allow-empty', '-m', 'Start')
+  records = openRecords(folder)
+  errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+test('a worktree is made beside the project, through a link too, and survives syncs and a restart', async () => {
+  mkdirSync(join(folder, 'links'))
+  symlinkSync(repository, join(folder, 'links', 'project'))
+  const parent = await addRepository(join(folder, 'links', 'project'))
+  const worktree = await addWorktree(parent, 'feature/login')
+  const path = join(folder, 'links', 'project-worktrees', 'feature-login')
+  expect(worktree).toMatchObject({
+    name: 'feature/login',
+    path,
+    parentWorkspaceId: parent.id,
+    branchName: 'feature/login',
+    baseBranch: 'trunk',
+    sessions: [{ name: 'Main', cwd: path }],
+  })
+  expect(branches()).toEqual(['feature/login', 'trunk'])
+
+  symlinkSync(join(folder, 'links'), join(folder, 'again'))
+  await records.ask('saveSettings', {
+    ...(await records.ask('getSettings')),
+    worktreePath: join(folder, 'again', 'trees'),
+  })
+  const elsewhere = await addWorktree(parent, 'b')
+  expect(elsewhere.path).toBe(join(folder, 'again', 'trees', 'project', 'b'))
+
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+  records = openRecords(folder)
+  expect(stored()).toEqual([parent, worktree, elsewhere])
+
+  expect(await records.ask('removeWorkspace', worktree.id)).toBe(true)
+  expect(await records.ask('removeWorkspace', elsewhere.id, false)).toBe(true)
+  expect([existsSync(path), existsSync(elsewhere.path)]).toEqual([false, false])
+  expect(branches()).toEqual(['b', 'trunk'])
+  expect(stored()).toEqual([parent])
+  expect(errors).not.toHaveBeenCalled()
+})
+
+test('a worktree that cannot be made is refused with the reason', async () => {
+  const parent = await addRepository(repository)
+  mkdirSync(join(folder, 'plain'))
+  const plain = await addRepository(join(folder, 'plain'))
+  mkdirSync(join(folder, 'project-worktrees', 'taken'), { recursive: true })
+  const taken = join(folder, 'project-worktrees', 'taken')
+  const refusals = [
+    ['none', 'x', 'UNKNOWN_ERROR', 'Parent workspace not found'],
+    [plain.id, 'x', 'NOT_A_REPO', 'Not a git repository'],
+    [parent.id, 'trunk', 'BRANCH_EXISTS', "Branch 'trunk' already exists"],
+    [parent.id, 'taken', 'WORKTREE_EXISTS', `Worktree path '${taken}' already exists`],
+    [parent.id, '--force', 'UNKNOWN_ERROR', "'--force' is not a valid branch name"],
+    [parent.id, 'a b', 'UNKNOWN_ERROR', expect.stringContaining("'a b' is not a valid branch name")],
+    [parent.id, '', 'UNKNOWN_ERROR', expect.stringContaining('not a valid branch name')],
+  ]
+  for (const [id, branch, errorType, error] of refusals) {
+    expect(await records.ask('addWorktreeWorkspace', id, branch)).toEqual({
+      success: false,
+      error,
+      errorType,
+    })
+  }
+  expect(stored()).toEqual([parent, plain])
+})
+
+test('what happens while git runs a slow hook is kept', async () => {
+  const hook = slowHook()
+  const parent = await addRepository(repository)
+  const adding = addWorktree(parent, 'slow')
+  await hook.running()
+
+  await records.ask('renameSession', parent.id, parent.sessions[0]!.id, 'Renamed')
+  await records.ask('addSession', parent.id, 'regular', undefined, undefined, 'Added')
+  // Git lists the new worktree already; a sync now would give it a second workspace.
+  expect(await records.ask('syncWorktreeWorkspaces')).toMatchObject({ success: false })
+  hook.release()
+
+  const worktree = await adding
+  expect(stored()).toHaveLength(2)
+  expect(stored()[0]!.sessions.map(session => session.name)).toEqual(['Renamed', 'Added'])
+  expect(stored()[1]).toEqual(worktree)
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+})
+
+test('a sync that a removal overtakes brings nothing back', async () => {
+  const parent = await addRepository(repository)
+  const worktree = await addWorktree(parent, 'short')
+  const [sync] = await Promise.all([
+    records.ask('syncWorktreeWorkspaces'),
+    records.ask('removeWorkspace', worktree.id),
+  ])
+  expect(sync).toMatchObject({ success: false })
+  expect(stored()).toEqual([parent])
+})
+
+test('a sync follows what was done outside', async () => {
+  const parent = await addRepository(repository)
+  const removed = await addWorktree(parent, 'removed')
+  const switched = await addWorktree(parent, 'switched')
+  const rebasing = await addWorktree(parent, 'rebasing')
+  git('worktree', 'remove', removed.path)
+  git('-C', switched.path, 'switch', '-q', '-c', 'other')
+  git('-C', rebasing.path, 'checkout', '-q', '--detach')
+  git('worktree', 'add', '-q', '-b', 'outside/new', join(folder, 'out side'))
+  git('worktree', 'add', '-q', '--detach', join(folder, 'detached'))
+  await records.ask('renameSession', switched.id, switched.sessions[0]!.id, 'Kept')
+
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(1, 1, 1))
+  expect(stored().slice(0, 3)).toMatchObject([
+    parent,
+    { id: switched.id, name: 'switched', branchName: 'other', sessions: [{ name: 'Kept' }] },
+    rebasing,
+  ])
+  const imported = stored()[3]!
+  expect(imported).toMatchObject({
+    name: 'outside/new',
+    branchName: 'outside/new',
+    parentWorkspaceId: parent.id,
+    path: join(folder, 'out side'),
+  })
+  expect(imported).not.toHaveProperty('baseBranch')
+  expect(stored()).toHaveLength(4)
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+
+  // No repository any more: its worktrees' workspaces stay as they are.
+  rmSync(join(repository, '.git'), { recursive: true })
+  const before = stored()
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+  expect(stored()).toEqual(before)
+})
+
+test('a folder inside a repository does not take the repository itself for a worktree', async () => {
+  mkdirSync(join(repository, 'packages', 'app'), { recursive: true })
+  const parent = await addRepository(join(repository, 'packages', 'app'))
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+  git('checkout', '-q', '--detach')
+  expect(await addWorktree(parent, 'x')).toMatchObject({ baseBranch: 'main' })
+})
+
+test('git’s list of worktrees', () => {
+  const list = [
+    'worktree /a b\nHEAD 12\nbranch refs/heads/feature/x\n',
+    'worktree /bare\nbare\n',
+    'worktree /c/../d\nHEAD 12\ndetached\nlocked why\n',
+    '',
+  ]
+  expect(parseWorktreeListPorcelain(list.join('\n'))).toEqual([
+    { path: '/a b', branch: 'feature/x' },
+    { path: '/bare', branch: null },
+    { path: '/d', branch: null },
+  ])
+  expect(parseWorktreeListPorcelain('')).toEqual([])
+})
