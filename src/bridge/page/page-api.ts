@@ -1,0 +1,77 @@
+import { CONTRACT } from '../contract'
+import type { PageApi } from '../types'
+
+type Listener = (...payload: unknown[]) => void
+
+interface Platform {
+  send(message: unknown[]): void
+  onMessage(listener: (message: unknown[]) => void): void
+  filePath(file: File): Promise<string>
+  facts: Record<string, unknown>
+}
+
+/** Builds the page's one way into the main process from the table of its members. */
+export function buildPageApi(platform: Platform): PageApi {
+  const pending = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
+  const listeners = new Map<string, Set<Listener>>()
+  let nextId = 1
+
+  platform.onMessage(([kind, subject, ...rest]) => {
+    if (kind === 'event') {
+      hearEvent(listeners, subject as string, rest)
+      return
+    }
+    const request = pending.get(subject as number)
+    pending.delete(subject as number)
+    if (kind === 'answer') request?.resolve(rest[0])
+    else request?.reject(new Error(rest[0] as string))
+  })
+
+  const members: Record<string, unknown> = {}
+  for (const [name, member] of Object.entries(CONTRACT)) {
+    if (member.kind === 'request') {
+      members[name] = (...args: unknown[]) =>
+        new Promise((resolve, reject) => {
+          const id = nextId++
+          pending.set(id, { resolve, reject })
+          platform.send(['request', id, name, ...withDefaults(args, member.defaults)])
+        })
+    } else if (member.kind === 'notice') {
+      members[name] = (...args: unknown[]) => platform.send(['notice', name, ...args])
+    } else if (member.kind === 'subscription') {
+      const event = name.charAt(2).toLowerCase() + name.slice(3)
+      members[name] = (...args: unknown[]) => {
+        const key = eventKey(event, args.slice(0, -1))
+        // A listener of its own for every call, so that ending one leaves an equal one in place.
+        const callback = args.at(-1) as Listener
+        const listener: Listener = (...payload) => callback(...payload)
+        const group = listeners.get(key) ?? new Set()
+        listeners.set(key, group.add(listener))
+        return () => {
+          group.delete(listener)
+          if (group.size === 0 && listeners.get(key) === group) listeners.delete(key)
+        }
+      }
+    } else if (member.kind === 'value') {
+      members[name] = platform.facts[name]
+    }
+  }
+  members.getFilePath = (file: File) => platform.filePath(file)
+  return Object.freeze(members) as unknown as PageApi
+}
+
+/** Events of one terminal are heard under the event's name and the terminal's id. */
+const eventKey = (event: string, keys: unknown[]) => [event, ...keys].join('\0')
+
+function hearEvent(listeners: Map<string, Set<Listener>>, event: string, args: unknown[]): void {
+  const forAll = listeners.get(event)
+  if (forAll) for (const listener of [...forAll]) listener(...args)
+  if (typeof args[0] !== 'string') return
+  const forOne = listeners.get(eventKey(event, args.slice(0, 1)))
+  if (forOne) for (const listener of [...forOne]) listener(...args.slice(1))
+}
+
+const withDefaults = (args: unknown[], defaults: unknown[]): unknown[] =>
+  Array.from({ length: Math.max(args.length, defaults.length) }, (_, index) =>
+    args[index] === undefined ? defaults[index] : args[index],
+  )

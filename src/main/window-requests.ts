@@ -1,0 +1,58 @@
+import type { Broadcast, Caller, NoticeName, RequestName, WindowRequests } from '../bridge/types'
+import type { AppWindow } from '../platform/app-window'
+import type { WindowLayer } from '../platform/windows'
+
+type Handler = (caller: Caller, ...args: never[]) => unknown
+
+/** Answers the requests of the pages and sends them events. One for all windows. */
+export class WindowMessages implements WindowRequests {
+  private readonly handlers = new Map<string, Handler>()
+  private readonly listeners = new Map<string, Handler>()
+
+  constructor(private readonly windows: () => WindowLayer | null) {}
+
+  readonly handle: WindowRequests['handle'] = (name, handler) => {
+    if (this.handlers.has(name)) throw new Error(`${name} has a handler already`)
+    this.handlers.set(name, handler as unknown as Handler)
+  }
+
+  readonly listen: WindowRequests['listen'] = (name, listener) => {
+    if (this.listeners.has(name)) throw new Error(`${name} has a listener already`)
+    this.listeners.set(name, listener as unknown as Handler)
+  }
+
+  readonly broadcast: Broadcast = (event, ...args) => {
+    for (const window of this.windows()?.all() ?? []) window.post(['event', event, ...args])
+  }
+
+  /** Hears the page of a new window. */
+  attend(window: AppWindow): void {
+    const caller: Caller = { pageId: window.id }
+    window.on('message', ([kind, ...rest]) => {
+      if (kind === 'request') this.answer(window, caller, rest as [number, RequestName, ...never[]])
+      else if (kind === 'notice') this.hear(caller, rest as [NoticeName, ...never[]])
+    })
+  }
+
+  private async answer(
+    window: AppWindow,
+    caller: Caller,
+    [id, name, ...args]: [number, RequestName, ...never[]],
+  ) {
+    try {
+      const handler = this.handlers.get(name)
+      if (!handler) throw new Error(`"${name}" is not available yet in this version of Orvane`)
+      window.post(['answer', id, await handler(caller, ...args)])
+    } catch (error) {
+      window.post(['failure', id, error instanceof Error ? error.message : String(error)])
+    }
+  }
+
+  private hear(caller: Caller, [name, ...args]: [NoticeName, ...never[]]) {
+    try {
+      this.listeners.get(name)?.(caller, ...args)
+    } catch (error) {
+      console.error(`[window] ${name} failed:`, error)
+    }
+  }
+}

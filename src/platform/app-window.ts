@@ -1,0 +1,351 @@
+import { EventEmitter } from 'node:events'
+import { fromBrowserAddress, schemeOf } from './addresses'
+import type { Browser } from './browser'
+import type { DevtoolsListener, DevtoolsRecord } from './devtools-pipe'
+import type { GuardMessage, KeyInput } from './keys'
+import { decodeText, encodeMessage, MORE_FOLLOWS, PIECE_LENGTH } from './message-text'
+
+interface WindowEvents {
+  /** The page's document stands; it can be shown. */
+  ready: []
+  loaded: []
+  /** -3 stands for a load that was given up for another. */
+  'load-failed': [code: number, text: string, address: string]
+  navigated: [address: string]
+  /** "clean-exit" when we closed the window, else what the browser says. */
+  gone: [reason: string, exitCode: number]
+  focus: []
+  blur: []
+  closed: []
+  key: [input: KeyInput]
+  /** The page asked for a window of its own, or to leave the application. */
+  'open-request': [address: string]
+  message: [message: unknown[]]
+  /** Everything sent so far has reached the page. */
+  drained: []
+}
+
+/** Scripts that stand in every page or frame before its own code. */
+export interface PageScripts {
+  /** For the window's page. */
+  page: string
+  /** For every frame, the page's own included. */
+  frame: string
+}
+
+const ABORTED = -3
+const FAILED = -2
+
+/** One window and the page in it. */
+export class AppWindow extends EventEmitter<WindowEvents> {
+  isDestroyed = false
+  isVisible = true
+  isMinimised = false
+  isFocused = false
+  /** The address of the frame that has, or last had, the keyboard. */
+  focusedFrame: { address: string; isMain: boolean } | null = null
+
+  private sessionId = ''
+  private hasCrashed = false
+  /** One of ours has taken the place of the empty one that the window was opened with. */
+  private hasPage = false
+  private isClosing = false
+  private address = ''
+  /** The page's receiving function: held by id, or being fetched while messages wait. */
+  private receiver: string | null = null
+  private waiting: unknown[][] | null = null
+  private mainContext: number | null = null
+  private unfinishedText: string[] = []
+  private unsent = 0
+  private readonly frameAddresses = new Map<string, string>()
+
+  constructor(
+    /** Stays the same when the page reloads. */
+    readonly id: number,
+    readonly targetId: string,
+    private readonly browser: Browser,
+    private readonly scripts: PageScripts,
+  ) {
+    super()
+  }
+
+  async attach(): Promise<void> {
+    const { pipe } = this.browser
+    const { sessionId } = await pipe.send('Target.attachToTarget', { targetId: this.targetId, flatten: true })
+    this.sessionId = sessionId
+    this.listen('Runtime.executionContextCreated', ({ context }) => {
+      if (context.auxData?.isDefault && context.auxData.frameId === this.targetId)
+        this.mainContext = context.id
+    })
+    this.listen('Runtime.bindingCalled', event => {
+      if (event.name === '__orvaneGuard') this.heardGuard(JSON.parse(event.payload))
+      // Frames of the same process could call this too; only the page itself is heard.
+      else if (event.executionContextId === this.mainContext) this.heardPage(event.payload)
+    })
+    this.listen('Page.frameNavigated', ({ frame }) => {
+      this.frameAddresses.set(frame.id, frame.url)
+      // The empty page that the window was opened with may report itself late.
+      if (!frame.parentId && !frame.url.startsWith('data:')) this.mainFrameNavigated(frame.url)
+    })
+    this.listen('Page.frameDetached', ({ frameId }) => this.frameAddresses.delete(frameId))
+    this.listen('Page.domContentEventFired', () => this.hasPage && this.emit('ready'))
+    this.listen('Page.loadEventFired', () => this.hasPage && this.emit('loaded'))
+    await Promise.all([
+      this.send('Runtime.enable'),
+      this.send('Page.enable'),
+      this.send('Runtime.addBinding', { name: '__orvaneSend' }),
+      this.send('Page.addScriptToEvaluateOnNewDocument', { source: this.scripts.page }),
+      this.guardFrames(sessionId),
+    ])
+  }
+
+  /** The window's own commands, for the parts of the platform layer. */
+  send(method: string, params: Record<string, unknown> = {}): Promise<DevtoolsRecord> {
+    return this.browser.pipe.send(method, params, this.sessionId)
+  }
+
+  /** Loads a page of the application. */
+  async load(address: string): Promise<void> {
+    this.address = address
+    this.forgetPage()
+    const { errorText } = await this.send('Page.navigate', { url: address })
+    if (errorText)
+      this.emit('load-failed', errorText === 'net::ERR_ABORTED' ? ABORTED : FAILED, errorText, address)
+    else this.hasCrashed = false
+  }
+
+  reload(): void {
+    this.load(this.address).catch(error => {
+      if (!this.isDestroyed) this.emit('load-failed', FAILED, (error as Error).message, this.address)
+    })
+  }
+
+  async show(): Promise<void> {
+    if (this.isDestroyed) return
+    this.isVisible = true
+    this.isMinimised = false
+    await this.setBounds({ windowState: 'normal' })
+    await this.send('Page.bringToFront')
+  }
+
+  /** The page goes on at full speed. */
+  async hide(): Promise<void> {
+    if (this.isDestroyed) return
+    this.isVisible = false
+    await this.setBounds({ windowState: 'minimized' })
+  }
+
+  async focus(): Promise<void> {
+    if (!this.isDestroyed) await this.send('Page.bringToFront')
+  }
+
+  async setBounds(bounds: Record<string, unknown>): Promise<void> {
+    const { windowId } = await this.browser.pipe.send('Browser.getWindowForTarget', {
+      targetId: this.targetId,
+    })
+    await this.browser.pipe.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  close(): void {
+    if (this.isDestroyed || this.isClosing) return
+    this.isClosing = true
+    // Already gone is as good as closed; the target's end is what counts.
+    this.browser.pipe.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
+  }
+
+  /** Characters on their way to the page. */
+  get backlog(): number {
+    return this.unsent
+  }
+
+  /** Sends one message; a window without a page hears nothing. */
+  post(message: unknown[]): void {
+    if (this.waiting) this.waiting.push(message)
+    else if (this.receiver && !this.isDestroyed && !this.hasCrashed) this.deliver(this.receiver, message)
+  }
+
+  /** What the browser says of the frame that makes a request. */
+  addressOfFrame(frameId: string): string | undefined {
+    return this.frameAddresses.get(frameId)
+  }
+
+  targetCrashed(reason: string, exitCode: number): void {
+    this.hasCrashed = true
+    this.forgetPage()
+    this.emit('gone', reason, exitCode)
+  }
+
+  targetDestroyed(): void {
+    if (this.isDestroyed) return
+    this.isDestroyed = true
+    this.isVisible = false
+    this.isFocused = false
+    this.forgetPage()
+    if (!this.hasCrashed) this.emit('gone', 'clean-exit', 0)
+    this.emit('closed')
+  }
+
+  private listen(event: string, listener: DevtoolsListener): void {
+    this.browser.pipe.on(event, this.sessionId, listener)
+  }
+
+  /** Puts our script into every frame of a page or frame process before the frame's own code runs. */
+  private async guardFrames(sessionId: string): Promise<void> {
+    const { pipe } = this.browser
+    pipe.on('Target.attachedToTarget', sessionId, async ({ sessionId: inner, targetInfo }) => {
+      try {
+        if (targetInfo.type === 'iframe') {
+          pipe.on('Runtime.bindingCalled', inner, event => this.heardGuard(JSON.parse(event.payload)))
+          pipe.on('Page.frameNavigated', inner, ({ frame }) => this.frameAddresses.set(frame.id, frame.url))
+          await Promise.all([pipe.send('Page.enable', {}, inner), this.guardFrames(inner)])
+        }
+        await pipe.send('Runtime.runIfWaitingForDebugger', {}, inner)
+      } catch {
+        // The frame went away meanwhile.
+      }
+    })
+    await Promise.all([
+      pipe.send('Runtime.addBinding', { name: '__orvaneGuard' }, sessionId),
+      pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: this.scripts.frame }, sessionId),
+      pipe.send(
+        'Target.setAutoAttach',
+        { autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+        sessionId,
+      ),
+    ])
+  }
+
+  private heardGuard(message: GuardMessage): void {
+    if (message[0] === 'key') this.emit('key', message[1])
+    else if (message[0] === 'open') this.emit('open-request', fromBrowserAddress(message[1]))
+    else if (message[0] === 'visible') this.heardVisible(message[1])
+    else this.heardFocus(message[1], message[2])
+  }
+
+  private heardVisible(visible: boolean): void {
+    this.isMinimised = !visible && this.isVisible
+    if (visible) this.isVisible = true
+  }
+
+  private heardFocus(hasKeyboard: boolean, address: string): void {
+    if (hasKeyboard) {
+      this.focusedFrame = { address, isMain: !schemeOf(address).startsWith('orvane-') }
+      this.setFocused(true)
+      return
+    }
+    // The keyboard went to another frame of this window, or out of it.
+    this.send('Runtime.evaluate', { expression: 'document.hasFocus()', returnByValue: true })
+      .then(({ result }) => this.setFocused(result.value === true))
+      .catch(() => this.setFocused(false))
+  }
+
+  private setFocused(focused: boolean): void {
+    if (this.isFocused === focused) return
+    this.isFocused = focused
+    this.emit(focused ? 'focus' : 'blur')
+  }
+
+  private mainFrameNavigated(address: string): void {
+    this.hasPage = true
+    this.emit('navigated', address)
+    // Only an empty document can get here: other addresses are stopped before they load.
+    if (new URL(address).origin !== new URL(this.address).origin) this.reload()
+  }
+
+  private forgetPage(): void {
+    this.receiver = null
+    this.waiting = null
+    this.unfinishedText = []
+  }
+
+  private heardPage(payload: string): void {
+    if (payload.startsWith(MORE_FOLLOWS)) {
+      this.unfinishedText.push(payload.slice(MORE_FOLLOWS.length))
+      return
+    }
+    const message = decodeText(this.unfinishedText.join('') + payload) as unknown[]
+    this.unfinishedText = []
+    if (message[0] === 'platform:ready') this.findReceiver()
+    else if (message[0] === 'platform:file') this.answerDroppedFile(message[1] as number)
+    else this.emit('message', message)
+  }
+
+  private findReceiver(): void {
+    const waiting: unknown[][] = []
+    this.receiver = null
+    this.waiting = waiting
+    const expression =
+      '(() => { const it = window.__orvaneReceiver; delete window.__orvaneReceiver; return it })()'
+    this.send('Runtime.evaluate', { expression, contextId: this.mainContext })
+      .then(({ result }) => {
+        // A newer page may have taken this one's place.
+        if (this.waiting !== waiting) return
+        this.receiver = result.objectId
+        this.waiting = null
+        for (const message of waiting) this.post(message)
+      })
+      .catch(() => {
+        if (this.waiting === waiting) this.waiting = null
+      })
+  }
+
+  private deliver(receiver: string, message: unknown[]): void {
+    if (
+      message.every(value => typeof value === 'string') &&
+      message.every(value => value.length <= PIECE_LENGTH)
+    ) {
+      // Terminal output takes this way: it needs no second round of quoting.
+      this.call(receiver, ['strings', ...message])
+      return
+    }
+    const text = encodeMessage(message)
+    let start = 0
+    for (; text.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
+      this.call(receiver, ['piece', text.slice(start, start + PIECE_LENGTH)])
+    }
+    this.call(receiver, ['text', text.slice(start)])
+  }
+
+  private call(receiver: string, values: string[]): void {
+    let length = 0
+    for (const value of values) length += value.length
+    this.unsent += length
+    this.send('Runtime.callFunctionOn', {
+      objectId: receiver,
+      functionDeclaration: 'function (...values) { this(...values) }',
+      arguments: values.map(value => ({ value })),
+      silent: true,
+    })
+      .then(({ exceptionDetails }) => {
+        if (exceptionDetails) {
+          console.error(
+            `[window] The page failed on a message: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`,
+          )
+        }
+      })
+      // The page this was meant for has gone.
+      .catch(() => {})
+      .finally(() => {
+        this.unsent -= length
+        if (this.unsent === 0) this.emit('drained')
+      })
+  }
+
+  private async answerDroppedFile(id: number): Promise<void> {
+    const receiver = this.receiver
+    const onReceiver = (functionDeclaration: string, ...values: unknown[]) =>
+      this.send('Runtime.callFunctionOn', {
+        objectId: receiver,
+        functionDeclaration,
+        arguments: values.map(value => ({ value })),
+      })
+    let path = ''
+    try {
+      const { result } = await onReceiver('function (id) { return this.droppedFile(id) }', id)
+      path = (await this.send('DOM.getFileInfo', { objectId: result.objectId })).path
+    } catch (error) {
+      console.error(`[window] A dropped file has no path: ${(error as Error).message}`)
+    }
+    await onReceiver('function (id, path) { this.answerFile(id, path) }', id, path).catch(() => {})
+  }
+}

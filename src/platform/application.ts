@@ -1,0 +1,96 @@
+import { EventEmitter } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+export interface ApplicationIdentity {
+  name: string
+  id: string
+  version: string
+  /** The build that people install, as opposed to one started from the source tree. */
+  isPackaged: boolean
+  /** Holds what was built: pages, injected scripts, pictures. */
+  resourcesFolder: string
+}
+
+export interface ApplicationPaths {
+  userData: string
+  downloads: string
+  temporary: string
+  home: string
+  resources: string
+}
+
+/** A request to quit; whoever hears of it can stop it. */
+export class QuitRequest {
+  isStopped = false
+  stop(): void {
+    this.isStopped = true
+  }
+}
+
+interface ApplicationEvents {
+  /** Started again, or chosen in the dock, while it runs. */
+  activate: []
+  'before-quit': [request: QuitRequest]
+  /** Nothing stops it any more. */
+  'will-quit': []
+}
+
+/** The application as the system sees it: who it is, where it keeps things, how it ends. */
+export class Application extends EventEmitter<ApplicationEvents> {
+  readonly paths: ApplicationPaths
+  /** In test mode an outside test may look in and answer dialogs. */
+  readonly isTest: boolean
+  readonly showsNothing: boolean
+  private isEnding = false
+
+  constructor(
+    readonly identity: ApplicationIdentity,
+    /** A value, so that the rules of macOS can be tested elsewhere. */
+    readonly system: NodeJS.Platform = process.platform,
+    env: NodeJS.ProcessEnv = process.env,
+    /** The last step of quitting. */
+    private readonly end: () => Promise<void> | void = () => {},
+  ) {
+    super()
+    const home = homedir()
+    this.isTest = !!env.ORVANE_TEST_USERDATA
+    this.showsNothing = this.isTest && env.ORVANE_TEST_HEADLESS === '1'
+    this.paths = {
+      userData: env.ORVANE_TEST_USERDATA || join(settingsFolder(system, home, env), identity.name),
+      downloads: env.XDG_DOWNLOAD_DIR || join(home, 'Downloads'),
+      temporary: tmpdir(),
+      home,
+      resources: identity.resourcesFolder,
+    }
+    mkdirSync(this.paths.userData, { recursive: true, mode: 0o700 })
+  }
+
+  get isMac(): boolean {
+    return this.system === 'darwin'
+  }
+
+  /** Asks everyone who wants to be asked, then ends the process. */
+  quit(): void {
+    if (this.isEnding) return
+    const request = new QuitRequest()
+    this.emit('before-quit', request)
+    if (request.isStopped || this.isEnding) return
+    this.isEnding = true
+    this.emit('will-quit')
+    Promise.resolve(this.end())
+      .catch(error => console.error(`[application] Ending failed: ${error.message}`))
+      .finally(() => process.exit(0))
+  }
+
+  /** SIGTERM and SIGINT ask to quit, as the menu does. */
+  quitOnSignals(): void {
+    for (const signal of ['SIGTERM', 'SIGINT'] as const) process.on(signal, () => this.quit())
+  }
+}
+
+function settingsFolder(system: NodeJS.Platform, home: string, env: NodeJS.ProcessEnv): string {
+  if (system === 'darwin') return join(home, 'Library', 'Application Support')
+  return env.XDG_CONFIG_HOME || join(home, '.config')
+}

@@ -1,0 +1,155 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type { Readable, Writable } from 'node:stream'
+import { DevtoolsPipe, type DevtoolsRecord } from './devtools-pipe'
+
+export interface BrowserOptions {
+  program: string
+  /** Keeps local storage and permissions of the pages. */
+  profileFolder: string
+  headless: boolean
+  /** Lets an outside client attach to the pages. */
+  devtoolsPort?: number
+}
+
+const START_TIMEOUT_MS = 30_000
+const WINDOW_TIMEOUT_MS = 15_000
+
+/** The colour of an app window until its page has drawn. */
+const WINDOW_BACKGROUND = '%2318181b'
+
+const FLAGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-startup-window',
+  '--hide-crash-restore-bubble',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,DialMediaRouteProvider',
+  '--disable-hang-monitor',
+  '--disable-popup-blocking',
+  '--disable-prompt-on-repost',
+  '--disable-quic',
+  '--disable-sync',
+  '--metrics-recording-only',
+  // Hidden windows do the same work as visible ones: they start the terminals of scheduled prompts.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-ipc-flooding-protection',
+]
+
+/** The browser process behind the windows, and its DevTools connection. */
+export class Browser {
+  /** Called once when the browser has ended, by itself or because we ended it. */
+  onExit: () => void = () => {}
+  readonly pipe: DevtoolsPipe
+
+  private constructor(
+    private readonly options: BrowserOptions,
+    private readonly process: ChildProcess,
+  ) {
+    const [, , , output, input] = process.stdio
+    this.pipe = new DevtoolsPipe(output as Writable, input as Readable, () => this.onExit())
+  }
+
+  static async start(options: BrowserOptions): Promise<Browser> {
+    const child = spawn(options.program, browserArguments(options), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    })
+    let complaint = ''
+    child.stderr!.on('data', (chunk: Buffer) => {
+      if (complaint.length < 4000) complaint += chunk
+    })
+    const failed = new Promise<never>((_, reject) => {
+      child.once('error', reject)
+      child.once('exit', code =>
+        reject(new Error(`The browser ended with status ${code}. ${complaint.trim()}`)),
+      )
+      setTimeout(() => reject(new Error('The browser did not answer')), START_TIMEOUT_MS).unref()
+    })
+    const browser = new Browser(options, child)
+    try {
+      await Promise.race([browser.pipe.send('Target.setDiscoverTargets', { discover: true }), failed])
+    } catch (error) {
+      child.kill()
+      // The exit says more than the broken pipe.
+      throw await failed.catch(reason => reason ?? error)
+    }
+    failed.catch(() => {})
+    return browser
+  }
+
+  /** Opens an empty window and answers its target. */
+  async openWindow(width: number, height: number): Promise<string> {
+    const mark = randomUUID()
+    const address = `data:text/html,<title>Orvane</title><body style="background:${WINDOW_BACKGROUND}"><!--${mark}-->`
+    if (this.options.headless) {
+      const { targetId } = await this.pipe.send('Target.createTarget', {
+        url: address,
+        newWindow: true,
+        width,
+        height,
+      })
+      return targetId
+    }
+    // Only the browser's own command line makes a window without browser furniture; started again with the same
+    // profile, it hands the request to the running browser.
+    return new Promise((resolve, reject) => {
+      const stop = () => {
+        clearTimeout(timer)
+        ends.forEach(end => {
+          end()
+        })
+      }
+      const look = ({ targetInfo }: DevtoolsRecord) => {
+        if (targetInfo.type !== 'page' || !targetInfo.url.includes(mark)) return
+        stop()
+        resolve(targetInfo.targetId)
+      }
+      const ends = ['Target.targetCreated', 'Target.targetInfoChanged'].map(event =>
+        this.pipe.on(event, undefined, look),
+      )
+      const timer = setTimeout(() => {
+        stop()
+        reject(new Error('The browser opened no window'))
+      }, WINDOW_TIMEOUT_MS)
+      const request = spawn(
+        this.options.program,
+        [...browserArguments(this.options, false), `--window-size=${width},${height}`, `--app=${address}`],
+        { stdio: 'ignore' },
+      )
+      request.once('error', error => {
+        stop()
+        reject(error)
+      })
+    })
+  }
+
+  /** Ends the browser with all its windows. */
+  async close(): Promise<void> {
+    const ended = new Promise(resolve => this.process.once('exit', resolve))
+    if (this.process.exitCode !== null || this.process.signalCode !== null) return
+    this.pipe.send('Browser.close').catch(() => {})
+    const timer = setTimeout(() => this.process.kill('SIGKILL'), 3000)
+    await ended
+    clearTimeout(timer)
+  }
+}
+
+function browserArguments(options: BrowserOptions, withPipe = true): string[] {
+  const flags = [`--user-data-dir=${options.profileFolder}`]
+  // The browser refuses to run as root with its sandbox; the second flag hides its warning bar.
+  if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
+  if (!withPipe) return flags
+  flags.push(...FLAGS, '--remote-debugging-pipe')
+  if (options.headless) flags.push('--headless=new', '--mute-audio')
+  if (options.devtoolsPort) flags.push(`--remote-debugging-port=${options.devtoolsPort}`)
+  return flags
+}

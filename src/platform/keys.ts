@@ -1,0 +1,31 @@
+/** A key that the main process takes before the page sees it. */
+export interface TakenKey {
+  /** As the event's `key`, in lower case, or as its `code`. */
+  keys: readonly string[]
+  /** With Command on macOS, Control elsewhere. */
+  primary?: true
+  /** Taken only without Shift. */
+  withoutShift?: true
+  /** Only while a frame of this scheme has the keyboard. */
+  inFrameOf?: string
+}
+
+/** One key event as the main process hears of it. */
+export interface KeyInput {
+  type: 'keyDown' | 'keyUp'
+  key: string
+  code: string
+  control: boolean
+  meta: boolean
+  shift: boolean
+  alt: boolean
+  isAutoRepeat: boolean
+}
+
+/** What the script in every frame tells the main process. */
+export type GuardMessage =
+  | ['key', KeyInput]
+  /** The page wants an address opened outside. */
+  | ['open', address: string]
+  | ['visible', visible: boolean]
+  | ['focus', hasKeyboard: boolean, address: string]

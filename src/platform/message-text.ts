@@ -1,0 +1,72 @@
+/**
+ * Messages between a page and the main process as text. JSON with two additions: bytes travel as base64, and an
+ * argument that is missing arrives as missing. Runs on both sides.
+ */
+
+/** Longer texts travel in pieces: the pipe slows down badly with messages of many megabytes. */
+export const PIECE_LENGTH = 512 * 1024
+/** Begins a piece that is not the last one. No JSON text begins with it. */
+export const MORE_FOLLOWS = '+'
+
+const BYTES = '\0bytes'
+const MISSING = '\0missing'
+/** How the keys above look in JSON text; without one of them there is nothing to revive. */
+const MARKED = '"\\u0000'
+
+export function encodeMessage(message: unknown[]): string {
+  let end = message.length
+  while (end > 0 && message[end - 1] === undefined) end--
+  return JSON.stringify(
+    message.slice(0, end).map(value => (value === undefined ? { [MISSING]: true } : value)),
+    (_key, value) => {
+      if (value instanceof Uint8Array) return { [BYTES]: toBase64(value) }
+      if (value instanceof ArrayBuffer) return { [BYTES]: toBase64(new Uint8Array(value)) }
+      return value
+    },
+  )
+}
+
+export function decodeText(text: string): unknown {
+  if (!text.includes(MARKED)) return JSON.parse(text)
+  const message = JSON.parse(text, (_key, value) =>
+    typeof value === 'object' && value !== null && BYTES in value ? fromBase64(value[BYTES]) : value,
+  )
+  if (!Array.isArray(message)) return message
+  return message.map(value =>
+    typeof value === 'object' && value !== null && MISSING in value ? undefined : value,
+  )
+}
+
+declare const Buffer:
+  | {
+      from(
+        data: ArrayBufferLike | string,
+        offset?: number | 'base64',
+        length?: number,
+      ): Uint8Array & { toString(encoding: string): string }
+    }
+  | undefined
+declare function btoa(text: string): string
+declare function atob(text: string): string
+
+function toBase64(bytes: Uint8Array): string {
+  if (typeof Buffer !== 'undefined') {
+    return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
+  }
+  const native = (bytes as { toBase64?: () => string }).toBase64
+  if (native) return native.call(bytes)
+  // Whole groups of three bytes, so that the pieces can be joined.
+  const group = 3 * 8192
+  let text = ''
+  for (let start = 0; start < bytes.length; start += group) {
+    text += btoa(String.fromCharCode(...bytes.subarray(start, start + group)))
+  }
+  return text
+}
+
+function fromBase64(text: string): Uint8Array {
+  if (typeof Buffer !== 'undefined') return Buffer.from(text, 'base64')
+  const native = (Uint8Array as unknown as { fromBase64?: (text: string) => Uint8Array }).fromBase64
+  if (native) return native(text)
+  return Uint8Array.from(atob(text), character => character.charCodeAt(0))
+}

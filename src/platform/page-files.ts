@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises'
+import { extname, join, normalize } from 'node:path'
+
+export interface PageRequest {
+  method: string
+  address: string
+  headers: Record<string, string>
+}
+
+export interface PageAnswer {
+  status: number
+  headers: Record<string, string>
+  body: Uint8Array
+}
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.webmanifest': 'application/manifest+json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+}
+
+/**
+ * Answers the application's own pages from the folder they were built into, or from a development server, which
+ * then stands behind the same origin.
+ */
+export function servePageFiles(folder: string, developmentServer?: string) {
+  return async ({ address }: PageRequest): Promise<PageAnswer> => {
+    const { pathname, search } = new URL(address)
+    if (developmentServer) {
+      const answer = await fetch(new URL(pathname + search, developmentServer))
+      const type = answer.headers.get('content-type') ?? 'application/octet-stream'
+      return {
+        status: answer.status,
+        headers: { 'content-type': type },
+        body: new Uint8Array(await answer.arrayBuffer()),
+      }
+    }
+    // The address is already free of "..": normalising guards against an encoded one.
+    const path = normalize(decodeURIComponent(pathname === '/' ? '/index.html' : pathname))
+    if (path.includes('..')) return notFound()
+    try {
+      const body = await readFile(join(folder, path))
+      const type = TYPES[extname(path)] ?? 'application/octet-stream'
+      return { status: 200, headers: { 'content-type': type, 'cache-control': 'no-store' }, body }
+    } catch {
+      return notFound()
+    }
+  }
+}
+
+export const notFound = (): PageAnswer => ({
+  status: 404,
+  headers: { 'content-type': 'text/plain; charset=utf-8' },
+  body: new TextEncoder().encode('Not found'),
+})

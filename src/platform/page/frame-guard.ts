@@ -1,0 +1,137 @@
+/**
+ * In every frame, before its own code: keys that belong to the main process, and the browser's own shortcuts,
+ * which would reload, close or zoom the application under the person's hands.
+ */
+import { fromBrowserAddress, schemeOf } from '../addresses'
+import type { GuardMessage, KeyInput, TakenKey } from '../keys'
+
+declare global {
+  interface Window {
+    /** Set by the layer for the length of this script. */
+    __orvaneGuard?: (text: string) => void
+    __orvaneGuardSettings?: { taken: readonly TakenKey[]; isMac: boolean }
+  }
+}
+
+const report = window.__orvaneGuard
+const settings = window.__orvaneGuardSettings
+delete window.__orvaneGuard
+delete window.__orvaneGuardSettings
+
+if (report && settings) {
+  const { taken, isMac } = settings
+  const address = fromBrowserAddress(location.href)
+  const scheme = schemeOf(address)
+  const inTopFrame = window === window.top
+  const tell = (message: GuardMessage) => report(JSON.stringify(message))
+  const primaryIn = (event: KeyboardEvent) => (isMac ? event.metaKey : event.ctrlKey)
+
+  const takes = (event: KeyboardEvent): boolean =>
+    taken.some(
+      rule =>
+        (rule.keys.includes(event.key.toLowerCase()) || rule.keys.includes(event.code)) &&
+        (!rule.primary || primaryIn(event)) &&
+        !(rule.withoutShift && event.shiftKey) &&
+        (!rule.inFrameOf || rule.inFrameOf === scheme),
+    )
+
+  const onKey = (event: KeyboardEvent) => {
+    if (!takes(event)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const input: KeyInput = {
+      type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
+      key: event.key,
+      code: event.code,
+      control: event.ctrlKey,
+      meta: event.metaKey,
+      shift: event.shiftKey,
+      alt: event.altKey,
+      isAutoRepeat: event.repeat,
+    }
+    tell(['key', input])
+  }
+  window.addEventListener('keydown', onKey, { capture: true })
+  window.addEventListener('keyup', onKey, { capture: true })
+
+  const BROWSER_KEYS = [
+    'r',
+    'p',
+    'f',
+    'g',
+    's',
+    'o',
+    'u',
+    'j',
+    'd',
+    'h',
+    'w',
+    't',
+    'n',
+    'l',
+    '+',
+    '-',
+    '=',
+    '0',
+  ]
+  const cancelBrowserShortcut = (event: KeyboardEvent) => {
+    const key = event.key.toLowerCase()
+    const alone = ['f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12'].includes(key)
+    const history =
+      event.altKey && (key === 'arrowleft' || key === 'arrowright') && !isTextField(event.target)
+    if (!alone && !history && !(primaryIn(event) && BROWSER_KEYS.includes(key))) return
+    // Cancelled first, since the page may stop the event on its way. To the page it looks untouched, so that it
+    // can still use the key and see whether another part of it did.
+    event.preventDefault()
+    let used = false
+    Object.defineProperties(event, {
+      defaultPrevented: { get: () => used },
+      preventDefault: {
+        value: () => {
+          used = true
+        },
+      },
+    })
+  }
+  window.addEventListener('keydown', cancelBrowserShortcut, { capture: true })
+
+  // Pinching arrives as a wheel with Control held.
+  const cancelZoom = (event: WheelEvent) => {
+    if (event.ctrlKey) event.preventDefault()
+  }
+  window.addEventListener('wheel', cancelZoom, { passive: false })
+
+  // While a frame inside has the keyboard, that frame tells so itself.
+  const hasKeyboard = () => document.hasFocus() && document.activeElement?.tagName !== 'IFRAME'
+  const reportFocus = () => tell(['focus', hasKeyboard(), address])
+  window.addEventListener('focus', reportFocus)
+  window.addEventListener('blur', () => setTimeout(reportFocus))
+  if (inTopFrame) {
+    document.addEventListener('visibilitychange', () =>
+      tell(['visible', document.visibilityState === 'visible']),
+    )
+    // The browser would open a tab or a window of its own.
+    const openOutside = (address: unknown): null => {
+      tell(['open', new URL(String(address ?? ''), document.baseURI).href])
+      return null
+    }
+    window.open = openOutside as typeof window.open
+    const onClick = (event: MouseEvent) => {
+      const link = (event.target as Element | null)?.closest?.('a[href]') as HTMLAnchorElement | null
+      if (!link || event.defaultPrevented) return
+      const leaves = link.target !== '' && link.target !== '_self'
+      if (!leaves && !event.ctrlKey && !event.metaKey && !event.shiftKey && event.button !== 1) return
+      event.preventDefault()
+      openOutside(link.href)
+    }
+    window.addEventListener('click', onClick)
+    window.addEventListener('auxclick', event => {
+      if (event.button === 1) onClick(event)
+    })
+  }
+}
+
+function isTextField(target: EventTarget | null): boolean {
+  const element = target as HTMLElement | null
+  return !!element && (element.isContentEditable || ['INPUT', 'TEXTAREA'].includes(element.tagName))
+}

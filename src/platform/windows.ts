@@ -1,0 +1,171 @@
+import { EventEmitter } from 'node:events'
+import { APP_ORIGIN, fromBrowserAddress, OWN_ADDRESSES, schemeOf, toBrowserAddress } from './addresses'
+import { AppWindow } from './app-window'
+import type { Browser } from './browser'
+import type { DevtoolsRecord } from './devtools-pipe'
+import type { TakenKey } from './keys'
+import { notFound, type PageAnswer, type PageRequest } from './page-files'
+
+export type AddressHandler = (request: PageRequest) => Promise<PageAnswer> | PageAnswer
+
+export interface WindowLayerOptions {
+  /** Answers the application's own pages. */
+  pages: AddressHandler
+  takenKeys: readonly TakenKey[]
+  isMac: boolean
+  /** Plain values that a page can read while it loads. */
+  facts: Record<string, unknown>
+  /** The injected scripts, as built. */
+  channelScript: string
+  frameGuardScript: string
+}
+
+export interface WindowOptions {
+  width: number
+  height: number
+  hidden?: boolean
+}
+
+const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture']
+
+/** All windows of the application, and the addresses that their pages can reach. */
+export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'all-closed': [] }> {
+  private readonly windows = new Map<string, AppWindow>()
+  private readonly schemes = new Map<string, AddressHandler>()
+  private readonly scripts: { page: string; frame: string }
+  private nextId = 1
+
+  private constructor(
+    private readonly browser: Browser,
+    private readonly options: WindowLayerOptions,
+  ) {
+    super()
+    const guard = { taken: options.takenKeys, isMac: options.isMac }
+    this.scripts = {
+      page: `window.__orvaneFacts = ${JSON.stringify(options.facts)};\n${options.channelScript}`,
+      frame: `window.__orvaneGuardSettings = ${JSON.stringify(guard)};\n${options.frameGuardScript}`,
+    }
+  }
+
+  static async over(browser: Browser, options: WindowLayerOptions): Promise<WindowLayer> {
+    const layer = new WindowLayer(browser, options)
+    const { pipe } = browser
+    pipe.on('Target.targetDestroyed', undefined, ({ targetId }) => layer.windowClosed(targetId))
+    pipe.on('Target.targetCrashed', undefined, ({ targetId, status, errorCode }) =>
+      layer.windows.get(targetId)?.targetCrashed(status, errorCode),
+    )
+    pipe.on('Target.targetCreated', undefined, ({ targetInfo }) => {
+      // A page found a way to open a window after all.
+      if (targetInfo.type === 'page' && targetInfo.openerId && layer.windows.has(targetInfo.openerId)) {
+        pipe.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+      }
+    })
+    pipe.on('Fetch.requestPaused', undefined, event => {
+      layer.answer(event).catch(error => {
+        console.error(`[window] ${event.request.url} could not be answered: ${error.message}`)
+      })
+    })
+    await pipe.send('Fetch.enable', {
+      patterns: [
+        ...OWN_ADDRESSES.map(urlPattern => ({ urlPattern })),
+        { urlPattern: '*', resourceType: 'Document' },
+      ],
+    })
+    await pipe.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: PERMISSIONS })
+    return layer
+  }
+
+  /** Serves "orvane-…" addresses. Frames of the scheme stay on it: they cannot navigate elsewhere. */
+  registerScheme(scheme: string, handler: AddressHandler): void {
+    this.schemes.set(scheme, handler)
+  }
+
+  /** Opens a window on a page of the application, such as "/index.html?mode=fullscreen". */
+  async open(page: string, options: WindowOptions): Promise<AppWindow> {
+    const targetId = await this.browser.openWindow(options.width, options.height)
+    const window = new AppWindow(this.nextId++, targetId, this.browser, this.scripts)
+    this.windows.set(targetId, window)
+    await window.attach()
+    await window.setBounds({ width: options.width, height: options.height })
+    if (options.hidden) await window.hide()
+    this.emit('opened', window)
+    // The caller gets to listen before anything is heard of the load.
+    setImmediate(() => {
+      window.load(APP_ORIGIN + page).catch(error => {
+        if (!window.isDestroyed) window.emit('load-failed', -2, error.message, APP_ORIGIN + page)
+      })
+    })
+    return window
+  }
+
+  all(): AppWindow[] {
+    return [...this.windows.values()]
+  }
+
+  focused(): AppWindow | null {
+    return this.all().find(window => window.isFocused) ?? null
+  }
+
+  /** The browser has ended: so has every window. */
+  browserEnded(): void {
+    for (const targetId of [...this.windows.keys()]) this.windowClosed(targetId)
+  }
+
+  private windowClosed(targetId: string): void {
+    const window = this.windows.get(targetId)
+    if (!window) return
+    this.windows.delete(targetId)
+    window.targetDestroyed()
+    if (this.windows.size === 0) this.emit('all-closed')
+  }
+
+  private async answer(event: DevtoolsRecord): Promise<void> {
+    const { requestId, request, resourceType, frameId } = event
+    const { pipe } = this.browser
+    const address = fromBrowserAddress(request.url)
+    if (resourceType === 'Document' && !this.mayNavigate(frameId, address)) {
+      // The frame stays as it is.
+      await pipe.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      return
+    }
+    const handler = request.url.startsWith(`${APP_ORIGIN}/`)
+      ? this.options.pages
+      : this.schemes.get(schemeOf(address))
+    if (!handler && !schemeOf(address).startsWith('orvane-')) {
+      await pipe.send('Fetch.continueRequest', { requestId })
+      return
+    }
+    let answer = notFound()
+    if (handler && (request.method === 'GET' || request.method === 'HEAD')) {
+      try {
+        answer = await handler({ method: request.method, address, headers: request.headers })
+      } catch (error) {
+        console.error(`[window] ${address} failed: ${(error as Error).message}`)
+        answer = { ...notFound(), status: 500 }
+      }
+    }
+    await pipe.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: answer.status,
+      responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({
+        name,
+        value: toBrowserAddress(value),
+      })),
+      body: request.method === 'HEAD' ? '' : Buffer.from(answer.body).toString('base64'),
+    })
+  }
+
+  private mayNavigate(frameId: string, address: string): boolean {
+    const window = this.windows.get(frameId)
+    if (window) {
+      if (address.startsWith(`${APP_ORIGIN}/`)) return true
+      window.emit('open-request', address)
+      return false
+    }
+    const current = this.all()
+      .map(one => one.addressOfFrame(frameId))
+      .find(one => one !== undefined)
+    const scheme = schemeOf(fromBrowserAddress(current ?? ''))
+    return !scheme.startsWith('orvane-') || schemeOf(address) === scheme
+  }
+}
