@@ -1,0 +1,51 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Openers, openWithSystem } from './openers'
+
+let folder: string
+/** Stands in for the system's opener: writes down its arguments and ends with a status. */
+const opener = (name: string, status = 0) => {
+  const script = `#!/bin/sh\nfor a; do echo "$a" >> '${folder}/opened'; done\nexit ${status}\n`
+  writeFileSync(join(folder, name), script, { mode: 0o755 })
+}
+const opened = () => readFileSync(join(folder, 'opened'), 'utf8').split('\n').slice(0, -1)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'openers-'))
+  vi.stubEnv('PATH', folder + delimiter + process.env.PATH)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+})
+
+test.each([
+  { platform: 'linux', command: 'xdg-open', reveal: (file: string) => [join(file, '..')] },
+  { platform: 'darwin', command: 'open', reveal: (file: string) => ['-R', file] },
+] as const)('$command gets what to open as one argument, whatever it holds', async system => {
+  opener(system.command)
+  const openers = new Openers(openWithSystem(system.platform))
+  const file = join(folder, '$(touch x) "a" b.txt')
+  writeFileSync(file, '')
+  expect(await openers.openAddress('https://example.org/a?b=1&c=$(touch x)')).toBe('')
+  expect(await openers.openPath(file)).toBe('')
+  expect(await openers.revealFile(file)).toBe('')
+  expect(opened()).toEqual(['https://example.org/a?b=1&c=$(touch%20x)', file, ...system.reveal(file)])
+})
+
+test('what cannot be opened is answered as a text', async () => {
+  opener('xdg-open', 3)
+  const openers = new Openers(openWithSystem('linux'))
+  expect(await openers.openAddress('odd:thing')).toContain('odd:thing')
+  expect(opened()).toEqual(['odd:thing'])
+
+  expect(await openers.openAddress('--help')).toContain('--help')
+  expect(await openers.openPath(join(folder, 'gone'))).toContain('gone')
+  expect(await openers.revealFile('relative')).toContain('relative')
+  expect(opened()).toHaveLength(1)
+
+  vi.stubEnv('PATH', '/nowhere')
+  expect(await openers.openAddress('https://example.org')).toContain('xdg-open')
+})

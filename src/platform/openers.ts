@@ -1,0 +1,66 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { dirname, isAbsolute } from 'node:path'
+
+export interface OpenRequest {
+  /** An address for its own program, a file or folder for its own program, or a file to be shown in its folder. */
+  kind: 'address' | 'path' | 'reveal'
+  target: string
+}
+
+/** Hands a request to the system; answers an error text, empty when it worked. */
+export type OpenWithSystem = (request: OpenRequest) => Promise<string>
+
+/**
+ * Opens addresses, files and folders with the programs that the system has for them. Every method answers an
+ * error text, which is empty when it worked.
+ */
+export class Openers {
+  constructor(private readonly open: OpenWithSystem) {}
+
+  async openAddress(address: string): Promise<string> {
+    if (!URL.canParse(address)) return `Not an address: ${address}`
+    return this.open({ kind: 'address', target: new URL(address).href })
+  }
+
+  async openPath(path: string): Promise<string> {
+    return missing(path) ?? this.open({ kind: 'path', target: path })
+  }
+
+  async revealFile(path: string): Promise<string> {
+    return missing(path) ?? this.open({ kind: 'reveal', target: path })
+  }
+}
+
+function missing(path: string): string | undefined {
+  // An absolute path also can't be taken for an option.
+  return isAbsolute(path) && existsSync(path) ? undefined : `No such file or folder: ${path}`
+}
+
+/** A desktop without a running file manager or browser starts one in the opener's place and then never ends. */
+const OPENED_AFTER_MS = 3000
+
+export function openWithSystem(platform: NodeJS.Platform): OpenWithSystem {
+  return ({ kind, target }) => {
+    if (platform === 'darwin') return start('open', kind === 'reveal' ? ['-R', target] : [target])
+    return start('xdg-open', [kind === 'reveal' ? dirname(target) : target])
+  }
+}
+
+function start(command: string, args: string[]): Promise<string> {
+  return new Promise(resolve => {
+    const opener = spawn(command, args, { detached: true, stdio: 'ignore' })
+    const timer = setTimeout(() => resolve(''), OPENED_AFTER_MS)
+    const settle = (error: string) => {
+      clearTimeout(timer)
+      resolve(error)
+    }
+    opener.once('error', error => settle(`${command} could not be started: ${error.message}`))
+    opener.once('exit', code => {
+      settle(
+        code === 0 ? '' : `The system found no way to open ${args.at(-1)} (${command} ended with ${code})`,
+      )
+    })
+    opener.unref()
+  })
+}
