@@ -1,4 +1,5 @@
 import type { ToolPart } from '../../shared/conversation/turns'
+import { beginning } from './beginning'
 import { asRecord, type JsonRecord } from './json-record'
 
 /** UTF-16 code units of a tool's output that a turn holds; the rest is fetched when someone asks for it. */
@@ -20,7 +21,7 @@ export function trimOutput(tool: ToolPart, output: string, ref: string): void {
     tool.output = output
     return
   }
-  tool.output = `${output.slice(0, limit)}\n… trimmed`
+  tool.output = `${beginning(output, limit)}\n… trimmed`
   tool.output_ref = ref
   tool.output_size = output.length
 }
@@ -43,14 +44,14 @@ export function toolSummary(name: string, input: JsonRecord): string {
       .map(asRecord)
       .map(item => described(item.task_summary) ?? described(item.description))
       .filter(title => title !== undefined)
-    if (titles.length > 0) return titles.join(' · ').slice(0, SUMMARY_CHARS)
+    if (titles.length > 0) return beginning(titles.join(' · '), SUMMARY_CHARS)
   }
   const description = ownDescription(input)
-  if (description !== undefined) return description.slice(0, SUMMARY_CHARS)
+  if (description !== undefined) return beginning(description, SUMMARY_CHARS)
 
   const field = SUMMARY_FIELDS.find(key => input[key] !== undefined && input[key] !== null)
   const value = field && input[field]
-  return typeof value === 'string' ? value.slice(0, SUMMARY_CHARS) : name
+  return typeof value === 'string' ? beginning(value, SUMMARY_CHARS) : name
 }
 
 /** What the agent itself says about a call that runs code, a command or a prompt. */

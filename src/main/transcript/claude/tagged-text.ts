@@ -1,3 +1,4 @@
+import { beginning } from '../beginning'
 import { stripTerminalControls } from './terminal-controls'
 
 /** What a command printed on one of its two outputs. */
@@ -10,7 +11,7 @@ export interface TaggedStream {
 export const LOCAL_COMMAND_MAX_CHARS = 4_000
 
 export function capNotice(text: string): string {
-  return text.length > LOCAL_COMMAND_MAX_CHARS ? `${text.slice(0, LOCAL_COMMAND_MAX_CHARS)}…` : text
+  return text.length > LOCAL_COMMAND_MAX_CHARS ? `${beginning(text, LOCAL_COMMAND_MAX_CHARS)}…` : text
 }
 
 /**
