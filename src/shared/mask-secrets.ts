@@ -1,0 +1,118 @@
+/** What stands in place of a secret. */
+export const MASK = '[REDACTED]'
+
+export interface MaskOptions {
+  /** Shown as "~". */
+  homeDir?: string
+  /** Shown as "user" in front of an "@". */
+  username?: string
+  /** Also finds secrets that a program broke over two lines. On unless false. */
+  joinLines?: boolean
+}
+
+export interface MaskedLines {
+  lines: string[]
+  /** How many secrets were replaced. */
+  masked: number
+}
+
+/** A shorter name would be found in ordinary words. */
+const MIN_USERNAME_LENGTH = 3
+
+// Lines can be long and come from anywhere, so no pattern here may search the same text twice. That is why some
+// match text that only begins like a secret, with the rest as an optional group.
+
+const SERVICE_TOKEN_FORMS = [
+  'sk-[\\w-]{16,}', // OpenAI, Anthropic
+  'gh[pousr]_[A-Za-z0-9]{20,}', // GitHub
+  'github_pat_\\w{20,}',
+  'glpat-[\\w-]{20,}', // GitLab
+  'xox[abprs]-[A-Za-z0-9-]{10,}', // Slack
+  'AKIA[A-Z0-9]{16}\\b', // AWS
+  'AIza[\\w-]{35}', // Google
+  '[sr]k_live_[A-Za-z0-9]{16,}', // Stripe
+  'npm_[A-Za-z0-9]{30,}',
+  'lin_api_[A-Za-z0-9]{20,}', // Linear
+  'sbp_[A-Za-z0-9]{20,}', // Supabase
+  'qz_[a-z]+_[\\w-]{8,}', // the feedback service
+]
+const SERVICE_TOKEN = new RegExp(`\\b(?:${SERVICE_TOKEN_FORMS.join('|')})`, 'g')
+const JSON_WEB_TOKEN = /\beyJ[\w-]{8,}(\.[\w-]{8,}\.[\w-]{8,})?/g
+const SECRET_NAME =
+  /(?:password|passwd|passphrase|secret|token|credential|(?:api|access|private)[_-]?key)[\w.-]*/
+/** An authorisation scheme in front of the value is not the secret. */
+const ASSIGNED = /["']?\s*[:=]\s*["']?(?:(?:bearer|basic)\s+)?/
+const SECRET_ASSIGNMENT = new RegExp(`(${SECRET_NAME.source})(?:(${ASSIGNED.source})([^\\s"',;]{4,}))?`, 'gi')
+const AUTHORISATION = /\b((?:Bearer|Basic)\s+)([\w.~+/=-]{12,})/g
+const URL_CREDENTIALS = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s:@/]*:)([^\s@/]+)(?=@)/gi
+
+const PRIVATE_KEY_BEGIN = /-----BEGIN (?:[^-]+ )?PRIVATE KEY-----/
+const PRIVATE_KEY_END = /-----END (?:[^-]+ )?PRIVATE KEY-----/
+
+/**
+ * Replaces secrets in text that leaves the application's own views. With joining, the result can have fewer lines
+ * than were given.
+ */
+export function maskSecretLines(lines: readonly string[], options: MaskOptions = {}): MaskedLines {
+  const whole = options.joinLines === false ? lines : joinSplitSecrets(lines, options)
+  let masked = 0
+  let inPrivateKey = false
+  const result = whole.map(line => {
+    if (inPrivateKey || PRIVATE_KEY_BEGIN.test(line)) {
+      inPrivateKey = leavesPrivateKeyOpen(line)
+      masked++
+      return MASK
+    }
+    const maskedLine = maskLine(line, options)
+    masked += maskedLine.masked
+    return maskedLine.text
+  })
+  return { lines: result, masked }
+}
+
+/** For a line within a key: a line can end one key and begin the next. */
+function leavesPrivateKeyOpen(line: string): boolean {
+  const [, ...afterEnds] = line.split(PRIVATE_KEY_END)
+  return afterEnds.length === 0 || PRIVATE_KEY_BEGIN.test(afterEnds.at(-1)!)
+}
+
+function maskLine(
+  line: string,
+  { homeDir = '', username = '' }: MaskOptions,
+): { text: string; masked: number } {
+  let masked = 0
+  const hide = (secret: string): string => {
+    if (secret !== MASK) masked++
+    return MASK
+  }
+  let text = line
+    .replace(SERVICE_TOKEN, hide)
+    .replace(JSON_WEB_TOKEN, (match, laterParts?: string) => (laterParts ? hide(match) : match))
+    .replace(SECRET_ASSIGNMENT, (match, name: string, assigned?: string, value?: string) =>
+      value ? name + assigned + hide(value) : match,
+    )
+    .replace(AUTHORISATION, (_match, scheme: string, value: string) => scheme + hide(value))
+    .replace(URL_CREDENTIALS, (_match, user: string, password: string) => user + hide(password))
+  if (homeDir.length > 1) text = text.replaceAll(homeDir, '~')
+  if (username.length >= MIN_USERNAME_LENGTH) text = text.replaceAll(`${username}@`, 'user@')
+  return { text, masked }
+}
+
+/** Undoes the line breaks that a program put into a secret, where the terminal knows of no wrap. */
+function joinSplitSecrets(lines: readonly string[], options: MaskOptions): string[] {
+  const joined: string[] = []
+  for (const line of lines) {
+    const above = joined.at(-1)
+    if (above !== undefined && breaksSecret(above, line, options)) joined[joined.length - 1] = above + line
+    else joined.push(line)
+  }
+  return joined
+}
+
+/** Two lines belong together when masking hides more of them joined than apart. */
+function breaksSecret(above: string, below: string, options: MaskOptions): boolean {
+  const isTokenCharacter = (character = '') => /[\w\-+/=.:@]/.test(character)
+  if (!isTokenCharacter(above.at(-1)) || !isTokenCharacter(below[0])) return false
+  const visible = (text: string) => maskLine(text, options).text.replaceAll(MASK, '').length
+  return visible(above + below) < visible(above) + visible(below)
+}
