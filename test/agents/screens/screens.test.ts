@@ -22,101 +22,71 @@ const AGENTS = {
 
 const LONG = 'Move every reader of the settings file to the store, then delete the old file and its tests'
 const WIDE = '設定を読み直して、テストを全部もう一度動かしてから、結果を短くまとめて報告してください'
+const FIX = { draft: 'fix it' }
 const STORES = {
   question: 'Which store should keep them?',
   options: [{ label: 'SQLite', description: 'One file' }, { label: 'JSON' }],
 }
 const COMMAND = { command: 'rm -rf build' }
+const FOLDER = { folder: '/code' }
 
-const idle = { busy: false, question: null }
-const busy = { busy: true, question: null }
+const rests = { busy: false, question: null }
+const works = { busy: true, question: null }
 const asks = (question: string) => ({ busy: false, question })
 const holds = (typed: string, typedRows: number, suggestion = '') => ({ typed, typedRows, suggestion })
-/** Whatever an input reader makes of a dialog, nobody types then. */
-const ANYTHING = expect.anything()
+/** An input reader may take a dialog's highlighted option for a draft: nobody asks it then. */
+const any = expect.anything()
 
 test.each([
-  ['claude', 'idle box', claude.idle(WIDTH), idle, holds('', 1)],
-  ['claude', 'draft', claude.idle(WIDTH, { draft: 'fix it' }), idle, holds('fix it', 1)],
-  [
-    'claude',
-    'draft with the cursor on its first letter',
-    claude.idle(WIDTH, { draft: 'fix it', cursorAtStart: true }),
-    idle,
-    holds('fix it', 1),
-  ],
-  ['claude', 'wrapped draft', claude.idle(WIDTH, { draft: LONG }), idle, holds(LONG, 2)],
-  [
-    'claude',
-    'suggestion',
-    claude.idle(WIDTH, { suggestion: 'run the tests' }),
-    idle,
-    holds('', 1, 'run the tests'),
-  ],
-  [
-    'claude',
-    'selection in an editor',
-    claude.idle(WIDTH, { selection: '3 lines', draft: 'why?' }),
-    idle,
-    holds('why?', 1),
-  ],
-  ['claude', 'busy', claude.busy(WIDTH, { draft: 'next' }), busy, holds('next', 1)],
-  ['claude', 'question', claude.question(WIDTH, STORES), asks(STORES.question), ANYTHING],
-  ['claude', 'permission', claude.permission(WIDTH, COMMAND), asks('Do you want to proceed?'), ANYTHING],
-  [
-    'claude',
-    'trust',
-    claude.trust(WIDTH, { folder: '/code' }),
-    asks('Do you trust the files in this folder?'),
-    ANYTHING,
-  ],
+  ['claude', 'idle', {}, rests, holds('', 1)],
+  ['claude', 'idle', FIX, rests, holds('fix it', 1)],
+  ['claude', 'idle', { ...FIX, cursorAtStart: true }, rests, holds('fix it', 1)],
+  ['claude', 'idle', { ...FIX, selection: '3 lines' }, rests, holds('fix it', 1)],
+  ['claude', 'idle', { draft: LONG }, rests, holds(LONG, 2)],
+  ['claude', 'idle', { draft: WIDE }, rests, holds(`${WIDE.slice(0, 38)} ${WIDE.slice(38)}`, 2)],
+  ['claude', 'idle', { suggestion: 'run the tests' }, rests, holds('', 1, 'run the tests')],
+  ['claude', 'busy', FIX, works, holds('fix it', 1)],
+  ['claude', 'question', STORES, asks(STORES.question), any],
+  ['claude', 'permission', COMMAND, asks('Do you want to proceed?'), any],
+  ['claude', 'trust', FOLDER, asks('Do you trust the files in this folder?'), any],
 
-  ['codex', 'idle box', codex.idle(WIDTH), idle, holds('', 0)],
-  ['codex', 'draft', codex.idle(WIDTH, { draft: 'fix it' }), idle, holds('fix it', 1)],
-  ['codex', 'busy', codex.busy(WIDTH, { draft: 'next' }), busy, holds('next', 1)],
-  [
-    'codex',
-    'permission',
-    codex.permission(WIDTH, COMMAND),
-    asks('Would you like to run the following command?'),
-    ANYTHING,
-  ],
-  [
-    'codex',
-    'trust',
-    codex.trust(WIDTH, { folder: '/code' }),
-    asks('Do you trust the contents of this directory?'),
-    ANYTHING,
-  ],
+  ['codex', 'idle', {}, rests, holds('', 0)],
+  ['codex', 'idle', FIX, rests, holds('fix it', 1)],
+  ['codex', 'busy', FIX, works, holds('fix it', 1)],
+  ['codex', 'question', STORES, asks(STORES.question), null],
+  ['codex', 'permission', COMMAND, asks('Would you like to run the following command?'), any],
+  ['codex', 'trust', FOLDER, asks('Do you trust the contents of this directory?'), any],
 
-  ['opencode', 'idle box', opencode.idle(WIDTH), idle, holds('', 0)],
-  ['opencode', 'draft', opencode.idle(WIDTH, { draft: 'fix it' }), idle, holds('fix it', 1)],
-  ['opencode', 'wrapped draft', opencode.idle(WIDTH, { draft: LONG }), idle, holds(LONG, 2)],
-  ['opencode', 'busy', opencode.busy(WIDTH, { draft: 'next' }), busy, holds('next', 1)],
-  ['opencode', 'question', opencode.question(WIDTH, STORES), asks(STORES.question), null],
-  ['opencode', 'permission', opencode.permission(WIDTH, COMMAND), asks(expect.any(String)), null],
+  ['opencode', 'idle', {}, rests, holds('', 0)],
+  ['opencode', 'idle', FIX, rests, holds('fix it', 1)],
+  ['opencode', 'idle', { draft: LONG }, rests, holds(LONG, 2)],
+  ['opencode', 'busy', FIX, works, holds('fix it', 1)],
+  ['opencode', 'question', STORES, asks(STORES.question), null],
+  ['opencode', 'permission', COMMAND, asks(expect.any(String)), null],
 
-  ['agy', 'idle box', agy.idle(WIDTH), idle, holds('', 1)],
-  ['agy', 'draft', agy.idle(WIDTH, { draft: 'fix it' }), idle, holds('fix it', 1)],
-  ['agy', 'busy', agy.busy(WIDTH), busy, holds('', 1)],
-  ['agy', 'question', agy.question(WIDTH, STORES), asks(STORES.question), null],
-  ['agy', 'permission', agy.permission(WIDTH, COMMAND), asks('Run this command?'), null],
-  ['agy', 'trust', agy.trust(WIDTH, { folder: '/code' }), asks('Trust the files in /code?'), null],
-] as const)('%s: %s', async (name, _state, drawn, status, input) => {
+  ['agy', 'idle', {}, rests, holds('', 1)],
+  ['agy', 'idle', FIX, rests, holds('fix it', 1)],
+  ['agy', 'busy', FIX, works, holds('fix it', 1)],
+  ['agy', 'question', STORES, asks(STORES.question), null],
+  ['agy', 'permission', COMMAND, asks('Run this command?'), null],
+  ['agy', 'trust', FOLDER, asks('Trust the files in /code?'), null],
+] as const)('%s, %s %j', async (name, shown, state, status, input) => {
   const { draw, readInput } = AGENTS[name]
-  const conversation = `${draw.sent(WIDTH, 'an earlier message')}\r\n\r\n${draw.answer(WIDTH, 'Done.')}\r\n\r\n`
-  const screen = await terminalScreen(conversation + drawn, { cols: WIDTH })
+  const screens = draw as unknown as Record<string, (width: number, state: object) => string>
+  const conversation = [draw.sent(WIDTH, 'an earlier message'), draw.answer(WIDTH, 'Done.'), '']
+  const text = [...conversation, screens[shown]!(WIDTH, state)].join('\r\n')
+
+  const screen = await terminalScreen(text, { cols: WIDTH })
   expect(readScreenStatus(screenRows(screen))).toEqual(status)
   expect(readInput(screen)).toEqual(input)
 })
 
 test('a redrawn screen leaves nothing of the one before', async () => {
   for (const { draw, readInput } of Object.values(AGENTS)) {
-    const working = draw.busy(WIDTH, { draft: LONG })
-    const screen = await terminalScreen(working + redraw(working, draw.idle(WIDTH, { draft: 'short' })), {
-      cols: WIDTH,
-    })
-    expect(readScreenStatus(screenRows(screen))).toEqual(idle)
-    expect(readInput(screen)).toMatchObject({ typed: 'short', typedRows: 1 })
+    const before = draw.busy(WIDTH, { draft: LONG })
+    const text = before + redraw(before, draw.idle(WIDTH, FIX))
+    const screen = await terminalScreen(text, { cols: WIDTH })
+    expect(readScreenStatus(screenRows(screen))).toEqual(rests)
+    expect(readInput(screen)).toEqual(holds('fix it', 1))
   }
 })

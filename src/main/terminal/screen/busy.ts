@@ -1,7 +1,7 @@
 import { lastNonBlank } from './text'
 
 const ESC_TO_INTERRUPT = /esc to interrupt/i
-/** Codex names the interrupt key under its questions too. */
+/** Codex's key hints under a question. They name the interrupt key too. */
 const CODEX_ASK_HINT = /tab to add notes|enter to submit (?:answer|all)/i
 const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b)/
 const OPENCODE_BUSY_ROW = /^\s*[■⬝]{4,}\s.*\besc (?:again to )?interrupt\b/
@@ -15,7 +15,12 @@ export function screenShowsBusy(rows: readonly string[]): boolean {
 
 /** A row that only a working Claude Code or Codex draws. */
 export function isBusyRow(row: string): boolean {
-  return (ESC_TO_INTERRUPT.test(row) && !CODEX_ASK_HINT.test(row)) || CLAUDE_SPINNER_ROW.test(row)
+  return (ESC_TO_INTERRUPT.test(row) && !isCodexAskHint(row)) || CLAUDE_SPINNER_ROW.test(row)
+}
+
+/** The row under a question of Codex. */
+export function isCodexAskHint(row: string): boolean {
+  return CODEX_ASK_HINT.test(row)
 }
 
 /** The row under OpenCode's composer while it works, or null. */

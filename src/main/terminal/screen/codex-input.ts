@@ -10,13 +10,10 @@ const CODEX_PROMPT_GLYPH = '›'
  */
 export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
   // Earlier prompts of the conversation have the same glyph, but dim.
-  const row = screen
-    .shown()
-    .map(line => line.cells())
-    .findLast(cells => cells[0]?.text === CODEX_PROMPT_GLYPH && !cells[0].dim)
+  const row = screen.shown().findLast(line => line.text(0, 1) === CODEX_PROMPT_GLYPH && !line.cells()[0]?.dim)
   if (!row) return null
 
-  const text = row.slice(1).map(cell => (cell.dim || isBlank(cell.text) ? ' ' : cell.text))
+  const text = row.cells(1).map(cell => (cell.dim || isBlank(cell.text) ? ' ' : cell.text))
   const typed = collapseSpaces(text.join(''))
   return { typed, typedRows: typed === '' ? 0 : 1, suggestion: '' }
 }

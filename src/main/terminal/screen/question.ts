@@ -1,4 +1,4 @@
-import { isAgyCancelFooter } from './busy'
+import { isAgyCancelFooter, isCodexAskHint } from './busy'
 import { collapseSpaces, isBlank } from './text'
 
 /** Dialogs stand at the bottom of the screen: only so many non-blank rows are looked at. */
@@ -35,8 +35,9 @@ export function questionRegion(rows: readonly string[]): string[] {
 
 /** Whether the region shows a dialog that waits for an answer. */
 export function showsQuestion(region: readonly string[]): boolean {
-  const text = region.filter(row => !isAgyCancelFooter(row)).join('\n')
-  return hasDialogWords(text) || CODEX_MENU_FOOTER.test(region.at(-1) ?? '')
+  const footer = region.at(-1) ?? ''
+  if (CODEX_MENU_FOOTER.test(footer) || isCodexAskHint(footer)) return true
+  return hasDialogWords(region.filter(row => !isAgyCancelFooter(row)).join('\n'))
 }
 
 /** The one line that says best what a dialog asks. */

@@ -1,0 +1,76 @@
+import { describe, expect, test } from 'vitest'
+import { terminalScreen } from '../../../../test/terminal-screen'
+import { readClaudeInput } from './claude-input'
+import { readCodexInput } from './codex-input'
+import { readOpencodeInput } from './opencode-input'
+
+const lines = (...rows: string[]) => rows.join('\r\n')
+const grey = (text: string) => `\x1b[90m${text}\x1b[39m`
+const dim = (text: string) => `\x1b[2m${text}\x1b[22m`
+const inverse = (text: string) => `\x1b[7m${text}\x1b[27m`
+const RULE = '─'.repeat(40)
+const holds = (typed: string, typedRows: number, suggestion = '') => ({ typed, typedRows, suggestion })
+
+describe("Claude Code's input box", () => {
+  const box = (...rows: string[]) => lines(RULE, ...rows, RULE)
+
+  test.each([
+    ['no box', 'just text', null],
+    [
+      'only the lower rule in view',
+      lines('  the end of a draft', RULE),
+      { typed: '', suggestion: '', clipped: true },
+    ],
+    ['a labelled upper rule', lines('── plan ──', '❯ go', RULE), holds('go', 1)],
+    ['a wide first letter under the cursor', box(`❯ ${inverse('漢')}字`), holds('漢字', 1)],
+    [
+      'a suggestion that wraps',
+      box(`❯ ${inverse('r')}${dim('un the')}`, `  ${dim('tests')}`),
+      holds('', 1, 'run the tests'),
+    ],
+    [
+      'the older glyph with a grey suggestion',
+      box(`> ${grey('run the tests')}`),
+      holds('', 1, 'run the tests'),
+    ],
+    ['grey text after the newer glyph', box(`❯ ${grey('typed')}`), holds('typed', 1)],
+    ["a typed text like the editor's pill", box('❯ see [⧉ a] there'), holds('see [⧉ a] there', 1)],
+    ['the tip without any colour on screen', box(`❯ ${inverse('T')}ry "fix the tests"`), holds('', 0)],
+    [
+      "the tip's words with a colour on screen",
+      lines(grey('hello'), box('❯ Try "fix the tests"')),
+      holds('Try "fix the tests"', 1),
+    ],
+  ])('%s', async (_case, text, reading) => {
+    expect(readClaudeInput(await terminalScreen(text))).toEqual(reading)
+  })
+})
+
+describe("Codex's composer", () => {
+  test.each([
+    ['only earlier prompts', lines(`${dim('›')} earlier`, 'Done.'), null],
+    ['an indented glyph', lines('  › 1. Yes', '    2. No'), null],
+    ['text under the composer', lines('› fix it', '', '  100% context left'), holds('fix it', 1)],
+  ])('%s', async (_case, text, reading) => {
+    expect(readCodexInput(await terminalScreen(text))).toEqual(reading)
+  })
+})
+
+describe("OpenCode's composer", () => {
+  const muted = (text: string) => `\x1b[38;2;128;128;128m${text}\x1b[39m`
+  const panel = (...rows: string[]) => lines(...rows.map(row => `  ┃  ${row}`))
+  const composer = (...rows: string[]) => lines(panel(...rows), `  ╹${'▀'.repeat(30)}`)
+  const STATUS = `Build ${muted('·')} GPT-5`
+  const HINT = 'Ask anything... "Fix a test"'
+
+  test.each([
+    ['a notice without a closing row', panel('Copied to the clipboard'), null],
+    ['only the status row', composer('', STATUS), holds('', 0)],
+    ['a notice above the composer', lines(panel('Copied'), '', composer('go', STATUS)), holds('go', 1)],
+    ['the hint in a colour of its own', composer(grey(HINT), STATUS), holds('', 0)],
+    ["the hint's words typed by a person", composer(HINT, STATUS), holds(HINT, 1)],
+    ['a theme that draws all text alike', composer(HINT, 'Build · GPT-5'), holds('', 0)],
+  ])('%s', async (_case, text, reading) => {
+    expect(readOpencodeInput(await terminalScreen(text))).toEqual(reading)
+  })
+})

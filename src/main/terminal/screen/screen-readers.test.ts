@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { terminalScreen } from '../../../../test/terminal-screen'
+import { ScreenReaders } from './screen-readers'
+import type { TerminalScreen } from './terminal-screen'
+
+class OneScreen extends ScreenReaders {
+  constructor(private readonly only: TerminalScreen) {
+    super()
+  }
+  protected screenOf(id: string) {
+    return id === 'a' ? this.only : undefined
+  }
+}
+
+const showing = async (text: string, size?: { cols?: number; rows?: number }) =>
+  new OneScreen(await terminalScreen(text, size))
+
+test('rows of the screen, of the history and of the lines they were wrapped from', async () => {
+  const readers = await showing('one\r\n\r\na line of 23 characters\r\nlast  \r\n\r\n', { cols: 10, rows: 5 })
+  expect(readers.screen('a')).toEqual(['23 charact', 'ers', 'last'])
+  expect(readers.tail('a', 4)).toEqual(['a line of', '23 charact', 'ers', 'last'])
+  expect(readers.tail('a', 100)).toHaveLength(6)
+  expect(readers.logicalTail('a', 2)).toEqual(['a line of 23 characters', 'last'])
+})
+
+test('a full-screen program is read instead of the shell behind it', async () => {
+  const readers = await showing('$ editor\x1b[?1049h\x1b[Hfull screen')
+  expect(readers.screen('a')).toEqual(['full screen'])
+})
+
+test.each([
+  ['$ echo "one\r\ndquote> ', true],
+  ['dquote> more', false],
+  ['$ ', false],
+  ['old text> \r> ', true],
+])('a shell that waits for the rest of a command: %j', async (text, waits) => {
+  expect((await showing(text)).hasContinuationPrompt('a')).toBe(waits)
+})
+
+test('a terminal that nobody mirrors reads as an empty one', async () => {
+  const readers = await showing('Do you want to proceed?')
+  expect(readers.asksQuestion('a')).toBe(true)
+  expect(readers.screenStatus('b')).toEqual({ busy: false, question: null })
+  expect(readers.summary('b')).toEqual({ text: '', isRecap: false })
+  expect(readers.tail('b', 5)).toEqual([])
+  expect(readers.inputBox('b')).toBeNull()
+})

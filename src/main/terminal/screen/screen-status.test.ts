@@ -1,0 +1,77 @@
+import { describe, expect, test } from 'vitest'
+import { opencodeAwaitsSecondEsc, screenShowsBusy } from './busy'
+import { questionRegion, showsQuestion } from './question'
+import { readScreenStatus } from './screen-status'
+
+const RULE = '─'.repeat(40)
+const EMPTY_BOX = [RULE, '❯ ', RULE]
+const AGY_FOOTER = 'esc to cancel        Gemini 3 Pro'
+
+test.each<[string, boolean, string[]]>([
+  ['an interrupt hint anywhere', true, ['• Working (3s • Esc to interrupt)', '', '› draft']],
+  ['the hint under a question of Codex', false, ['  tab to add notes | esc to interrupt']],
+  ['a spinner that counts seconds', true, ['✻ Pondering deeply… (3s · 40 tokens)', ...EMPTY_BOX]],
+  ['a spinner that runs hooks', true, ['* Pondering… (running stop hooks)']],
+  ['a finished turn', false, ['✻ Pondered for 3s', ...EMPTY_BOX]],
+  ['a list item with brackets', false, ['* Read the file (twice)… then stop', ...EMPTY_BOX]],
+  ["OpenCode's bar in the last row", true, ['╹▀▀▀▀▀▀▀▀', '  ■■⬝⬝⬝⬝  esc interrupt', '']],
+  ["OpenCode's bar further up", false, ['  ■■⬝⬝⬝⬝  esc interrupt', 'done']],
+  ["Antigravity's footer with its spinner", true, ['⣾ Generating...', ...EMPTY_BOX, AGY_FOOTER]],
+  ["Antigravity's footer alone", false, [...EMPTY_BOX, AGY_FOOTER]],
+])('busy: %s', (_case, busy, rows) => {
+  expect(screenShowsBusy(rows)).toBe(busy)
+})
+
+test('OpenCode asks for the second Esc only in its busy row', () => {
+  expect(opencodeAwaitsSecondEsc(['  ■■■⬝⬝  esc again to interrupt'])).toBe(true)
+  expect(opencodeAwaitsSecondEsc(['  ■■■⬝⬝  esc interrupt'])).toBe(false)
+  expect(opencodeAwaitsSecondEsc(['press esc again to interrupt'])).toBe(false)
+})
+
+const MENU = ['❯ 1. Yes', '  2. No']
+
+test.each<[string, string | null, string[]]>([
+  [
+    'dialog words above a waiting input box',
+    null,
+    ['Press Esc to cancel the timer.', ...EMPTY_BOX, '  ? for shortcuts'],
+  ],
+  ['a dialog under the box', 'Do you want to proceed?', [...EMPTY_BOX, 'Do you want to proceed?', ...MENU]],
+  ['a menu between two rules', 'Delete it?', ['Delete it?', RULE, ...MENU, RULE, 'Esc to cancel']],
+  [
+    'no row with a question mark: the dialog words',
+    'Press enter to continue',
+    ['Update', 'Press enter to continue', ...MENU],
+  ],
+  ['dialog words only below the menu', 'Esc to cancel', ['Pick a model', ...MENU, 'Esc to cancel']],
+  [
+    'no dialog words: the row above the menu',
+    'Pick a model',
+    ['Pick a model', ...MENU, 'enter select · esc back'],
+  ],
+  [
+    'a question in a frame',
+    'Make this edit?',
+    ['╭────────╮', '│ Make  this edit? │', ...MENU, 'Enter to confirm'],
+  ],
+  ['a question mark after the options', 'Choose', ['Choose', ...MENU, 'Sure?', 'enter default, esc back']],
+  ['a full-width question mark', '続けますか？', ['続けますか？', ...MENU, 'Enter to confirm']],
+  ["Antigravity's footer is no dialog", null, ['Finished.', AGY_FOOTER]],
+  ['an ordinary question in the conversation', null, ['Shall I go on?', '', '› ']],
+  ['dialog words far above', null, ['Esc to cancel', ...Array.from({ length: 15 }, (_, n) => `line ${n}`)]],
+])('question: %s', (_case, question, rows) => {
+  expect(readScreenStatus(rows)).toEqual({ busy: false, question })
+})
+
+test('a long question is cut by characters, not by code units', () => {
+  const status = readScreenStatus([`${'😀'.repeat(169)}?`, 'Enter to confirm'])
+  expect(status.question).toBe(`${'😀'.repeat(159)}…`)
+})
+
+describe('the lenient test', () => {
+  test('also counts dialog words above the input box, and while busy', () => {
+    const rows = ['Press Esc to cancel the timer.', '✻ Pondering… (3s)', ...EMPTY_BOX]
+    expect(showsQuestion(questionRegion(rows))).toBe(true)
+    expect(readScreenStatus(rows)).toEqual({ busy: true, question: null })
+  })
+})
