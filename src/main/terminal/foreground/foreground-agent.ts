@@ -1,0 +1,85 @@
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { claudeConfigDir } from '../../agents/agent-folders'
+import { readCodexRolloutMeta } from '../../agents/codex-rollout-head'
+import {
+  type AgentProcessRow,
+  classifyAgentProcess,
+  heldCodexRollouts,
+  readAgentProcesses,
+  selectForegroundAgentProcess,
+} from '../../agents/process-inspection'
+import { isShell } from './foreground-program'
+
+/** What runs in front of a terminal's shell. */
+export interface ForegroundAgent {
+  /** "none": there is no such terminal. "other": a program that is no agent we can tell by its process. */
+  kind: 'claude' | 'codex' | 'other' | 'shell' | 'unknown' | 'none'
+  /** The conversation that the agent has open, when it says so. */
+  runningId: string | null
+  startedAt: number | null
+  pid?: number
+  argv?: string
+}
+
+export const NO_TERMINAL: ForegroundAgent = { kind: 'none', runningId: null, startedAt: null }
+const UNKNOWN: ForegroundAgent = { kind: 'unknown', runningId: null, startedAt: null }
+
+export async function readForegroundAgent(shellPid: number): Promise<ForegroundAgent> {
+  const rows = await readAgentProcesses()
+  const shell = rows?.find(row => row.pid === shellPid)
+  if (!rows || !shell) return UNKNOWN
+  if (shell.tpgid === shell.pid && isShell(shell.command)) return describe('shell', null, shell)
+
+  const front = selectForegroundAgentProcess(rows, shellPid)
+  if (!front) return UNKNOWN
+  const kind = classifyAgentProcess(front) ?? 'other'
+  if (kind === 'claude') return describe(kind, await claudeConversation(front.pid), front)
+  if (kind !== 'codex') return describe(kind, null, front)
+
+  const rollouts = await heldCodexRollouts(front.pid)
+  return rollouts ? describe(kind, await codexConversation(rollouts), front) : UNKNOWN
+}
+
+/** The agents in front of those shells, from one look at the process table; null when it cannot be read. */
+export async function readForegroundAgentKinds(
+  shells: ReadonlyMap<number, string>,
+): Promise<Map<string, 'claude' | 'codex'> | null> {
+  const kinds = new Map<string, 'claude' | 'codex'>()
+  if (shells.size === 0) return kinds
+  const rows = await readAgentProcesses()
+  if (!rows) return null
+  for (const [pid, id] of shells) {
+    const front = selectForegroundAgentProcess(rows, pid)
+    const kind = front && classifyAgentProcess(front)
+    if (kind) kinds.set(id, kind)
+  }
+  return kinds
+}
+
+function describe(
+  kind: ForegroundAgent['kind'],
+  runningId: string | null,
+  { startedAt, pid, argv }: AgentProcessRow,
+): ForegroundAgent {
+  return { kind, runningId, startedAt, pid, argv }
+}
+
+/** Claude Code notes its conversation in a file named after its process. */
+async function claudeConversation(pid: number): Promise<string | null> {
+  try {
+    const file = join(claudeConfigDir(process.env, homedir()), 'sessions', `${pid}.json`)
+    const { sessionId } = JSON.parse(await readFile(file, 'utf8'))
+    return typeof sessionId === 'string' ? sessionId : null
+  } catch {
+    return null
+  }
+}
+
+/** Codex holds its conversation's file open; with several open, nothing says which one is shown. */
+async function codexConversation(rollouts: string[]): Promise<string | null> {
+  const heads = await Promise.all(rollouts.map(readCodexRolloutMeta))
+  const ids = new Set(heads.flatMap(head => (head ? [head.id] : [])))
+  return ids.size === 1 ? [...ids][0]! : null
+}

@@ -1,0 +1,13 @@
+/** The way from the terminals to the windows. */
+export interface WindowOutput {
+  /**
+   * Sends a batch of a terminal's output to every open window, in order.
+   *
+   * Call `taken` once all of them have dealt with it: at best when the emulator in the page has parsed it, at the
+   * latest when the window is gone, and at once when none is open. The program in the terminal waits while too much
+   * is not taken yet, so a `taken` that never comes stops it.
+   */
+  terminalData(id: string, text: string, taken: () => void): void
+  /** Tells every view of the terminal to clear itself. */
+  terminalClear(id: string): void
+}

@@ -1,0 +1,59 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, realpathSync } from 'node:fs'
+import { basename } from 'node:path'
+
+const DEFAULT_SHELL = 'zsh'
+const FALLBACK_SHELLS = ['/bin/zsh', '/bin/bash', '/bin/sh']
+const WINDOWS_SHELLS = ['powershell.exe', 'cmd.exe']
+
+/** These know "-l" only and refuse to start with "--login". */
+const SHORT_LOGIN_SHELLS = new Set(['sh', 'dash', 'ash', 'busybox', 'ksh', 'mksh', 'csh', 'tcsh', 'pwsh'])
+
+/** The shell to start for the name or path that a person set, or one that exists. */
+export function resolveShell(requested?: string | null): string {
+  const windows = process.platform === 'win32'
+  const name = requested || (windows ? WINDOWS_SHELLS[0]! : DEFAULT_SHELL)
+  if (name.startsWith('/')) {
+    if (existsSync(name)) return name
+    console.warn(`Shell not found at ${name}, trying fallbacks...`)
+  } else {
+    const found = findOnPath(name)
+    if (found && existsSync(found)) return found
+    if (found === null) console.warn(`Shell '${name}' not found in PATH, trying fallbacks...`)
+  }
+  const fallback = windows
+    ? WINDOWS_SHELLS.map(findOnPath).find(Boolean)
+    : FALLBACK_SHELLS.find(path => existsSync(path))
+  if (fallback) {
+    console.log(`Using fallback shell: ${fallback}`)
+    return fallback
+  }
+  const last = windows ? WINDOWS_SHELLS[0]! : DEFAULT_SHELL
+  console.warn(`No valid shell found, using default: ${last}`)
+  return last
+}
+
+/** What makes this shell a login shell. */
+export function loginArguments(shell: string): string[] {
+  if (process.platform === 'win32') return []
+  return [SHORT_LOGIN_SHELLS.has(programName(shell)) ? '-l' : '--login']
+}
+
+/** The name behind links: /bin/sh is another shell on every system. */
+function programName(shell: string): string {
+  try {
+    return basename(realpathSync(shell))
+  } catch {
+    return basename(shell)
+  }
+}
+
+function findOnPath(name: string): string | null {
+  try {
+    const command = process.platform === 'win32' ? 'where' : 'which'
+    const output = execFileSync(command, [name], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+    return output.trim().split(/\r?\n/)[0]!
+  } catch {
+    return null
+  }
+}

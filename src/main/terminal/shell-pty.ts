@@ -1,0 +1,43 @@
+import { closeSync, constants, openSync } from 'node:fs'
+import { type IPty, spawn } from 'node-pty'
+import type { TerminalSize } from '../../shared/terminal'
+import { loginArguments } from './shell-choice'
+
+const DEFAULT_LOCALE = 'en_US.UTF-8'
+
+/** Starts a login shell for the terminal of a session. */
+export function spawnShell(id: string, shell: string, cwd: string, size: TerminalSize): IPty {
+  const pty = spawn(shell, loginArguments(shell), {
+    name: 'xterm-256color',
+    cols: size.cols,
+    rows: size.rows,
+    cwd,
+    env: shellEnvironment(id),
+    encoding: 'utf8',
+  })
+  keepReadable(pty)
+  return pty
+}
+
+function shellEnvironment(id: string): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    TERM_PROGRAM: 'Orvane',
+    // A program in the terminal names its own session with it.
+    ORVANE_SESSION_ID: id,
+    PROMPT_EOL_MARK: '',
+    LANG: process.env['LANG'] || DEFAULT_LOCALE,
+    LC_ALL: process.env['LC_ALL'] || DEFAULT_LOCALE,
+  }
+}
+
+/**
+ * On Linux, Node.js takes a pty for finished as soon as the last program has closed it, and drops what it has not
+ * read by then: the end of a program's output. So we keep it open ourselves until the program's end is reported.
+ */
+function keepReadable(pty: IPty): void {
+  const { ptsName } = pty as IPty & { ptsName?: string }
+  if (process.platform !== 'linux' || !ptsName) return
+  const descriptor = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY)
+  pty.onExit(() => closeSync(descriptor))
+}

@@ -1,0 +1,28 @@
+import { EventEmitter } from 'node:events'
+
+export type TerminalExit = { by: 'app' } | { by: 'program'; exitCode: number; signal?: number }
+
+interface TerminalEvents {
+  /** A shell was started. */
+  created: [id: string, cols: number, rows: number]
+  resized: [id: string, cols: number, rows: number]
+  /** Every chunk as it came, after it was queued for the views. */
+  output: [id: string, data: string]
+  exited: [id: string, exit: TerminalExit]
+  /** A window view has its snapshot; `existed` is false when it started the shell. */
+  attached: [id: string, existed: boolean]
+  /** A view didn't confirm its snapshot in time. */
+  attachTimedOut: [id: string]
+  cleared: [id: string]
+  /** Restored input was written or refused. */
+  restoreInputFinished: [id: string]
+}
+
+/** The life of every terminal. Listeners are called at once, in the order in which they subscribed. */
+export class TerminalEventBus extends EventEmitter<TerminalEvents> {
+  constructor() {
+    super()
+    // Every attached phone listens too.
+    this.setMaxListeners(0)
+  }
+}

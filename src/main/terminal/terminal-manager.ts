@@ -1,0 +1,408 @@
+import type { IPty } from 'node-pty'
+import type { TerminalAttachResult, TerminalSize, TerminalSnapshot } from '../../shared/terminal'
+import { hasChild, hasChildNow } from './foreground/child-processes'
+import {
+  type ForegroundAgent,
+  NO_TERMINAL,
+  readForegroundAgent,
+  readForegroundAgentKinds,
+} from './foreground/foreground-agent'
+import { readForegroundProgram } from './foreground/foreground-program'
+import { OutputBacklog } from './output/output-backlog'
+import { OutputBatcher } from './output/output-batcher'
+import { OutputHolds } from './output/output-holds'
+import { PreviewLines } from './output/preview-lines'
+import type { WindowOutput } from './output/window-output'
+import { clampPtySize, PTY_DEFAULT_COLS, PTY_DEFAULT_ROWS } from './pty-size'
+import { resolveShell } from './shell-choice'
+import { spawnShell } from './shell-pty'
+import { TerminalEventBus } from './terminal-event-bus'
+
+/** Sees what is typed before a terminal's program does. */
+export interface InputTracker {
+  /** True when it wrote to the terminal itself and the data goes no further. */
+  processInput(id: string, data: string, write: (data: string) => void): boolean
+  /** The terminal is gone. */
+  cleanup(id: string): void
+}
+
+/** Keeps the terminals' history, for views that attach and over restarts. */
+export interface TerminalHistoryProvider {
+  /** Called before a shell is started. */
+  prepare(id: string, cols: number, rows: number): Promise<void>
+  /** Holds exactly the output that was announced before the call. */
+  snapshot(id: string): Promise<TerminalSnapshot | null>
+  clear(id: string): void
+}
+
+export type RemoteSink = (text: string) => void
+
+export interface RemoteTerminalAttachment {
+  snapshot: string | null
+  cols: number
+  rows: number
+  detach: () => void
+}
+
+interface Terminal {
+  pty: IPty
+  size: TerminalSize
+  preview: PreviewLines
+  backlog: OutputBacklog
+  exited: boolean
+}
+
+/**
+ * Runs each session's login shell in a pseudo-terminal and brings its output to every view, in one order and without
+ * gaps or repeats. A terminal stays after its program has ended, so that it can still be read, until it is killed.
+ */
+export class TerminalManager {
+  readonly events = new TerminalEventBus()
+  /** Called with every chunk of output, before the `output` event. Must not throw. */
+  onOutput: ((id: string, data: string) => void) | null = null
+  /** Whether restored input may be typed; without it, it may. */
+  beforeRestoredInput: ((id: string) => boolean) | null = null
+
+  private readonly terminals = new Map<string, Terminal>()
+  private readonly spawning = new Map<string, Promise<void>>()
+  private readonly remoteSinks = new Map<string, Set<RemoteSink>>()
+  private history: TerminalHistoryProvider | null = null
+
+  private readonly holds = new OutputHolds(
+    id => this.events.emit('attachTimedOut', id),
+    id => this.batches.flush(id),
+  )
+  private readonly batches = new OutputBatcher(
+    id => this.holds.isHeld(id),
+    (id, text) => this.deliver(id, text),
+  )
+
+  constructor(
+    private readonly windows: WindowOutput,
+    private readonly tracker: InputTracker | null = null,
+  ) {}
+
+  setHistoryProvider(provider: TerminalHistoryProvider): void {
+    this.history = provider
+  }
+
+  // Views
+
+  /**
+   * Attaches a window view and starts the terminal's shell when there is none. The view draws the snapshot, listens,
+   * and confirms with the token; until then the terminal's output is held back from everybody.
+   */
+  async attachView(
+    id: string,
+    cwd: string,
+    cols: number,
+    rows: number,
+    shell?: string,
+  ): Promise<TerminalAttachResult> {
+    const existed = this.terminals.has(id) || this.spawning.has(id)
+    if (!existed) this.spawning.set(id, this.startShell(id, cwd, cols, rows, shell))
+    await this.spawning.get(id)
+
+    while (this.holds.isHeld(id)) await this.holds.nextRelease(id)
+    // No wait from here to the call of the snapshot: what was delivered so far is in it, what comes is held back.
+    this.batches.flush(id)
+    const attachToken = this.holds.hold(id)
+    const snapshot = await this.snapshot(id, `snapshot(${id})`)
+    this.events.emit('attached', id, existed)
+    return {
+      existed,
+      snapshot: snapshot?.data ?? null,
+      snapshotSize: snapshot && { cols: snapshot.cols, rows: snapshot.rows },
+      attachToken,
+    }
+  }
+
+  /**
+   * Attaches a view outside the windows to a running terminal. The sink may get output before this answers, which
+   * comes after the snapshot. Null without a terminal.
+   */
+  async attachRemote(id: string, sink: RemoteSink): Promise<RemoteTerminalAttachment | null> {
+    while (this.terminals.has(id) && this.holds.isHeld(id)) await this.holds.nextRelease(id)
+    if (!this.terminals.has(id)) return null
+    this.batches.flush(id)
+    const token = this.holds.hold(id)
+    const sinks = this.remoteSinks.get(id) ?? new Set()
+    this.remoteSinks.set(id, sinks.add(sink))
+    const snapshot = await this.snapshot(id, `snapshot(${id}) for a remote view`)
+    const size = snapshot ?? this.getSize(id) ?? { cols: PTY_DEFAULT_COLS, rows: PTY_DEFAULT_ROWS }
+    this.holds.release(id, token)
+    return {
+      snapshot: snapshot?.data ?? null,
+      cols: size.cols,
+      rows: size.rows,
+      detach: () => {
+        sinks.delete(sink)
+        if (sinks.size === 0 && this.remoteSinks.get(id) === sinks) this.remoteSinks.delete(id)
+      },
+    }
+  }
+
+  /** Holds a terminal's output back until the token is released, 3 s at the longest. */
+  holdOutput(id: string): number {
+    return this.holds.hold(id)
+  }
+
+  releaseHold(id: string, token: number): void {
+    this.holds.release(id, token)
+  }
+
+  /**
+   * For listeners of the `output` event that take time over it: counts text that they have yet to deal with, and
+   * answers the function to call when they have. The program is held back while too much waits.
+   */
+  awaitReader(id: string, length: number): () => void {
+    const backlog = this.terminals.get(id)?.backlog
+    backlog?.add(length)
+    return () => backlog?.remove(length)
+  }
+
+  // Input
+
+  /** Input as a person types it. False without a terminal. */
+  writeInput(id: string, data: string): boolean {
+    const terminal = this.terminals.get(id)
+    if (!terminal) return false
+    const write = (text: string) => terminal.pty.write(text)
+    if (!this.tracker?.processInput(id, data, write)) write(data)
+    return true
+  }
+
+  /** Writes past the tracker of typed input. */
+  writeToTerminal(id: string, data: string): void {
+    try {
+      this.terminals.get(id)?.pty.write(data)
+    } catch (error) {
+      console.error(`[TerminalManager] writeToTerminal(${id}) failed:`, error)
+    }
+  }
+
+  /** Types what a restored session goes on with, unless the gate refuses. */
+  writeRestoredInput(id: string, data: string): void {
+    try {
+      if (this.beforeRestoredInput?.(id) !== false) this.writeToTerminal(id, data)
+    } finally {
+      this.events.emit('restoreInputFinished', id)
+    }
+  }
+
+  // Life
+
+  createTerminal(
+    id: string,
+    cwd: string,
+    cols = PTY_DEFAULT_COLS,
+    rows = PTY_DEFAULT_ROWS,
+    shell?: string,
+  ): void {
+    if (this.terminals.has(id)) {
+      console.log(`Terminal ${id} already exists, skipping creation`)
+      return
+    }
+    const program = this.resolveShell(shell)
+    console.log(`Creating terminal with shell: ${program}`)
+    const size = { cols, rows }
+    const pty = spawnShell(id, program, cwd, size)
+    const terminal = {
+      pty,
+      size,
+      preview: new PreviewLines(),
+      backlog: new OutputBacklog(pty),
+      exited: false,
+    }
+    pty.onData(chunk => this.receive(id, terminal, chunk))
+    pty.onExit(({ exitCode, signal }) => {
+      terminal.exited = true
+      if (this.terminals.get(id) !== terminal) return
+      this.events.emit('exited', id, { by: 'program', exitCode, ...(signal ? { signal } : {}) })
+    })
+    this.terminals.set(id, terminal)
+    this.events.emit('created', id, cols, rows)
+  }
+
+  resolveShell(requested?: string | null): string {
+    return resolveShell(requested)
+  }
+
+  resizeTerminal(id: string, requestedCols: number, requestedRows: number): void {
+    const terminal = this.terminals.get(id)
+    if (!terminal || terminal.exited) return
+    const size = clampPtySize(requestedCols, requestedRows)
+    try {
+      terminal.pty.resize(size.cols, size.rows)
+    } catch (error) {
+      // The program may end at any moment; its end is reported by itself.
+      if (!/EBADF|ESRCH/.test(String(error))) console.warn(`[terminal-resize] ${id}: ${error}`)
+      return
+    }
+    terminal.size = size
+    this.events.emit('resized', id, size.cols, size.rows)
+  }
+
+  clearTerminal(id: string): void {
+    // What was printed before goes to the views first, as it did to the history, and is cleared in both.
+    this.batches.flush(id)
+    this.history?.clear(id)
+    this.events.emit('cleared', id)
+    this.windows.terminalClear(id)
+  }
+
+  killTerminal(id: string): void {
+    // A shell that is about to start would outlive its session.
+    this.spawning.delete(id)
+    const terminal = this.terminals.get(id)
+    if (!terminal) return
+    this.terminals.delete(id)
+    end(terminal)
+    this.batches.drop(id)
+    this.holds.drop(id)
+    this.tracker?.cleanup(id)
+    this.events.emit('exited', id, { by: 'app' })
+  }
+
+  /** For the end of the application: no events. */
+  killAll(): void {
+    this.spawning.clear()
+    for (const [id, terminal] of this.terminals) {
+      try {
+        end(terminal)
+        console.log(`Killed terminal: ${id}`)
+      } catch (error) {
+        console.error(`Failed to kill terminal ${id}:`, error)
+      }
+    }
+    this.terminals.clear()
+    this.batches.dropAll()
+    this.holds.dropAll()
+  }
+
+  // Questions
+
+  /** Also true after the terminal's program has ended. */
+  hasTerminal(id: string): boolean {
+    return this.terminals.has(id)
+  }
+
+  listTerminalIds(): string[] {
+    return [...this.terminals.keys()]
+  }
+
+  getTerminalCount(): number {
+    return this.terminals.size
+  }
+
+  getSize(id: string): TerminalSize | null {
+    const terminal = this.terminals.get(id)
+    return terminal ? { ...terminal.size } : null
+  }
+
+  /** The process of the terminal's shell. */
+  shellPid(id: string): number | null {
+    return this.terminals.get(id)?.pty.pid ?? null
+  }
+
+  /** Shell process to terminal. */
+  listPtyPids(): Map<number, string> {
+    return new Map([...this.terminals].map(([id, terminal]) => [terminal.pty.pid, id]))
+  }
+
+  /** The last telling lines of output. */
+  getPreview(id: string, lineCount = 5): string[] {
+    return this.terminals.get(id)?.preview.last(lineCount) ?? []
+  }
+
+  async hasChildProcess(id: string): Promise<boolean> {
+    const pid = this.shellPid(id)
+    return pid !== null && (await hasChild(pid))
+  }
+
+  /** Blocks for one short command; whoever polls asks `hasChildProcess`. */
+  hasRunningProcess(id: string): boolean {
+    const pid = this.shellPid(id)
+    return pid !== null && hasChildNow(pid)
+  }
+
+  hasAnyRunningProcesses(): boolean {
+    return this.listTerminalIds().some(id => this.hasRunningProcess(id))
+  }
+
+  getRunningProcessCount(): number {
+    return this.listTerminalIds().filter(id => this.hasRunningProcess(id)).length
+  }
+
+  /** Null while the shell itself is in front, or without a terminal; "unknown" when that cannot be told. */
+  async foregroundProgram(id: string): Promise<string | null> {
+    const pid = this.shellPid(id)
+    return pid === null ? null : readForegroundProgram(pid)
+  }
+
+  /** The agents in front, by terminal; null when that cannot be told. */
+  foregroundAgentKinds(): Promise<Map<string, 'claude' | 'codex'> | null> {
+    return readForegroundAgentKinds(this.listPtyPids())
+  }
+
+  async foregroundAgent(id: string): Promise<ForegroundAgent> {
+    const pid = this.shellPid(id)
+    return pid === null ? NO_TERMINAL : readForegroundAgent(pid)
+  }
+
+  private async startShell(
+    id: string,
+    cwd: string,
+    cols: number,
+    rows: number,
+    shell?: string,
+  ): Promise<void> {
+    try {
+      try {
+        await this.history?.prepare(id, cols, rows)
+      } catch (error) {
+        console.error(`[TerminalManager] history prepare(${id}) failed:`, error)
+      }
+      if (this.spawning.has(id)) this.createTerminal(id, cwd, cols, rows, shell)
+    } finally {
+      this.spawning.delete(id)
+    }
+  }
+
+  private receive(id: string, terminal: Terminal, chunk: string): void {
+    // A killed terminal may have a word left; the id can belong to a new shell by then.
+    if (this.terminals.get(id) !== terminal) return
+    terminal.preview.add(chunk)
+    terminal.backlog.add(chunk.length)
+    this.batches.enqueue(id, chunk)
+    this.onOutput?.(id, chunk)
+    this.events.emit('output', id, chunk)
+  }
+
+  private deliver(id: string, text: string): void {
+    const backlog = this.terminals.get(id)?.backlog
+    this.windows.terminalData(id, text, () => backlog?.remove(text.length))
+    for (const sink of this.remoteSinks.get(id) ?? []) {
+      try {
+        sink(text)
+      } catch (error) {
+        console.error(`[TerminalManager] remote view of ${id} failed:`, error)
+      }
+    }
+  }
+
+  private async snapshot(id: string, what: string): Promise<TerminalSnapshot | null> {
+    try {
+      return (await this.history?.snapshot(id)) ?? null
+    } catch (error) {
+      console.error(`[TerminalManager] ${what} failed:`, error)
+      return null
+    }
+  }
+}
+
+function end(terminal: Terminal): void {
+  // The number of a process that has ended may be another's by now.
+  if (!terminal.exited) terminal.pty.kill()
+  terminal.backlog.end()
+}
