@@ -123,7 +123,7 @@ export const CONTRACT = {
   >(),
   clearSessionCliInfo: request<[workspaceId: string, sessionId: string], boolean>(),
   getSessionResumeCommand: request<[sessionId: string], string | null>(),
-  watchCodexSession: request<[sessionId: string, command: string], void>(),
+  watchCodexSession: request<[sessionId: string, command: string], boolean>(),
   rewriteCliCommand: request<[command: string], CommandRewrite | null>(),
   listAgentConversations: request<[sessionId: string], unknown>(),
   connectAgentConversation: request<[sessionId: string, body: unknown], unknown>(),

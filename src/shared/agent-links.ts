@@ -23,7 +23,7 @@ export interface CliSessionNotice {
   sessionId: string
   cliSessionId: string
   cliToolName: AgentKind
-  cliCommand: string
+  cliCommand?: string
 }
 
 /** A started agent whose conversation has no id yet; null once it has one or the wait ended. */

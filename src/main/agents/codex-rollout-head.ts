@@ -60,14 +60,14 @@ export function parseCodexRolloutHead(text: string, file: string): CodexRolloutM
   const startedAt = Date.parse(timestamp ?? '')
   if (!id || !cwd || Number.isNaN(startedAt)) return null
   try {
-    return { id, cwd: canonicalFolder(JSON.parse(cwd)), startedAt, file }
+    return { id, cwd: canonicalPath(JSON.parse(cwd)), startedAt, file }
   } catch {
     return null
   }
 }
 
 /** The path with its links resolved, or unchanged when that is not possible. */
-export function canonicalFolder(path: string): string {
+export function canonicalPath(path: string): string {
   try {
     return realpathSync(path)
   } catch {

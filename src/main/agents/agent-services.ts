@@ -1,0 +1,80 @@
+import { join } from 'node:path'
+import type { Broadcast } from '../../bridge/types'
+import type { DetectedCliSession } from '../../shared/agent-links'
+import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
+import { CLISessionTracker } from './cli-session-tracker'
+import { CodexCaptures } from './codex-captures'
+import { CodexResumeCheck, type CodexResumeCheckDependencies } from './codex-resume-check'
+import { CodexSessionLocator } from './codex-session-locator'
+import { ConversationLinks } from './conversation-links'
+import { SessionRestores } from './session-restores'
+import { loadShellAliases } from './shell-aliases'
+import { shellInFront } from './shell-in-front'
+
+interface AgentServicesDependencies {
+  store: RecordStore
+  broadcast: Broadcast
+  codexHome: string
+  /** The terminals' shells by process id. */
+  listPtyPids(): ReadonlyMap<number, string>
+  foregroundAgent: CodexResumeCheckDependencies['foregroundAgent']
+  /** Links a conversation by hand, after its checks. */
+  connect: CodexResumeCheckDependencies['connect']
+  /** Told of every conversation that a typed Claude Code start begins, after its session is linked. */
+  noteCliSession(session: DetectedCliSession): void
+}
+
+export type AgentServices = ReturnType<typeof createAgentServices>
+
+/**
+ * Builds what ties sessions to their agents' conversations. The terminals need the tracker and are built after
+ * it, so none of the callbacks is used before this returns.
+ */
+export function createAgentServices(dependencies: AgentServicesDependencies) {
+  const { store, broadcast, codexHome, listPtyPids, foregroundAgent, connect, noteCliSession } = dependencies
+
+  const shellPidOf = (terminalId: string) =>
+    [...listPtyPids()].find(([, terminal]) => terminal === terminalId)?.[0]
+  const tracker = new CLISessionTracker({
+    shellInFront: terminalId => {
+      const shellPid = shellPidOf(terminalId)
+      return shellPid !== undefined && shellInFront(shellPid)
+    },
+  })
+
+  let aliasesLoaded: Promise<void> | undefined
+  /** The aliases are read once; whoever needs them waits for that one reading. It never fails. */
+  const ensureShellAliases = (): Promise<void> => {
+    aliasesLoaded ??= loadShellAliases(
+      storedSettings(store).defaultShell || process.env['SHELL'] || '/bin/zsh',
+    ).then(aliases => {
+      if (aliases) tracker.setAliases(aliases)
+    })
+    return aliasesLoaded
+  }
+
+  const links = new ConversationLinks(store, tracker.resolveAlias, broadcast)
+  const locator = new CodexSessionLocator(join(codexHome, 'sessions'), {
+    isClaimed: id =>
+      storedWorkspaces(store).some(workspace =>
+        workspace.sessions.some(session => session.cliSessionId === id),
+      ),
+  })
+  const captures = new CodexCaptures({ store, links, locator, broadcast, shellPidOf })
+  const resumeCheck = new CodexResumeCheck({ store, foregroundAgent, connect })
+  tracker.onSessionDetected = session => {
+    links.persistDetectedSession(session)
+    noteCliSession(session)
+  }
+  tracker.onCodexStarted = captures.startCodexCapture
+  tracker.onCodexResumed = resumeCheck.check
+
+  return {
+    tracker,
+    ensureShellAliases,
+    links,
+    captures,
+    resumeCheck,
+    restores: new SessionRestores(store, ensureShellAliases, tracker.resolveAlias),
+  }
+}

@@ -1,0 +1,61 @@
+import type { Broadcast } from '../../bridge/types'
+import { type RecordStore, storedWorkspaces } from '../records/store'
+import type { CodexSessionLocator } from './codex-session-locator'
+import type { ConversationLinks } from './conversation-links'
+import { findSession, sessionFolder } from './stored-session'
+
+interface CodexCapturesDependencies {
+  store: RecordStore
+  links: Pick<ConversationLinks, 'persistDetectedSession'>
+  locator: Pick<CodexSessionLocator, 'watch'>
+  broadcast: Broadcast
+  shellPidOf(terminalId: string): number | undefined
+}
+
+/** Links the conversations of Codex starts. Until a person's first message there is none to link. */
+export class CodexCaptures {
+  /** Sessions in which a Codex runs that has no conversation yet. */
+  readonly codexAwaitingFirstMessage = new Set<string>()
+  private readonly stops = new Map<string, () => void>()
+
+  constructor(private readonly dependencies: CodexCapturesDependencies) {}
+
+  /** A Codex was just started in this terminal, with this command. */
+  readonly startCodexCapture = (terminalId: string, baseCommand: string): void => {
+    const { store, links, locator, shellPidOf } = this.dependencies
+    const found = findSession(storedWorkspaces(store), terminalId)
+    if (!found || found.session.remote) return
+    this.stopCodexCapture(terminalId)
+
+    const onFound = (cliSessionId: string) => {
+      console.log(`[codex-session] ${terminalId} → ${cliSessionId}`)
+      links.persistDetectedSession({ terminalId, cliToolName: 'codex', cliSessionId, baseCommand })
+      this.ended(terminalId)
+    }
+    const stop = locator.watch(sessionFolder(found), Date.now(), onFound, {
+      terminalId,
+      shellPid: shellPidOf(terminalId),
+      onGivenUp: () => this.ended(terminalId),
+    })
+    this.stops.set(terminalId, stop)
+    this.setCodexAwaitingFirstMessage(terminalId, true)
+  }
+
+  readonly stopCodexCapture = (sessionId: string): void => {
+    this.stops.get(sessionId)?.()
+    this.ended(sessionId)
+  }
+
+  private ended(sessionId: string): void {
+    this.stops.delete(sessionId)
+    this.setCodexAwaitingFirstMessage(sessionId, false)
+  }
+
+  private setCodexAwaitingFirstMessage(sessionId: string, waiting: boolean): void {
+    const awaiting = this.codexAwaitingFirstMessage
+    if (awaiting.has(sessionId) === waiting) return
+    if (waiting) awaiting.add(sessionId)
+    else awaiting.delete(sessionId)
+    this.dependencies.broadcast('agentPending', { sessionId, agent: waiting ? 'codex' : null })
+  }
+}

@@ -1,0 +1,119 @@
+import type { Broadcast } from '../../bridge/types'
+import type { DetectedCliSession } from '../../shared/agent-links'
+import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
+import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
+import type { TerminalSession } from '../../shared/records/workspaces'
+import { type RecordStore, storedWorkspaces } from '../records/store'
+import { findSession, type StoredSession } from './stored-session'
+
+/** The link between a session and its agent's conversation, kept on the session's record. */
+export class ConversationLinks {
+  constructor(
+    private readonly store: RecordStore,
+    private readonly resolveAlias: ResolveAlias,
+    private readonly broadcast: Broadcast,
+  ) {}
+
+  /** Links a conversation that was found for a terminal. Remote sessions keep theirs with their target. */
+  readonly persistDetectedSession = (detected: DetectedCliSession): void => {
+    const { terminalId, cliToolName, cliSessionId, baseCommand } = detected
+    const workspaces = storedWorkspaces(this.store)
+    const found = findSession(workspaces, terminalId)
+    if (!found || found.session.remote) return
+    found.session.cliSessionId = cliSessionId
+    found.session.cliToolName = cliToolName
+    if (cliToolName === 'agy' || cliToolName === 'opencode') {
+      found.session.cliCommand = baseCommand
+    } else {
+      const decision = decideAgentCommand(baseCommand, cliToolName, this.resolveAlias)
+      if (decision.recognized) found.session.cliCommand = decision.storedCommand
+    }
+    this.store.set('workspaces', workspaces)
+    this.notify(found)
+  }
+
+  /** The Claude Code in a terminal shows this conversation, also after the person switched to it there. */
+  readonly noteClaudeConversation = (terminalId: string, cliSessionId: string): void => {
+    const session = this.session(terminalId)
+    if (!session || session.cliSessionId === cliSessionId) return
+    const { initialCommand } = session
+    const startsClaude =
+      initialCommand && decideAgentCommand(initialCommand, 'claude', this.resolveAlias).recognized
+    const known = session.cliToolName === 'claude' ? session.cliCommand : undefined
+    const baseCommand = known || (startsClaude ? initialCommand : 'claude')
+    this.link(session, { terminalId, cliToolName: 'claude', cliSessionId, baseCommand })
+  }
+
+  readonly noteAgyConversation = (terminalId: string, cliSessionId: string, baseCommand: string): void =>
+    this.noteOther({ terminalId, cliToolName: 'agy', cliSessionId, baseCommand })
+
+  readonly noteOpencodeSession = (terminalId: string, cliSessionId: string, baseCommand: string): void =>
+    this.noteOther({ terminalId, cliToolName: 'opencode', cliSessionId, baseCommand })
+
+  /** Answers whether there is such a session to link. */
+  update(
+    workspaceId: string,
+    sessionId: string,
+    cliSessionId: string,
+    cliToolName: string,
+    cliCommand?: string,
+  ): boolean {
+    const workspaces = storedWorkspaces(this.store)
+    const found = findSession(workspaces, sessionId)
+    if (found?.workspace.id !== workspaceId || found.session.remote || !isAgentKind(cliToolName)) return false
+    console.log(`[update-session-cli-info] Persisting cliSessionId=${cliSessionId} for session=${sessionId}`)
+    found.session.cliSessionId = cliSessionId
+    found.session.cliToolName = cliToolName
+    if (cliCommand !== undefined) found.session.cliCommand = cliCommand
+    this.store.set('workspaces', workspaces)
+    this.notify(found)
+    return true
+  }
+
+  clear(workspaceId: string, sessionId: string): boolean {
+    const workspaces = storedWorkspaces(this.store)
+    const found = findSession(workspaces, sessionId)
+    if (found?.workspace.id !== workspaceId) return false
+    unlink(found.session)
+    this.store.set('workspaces', workspaces)
+    return true
+  }
+
+  private session(sessionId: string): TerminalSession | undefined {
+    return findSession(storedWorkspaces(this.store), sessionId)?.session
+  }
+
+  private noteOther(detected: DetectedCliSession): void {
+    const session = this.session(detected.terminalId)
+    if (!session) return
+    if (session.cliToolName === detected.cliToolName && session.cliSessionId === detected.cliSessionId) return
+    this.link(session, detected)
+  }
+
+  private link(session: TerminalSession, detected: DetectedCliSession): void {
+    const { terminalId, cliToolName, cliSessionId } = detected
+    const before = session.cliSessionId ?? 'none'
+    console.log(`[${cliToolName}-session] ${terminalId} → ${cliSessionId} (was ${before})`)
+    this.persistDetectedSession(detected)
+  }
+
+  private notify({ workspace, session }: StoredSession): void {
+    this.broadcast('cliSessionDetected', {
+      workspaceId: workspace.id,
+      sessionId: session.id,
+      cliSessionId: session.cliSessionId!,
+      cliToolName: session.cliToolName!,
+      cliCommand: session.cliCommand,
+    })
+  }
+}
+
+export function unlink(session: TerminalSession): void {
+  delete session.cliSessionId
+  delete session.cliToolName
+  delete session.cliCommand
+}
+
+function isAgentKind(name: string): name is AgentKind {
+  return AGENT_KINDS.some(kind => kind === name)
+}

@@ -1,0 +1,27 @@
+import type { WindowRequests } from '../../bridge/types'
+import type { AgentServices } from './agent-services'
+
+export function registerAgentRequests(requests: WindowRequests, services: AgentServices): void {
+  const { tracker, ensureShellAliases, links, captures, resumeCheck, restores } = services
+
+  requests.handle('updateSessionCliInfo', (_, ...link) => links.update(...link))
+  requests.handle('clearSessionCliInfo', (_, workspaceId, sessionId) => links.clear(workspaceId, sessionId))
+  requests.handle('getSessionResumeCommand', (_, sessionId) => restores.getSessionResumeCommand(sessionId))
+
+  /** The window typed a start command of the session's; answers whether it starts or resumes a Codex. */
+  requests.handle('watchCodexSession', (_, sessionId, command) => {
+    const resume = tracker.codexResume(command)
+    if (resume) void resumeCheck.check(sessionId, resume.id, resume.baseCommand)
+    else if (tracker.isCodexStart(command)) captures.startCodexCapture(sessionId, command.trim())
+    else return false
+    return true
+  })
+
+  requests.handle('rewriteCliCommand', async (_, command) => {
+    await ensureShellAliases()
+    const rewrite = tracker.rewriteCommand(command)
+    const outcome = rewrite ? `"${rewrite.command}" (id=${rewrite.cliSessionId})` : 'null (not a CLI tool)'
+    console.log(`[rewrite-cli-command] "${command}" → ${outcome}`)
+    return rewrite
+  })
+}
