@@ -19,6 +19,11 @@ export interface TranscriptParser {
   snapshot(tail?: string): ConversationTurn[]
 }
 
+/** A parser that also takes the next line's record, so that a caller who needs it too parses the line once. */
+export interface RecordParser extends TranscriptParser {
+  take(record: JsonRecord): void
+}
+
 /** What a parser remembers between records: plain data, maps and sets, so that it can be copied whole. */
 export interface ParseState {
   turns: ConversationTurn[]
@@ -28,8 +33,9 @@ export interface ParseState {
 export function recordParser<State extends ParseState>(
   state: State,
   fold: (state: State, record: JsonRecord) => void,
-): TranscriptParser {
+): RecordParser {
   return {
+    take: record => fold(state, record),
     write(text) {
       for (const record of recordsIn(text)) fold(state, record)
     },

@@ -128,6 +128,12 @@ describe('while the file grows', () => {
     expect(parser.snapshot()).toEqual(preview)
   })
 
+  test('records parsed by the caller count like their lines', () => {
+    const parser = createClaudeTranscriptParser()
+    for (const line of conversation.trimEnd().split('\n')) parser.take(JSON.parse(line))
+    expect(parser.snapshot()).toEqual(parseClaudeTranscript(conversation))
+  })
+
   test('a snapshot belongs to its caller', () => {
     const parser = createClaudeTranscriptParser()
     parser.write(conversation)

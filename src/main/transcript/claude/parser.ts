@@ -1,9 +1,9 @@
 import type { ConversationTurn } from '../../../shared/conversation/turns'
-import { MAX_TURNS, recordParser, type TranscriptParser } from '../parser'
+import { MAX_TURNS, type RecordParser, recordParser } from '../parser'
 import { foldClaudeRecord } from './fold'
 import { claudeParseState } from './state'
 
-export function createClaudeTranscriptParser(): TranscriptParser {
+export function createClaudeTranscriptParser(): RecordParser {
   return recordParser(claudeParseState(), foldClaudeRecord)
 }
 

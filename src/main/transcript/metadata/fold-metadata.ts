@@ -9,7 +9,7 @@ import { foldCodexMeta } from './codex'
 export type TranscriptAgent = Exclude<AgentKind, 'opencode'>
 
 /** Longest line read for metadata, in UTF-16 code units: only pictures and outputs make longer ones. */
-const MAX_META_LINE = 2 * 1024 * 1024
+export const MAX_META_LINE = 2 * 1024 * 1024
 
 interface MetaRules {
   /** Cheap test on the raw line, since most lines name no setting. */
@@ -51,4 +51,13 @@ export function foldMetadata(
     if (record) meta = fold(meta, record)
   }
   return meta
+}
+
+/** The metadata after one record; null while nothing is known. */
+export function foldRecordMetadata(
+  record: JsonRecord,
+  agent: TranscriptAgent,
+  before: TranscriptMeta | null,
+): TranscriptMeta | null {
+  return RULES[agent].fold(before, record)
 }
