@@ -1,0 +1,98 @@
+import { createHash, createPublicKey } from 'node:crypto'
+import { cpSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { main, PROJECT, Refusal, readJson, run } from './project.mjs'
+import { setUp } from './set-up/index.mjs'
+
+const SYSTEM = `${process.platform}-${process.arch}`
+const RELEASE = join(PROJECT, 'release')
+/** The installed application: one folder that runs from anywhere. */
+const APPLICATION = join(RELEASE, 'orvane')
+
+await main(async () => {
+  await setUp()
+  const { name, productName, version, type } = readJson('package.json')
+  const key = signingKey()
+
+  rmSync(APPLICATION, { recursive: true, force: true })
+  mkdirSync(APPLICATION, { recursive: true })
+  cpSync(join(PROJECT, 'dist'), join(APPLICATION, 'dist'), { recursive: true })
+  copyPackages()
+  copyRuntime()
+  cpSync(join(PROJECT, 'scripts/launcher.sh'), join(APPLICATION, 'orvane'))
+  // What the application knows its own build by.
+  const facts = { name, productName, version, type, packaged: true, updateKey: key?.public }
+  writeFileSync(join(APPLICATION, 'package.json'), `${JSON.stringify(facts, null, 2)}\n`)
+
+  const archive = `${name}-${version}-${SYSTEM}.tar.gz`
+  if ((await run('tar', ['-czf', archive, 'orvane'], { cwd: RELEASE })) !== 0) return 1
+  rmSync(APPLICATION, { recursive: true })
+  console.log(`Packaged release/${archive}`)
+  if (key) await announce(version, archive, key.private)
+  else console.log('ORVANE_UPDATE_KEY names no signing key: this build will not update itself.')
+  return 0
+})
+
+/** The maker's Ed25519 key. Its public half ships with the build, which accepts only updates signed with it. */
+function signingKey() {
+  const file = process.env.ORVANE_UPDATE_KEY
+  if (!file) return undefined
+  if (!existsSync(file)) throw new Refusal(`ORVANE_UPDATE_KEY names no file: ${file}`)
+  const key = readFileSync(file, 'utf8')
+  return { private: key, public: createPublicKey(key).export({ type: 'spki', format: 'pem' }) }
+}
+
+/** Adds the archive to the feed document that installed applications read. */
+async function announce(version, archive, privateKey) {
+  const { runnerImport } = await import('vite')
+  const { module: feed } = await runnerImport(join(PROJECT, 'src/platform/release-feed.ts'))
+  const file = join(RELEASE, 'feed.json')
+  const before = existsSync(file) ? feed.parseRelease(JSON.parse(readFileSync(file, 'utf8'))) : undefined
+  const content = readFileSync(join(RELEASE, archive))
+  const sha256 = createHash('sha256').update(content).digest('hex')
+  const release = {
+    version,
+    archives: {
+      ...(before?.version === version && before.archives),
+      [SYSTEM]: {
+        url: archive,
+        size: content.length,
+        sha256,
+        signature: feed.signArchive(version, SYSTEM, sha256, privateKey),
+      },
+    },
+  }
+  writeFileSync(file, `${JSON.stringify(release, null, 2)}\n`)
+  console.log('Announced it in release/feed.json')
+}
+
+/** The packages that the main process loads, already compiled for this system. */
+function copyPackages() {
+  const installed = readJson('package-lock.json').packages
+  const needed = Object.keys(installed).filter(
+    path => path && !installed[path].dev && !installed[path].devOptional,
+  )
+  for (const path of needed) {
+    const from = join(PROJECT, path)
+    if (!existsSync(from)) continue
+    const isCompiled = existsSync(join(from, 'binding.gyp'))
+    cpSync(from, join(APPLICATION, path), {
+      recursive: true,
+      filter: file => !isCompiled || isNeededToRun(relative(from, file)),
+    })
+  }
+}
+
+/** Of a compiled package, neither its sources nor its programs for other systems. */
+function isNeededToRun(path) {
+  if (path.startsWith('prebuilds/')) return path.startsWith(`prebuilds/${SYSTEM}`)
+  return !/^(deps|src|third_party)$|^build\/Release\/(\.deps|obj)|\.a$/.test(path)
+}
+
+/** The compiled packages fit the Node.js that they were compiled for, so it goes with them. */
+function copyRuntime() {
+  const node = realpathSync(process.execPath)
+  cpSync(node, join(APPLICATION, 'runtime/node'))
+  const license = join(dirname(node), '../LICENSE')
+  if (existsSync(license)) cpSync(license, join(APPLICATION, 'runtime/LICENSE'))
+}
