@@ -128,10 +128,8 @@ const rule = width => colored(GREY, '─'.repeat(width))
  * @param {InputState} state
  */
 function inputBox(width, state) {
-  const rows = state.draft ? draftRows(width - 3, state) : [inverse(' ')]
-  if (!state.draft && state.suggestion)
-    rows[0] = inverse(state.suggestion[0]) + dim(state.suggestion.slice(1))
   const pill = state.selection ? `[⧉ ${state.selection}] ` : ''
+  const rows = boxRows(width - 3 - pill.length, state)
   return [
     rule(width),
     ...rows.map((row, index) => (index === 0 ? `❯\u00a0${pill}${row}` : `  ${row}`)),
@@ -144,10 +142,20 @@ function inputBox(width, state) {
  * @param {number} width
  * @param {InputState} state
  */
-function draftRows(width, { draft = '', cursorAtStart }) {
-  const rows = wrap(draft, width)
-  if (cursorAtStart) return [inverse(rows[0][0]) + rows[0].slice(1), ...rows.slice(1)]
-  return [...rows.slice(0, -1), rows.at(-1) + inverse(' ')]
+function boxRows(width, { draft = '', cursorAtStart, suggestion = '' }) {
+  if (draft === '') return [cursorOnFirst(suggestion, dim)]
+  const [first = '', ...more] = wrap(draft, width)
+  if (cursorAtStart) return [cursorOnFirst(first), ...more]
+  return [first, ...more].map((row, index) => (index === more.length ? row + inverse(' ') : row))
+}
+
+/**
+ * @param {string} text an empty one shows the cursor on a space
+ * @param {(rest: string) => string} [style]
+ */
+function cursorOnFirst(text, style = rest => rest) {
+  const [first = ' ', ...rest] = text
+  return inverse(first) + style(rest.join(''))
 }
 
 /** @param {InputState} state */
