@@ -39,7 +39,7 @@ export async function ensureBuild() {
 async function build({ folder, config, state }) {
   const place = join(PROJECT, 'dist', folder)
   const fresh = `${place}.${process.pid}`
-  const options = ['--config', config, '--outDir', fresh, '--emptyOutDir', '--logLevel', 'warn']
+  const options = ['--config', config, '--outDir', fresh, '--logLevel', 'warn']
   try {
     if ((await runTool('vite/bin/vite.js', ['build', ...options])) !== 0) return false
     writeFileSync(join(fresh, BUILT_FROM), state)
