@@ -1,4 +1,5 @@
-import { asRecord, type JsonRecord, parseRecord } from '../json-record'
+import { beginning } from '../beginning'
+import { asRecord, type JsonRecord, parseRecord, textOf } from '../json-record'
 import { SUMMARY_CHARS } from '../tool-part'
 
 /** One step of the ledger that `agy` keeps of a conversation. */
@@ -28,10 +29,10 @@ export function stepOf(line: string): Step | null {
   return {
     index,
     type,
-    status: textOf(record['status']),
+    status: textOf(record.status),
     ts: textOf(ts) || null,
-    content: textOf(record['content']),
-    thinking: textOf(record['thinking']),
+    content: textOf(record.content),
+    thinking: textOf(record.thinking),
     calls: Array.isArray(calls) ? calls.flatMap(call => callOf(asRecord(call))) : [],
   }
 }
@@ -39,7 +40,7 @@ export function stepOf(line: string): Step | null {
 function callOf(call: JsonRecord): StepCall[] {
   const { name } = call
   if (typeof name !== 'string') return []
-  const args = asRecord(call['args'])
+  const args = asRecord(call.args)
   return [{ name, summary: callSummary(name, args), input: JSON.stringify(args, null, 2) }]
 }
 
@@ -47,11 +48,7 @@ const SUMMARY_ARGS = ['toolSummary', 'CommandLine', 'Path', 'AbsolutePath', 'Tar
 
 export function callSummary(name: string, args: JsonRecord): string {
   const told = SUMMARY_ARGS.map(key => textOf(args[key])).find(text => text.trim() !== '')
-  return (told ?? name).slice(0, SUMMARY_CHARS)
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
+  return beginning(told ?? name, SUMMARY_CHARS)
 }
 
 /**

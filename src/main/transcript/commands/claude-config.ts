@@ -11,12 +11,12 @@ const MAX_CLAUDE_CONFIG_BYTES = 16 * 1024 * 1024
 export function claudePluginCommands(config: string, budget: SearchBudget): ChatCommand[] {
   const settings = readRecordFile(join(config, 'settings.json'), MAX_CLAUDE_CONFIG_BYTES)
   const installed = readRecordFile(join(config, 'plugins', 'installed_plugins.json'), MAX_CLAUDE_CONFIG_BYTES)
-  const installs = asRecord(installed?.['plugins'])
+  const installs = asRecord(installed?.plugins)
 
-  return Object.entries(asRecord(settings?.['enabledPlugins'])).flatMap(([id, enabled]): ChatCommand[] => {
+  return Object.entries(asRecord(settings?.enabledPlugins)).flatMap(([id, enabled]): ChatCommand[] => {
     if (enabled !== true) return []
     const list = Object.hasOwn(installs, id) ? installs[id] : undefined
-    const path = Array.isArray(list) ? asRecord(list[0])['installPath'] : undefined
+    const path = Array.isArray(list) ? asRecord(list[0]).installPath : undefined
     if (typeof path !== 'string' || path === '') return []
     const plugin = id.split('@', 1)[0]
     const skills = skillsIn(join(path, 'skills'), budget, 1, false)
@@ -38,8 +38,8 @@ export function claudeSkillUsage(dirs: { home: string; claudeConfigDir(): string
   const folder = config === resolve(dirs.home, '.claude') ? dirs.home : config
   const record = readRecordFile(join(folder, '.claude.json'), MAX_CLAUDE_CONFIG_BYTES)
   const counts = new Map<string, number>()
-  for (const [name, usage] of Object.entries(asRecord(record?.['skillUsage']))) {
-    const count = isRecord(usage) ? usage['usageCount'] : undefined
+  for (const [name, usage] of Object.entries(asRecord(record?.skillUsage))) {
+    const count = isRecord(usage) ? usage.usageCount : undefined
     if (typeof count === 'number' && Number.isFinite(count) && count > 0) counts.set(name, count)
   }
   return counts

@@ -1,0 +1,51 @@
+import { existsSync } from 'node:fs'
+import Database from 'better-sqlite3'
+import { type JsonRecord, parseRecord } from '../json-record'
+
+/** How long a read waits while OpenCode holds the store's lock. */
+const BUSY_TIMEOUT_MS = 250
+
+/** An open store with the tables that it has. OpenCode moved from one layout to the other; a file may hold both. */
+export interface OpencodeStore {
+  db: Database.Database
+  /** The tables `session`, `message` and `part`. */
+  layout1: boolean
+  /** The tables `session_v2` and `session_message`. */
+  layout2: boolean
+  /** Layout 2 with messages whose parts lie in a table of their own, `session_part`. */
+  splitParts: boolean
+}
+
+/**
+ * Opens the store for one piece of work and closes it again. All of its queries see one state of the store, while
+ * OpenCode goes on writing. Without a store that can be understood the answer is `empty`.
+ */
+export function withStore<Answer>(
+  path: string | null,
+  empty: Answer,
+  work: (store: OpencodeStore) => Answer,
+): Answer {
+  if (path === null || !existsSync(path)) return empty
+  const db = new Database(path, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS })
+  try {
+    db.exec('BEGIN')
+    const store = storeOf(db)
+    return store ? work(store) : empty
+  } finally {
+    // This ends the transaction too.
+    db.close()
+  }
+}
+
+function storeOf(db: Database.Database): OpencodeStore | null {
+  const tables = new Set(db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all())
+  const layout1 = ['session', 'message', 'part'].every(name => tables.has(name))
+  const layout2 = ['session_v2', 'session_message'].every(name => tables.has(name))
+  if (tables.has('session_v2') !== layout2 || !(layout1 || layout2)) return null
+  return { db, layout1, layout2, splitParts: layout2 && tables.has('session_part') }
+}
+
+/** The record in a JSON column; an empty one when there is none, so that a damaged row merely shows nothing. */
+export function columnRecord(value: unknown): JsonRecord {
+  return (typeof value === 'string' ? parseRecord(value) : null) ?? {}
+}

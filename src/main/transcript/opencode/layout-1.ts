@@ -1,0 +1,102 @@
+import type { Database } from 'better-sqlite3'
+import { columnRecord } from './database'
+import type { OpencodeMessage } from './message'
+import { groupBy, MAX_SESSION_BYTES, MAX_SESSION_ROWS, type SessionRead, signatureOf } from './session-read'
+
+interface Counts {
+  count: number
+  updated: number | null
+}
+interface MessageRow {
+  id: string
+  data: unknown
+}
+interface PartRow {
+  id: string
+  message_id: string
+  time_created: number
+  data: unknown
+}
+
+const PARTS = 'SELECT id, message_id, time_created, data FROM part'
+
+/** A session of the tables `session`, `message` and `part`. */
+export class Layout1Session {
+  constructor(
+    private readonly db: Database,
+    private readonly id: string,
+  ) {}
+
+  read(known: string | undefined): SessionRead {
+    const messages = this.countsOf('message')
+    const parts = this.countsOf('part')
+    const end = this.end(messages.count)
+    const signature = signatureOf(1, end, messages.count, messages.updated, parts.count, parts.updated)
+    if (signature === known) return { kind: 'unchanged', signature }
+    if (messages.count + parts.count > MAX_SESSION_ROWS) return { kind: 'too_large' }
+    if (this.isLarge('octet_length') && this.isLarge('length')) return { kind: 'too_large' }
+    return { kind: 'session', messages: this.messages(), end, signature }
+  }
+
+  /** One message, as long as it belongs to the conversation. */
+  message(messageId: string): OpencodeMessage | null {
+    const before = this.messagesBefore(messageId)
+    if (before === null || before >= this.end(this.countsOf('message').count)) return null
+    const row = this.db.prepare('SELECT id, data FROM message WHERE id = ?').get(messageId) as MessageRow
+    const parts = this.db
+      .prepare(`${PARTS} WHERE message_id = ? AND session_id = ?`)
+      .all(messageId, this.id) as PartRow[]
+    return messageOf(row, parts)
+  }
+
+  private messages(): OpencodeMessage[] {
+    const rows = this.db
+      .prepare('SELECT id, data FROM message WHERE session_id = ? ORDER BY time_created, id')
+      .all(this.id) as MessageRow[]
+    const parts = this.db.prepare(`${PARTS} WHERE session_id = ?`).all(this.id) as PartRow[]
+    const groups = groupBy(parts, part => part.message_id)
+    return rows.map(row => messageOf(row, groups.get(row.id) ?? []))
+  }
+
+  /** How many of the messages belong to the conversation: those before the one to which the person went back. */
+  private end(count: number): number {
+    const revert = this.db.prepare('SELECT revert FROM session WHERE id = ?').pluck().get(this.id)
+    const first = columnRecord(revert).messageID
+    return (typeof first === 'string' ? this.messagesBefore(first) : null) ?? count
+  }
+
+  /** How many messages of the session stand before one of them, or null when it has no such message. */
+  private messagesBefore(messageId: string): number | null {
+    const count = this.db
+      .prepare(`
+        SELECT (SELECT count(*) FROM message earlier WHERE earlier.session_id = message.session_id
+                AND (earlier.time_created, earlier.id) < (message.time_created, message.id))
+        FROM message WHERE id = ? AND session_id = ?`)
+      .pluck()
+      .get(messageId, this.id) as number | undefined
+    return count ?? null
+  }
+
+  private countsOf(table: 'message' | 'part'): Counts {
+    return this.db
+      .prepare(`SELECT count(*) AS count, max(time_updated) AS updated FROM ${table} WHERE session_id = ?`)
+      .get(this.id) as Counts
+  }
+
+  /** The limit counts characters, for which all texts must be read. Bytes are known without that, and never fewer. */
+  private isLarge(measure: 'octet_length' | 'length'): boolean {
+    const size = this.db
+      .prepare(`
+        SELECT (SELECT total(${measure}(data)) FROM message WHERE session_id = @id)
+             + (SELECT total(${measure}(data)) FROM part WHERE session_id = @id)`)
+      .pluck()
+      .get({ id: this.id }) as number
+    return size > MAX_SESSION_BYTES
+  }
+}
+
+/** Sorts the parts itself: SQLite would carry all of their data through its sorter, which doubles the time. */
+function messageOf(row: MessageRow, parts: readonly PartRow[]): OpencodeMessage {
+  const ordered = parts.toSorted((a, b) => a.time_created - b.time_created || (a.id < b.id ? -1 : 1))
+  return { id: row.id, data: columnRecord(row.data), parts: ordered.map(part => columnRecord(part.data)) }
+}
