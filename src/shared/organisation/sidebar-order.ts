@@ -1,0 +1,94 @@
+import type { SidebarFolder, TerminalSession, Workspace } from '../records/workspaces'
+
+/** A session with the workspace that holds it. */
+export interface SessionEntry {
+  workspace: Workspace
+  session: TerminalSession
+}
+
+/**
+ * The ids of the workspaces that are listed under another one. A worktree whose parent was deleted isn't among
+ * them: it stands on its own.
+ */
+export function nestedWorktreeIds(workspaces: readonly Workspace[]): Set<string> {
+  const ids = new Set(workspaces.map(workspace => workspace.id))
+  return new Set(
+    workspaces
+      .filter(({ parentWorkspaceId }) => parentWorkspaceId && ids.has(parentWorkspaceId))
+      .map(workspace => workspace.id),
+  )
+}
+
+/** The workspaces as the sidebar shows them from top to bottom. */
+export function sidebarWorkspaceOrder(
+  workspaces: readonly Workspace[],
+  folders: readonly SidebarFolder[],
+  showWorktrees: boolean,
+  showPlayground = true,
+): Workspace[] {
+  const nested = nestedWorktreeIds(workspaces)
+  const worktreesOf = (parent: Workspace) =>
+    workspaces.filter(({ id, parentWorkspaceId }) => parentWorkspaceId === parent.id && nested.has(id))
+  const topLevel = workspaces.filter(
+    workspace => !workspace.isHome && !workspace.isPlayground && !nested.has(workspace.id),
+  )
+  const unpinned = topLevel.filter(workspace => !workspace.isPinned)
+  const listed = [
+    ...topLevel.filter(workspace => workspace.isPinned),
+    ...folders.flatMap(folder => unpinned.filter(workspace => workspace.folderId === folder.id)),
+    ...unpinned.filter(workspace => !workspace.folderId),
+  ]
+  return [
+    ...workspaces.filter(workspace => workspace.isHome),
+    ...listed.flatMap(workspace => [workspace, ...(showWorktrees ? worktreesOf(workspace) : [])]),
+    ...(showPlayground ? workspaces.filter(workspace => workspace.isPlayground) : []),
+  ]
+}
+
+export function sessionsInSidebarOrder(
+  workspaces: readonly Workspace[],
+  folders: readonly SidebarFolder[],
+  showWorktrees: boolean,
+  showPlayground = true,
+): SessionEntry[] {
+  return sidebarWorkspaceOrder(workspaces, folders, showWorktrees, showPlayground).flatMap(workspace =>
+    workspace.sessions.map(session => ({ workspace, session })),
+  )
+}
+
+/** The entries of the all-sessions list: pinned ones first, then those viewed most recently. */
+export function orderForAllSessions(
+  entries: readonly SessionEntry[],
+  recentIds: readonly string[],
+): SessionEntry[] {
+  const unpinned = entries.filter(({ session }) => !session.isPinned)
+  return [...entries.filter(({ session }) => session.isPinned), ...orderByRecent(unpinned, recentIds)]
+}
+
+export function orderByRecent(
+  entries: readonly SessionEntry[],
+  recentIds: readonly string[],
+): SessionEntry[] {
+  const byId = new Map(entries.map(entry => [entry.session.id, entry]))
+  const recent = new Set(recentIds.flatMap(id => byId.get(id) ?? []))
+  return [...recent, ...entries.filter(entry => !recent.has(entry))]
+}
+
+/** The session shown when the given one closes: the one before it, else the one after. */
+export function neighborSession(
+  sessions: readonly TerminalSession[],
+  sessionId: string,
+): TerminalSession | null {
+  const index = sessions.findIndex(session => session.id === sessionId)
+  return index < 0 ? null : (sessions[index - 1] ?? sessions[index + 1] ?? null)
+}
+
+export function mostRecentOtherSession(
+  entries: readonly SessionEntry[],
+  recentIds: readonly string[],
+  closingId: string,
+): SessionEntry | null {
+  const byId = new Map(entries.map(entry => [entry.session.id, entry]))
+  const id = recentIds.find(id => id !== closingId && byId.has(id))
+  return id === undefined ? null : byId.get(id)!
+}
