@@ -1,4 +1,5 @@
 import type { TerminalLogEvent } from '../../shared/terminal-context'
+import type { ResizeNotice } from './mirror/terminal-mirror'
 import type { TerminalEventBus, TerminalExit } from './terminal-event-bus'
 
 const EVENTS_PER_TERMINAL = 30
@@ -7,13 +8,7 @@ const MAX_TRACKED_TERMINALS = 200
 const COALESCE_WINDOW_MS = 5000
 const RESIZE_ARROW = '→'
 
-/** What a resize did to the lines of history and screen, and to the number of lines above the screen. */
-export interface ResizeDelta {
-  lenBefore: number
-  lenAfter: number
-  baseYBefore: number
-  baseYAfter: number
-}
+type ResizeDelta = ResizeNotice['delta']
 
 /** Where a run of resizes, such as a window drag, began. */
 interface ResizeRun {

@@ -1,26 +1,15 @@
 import { type MaskOptions, maskSecretLines } from '../../shared/mask-secrets'
-import type { TerminalSize } from '../../shared/terminal'
 import type { FeedbackTerminalContext, TerminalContext } from '../../shared/terminal-context'
 import type { TerminalEventLog } from './event-log'
-import type { ScreenReaders } from './screen/screen-readers'
+import type { TerminalMirror } from './mirror/terminal-mirror'
+import type { TerminalManager } from './terminal-manager'
 
 const MAX_SESSION_ID_LENGTH = 128
 const RECENT_LINES = 200
 
-type MirrorScreens = Pick<ScreenReaders, 'logicalTail' | 'showsAwaitingInput' | 'showsBusy'>
-
 interface FeedbackContextSources {
-  terminals: { hasTerminal(id: string): boolean }
-  mirror: MirrorScreens & {
-    has(id: string): boolean
-    hasExited(id: string): boolean
-    /** Resolves once everything written to the terminal so far is on its screen. */
-    flush(id: string): Promise<void>
-    size(id: string): TerminalSize | null
-    lineCount(id: string): number
-    lastOutputAt(id: string): number
-    eraseStatsSummary(id: string): string | null
-  }
+  terminals: Pick<TerminalManager, 'hasTerminal'>
+  mirror: TerminalMirror
   log: TerminalEventLog
   agentStatus(id: string): TerminalContext['agentStatus']
   mask: MaskOptions
@@ -50,7 +39,7 @@ function describeTerminal(id: string, sources: FeedbackContextSources): Terminal
   return {
     sessionId: id,
     running: terminals.hasTerminal(id) && !mirror.hasExited(id),
-    size: mirror.size(id),
+    size: mirror.size(id) ?? null,
     historyLines: mirror.lineCount(id),
     lastOutputAt: lastOutputAt === 0 ? null : new Date(lastOutputAt).toISOString(),
     screen: screenWord(mirror, id),
@@ -62,7 +51,7 @@ function describeTerminal(id: string, sources: FeedbackContextSources): Terminal
   }
 }
 
-function screenWord(mirror: MirrorScreens, id: string): TerminalContext['screen'] {
+function screenWord(mirror: TerminalMirror, id: string): TerminalContext['screen'] {
   if (mirror.showsAwaitingInput(id)) return 'awaiting-input'
   return mirror.showsBusy(id) ? 'busy' : 'idle'
 }
