@@ -1,0 +1,229 @@
+// Stands in for an agent's program in tests: it draws the agent's screen, takes keys as the agent does and writes
+// the agent's own files. What it does with a message is up to a small script:
+//
+//   ORVANE_AGENT_SCRIPT  a module whose default export is called with the `StandIn`; without one it answers
+//                        every message by repeating it
+//   ORVANE_AGENT_LOG     a folder that gets a file "<agent>-<pid>.jsonl" with every piece of input and its time
+
+import { appendFileSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { StringDecoder } from 'node:string_decoder'
+import { pathToFileURL } from 'node:url'
+import { redraw } from './screens/draw.mjs'
+
+/**
+ * What the stand-in writes to disk.
+ * @typedef {object} AgentFiles
+ * @property {() => void} start
+ * @property {(text: string) => void} message
+ * @property {(text: string) => void} answer
+ * @property {() => void} end
+ */
+
+/** @typedef {typeof import('./screens/claude.mjs') | typeof import('./screens/codex.mjs')} Screens */
+
+const PASTE_START = '\x1b[200~'
+const PASTE_END = '\x1b[201~'
+/** A whole paste, an escape sequence, or one character. */
+const KEYS = /\x1b\[200~.*?\x1b\[201~|\x1b(?:\[[0-9;?]*[ -/]*[@-~]|O.)|./gsu
+
+export class StandIn {
+  /** @type {string[]} */
+  #messages = []
+  /** @type {((text: string) => void) | null} */
+  #onMessage = null
+  /** Takes the keys in place of the input box. @type {((key: string) => void) | null} */
+  #onKey = null
+  #draft = ''
+  #drawn = ''
+  /** Draws what is shown now. @type {(width: number) => string} */
+  #view = width => this.draw.idle(width, { draft: this.#draft })
+  #decoder = new StringDecoder('utf8')
+  #unread = ''
+  #hasEnded = false
+
+  /**
+   * @param {string} name
+   * @param {Screens} draw
+   * @param {AgentFiles} files
+   */
+  constructor(name, draw, files) {
+    this.name = name
+    this.draw = draw
+    this.files = files
+  }
+
+  /** The next message that the person sends. @returns {Promise<string>} */
+  async message() {
+    this.show(width => this.draw.idle(width, { draft: this.#draft }))
+    const text = this.#messages.shift() ?? (await new Promise(resolve => (this.#onMessage = resolve)))
+    this.#print(this.draw.sent(this.#width, text))
+    this.files.message(text)
+    return text
+  }
+
+  /**
+   * Is busy for a while. Answers false when the person stopped it with Esc.
+   * @param {number} milliseconds
+   * @returns {Promise<boolean>}
+   */
+  async work(milliseconds) {
+    const begun = Date.now()
+    this.show(width =>
+      this.draw.busy(width, { draft: this.#draft, seconds: Math.floor((Date.now() - begun) / 1000) }),
+    )
+    const ticking = setInterval(() => this.refresh(), 1000)
+    const finished = await new Promise(resolve => {
+      const timer = setTimeout(() => resolve(true), milliseconds)
+      this.#onKey = key => {
+        if (key !== '\x1b') return this.#edit(key)
+        clearTimeout(timer)
+        resolve(false)
+      }
+    })
+    clearInterval(ticking)
+    this.#onKey = null
+    return finished
+  }
+
+  /** @param {string} text */
+  answer(text) {
+    this.#print(this.draw.answer(this.#width, text))
+    this.files.answer(text)
+  }
+
+  /**
+   * Shows a menu in place of the input box. Answers the chosen position, null after Esc.
+   * @param {'question' | 'permission' | 'trust'} kind
+   * @param {any} state as the agent's screen takes it
+   * @returns {Promise<number | null>}
+   */
+  async choose(kind, state) {
+    const count = (state.options ?? this.draw[kind === 'trust' ? 'TRUST_OPTIONS' : 'PERMISSION_OPTIONS'])
+      .length
+    let selected = 0
+    this.show(width => this.draw[kind](width, { ...state, selected }))
+    const chosen = await new Promise(resolve => {
+      this.#onKey = key => {
+        if (/^\x1b[[O]A$/.test(key)) selected = Math.max(0, selected - 1)
+        else if (/^\x1b[[O]B$/.test(key)) selected = Math.min(count - 1, selected + 1)
+        else if (key === '\r') resolve(selected)
+        else if (key === '\x1b') resolve(null)
+        else if (Number(key) >= 1 && Number(key) <= count) resolve(Number(key) - 1)
+        this.refresh()
+      }
+    })
+    this.#onKey = null
+    return chosen
+  }
+
+  /**
+   * Shows a screen until the next one.
+   * @param {(width: number) => string} view
+   */
+  show(view) {
+    this.#view = view
+    this.refresh()
+  }
+
+  /** @param {number} [status] */
+  exit(status = 0) {
+    this.#hasEnded = true
+    this.files.end()
+    if (process.stdin.isTTY) process.stdin.setRawMode(false)
+    process.stdout.write('\x1b[?2004l\r\n', () => process.exit(status))
+  }
+
+  /** @param {Buffer} chunk */
+  take(chunk) {
+    const text = this.#unread + this.#decoder.write(chunk)
+    // A paste arrives in pieces when it is long.
+    const open = text.lastIndexOf(PASTE_START)
+    const isWhole = open < 0 || text.includes(PASTE_END, open)
+    this.#unread = isWhole ? '' : text.slice(open)
+    for (const [key] of (isWhole ? text : text.slice(0, open)).matchAll(KEYS)) {
+      if (key === '\x03' && this.#draft === '') this.exit()
+      else if (this.#onKey) this.#onKey(key)
+      else this.#edit(key)
+    }
+  }
+
+  get #width() {
+    return process.stdout.columns || 80
+  }
+
+  /** @param {string} key */
+  #edit(key) {
+    if (key === '\r') this.#send()
+    else if (key === '\x7f') this.#draft = this.#draft.replace(/.$/su, '')
+    else if (key === '\x03' || key === '\x15') this.#draft = ''
+    else if (key.startsWith(PASTE_START)) {
+      this.#draft += key.slice(PASTE_START.length, -PASTE_END.length).replaceAll('\r', '\n')
+    } else if (key >= ' ') this.#draft += key
+    this.refresh()
+  }
+
+  #send() {
+    const text = this.#draft
+    this.#draft = ''
+    if (text.trim() === '') return
+    if (text === '/exit' || text === '/quit') return this.exit()
+    const onMessage = this.#onMessage
+    this.#onMessage = null
+    if (onMessage) onMessage(text)
+    else this.#messages.push(text)
+  }
+
+  /** Draws the screen again. */
+  refresh() {
+    if (this.#hasEnded) return
+    const next = this.#view(this.#width)
+    process.stdout.write(redraw(this.#drawn, next))
+    this.#drawn = next
+  }
+
+  /** Adds rows to the conversation, above what is shown. @param {string} rows */
+  #print(rows) {
+    process.stdout.write(`${redraw(this.#drawn, rows)}\r\n\r\n`)
+    this.#drawn = ''
+    this.refresh()
+  }
+}
+
+/** @param {StandIn} agent */
+async function repeatEverything(agent) {
+  for (;;) {
+    const text = await agent.message()
+    if (await agent.work(200)) agent.answer(`You said: ${text}`)
+  }
+}
+
+/**
+ * @param {string} name
+ * @param {Screens} draw
+ * @param {AgentFiles} files
+ */
+export async function runStandIn(name, draw, files) {
+  // The interpreter's name would stand before it in the process table.
+  process.title = [name, ...process.argv.slice(2)].join(' ')
+  const { ORVANE_AGENT_SCRIPT: script, ORVANE_AGENT_LOG: log } = process.env
+  const agent = new StandIn(name, draw, files)
+  const logFile = log && join(log, `${name}-${process.pid}.jsonl`)
+  if (log) mkdirSync(log, { recursive: true })
+
+  if (process.stdin.isTTY) process.stdin.setRawMode(true)
+  process.stdout.write('\x1b[?2004h')
+  process.stdin.on('data', chunk => {
+    if (logFile) {
+      appendFileSync(logFile, `${JSON.stringify({ at: Date.now(), bytes: chunk.toString('latin1') })}\n`)
+    }
+    agent.take(chunk)
+  })
+  process.stdout.on('resize', () => agent.refresh())
+  for (const signal of ['SIGHUP', 'SIGTERM']) process.on(signal, () => agent.exit())
+
+  files.start()
+  const play = script ? (await import(pathToFileURL(script).href)).default : repeatEverything
+  await play(agent)
+  agent.exit()
+}
