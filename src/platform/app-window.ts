@@ -18,11 +18,12 @@ interface WindowEvents {
   blur: []
   closed: []
   key: [input: KeyInput]
+  'unused-key': [accelerator: string]
   /** The page asked for a window of its own, or to leave the application. */
   'open-request': [address: string]
   message: [message: unknown[]]
-  /** Everything sent so far has reached the page. */
-  drained: []
+  /** The person brought a hidden window back. */
+  'shown-by-person': []
 }
 
 /** Scripts that stand in every page or frame before its own code. */
@@ -46,17 +47,19 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   focusedFrame: { address: string; isMain: boolean } | null = null
 
   private sessionId = ''
-  private hasCrashed = false
+  hasCrashed = false
   /** One of ours has taken the place of the empty one that the window was opened with. */
   private hasPage = false
   private isClosing = false
   private address = ''
   /** The page's receiving function: held by id, or being fetched while messages wait. */
   private receiver: string | null = null
-  private waiting: unknown[][] | null = null
+  private waiting: { message: unknown[]; taken(): void }[] | null = null
+  /** Called when the page answers, or when it is gone: a crashed page answers nothing. */
+  private readonly untaken = new Set<() => void>()
   private mainContext: number | null = null
   private unfinishedText: string[] = []
-  private unsent = 0
+  private readonly apartListeners = new Map<string, (text: string) => void>()
   private readonly frameAddresses = new Map<string, string>()
 
   constructor(
@@ -79,6 +82,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     })
     this.listen('Runtime.bindingCalled', event => {
       if (event.name === '__orvaneGuard') this.heardGuard(JSON.parse(event.payload))
+      else if (this.apartListeners.has(event.name)) this.apartListeners.get(event.name)!(event.payload)
       // Frames of the same process could call this too; only the page itself is heard.
       else if (event.executionContextId === this.mainContext) this.heardPage(event.payload)
     })
@@ -139,6 +143,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (!this.isDestroyed) await this.send('Page.bringToFront')
   }
 
+  async toggleFullScreen(): Promise<void> {
+    const { bounds } = await this.browser.pipe.send('Browser.getWindowForTarget', { targetId: this.targetId })
+    await this.setBounds({ windowState: bounds.windowState === 'fullscreen' ? 'normal' : 'fullscreen' })
+  }
+
   async setBounds(bounds: Record<string, unknown>): Promise<void> {
     const { windowId } = await this.browser.pipe.send('Browser.getWindowForTarget', {
       targetId: this.targetId,
@@ -153,15 +162,32 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.browser.pipe.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
   }
 
-  /** Characters on their way to the page. */
-  get backlog(): number {
-    return this.unsent
+  /**
+   * Runs a script in a world of its own beside the page's code, with a function to call back. Answers the world's
+   * context, in which more can be evaluated until the page navigates.
+   */
+  async runApart(
+    world: string,
+    callback: string,
+    script: string,
+    heard: (text: string) => void,
+  ): Promise<number> {
+    const context = this.send('Page.createIsolatedWorld', { frameId: this.targetId, worldName: world })
+    const { executionContextId: contextId } = await context
+    this.apartListeners.set(callback, heard)
+    await this.send('Runtime.addBinding', { name: callback, executionContextName: world })
+    await this.send('Runtime.evaluate', { expression: script, contextId })
+    return contextId
   }
 
-  /** Sends one message; a window without a page hears nothing. */
-  post(message: unknown[]): void {
-    if (this.waiting) this.waiting.push(message)
-    else if (this.receiver && !this.isDestroyed && !this.hasCrashed) this.deliver(this.receiver, message)
+  /**
+   * Sends one message; a window without a page hears nothing. Calls `taken` once the page has dealt with it, or
+   * will never do so.
+   */
+  post(message: unknown[], taken: () => void = () => {}): void {
+    if (this.waiting) this.waiting.push({ message, taken })
+    else if (this.receiver && !this.hasCrashed) this.deliver(this.receiver, message, taken)
+    else taken()
   }
 
   /** What the browser says of the frame that makes a request. */
@@ -218,13 +244,16 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private heardGuard(message: GuardMessage): void {
     if (message[0] === 'key') this.emit('key', message[1])
     else if (message[0] === 'open') this.emit('open-request', fromBrowserAddress(message[1]))
+    else if (message[0] === 'unused-key') this.emit('unused-key', message[1])
     else if (message[0] === 'visible') this.heardVisible(message[1])
     else this.heardFocus(message[1], message[2])
   }
 
   private heardVisible(visible: boolean): void {
     this.isMinimised = !visible && this.isVisible
-    if (visible) this.isVisible = true
+    if (!visible || this.isVisible) return
+    this.isVisible = true
+    this.emit('shown-by-person')
   }
 
   private heardFocus(hasKeyboard: boolean, address: string): void {
@@ -254,8 +283,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private forgetPage(): void {
     this.receiver = null
+    for (const { taken } of this.waiting ?? []) taken()
     this.waiting = null
     this.unfinishedText = []
+    for (const taken of [...this.untaken]) taken()
   }
 
   private heardPage(payload: string): void {
@@ -271,7 +302,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   private findReceiver(): void {
-    const waiting: unknown[][] = []
+    const waiting: NonNullable<AppWindow['waiting']> = []
     this.receiver = null
     this.waiting = waiting
     const expression =
@@ -282,53 +313,50 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         if (this.waiting !== waiting) return
         this.receiver = result.objectId
         this.waiting = null
-        for (const message of waiting) this.post(message)
+        for (const { message, taken } of waiting) this.post(message, taken)
       })
       .catch(() => {
-        if (this.waiting === waiting) this.waiting = null
+        if (this.waiting === waiting) this.forgetPage()
       })
   }
 
-  private deliver(receiver: string, message: unknown[]): void {
-    if (
-      message.every(value => typeof value === 'string') &&
-      message.every(value => value.length <= PIECE_LENGTH)
-    ) {
+  private deliver(receiver: string, message: unknown[], taken: () => void): void {
+    const isShort = (value: unknown): value is string =>
+      typeof value === 'string' && value.length <= PIECE_LENGTH
+    if (message.every(isShort)) {
       // Terminal output takes this way: it needs no second round of quoting.
-      this.call(receiver, ['strings', ...message])
+      this.call(receiver, ['strings', ...message], taken)
       return
     }
     const text = encodeMessage(message)
     let start = 0
     for (; text.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
-      this.call(receiver, ['piece', text.slice(start, start + PIECE_LENGTH)])
+      this.call(receiver, ['piece', text.slice(start, start + PIECE_LENGTH)], () => {})
     }
-    this.call(receiver, ['text', text.slice(start)])
+    this.call(receiver, ['text', text.slice(start)], taken)
   }
 
-  private call(receiver: string, values: string[]): void {
-    let length = 0
-    for (const value of values) length += value.length
-    this.unsent += length
+  private call(receiver: string, values: string[], taken: () => void): void {
+    const settle = () => {
+      if (this.untaken.delete(settle)) taken()
+    }
+    this.untaken.add(settle)
     this.send('Runtime.callFunctionOn', {
       objectId: receiver,
-      functionDeclaration: 'function (...values) { this(...values) }',
+      functionDeclaration: 'function (...values) { return this(...values) }',
       arguments: values.map(value => ({ value })),
+      awaitPromise: true,
       silent: true,
     })
-      .then(({ exceptionDetails }) => {
-        if (exceptionDetails) {
-          console.error(
-            `[window] The page failed on a message: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`,
-          )
-        }
+      .then(({ exceptionDetails: failure }) => {
+        if (!failure) return
+        console.error(
+          `[window] The page failed on a message: ${failure.exception?.description ?? failure.text}`,
+        )
       })
       // The page this was meant for has gone.
       .catch(() => {})
-      .finally(() => {
-        this.unsent -= length
-        if (this.unsent === 0) this.emit('drained')
-      })
+      .finally(settle)
   }
 
   private async answerDroppedFile(id: number): Promise<void> {

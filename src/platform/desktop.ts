@@ -3,38 +3,121 @@ import { join } from 'node:path'
 import type { Application } from './application'
 import { Browser } from './browser'
 import { findBrowser, missingBrowserMessage } from './browser-location'
+import { Dialogs } from './dialogs'
 import type { TakenKey } from './keys'
+import { ApplicationMenu } from './menu'
+import { Notifications } from './notifications'
+import { Openers, openWithSystem } from './openers'
 import { servePageFiles } from './page-files'
+import { PowerMonitor } from './power'
+import { openTestChannel, type Recorded } from './test-channel'
+import { Tray } from './tray'
 import { WindowLayer } from './windows'
 
 export interface DesktopOptions {
   takenKeys: readonly TakenKey[]
+  /** Plain values that a page can read while it loads. */
   facts: Record<string, unknown>
 }
 
 /** A reason not to start that the person can do something about; its message is all they need. */
 export class CannotStart extends Error {}
 
-/** Starts the browser behind the windows and the layer over it. */
-export async function startDesktop(
-  app: Application,
-  options: DesktopOptions,
-): Promise<{ browser: Browser; windows: WindowLayer }> {
-  const program = findBrowser(process.env, app.system)
-  if (!program) throw new CannotStart(missingBrowserMessage(process.env, app.system))
-  const browser = await startBrowser(app, program)
-  const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
-  const windows = await WindowLayer.over(browser, {
-    ...options,
-    pages: servePageFiles(
-      join(app.paths.resources, 'renderer'),
-      app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
-    ),
-    isMac: app.isMac,
-    channelScript: script('channel'),
-    frameGuardScript: script('frame-guard'),
-  })
-  return { browser, windows }
+/** Everything of the desktop that the application uses, built over one browser. */
+export class Desktop {
+  readonly dialogs: Dialogs
+  readonly menu: ApplicationMenu
+  readonly notifications: Notifications
+  readonly openers: Openers
+  readonly power: PowerMonitor
+  private shownTray: Tray | null = null
+
+  private constructor(
+    app: Application,
+    private readonly browser: Browser,
+    readonly windows: WindowLayer,
+    dialogScript: string,
+  ) {
+    const recorded: Recorded[] = []
+    const { isTest } = app
+    this.dialogs = new Dialogs(windows, dialogScript, app.paths.home)
+    this.menu = new ApplicationMenu(windows, this.dialogs, {
+      name: app.identity.name,
+      version: app.identity.version,
+      isMac: app.isMac,
+      quit: () => app.quit(),
+    })
+    this.notifications = new Notifications(windows, isTest ? what => recorded.push(what) : null)
+    this.openers = new Openers(
+      isTest
+        ? async request => {
+            recorded.push({ opened: request })
+            return ''
+          }
+        : openWithSystem(app.system),
+    )
+    this.power = new PowerMonitor(app.system)
+    this.power.start()
+
+    windows.on('opened', window => {
+      window.on('unused-key', accelerator => {
+        if (accelerator === 'F10') void this.menu.popUp()
+        else if (app.isMac) this.menu.pressed(accelerator)
+      })
+      window.on('shown-by-person', () => this.shownTray?.onClick())
+    })
+    if (isTest) {
+      openTestChannel(app.paths.userData, {
+        dialogs: this.dialogs,
+        menu: this.menu,
+        tray: () => this.shownTray,
+        power: this.power,
+        recorded,
+        quit: () => app.quit(),
+      })
+    }
+  }
+
+  static async start(app: Application, options: DesktopOptions): Promise<Desktop> {
+    const program = findBrowser(process.env, app.system)
+    if (!program) throw new CannotStart(missingBrowserMessage(process.env, app.system))
+    const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
+    const browser = await startBrowser(app, program)
+    const windows = await WindowLayer.over(browser, {
+      ...options,
+      pages: servePageFiles(
+        join(app.paths.resources, 'renderer'),
+        app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
+      ),
+      isMac: app.isMac,
+      channelScript: script('channel'),
+      frameGuardScript: script('frame-guard'),
+    })
+    return new Desktop(app, browser, windows, script('dialogs'))
+  }
+
+  showTray(tooltip: string, onClick: () => void): Tray {
+    this.shownTray = new Tray(tooltip, onClick)
+    return this.shownTray
+  }
+
+  removeTray(): void {
+    this.shownTray = null
+  }
+
+  /** Called when the browser ended though nobody asked it to. */
+  onBrowserLost(listener: () => void): void {
+    this.browser.onExit = () => {
+      this.windows.browserEnded()
+      listener()
+    }
+  }
+
+  async end(): Promise<void> {
+    this.power.stop()
+    this.browser.onExit = () => {}
+    await this.browser.close()
+  }
 }
 
 async function startBrowser(app: Application, program: string): Promise<Browser> {

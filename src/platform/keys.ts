@@ -27,5 +27,7 @@ export type GuardMessage =
   | ['key', KeyInput]
   /** The page wants an address opened outside. */
   | ['open', address: string]
+  /** The page let a key pass that the menu may have a use for, such as "CmdOrCtrl+W". */
+  | ['unused-key', accelerator: string]
   | ['visible', visible: boolean]
   | ['focus', hasKeyboard: boolean, address: string]

@@ -31,6 +31,7 @@ const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedW
 /** All windows of the application, and the addresses that their pages can reach. */
 export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'all-closed': [] }> {
   private readonly windows = new Map<string, AppWindow>()
+  private readonly dialogWindows = new Map<string, AppWindow>()
   private readonly schemes = new Map<string, AddressHandler>()
   private readonly scripts: { page: string; frame: string }
   private nextId = 1
@@ -98,6 +99,16 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
     return window
   }
 
+  /** Opens a small window without a page, for a dialog that has no window to lie over. */
+  async openForDialog(width: number, height: number): Promise<AppWindow> {
+    const targetId = await this.browser.openWindow(width, height)
+    const window = new AppWindow(this.nextId++, targetId, this.browser, this.scripts)
+    this.dialogWindows.set(targetId, window)
+    await window.attach()
+    await window.setBounds({ width, height })
+    return window
+  }
+
   all(): AppWindow[] {
     return [...this.windows.values()]
   }
@@ -112,6 +123,8 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
   }
 
   private windowClosed(targetId: string): void {
+    this.dialogWindows.get(targetId)?.targetDestroyed()
+    this.dialogWindows.delete(targetId)
     const window = this.windows.get(targetId)
     if (!window) return
     this.windows.delete(targetId)

@@ -1,11 +1,12 @@
 import { CONTRACT } from '../contract'
 import type { PageApi } from '../types'
 
-type Listener = (...payload: unknown[]) => void
+/** Terminal views answer a promise: until it is kept, the terminal's program may have to wait. */
+type Listener = (...payload: unknown[]) => unknown
 
 interface Platform {
   send(message: unknown[]): void
-  onMessage(listener: (message: unknown[]) => void): void
+  onMessage(listener: (message: unknown[]) => unknown): void
   filePath(file: File): Promise<string>
   facts: Record<string, unknown>
 }
@@ -17,14 +18,12 @@ export function buildPageApi(platform: Platform): PageApi {
   let nextId = 1
 
   platform.onMessage(([kind, subject, ...rest]) => {
-    if (kind === 'event') {
-      hearEvent(listeners, subject as string, rest)
-      return
-    }
+    if (kind === 'event') return hearEvent(listeners, subject as string, rest)
     const request = pending.get(subject as number)
     pending.delete(subject as number)
     if (kind === 'answer') request?.resolve(rest[0])
     else request?.reject(new Error(rest[0] as string))
+    return undefined
   })
 
   const members: Record<string, unknown> = {}
@@ -63,12 +62,12 @@ export function buildPageApi(platform: Platform): PageApi {
 /** Events of one terminal are heard under the event's name and the terminal's id. */
 const eventKey = (event: string, keys: unknown[]) => [event, ...keys].join('\0')
 
-function hearEvent(listeners: Map<string, Set<Listener>>, event: string, args: unknown[]): void {
-  const forAll = listeners.get(event)
-  if (forAll) for (const listener of [...forAll]) listener(...args)
-  if (typeof args[0] !== 'string') return
-  const forOne = listeners.get(eventKey(event, args.slice(0, 1)))
-  if (forOne) for (const listener of [...forOne]) listener(...args.slice(1))
+function hearEvent(listeners: Map<string, Set<Listener>>, event: string, args: unknown[]): Promise<unknown> {
+  const answers: unknown[] = []
+  for (const listener of [...(listeners.get(event) ?? [])]) answers.push(listener(...args))
+  const forOne = typeof args[0] === 'string' && listeners.get(eventKey(event, args.slice(0, 1)))
+  if (forOne) for (const listener of [...forOne]) answers.push(listener(...args.slice(1)))
+  return Promise.all(answers)
 }
 
 const withDefaults = (args: unknown[], defaults: unknown[]): unknown[] =>

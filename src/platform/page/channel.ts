@@ -7,8 +7,11 @@ import { decodeText, encodeMessage, MORE_FOLLOWS, PIECE_LENGTH } from '../messag
 interface PlatformPage {
   /** Sends a message to the main process. */
   send(message: unknown[]): void
-  /** Hears every message of the main process, in order; earlier ones are handed over at once. */
-  onMessage(listener: (message: unknown[]) => void): void
+  /**
+   * Hears every message of the main process, in order; earlier ones are handed over at once. A promise that the
+   * listener answers tells the main process when the message has been dealt with.
+   */
+  onMessage(listener: (message: unknown[]) => unknown): void
   /** The path of a file that the person dropped on the page; empty for a file made by the page. */
   filePath(file: File): Promise<string>
   facts: Record<string, unknown>
@@ -30,20 +33,21 @@ delete window.__orvaneFacts
 
 if (window === window.top && post) {
   const waiting: unknown[][] = []
-  let listener = (message: unknown[]): void => {
+  let listener = (message: unknown[]): unknown => {
     waiting.push(message)
+    return undefined
   }
   let pieces: string[] = []
   const droppedFiles = new Map<number, File>()
   let nextFile = 1
 
-  const receive = (kind: string, ...rest: unknown[]): void => {
-    if (kind === 'strings') listener(rest)
+  const receive = async (kind: string, ...rest: unknown[]): Promise<void> => {
+    if (kind === 'strings') await listener(rest)
     else if (kind === 'piece') pieces.push(rest[0] as string)
     else if (kind === 'text') {
       const text = pieces.length === 0 ? (rest[0] as string) : pieces.join('') + rest[0]
       pieces = []
-      listener(decodeText(text) as unknown[])
+      await listener(decodeText(text) as unknown[])
     }
   }
 

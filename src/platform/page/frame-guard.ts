@@ -35,8 +35,15 @@ if (report && settings) {
         (!rule.inFrameOf || rule.inFrameOf === scheme),
     )
 
+  /** A dialog of the layer lies over the page: its elements use the keys, nobody else. */
+  const isUnderDialog = (event: Event): boolean => {
+    if (!inTopFrame || !document.querySelector('orvane-dialog')) return false
+    event.stopImmediatePropagation()
+    return true
+  }
+
   const onKey = (event: KeyboardEvent) => {
-    if (!takes(event)) return
+    if (isUnderDialog(event) || !takes(event)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     const input: KeyInput = {
@@ -53,6 +60,7 @@ if (report && settings) {
   }
   window.addEventListener('keydown', onKey, { capture: true })
   window.addEventListener('keyup', onKey, { capture: true })
+  window.addEventListener('keypress', isUnderDialog, { capture: true })
 
   const BROWSER_KEYS = [
     'r',
@@ -84,6 +92,12 @@ if (report && settings) {
     // can still use the key and see whether another part of it did.
     event.preventDefault()
     let used = false
+    setTimeout(() => {
+      if (used || event.repeat) return
+      if (key === 'f10') tell(['unused-key', 'F10'])
+      else if (primaryIn(event) && !event.shiftKey && !event.altKey)
+        tell(['unused-key', `CmdOrCtrl+${key.toUpperCase()}`])
+    })
     Object.defineProperties(event, {
       defaultPrevented: { get: () => used },
       preventDefault: {

@@ -25,6 +25,18 @@ export class WindowMessages implements WindowRequests {
     for (const window of this.windows()?.all() ?? []) window.post(['event', event, ...args])
   }
 
+  /** Sends an event to every window; `taken` is called once all of them have dealt with it. */
+  deliver(event: string, args: unknown[], taken: () => void): void {
+    const windows = this.windows()?.all() ?? []
+    let open = windows.length
+    if (open === 0) taken()
+    for (const window of windows) {
+      window.post(['event', event, ...args], () => {
+        if (--open === 0) taken()
+      })
+    }
+  }
+
   /** Hears the page of a new window. */
   attend(window: AppWindow): void {
     const caller: Caller = { pageId: window.id }
