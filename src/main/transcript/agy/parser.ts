@@ -1,14 +1,15 @@
-import type { TranscriptParser } from '../parser'
-import { addSteps, type Step } from './step'
+import type { RecordParser } from '../parser'
+import { addStep, addSteps, type Step } from './step'
 import { turnsOf } from './turns'
 
 /**
  * Reads the step ledger of an Antigravity conversation. It keeps the steps and builds the turns at every look,
  * since a step may be logged again.
  */
-export function createAgyTranscriptParser(): TranscriptParser {
+export function createAgyTranscriptParser(): RecordParser {
   const steps: Step[] = []
   return {
+    take: record => addStep(steps, record),
     write: text => addSteps(steps, text),
     snapshot(tail = '') {
       if (tail.trim() === '') return turnsOf(steps)

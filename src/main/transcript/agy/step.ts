@@ -20,9 +20,7 @@ export interface StepCall {
   input: string
 }
 
-export function stepOf(line: string): Step | null {
-  const record = parseRecord(line)
-  if (!record) return null
+export function stepOf(record: JsonRecord): Step | null {
   const { step_index: index, type, created_at: ts, tool_calls: calls } = record
   if (typeof index !== 'number' || !Number.isSafeInteger(index) || index < 0) return null
   if (typeof type !== 'string') return null
@@ -51,15 +49,18 @@ export function callSummary(name: string, args: JsonRecord): string {
   return beginning(told ?? name, SUMMARY_CHARS)
 }
 
-/**
- * Adds the steps of complete lines. A step that is logged again takes the place of its earlier record, and with
- * it goes all that came after.
- */
+/** Adds the steps of complete lines. */
 export function addSteps(steps: Step[], text: string): void {
   for (const line of text.split('\n')) {
-    const step = line && stepOf(line)
-    if (!step) continue
-    while (steps.length > 0 && steps[steps.length - 1]!.index >= step.index) steps.pop()
-    steps.push(step)
+    const record = line && parseRecord(line)
+    if (record) addStep(steps, record)
   }
+}
+
+/** A step that is logged again takes the place of its earlier record, and with it goes all that came after. */
+export function addStep(steps: Step[], record: JsonRecord): void {
+  const step = stepOf(record)
+  if (!step) return
+  while (steps.length > 0 && steps[steps.length - 1]!.index >= step.index) steps.pop()
+  steps.push(step)
 }

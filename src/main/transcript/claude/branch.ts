@@ -1,9 +1,8 @@
-import { asRecord, type JsonRecord, parseRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../json-record'
 import { messageContent } from './blocks'
 import { isCommandEntry } from './commands'
 import { claudePeerNotice } from './peers'
 import { claudeImages } from './pictures'
-import { withoutPictureBytes } from './picture-bytes'
 import { tamlinPrompt } from './tamlin'
 
 /** The bytes from a start up to, not including, an end. */
@@ -11,11 +10,6 @@ export type Span = readonly [start: number, end: number]
 
 /** The parent of a conversation's first entry. */
 const ROOT = Symbol('root')
-
-/** Longest line that is followed as it is; a longer one first loses its pictures. */
-const CHAIN_LINE_BYTES = 1024 * 1024
-
-const LINE_FEED = 10
 
 interface PendingSpan {
   range: Span
@@ -38,14 +32,8 @@ export class ClaudeBranch {
   private pending: PendingSpan | null = null
   private known = '[]'
 
-  /** Follows complete lines that start at a byte of the file; answers whether the hidden spans changed. */
-  follow(lines: Buffer, start: number, floor: number): boolean {
-    let lineStart = 0
-    while (lineStart < lines.length) {
-      const lineEnd = lines.indexOf(LINE_FEED, lineStart) + 1 || lines.length
-      this.followLine(lines.subarray(lineStart, lineEnd), start + lineStart, start + lineEnd, floor)
-      lineStart = lineEnd
-    }
+  /** Whether other spans are hidden now than at the last call. */
+  changed(): boolean {
     const spans = JSON.stringify(this.hidden())
     if (spans === this.known) return false
     this.known = spans
@@ -69,10 +57,13 @@ export class ClaudeBranch {
     return pending && last !== null && pending.line.has(last) ? [...this.forks, pending.range] : this.forks
   }
 
-  private followLine(line: Buffer, start: number, end: number, floor: number): void {
-    if (!line.includes('"uuid"')) return
-    const entry = readEntry(line)
-    if (entry === null) {
+  /**
+   * Takes the entry on the next line, which stands at [start, end) of the file; null for a broken line. The reading
+   * began at the floor.
+   */
+  follow(entry: JsonRecord | null, start: number, end: number, floor: number): void {
+    if (!entry) {
+      // The entry that it held may be the parent of the next one.
       this.last = null
       return
     }
@@ -106,14 +97,6 @@ export class ClaudeBranch {
     if (command === null) this.forks.push(span)
     else this.pending = { range: span, line: new Set([command]) }
   }
-}
-
-/** The entry on a line; null for a line that is broken or too long, undefined fields for anything else. */
-function readEntry(line: Buffer): JsonRecord | null {
-  let text = line.toString()
-  if (line.length > CHAIN_LINE_BYTES) text = withoutPictureBytes(text)
-  if (text.length > CHAIN_LINE_BYTES) return null
-  return parseRecord(text)
 }
 
 function parentOf(entry: JsonRecord): string | typeof ROOT | null {

@@ -1,12 +1,12 @@
 import type { ConversationTurn } from '../../../shared/conversation/turns'
 import { asRecord, type JsonRecord, textOf } from '../json-record'
-import { MAX_TURNS, recordParser, type TranscriptParser } from '../parser'
+import { MAX_TURNS, type RecordParser, recordParser } from '../parser'
 import { takeEvent } from './events'
 import { type CodexParseState, newCodexState } from './parse-state'
 import { takeResponse } from './responses'
 
 /** Reads the rollout files in which Codex keeps a conversation. */
-export function createCodexTranscriptParser(): TranscriptParser {
+export function createCodexTranscriptParser(): RecordParser {
   return recordParser(newCodexState(), takeRecord)
 }
 

@@ -1,1 +1,0 @@
-import { MAX_IMAGE_BYTES, SIGNATURE_CHARS } from './pictures'

@@ -1,0 +1,239 @@
+import { existsSync } from 'node:fs'
+import type { AgentKind } from '../../shared/agents'
+import type { TranscriptMeta } from '../../shared/conversation/metadata'
+import type { ConversationTurn } from '../../shared/conversation/turns'
+import { CodexHistory } from './codex/history'
+import { allRollouts, rolloutsOf } from './codex/rollouts'
+import { TranscriptReplacedError, type TranscriptSegment } from './file-cursor'
+import { findRecord } from './find-record'
+import { locateAgy, locateClaude, UUID_LIKE } from './locate'
+import type { TranscriptAgent } from './metadata/fold-metadata'
+import { opencodeMeta } from './opencode/metadata'
+import { hasSession, image, readSession, toolOutput } from './opencode/store'
+import { opencodeTurns } from './opencode/turns'
+import { claudePicture, type RecordPart, toolOutputPart } from './record-parts'
+import { finish, finishGently, type Steps } from './steps'
+import { TranscriptReading, type TranscriptReadResult } from './transcript-reading'
+
+/** How often a Codex thread's files are looked for again. */
+const RELOCATE_MS = 10_000
+const MAX_TOOL_OUTPUT_CHARS = 2_000_000
+
+/** Where the agents keep their conversations. Each is asked anew every time. */
+export interface TranscriptReaderDeps {
+  claudeConfigDir(): string
+  codexHome(): string
+  agyHome?(): string
+  opencodeStore?(): string | null
+  /** A local copy that stands for a Claude Code conversation, whether or not it exists yet. */
+  pinnedFile?(id: string): string | null | undefined
+  relocateMs?: number
+  firstReadBytes?: number
+  findChunkBytes?: number
+}
+
+interface OpencodeReading {
+  agent: 'opencode'
+  id: string
+  signature: string
+  turns: ConversationTurn[]
+  meta: TranscriptMeta | null
+}
+
+interface Preparation {
+  agent: TranscriptAgent
+  id: string
+  work: Steps<unknown>
+  done: Promise<unknown>
+}
+
+/**
+ * Reads the agents' conversations from their own files, for one terminal session at a time: each call reads only
+ * what was added since the one before. Nothing is ever written.
+ */
+export class TranscriptReader {
+  private readonly readings = new Map<string, TranscriptReading | OpencodeReading>()
+  private readonly preparations = new Map<string, Preparation>()
+  /** Claude Code conversations that were found by looking through every project. */
+  private readonly claudeFiles = new Map<string, string[]>()
+  private readonly codexHistory = new CodexHistory()
+
+  constructor(private readonly deps: TranscriptReaderDeps) {}
+
+  /** A conversation's files in reading order; none when it isn't on disk. */
+  locate(agent: AgentKind, id: string, cwd?: string): string[] {
+    if (agent === 'opencode') {
+      const store = this.deps.opencodeStore?.() ?? null
+      return store !== null && hasSession(store, id) ? [store] : []
+    }
+    if (!UUID_LIKE.test(id)) return []
+    switch (agent) {
+      case 'claude':
+        return this.locateClaude(id, cwd)
+      case 'codex':
+        return rolloutsOf(allRollouts(this.deps.codexHome()), id)
+      case 'agy':
+        return this.deps.agyHome ? locateAgy(this.deps.agyHome(), id) : []
+    }
+  }
+
+  private locateClaude(id: string, cwd: string | undefined): string[] {
+    const pinned = this.deps.pinnedFile?.(id)
+    if (pinned) return existsSync(pinned) ? [pinned] : []
+    const known = this.claudeFiles.get(id)
+    if (known?.every(path => existsSync(path))) return known
+    const files = locateClaude(this.deps.claudeConfigDir(), id, cwd)
+    if (files.length > 0) this.claudeFiles.set(id, files)
+    return files
+  }
+
+  /**
+   * What a session's conversation holds now; null when it isn't found. While nothing changes it answers the same
+   * list of turns. The first read of a long conversation takes a while: `prepare` it where that hurts.
+   */
+  read(key: string, agent: AgentKind, id: string, cwd?: string): TranscriptReadResult | null {
+    if (agent === 'opencode') {
+      this.dropPreparation(key)
+      return this.readOpencode(key, id)
+    }
+    const preparation = this.preparations.get(key)
+    if (preparation?.agent === agent && preparation.id === id) finish(preparation.work)
+    else this.dropPreparation(key)
+    return finish(this.update(key, agent, id, cwd))?.answer() ?? null
+  }
+
+  /** Reads ahead while giving way to everything else, so that the next `read` has next to nothing left to do. */
+  async prepare(key: string, agent: AgentKind, id: string, cwd?: string): Promise<void> {
+    if (agent === 'opencode') return
+    let preparation = this.preparations.get(key)
+    if (preparation?.agent !== agent || preparation.id !== id) {
+      this.dropPreparation(key)
+      const work = this.update(key, agent, id, cwd)
+      preparation = { agent, id, work, done: finishGently(work) }
+      this.preparations.set(key, preparation)
+    }
+    try {
+      await preparation.done
+    } finally {
+      if (this.preparations.get(key) === preparation) this.preparations.delete(key)
+    }
+  }
+
+  /** Lets a session's reading go. */
+  forget(key: string): void {
+    this.dropPreparation(key)
+    this.readings.delete(key)
+  }
+
+  /** A picture that a turn refers to, as a data URL. The session's conversation must have been read. */
+  async image(key: string, ref: string): Promise<string | null> {
+    const reading = this.readings.get(key)
+    if (reading?.agent === 'opencode') {
+      const picture = image(this.deps.opencodeStore?.() ?? null, reading.id, ref)
+      return picture && `data:${picture.mediaType};base64,${picture.data}`
+    }
+    return reading?.agent === 'claude' ? this.find(reading, claudePicture(ref)) : null
+  }
+
+  /** The whole output of a tool call of which a turn holds only the start. */
+  async toolOutput(key: string, ref: string): Promise<string | null> {
+    const reading = this.readings.get(key)
+    if (!reading) return null
+    const output =
+      reading.agent === 'opencode'
+        ? toolOutput(this.deps.opencodeStore?.() ?? null, reading.id, ref)
+        : await this.find(reading, toolOutputPart(reading.agent, ref))
+    if (output === null || output.length <= MAX_TOOL_OUTPUT_CHARS) return output
+    return `${output.slice(0, MAX_TOOL_OUTPUT_CHARS)}\n… (${output.length.toLocaleString()} characters in all)`
+  }
+
+  private async find(reading: TranscriptReading, part: RecordPart | null): Promise<string | null> {
+    return part && findRecord(reading.files, part.needle, part.pick, this.deps.findChunkBytes)
+  }
+
+  private readOpencode(key: string, id: string): TranscriptReadResult | null {
+    const reading = this.readings.get(key)
+    const known = reading?.agent === 'opencode' && reading.id === id ? reading : undefined
+    const session = readSession(this.deps.opencodeStore?.() ?? null, id, known?.signature)
+    if (session.kind === 'unchanged' && known) {
+      return { turns: known.turns, truncated: false, changed: false, meta: known.meta }
+    }
+    if (session.kind !== 'session') {
+      this.readings.delete(key)
+      return null
+    }
+    const { messages, end, signature } = session
+    const turns = opencodeTurns(messages, end)
+    const meta = opencodeMeta(messages, end)
+    this.readings.set(key, { agent: 'opencode', id, signature, turns, meta })
+    return { turns, truncated: false, changed: true, meta }
+  }
+
+  /** Brings a session's reading up to date with the files; null when there are none. */
+  private *update(
+    key: string,
+    agent: TranscriptAgent,
+    id: string,
+    cwd: string | undefined,
+  ): Steps<TranscriptReading | null> {
+    const known = this.readings.get(key)
+    const reading =
+      known?.agent === agent && known.id === id
+        ? yield* this.relocated(key, known, cwd)
+        : yield* this.start(key, agent, id, cwd)
+    if (!reading) return null
+    try {
+      yield* reading.advance()
+      return reading
+    } catch (error) {
+      if (!(error instanceof TranscriptReplacedError)) throw error
+    }
+    const restarted = yield* this.start(key, agent, id, cwd)
+    if (restarted) yield* restarted.advance()
+    return restarted
+  }
+
+  private *start(
+    key: string,
+    agent: TranscriptAgent,
+    id: string,
+    cwd: string | undefined,
+  ): Steps<TranscriptReading | null> {
+    const segments = yield* this.segments(agent, id, cwd)
+    if (segments.length === 0) {
+      this.readings.delete(key)
+      return null
+    }
+    const reading = new TranscriptReading(agent, id, segments, this.deps.firstReadBytes)
+    this.readings.set(key, reading)
+    return reading
+  }
+
+  /** The reading itself, or a new one when a Codex thread was cut back or goes on from elsewhere. */
+  private *relocated(
+    key: string,
+    reading: TranscriptReading,
+    cwd: string | undefined,
+  ): Steps<TranscriptReading> {
+    const { agent, id, locatedAt } = reading
+    if (agent !== 'codex' || Date.now() - locatedAt < (this.deps.relocateMs ?? RELOCATE_MS)) return reading
+    const segments = yield* this.segments(agent, id, cwd)
+    reading.locatedAt = Date.now()
+    if (segments.length === 0 || reading.extend(segments)) return reading
+    const restarted = new TranscriptReading(agent, id, segments, this.deps.firstReadBytes)
+    this.readings.set(key, restarted)
+    return restarted
+  }
+
+  private *segments(agent: TranscriptAgent, id: string, cwd: string | undefined): Steps<TranscriptSegment[]> {
+    if (agent === 'codex' && UUID_LIKE.test(id)) {
+      return yield* this.codexHistory.segments(allRollouts(this.deps.codexHome()), id)
+    }
+    return this.locate(agent, id, cwd).map(path => ({ path }))
+  }
+
+  private dropPreparation(key: string): void {
+    this.preparations.get(key)?.work.return(undefined)
+    this.preparations.delete(key)
+  }
+}

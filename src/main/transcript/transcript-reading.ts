@@ -1,0 +1,153 @@
+import type { TranscriptMeta } from '../../shared/conversation/metadata'
+import type { ConversationTurn } from '../../shared/conversation/turns'
+import { createAgyTranscriptParser } from './agy/parser'
+import { ClaudeBranch } from './claude/branch'
+import { createClaudeTranscriptParser } from './claude/parser'
+import { createCodexTranscriptParser } from './codex/parser'
+import { FileCursor, type Line, type TranscriptSegment } from './file-cursor'
+import { type JsonRecord, parseRecord } from './json-record'
+import { foldRecordMetadata, type TranscriptAgent } from './metadata/fold-metadata'
+import type { RecordParser } from './parser'
+import type { Steps } from './steps'
+
+export interface TranscriptReadResult {
+  /** Shared between the callers: whoever marks a turn copies it first. */
+  turns: ConversationTurn[]
+  /** The start of a long conversation was left out. */
+  truncated: boolean
+  /** Whether the turns may differ from the answer before. */
+  changed: boolean
+  meta: TranscriptMeta | null
+}
+
+/** The newest bytes of a conversation, which are all that its first read takes. */
+const MAX_FIRST_READ_BYTES = 16 * 1024 * 1024
+
+const PARSERS: Readonly<Record<TranscriptAgent, () => RecordParser>> = {
+  claude: createClaudeTranscriptParser,
+  codex: createCodexTranscriptParser,
+  agy: createAgyTranscriptParser,
+}
+
+/** What was read of one conversation's files so far. */
+export class TranscriptReading {
+  private readonly cursors: FileCursor[]
+  private content: Content
+  /** Finds what the person took back; only Claude Code keeps that in the same file. */
+  private readonly branch: ClaudeBranch | null
+  /** The content holds lines that are off the branch, or misses some that are on it. */
+  private astray = false
+  /** The byte of the first file at which the reading began. */
+  private floor = 0
+  private truncated = false
+  private grown = false
+  private turns: ConversationTurn[] | null = null
+  /** When the files were looked for, in milliseconds since the epoch. */
+  locatedAt = Date.now()
+
+  constructor(
+    readonly agent: TranscriptAgent,
+    readonly id: string,
+    segments: readonly TranscriptSegment[],
+    private readonly firstReadBytes = MAX_FIRST_READ_BYTES,
+  ) {
+    this.cursors = segments.map(segment => new FileCursor(segment))
+    this.content = new Content(agent)
+    this.branch = agent === 'claude' ? new ClaudeBranch() : null
+  }
+
+  get files(): string[] {
+    return this.cursors.map(cursor => cursor.segment.path)
+  }
+
+  /** Takes over a newer list of the files when it only goes on from the one known. */
+  extend(segments: readonly TranscriptSegment[]): boolean {
+    const goesOn = this.cursors.every(({ segment }, index) => {
+      const newer = segments[index]
+      return newer?.path === segment.path && newer.end === segment.end
+    })
+    if (!goesOn) return false
+    for (const segment of segments.slice(this.cursors.length)) this.cursors.push(new FileCursor(segment))
+    return true
+  }
+
+  /** Reads what was added since the last time. */
+  *advance(): Steps<void> {
+    for (const cursor of this.cursors) cursor.look()
+    if (this.cursors.every(cursor => cursor.offset === 0)) this.skipOldest()
+    for (const cursor of this.cursors) {
+      for (let lines = cursor.readLines(); lines; lines = cursor.readLines()) {
+        this.take(lines)
+        this.grown = true
+        yield
+      }
+    }
+    if (this.astray) yield* this.readAgain()
+  }
+
+  answer(): TranscriptReadResult {
+    const changed = this.grown || !this.turns
+    if (!this.turns || this.grown) {
+      this.turns = this.content.parser.snapshot(this.cursors.map(cursor => cursor.tail).join('\n'))
+      this.grown = false
+    }
+    return { turns: this.turns, truncated: this.truncated, changed, meta: this.content.meta }
+  }
+
+  /** Of a conversation longer than the budget only the newest part is read. */
+  private skipOldest(): void {
+    let budget = this.firstReadBytes
+    for (const cursor of this.cursors.toReversed()) {
+      if (cursor.size > budget) {
+        cursor.skipTo(cursor.size - budget)
+        this.truncated = true
+      }
+      budget = Math.max(0, budget - cursor.size)
+    }
+    this.floor = this.cursors[0]?.offset ?? 0
+  }
+
+  private take(lines: readonly Line[]): void {
+    for (const { text, start, end } of lines) {
+      const record = parseRecord(text)
+      this.branch?.follow(record, start, end, this.floor)
+      if (record && !this.astray) this.content.take(record)
+    }
+    if (this.branch?.changed()) this.astray = true
+  }
+
+  /** Builds the content anew from the lines that are on the branch. */
+  private *readAgain(): Steps<void> {
+    const [{ segment, lineStart }] = this.cursors as [FileCursor]
+    const content = new Content(this.agent)
+    for (const [start, end] of this.branch!.visible(this.floor, lineStart)) {
+      const cursor = new FileCursor({ path: segment.path, end })
+      cursor.look()
+      cursor.offset = start
+      for (let lines = cursor.readLines(); lines; lines = cursor.readLines()) {
+        for (const { text } of lines) {
+          const record = parseRecord(text)
+          if (record) content.take(record)
+        }
+        yield
+      }
+    }
+    this.content = content
+    this.astray = false
+  }
+}
+
+/** What an agent's lines tell: turns and metadata. */
+class Content {
+  readonly parser: RecordParser
+  meta: TranscriptMeta | null = null
+
+  constructor(private readonly agent: TranscriptAgent) {
+    this.parser = PARSERS[agent]()
+  }
+
+  take(record: JsonRecord): void {
+    this.parser.take(record)
+    this.meta = foldRecordMetadata(record, this.agent, this.meta)
+  }
+}
