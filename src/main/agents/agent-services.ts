@@ -73,6 +73,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     tracker,
     ensureShellAliases,
     links,
+    locator,
     captures,
     resumeCheck,
     restores: new SessionRestores(store, ensureShellAliases, tracker.resolveAlias),

@@ -134,12 +134,9 @@ export async function findCodexProcess(shellPid: number): Promise<RunningProcess
 }
 
 /** The ".jsonl" files that a process holds open, or null when they cannot be listed. */
-export async function heldCodexRollouts(
-  pid: number,
-  platform: NodeJS.Platform = process.platform,
-): Promise<string[] | null> {
+export async function heldCodexRollouts(pid: number): Promise<string[] | null> {
   try {
-    const paths = platform === 'linux' ? await openFilesFromProc(pid) : await openFilesFromLsof(pid)
+    const paths = process.platform === 'linux' ? await openFilesFromProc(pid) : await openFilesFromLsof(pid)
     return paths.filter(path => path.startsWith('/') && path.endsWith('.jsonl'))
   } catch {
     return null

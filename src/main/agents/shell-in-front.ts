@@ -3,7 +3,7 @@ import { nameOf } from '../../shared/commands/agent-command'
 import { splitWords } from './process-inspection'
 
 /** A key press waits for the answer, so a stuck process table must not hold it for long. */
-const LOOKUP_TIMEOUT_MS = 500
+const LOOKUP_TIMEOUT_MS = 1000
 
 export const SHELL_NAMES: ReadonlySet<string> = new Set([
   'zsh',

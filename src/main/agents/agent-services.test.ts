@@ -1,0 +1,215 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { type IPty, spawn } from 'node-pty'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Broadcast, WindowRequests } from '../../bridge/types'
+import type { TerminalSession } from '../../shared/records/workspaces'
+import { openStore, type RecordStore } from '../records/store'
+import { type AgentServices, createAgentServices } from './agent-services'
+import {
+  classifyAgentProcess,
+  heldCodexRollouts,
+  readAgentProcesses,
+  selectForegroundAgentProcess,
+} from './process-inspection'
+import { registerAgentRequests } from './requests'
+import { findSession } from './stored-session'
+
+const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
+const PROMPT = 'READY>'
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
+
+let folder: string
+let project: string
+let store: RecordStore
+let services: AgentServices
+let events: unknown[][]
+let terminals: Map<string, { pty: IPty; output: string }>
+let ask: (name: string, ...args: unknown[]) => Promise<unknown>
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'agents-')))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  store = openStore(join(folder, 'config.json'), folder)
+  const session = (id: string): TerminalSession => ({ id, name: id, cwd: project, type: 'regular' })
+  const sessions = [session('a'), session('b')]
+  store.set('workspaces', [{ id: 'w', name: 'w', path: project, createdAt: 0, sessions }])
+  store.set('settings', { ...store.get('settings')!, defaultShell: 'bash' })
+
+  events = []
+  terminals = new Map()
+  services = createAgentServices({
+    store,
+    broadcast: ((...event: unknown[]) => events.push(event)) as Broadcast,
+    codexHome: join(folder, 'codex'),
+    listPtyPids: () => new Map([...terminals].map(([id, { pty }]) => [pty.pid, id])),
+    foregroundAgent,
+    connect: async (terminalId, { agent, id }, { baseCommand }) =>
+      services.links.persistDetectedSession({
+        terminalId,
+        cliToolName: agent,
+        cliSessionId: id,
+        baseCommand,
+      }),
+    noteCliSession: () => {},
+  })
+  const handlers = new Map<string, (...args: unknown[]) => unknown>()
+  const requests: WindowRequests = {
+    handle: (name, handler) => void handlers.set(name, handler as never),
+    listen: () => {},
+  }
+  registerAgentRequests(requests, services)
+  ask = async (name, ...args) => handlers.get(name)!({ pageId: 1 }, ...args)
+})
+
+afterEach(async () => {
+  for (const id of terminals.keys()) services.captures.stopCodexCapture(id)
+  for (const { pty } of terminals.values()) {
+    const ended = new Promise(resolve => pty.onExit(resolve))
+    pty.kill()
+    await ended
+  }
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true, maxRetries: 5 })
+})
+
+async function foregroundAgent(terminalId: string) {
+  const rows = await readAgentProcesses()
+  const row = rows && selectForegroundAgentProcess(rows, terminals.get(terminalId)!.pty.pid)
+  return row ? { kind: classifyAgentProcess(row) ?? 'other', argv: row.argv } : { kind: 'unknown' }
+}
+
+/** A terminal with a shell at its prompt, the stand-ins on its PATH. */
+async function openTerminal(id: string) {
+  const pty = spawn('bash', ['--norc', '--noprofile'], {
+    cwd: project,
+    cols: 100,
+    rows: 30,
+    env: {
+      PATH: `${STAND_INS}:${process.env['PATH']}`,
+      HOME: folder,
+      PS1: PROMPT,
+      TERM: 'xterm-256color',
+      CLAUDE_CONFIG_DIR: join(folder, 'claude'),
+      CODEX_HOME: join(folder, 'codex'),
+    },
+  })
+  const terminal = { pty, output: '' }
+  pty.onData(data => {
+    terminal.output += data
+  })
+  terminals.set(id, terminal)
+  await shows(id, PROMPT)
+}
+
+const shows = (id: string, text: string) =>
+  vi.waitFor(() => expect(terminals.get(id)!.output).toContain(text), 10_000)
+
+/** Sends input as a window does, past the tracker. */
+function send(id: string, ...chunks: string[]): void {
+  const { pty } = terminals.get(id)!
+  for (const chunk of chunks) {
+    if (!services.tracker.processInput(id, chunk, data => pty.write(data))) pty.write(chunk)
+  }
+}
+
+const type = (id: string, text: string) => send(id, ...text)
+const stored = (id: string) => findSession(store.get('workspaces')!, id)!.session
+
+/** What the running Claude Code says about itself. */
+async function runningClaude(): Promise<{ pid: number; sessionId: string; cwd: string }> {
+  const registry = join(folder, 'claude', 'sessions')
+  return vi.waitFor(() => {
+    const [name] = existsSync(registry) ? readdirSync(registry) : []
+    return JSON.parse(readFileSync(join(registry, name!), 'utf8'))
+  }, 10_000)
+}
+
+test('a typed Claude Code start runs under the conversation id that its session shows', async () => {
+  await openTerminal('a')
+  type('a', 'claude\r')
+  const running = await runningClaude()
+  expect(running.sessionId).toMatch(UUID)
+  expect(stored('a')).toMatchObject({
+    cliToolName: 'claude',
+    cliSessionId: running.sessionId,
+    cliCommand: 'claude',
+  })
+  expect(events).toEqual([
+    ['cliSessionDetected', expect.objectContaining({ sessionId: 'a', cliSessionId: running.sessionId })],
+  ])
+  const row = execFileSync('ps', ['-o', 'args=', '-p', String(running.pid)], { encoding: 'utf8' })
+  expect(row.trim()).toBe(`claude --session-id ${running.sessionId}`)
+
+  // To the agent the same word is a message.
+  await shows('a', '? for shortcuts')
+  type('a', 'claude\r')
+  await shows('a', 'You said: claude\r')
+  expect(stored('a').cliSessionId).toBe(running.sessionId)
+})
+
+test('a start typed behind a pasted command runs just as the line shows it', async () => {
+  await openTerminal('a')
+  mkdirSync(join(folder, 'elsewhere'))
+  send('a', `\x1b[200~cd ${folder}/elsewhere && \x1b[201~`)
+  type('a', 'claude\r')
+  expect(await runningClaude()).toMatchObject({ cwd: join(folder, 'elsewhere') })
+  expect(stored('a').cliSessionId).toBeUndefined()
+})
+
+test('two Codex starts in one folder are linked, each to the conversation that it writes', async () => {
+  await openTerminal('a')
+  await openTerminal('b')
+  type('a', 'codex -m o3\r')
+  type('b', 'codex\r')
+  await shows('a', 'context left')
+  await shows('b', 'context left')
+  await services.locator.poll()
+  expect([...services.captures.codexAwaitingFirstMessage]).toEqual(['a', 'b'])
+  expect(events).toEqual([
+    ['agentPending', { sessionId: 'a', agent: 'codex' }],
+    ['agentPending', { sessionId: 'b', agent: 'codex' }],
+  ])
+
+  type('b', 'hello from b\r')
+  type('a', 'hello from a\r')
+  await shows('a', 'You said: hello from a')
+  await shows('b', 'You said: hello from b')
+  await services.locator.poll()
+  expect(services.captures.codexAwaitingFirstMessage.size).toBe(0)
+  expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex -m o3' })
+  for (const id of ['a', 'b']) {
+    const { pid } = terminals.get(id)!.pty
+    const codex = selectForegroundAgentProcess((await readAgentProcesses())!, pid)!
+    const [file] = (await heldCodexRollouts(codex.pid))!
+    expect(file).toContain(stored(id).cliSessionId)
+    expect(readFileSync(file!, 'utf8')).toContain(`hello from ${id}`)
+  }
+
+  // After a restart of Orvane its window asks what to type into the new shell.
+  services.restores.markLinkedSessions()
+  expect([...services.restores.pendingSessionRestores]).toEqual(['a', 'b'])
+  const resume = await ask('getSessionResumeCommand', 'a')
+  expect(resume).toBe(`codex -m o3 resume ${stored('a').cliSessionId}`)
+})
+
+test('a typed Codex resume is linked once that Codex runs', async () => {
+  await openTerminal('a')
+  type('a', 'codex\r')
+  await shows('a', 'context left')
+  type('a', 'hello\r')
+  await shows('a', 'You said: hello')
+  await services.locator.poll()
+  const id = stored('a').cliSessionId
+  type('a', '/quit\r')
+  await ask('clearSessionCliInfo', 'w', 'a')
+  await vi.waitFor(async () => expect(await foregroundAgent('a')).toMatchObject({ kind: 'other' }), 10_000)
+
+  type('a', `codex --yolo resume ${id}\r`)
+  await vi.waitFor(() => expect(stored('a').cliSessionId).toBe(id), 10_000)
+  expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex --yolo' })
+})

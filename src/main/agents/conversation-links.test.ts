@@ -1,0 +1,272 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Broadcast } from '../../bridge/types'
+import type { TerminalSession } from '../../shared/records/workspaces'
+import { openStore, type RecordStore } from '../records/store'
+import { CodexResumeCheck } from './codex-resume-check'
+import { ConversationLinks } from './conversation-links'
+import { LastTurnApiErrors } from './last-turn-api-errors'
+import { SessionRestores } from './session-restores'
+import { validateCliSessionIds } from './stored-link-check'
+
+const ID = '01234567-89ab-cdef-0123-456789abcdef'
+const OTHER = 'fedcba98-7654-3210-fedc-ba9876543210'
+const resolveAlias = (name: string) => (name === 'cc' ? 'claude --verbose' : undefined)
+
+let folder: string
+let store: RecordStore
+let broadcast: ReturnType<typeof vi.fn>
+let links: ConversationLinks
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  folder = mkdtempSync(join(tmpdir(), 'links-'))
+  store = openStore(join(folder, 'config.json'), folder)
+  broadcast = vi.fn()
+  links = new ConversationLinks(store, resolveAlias, broadcast as Broadcast)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+function setSessions(...sessions: Partial<TerminalSession>[]): void {
+  store.set('workspaces', [
+    {
+      id: 'w',
+      name: 'w',
+      path: '/code',
+      createdAt: 0,
+      sessions: sessions.map((session, index) => ({
+        id: `s${index}`,
+        name: '',
+        cwd: '',
+        type: 'regular' as const,
+        ...session,
+      })),
+    },
+  ])
+}
+
+const storedLinks = () =>
+  store
+    .get('workspaces')![0]!
+    .sessions.map(({ cliToolName, cliSessionId, cliCommand }) => [cliToolName, cliSessionId, cliCommand])
+
+describe('a conversation seen in a terminal', () => {
+  test.each<[before: Partial<TerminalSession>, cliCommand: string]>([
+    [{}, 'claude'],
+    [{ initialCommand: 'cc --model opus' }, 'cc --model opus'],
+    [{ initialCommand: 'npm start' }, 'claude'],
+    [
+      { initialCommand: 'cc', cliToolName: 'claude', cliSessionId: OTHER, cliCommand: 'claude --ide' },
+      'claude --ide',
+    ],
+    [{ cliToolName: 'codex', cliSessionId: OTHER, cliCommand: 'codex --yolo' }, 'claude'],
+  ])('of Claude Code, with %j before, is started again by %j', (before, cliCommand) => {
+    setSessions(before)
+    links.noteClaudeConversation('s0', ID)
+    expect(storedLinks()).toEqual([['claude', ID, cliCommand]])
+    expect(broadcast.mock.calls).toEqual([
+      [
+        'cliSessionDetected',
+        { workspaceId: 'w', sessionId: 's0', cliToolName: 'claude', cliSessionId: ID, cliCommand },
+      ],
+    ])
+    links.noteClaudeConversation('s0', ID)
+    expect(broadcast).toHaveBeenCalledTimes(1)
+  })
+
+  test('of Antigravity and OpenCode is told and stored once', () => {
+    setSessions({}, {})
+    for (let times = 0; times < 2; times++) {
+      links.noteAgyConversation('s0', ID, 'agy --model x')
+      links.noteOpencodeSession('s1', 'ses_1', 'opencode')
+    }
+    expect(storedLinks()).toEqual([
+      ['agy', ID, 'agy --model x'],
+      ['opencode', 'ses_1', 'opencode'],
+    ])
+    expect(broadcast).toHaveBeenCalledTimes(2)
+  })
+
+  test('keeps the start command when the new one starts something else', () => {
+    setSessions({ cliToolName: 'codex', cliCommand: 'codex --yolo' })
+    links.persistDetectedSession({
+      terminalId: 's0',
+      cliToolName: 'codex',
+      cliSessionId: ID,
+      baseCommand: 'start-agent',
+    })
+    expect(storedLinks()).toEqual([['codex', ID, 'codex --yolo']])
+  })
+})
+
+test('a window links and unlinks the sessions that exist and run here', () => {
+  setSessions({}, { remote: { host: 'box' } })
+  expect(links.update('w', 's0', ID, 'claude', 'cc')).toBe(true)
+  expect(links.update('w', 's0', OTHER, 'claude')).toBe(true)
+  expect(links.update('w', 's1', ID, 'claude')).toBe(false)
+  expect(links.update('x', 's0', ID, 'claude')).toBe(false)
+  expect(links.update('w', 's0', ID, 'rm')).toBe(false)
+  expect(storedLinks()).toEqual([
+    ['claude', OTHER, 'cc'],
+    [undefined, undefined, undefined],
+  ])
+  expect(links.clear('w', 'missing')).toBe(false)
+  expect(links.clear('w', 's0')).toBe(true)
+  expect(storedLinks()[0]).toEqual([undefined, undefined, undefined])
+})
+
+describe('at start', () => {
+  const folders = () => ({
+    claudeConfigDir: join(folder, 'claude'),
+    codexHome: join(folder, 'codex'),
+    agyDataDir: join(folder, 'agy'),
+  })
+  const write = (path: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), '')
+  }
+  const link = (cliToolName: TerminalSession['cliToolName'], cliSessionId: string) => ({
+    cliToolName,
+    cliSessionId,
+  })
+
+  test('links without a conversation on disk are removed', () => {
+    write(`claude/projects/-code/${ID}.jsonl`)
+    write(`codex/sessions/2026/01/02/rollout-x-${ID.toUpperCase()}_part.jsonl`)
+    write(`codex/sessions/2026/01/02/too-deep/rollout-x-${OTHER}.jsonl`)
+    write(`agy/brain/${ID}/.system_generated/logs/transcript_full.jsonl`)
+    const agents = ['claude', undefined, 'codex', 'agy', 'opencode'] as const
+    setSessions(...agents.flatMap(agent => [link(agent, ID), link(agent, OTHER)]))
+    validateCliSessionIds(store, folders())
+    expect(storedLinks().map(([, id]) => id)).toEqual([
+      ...[ID, undefined, ID, undefined, ID, undefined, ID, undefined],
+      ...[ID, OTHER],
+    ])
+  })
+
+  test("links stay while their agent's folder cannot be read", () => {
+    setSessions(link('claude', ID), link('codex', ID), link('agy', ID))
+    validateCliSessionIds(store, folders())
+    expect(storedLinks().map(([, id]) => id)).toEqual([ID, ID, ID])
+  })
+})
+
+describe('the resume command', () => {
+  test.each<[link: Partial<TerminalSession>, command: string | null]>([
+    [
+      { cliToolName: 'claude', cliSessionId: ID, cliCommand: 'cc --model opus' },
+      `cc --model opus --resume ${ID}`,
+    ],
+    [{ cliToolName: 'claude', cliSessionId: ID }, `claude --resume ${ID}`],
+    [{ cliToolName: 'codex', cliSessionId: ID, cliCommand: 'codex exec x' }, `codex resume ${ID}`],
+    [
+      { cliToolName: 'agy', cliSessionId: ID, cliCommand: ' agy --model=x ' },
+      `agy --model=x --conversation ${ID}`,
+    ],
+    [{ cliToolName: 'agy', cliSessionId: ID, cliCommand: 'agy; rm -rf .' }, `agy --conversation ${ID}`],
+    [{ cliToolName: 'opencode', cliSessionId: 'ses_1', cliCommand: 'opencoder' }, 'opencode --session ses_1'],
+    [{ cliToolName: 'opencode', cliSessionId: ID }, null],
+    [{ cliToolName: 'claude', cliSessionId: `${ID}; ls` }, null],
+    [{ cliSessionId: ID }, null],
+    [{}, null],
+  ])('of %j is %j', async (link, command) => {
+    setSessions(link)
+    const restores = new SessionRestores(store, async () => {}, resolveAlias)
+    restores.pendingSessionRestores.add('s0')
+    expect(await restores.getSessionResumeCommand('s0')).toBe(command)
+    expect(restores.pendingSessionRestores.has('s0')).toBe(command !== null)
+  })
+})
+
+describe('a typed Codex resume', () => {
+  const codex = { kind: 'codex', argv: `node /lib/codex.js resume ${ID}` }
+  let front: { kind: string; argv?: string }
+  let connect: ReturnType<typeof vi.fn<() => Promise<void>>>
+  let check: CodexResumeCheck['check']
+  beforeEach(() => {
+    vi.useFakeTimers()
+    setSessions({})
+    connect = vi.fn(async () => {})
+    check = new CodexResumeCheck({ store, connect, foregroundAgent: async () => front }).check
+  })
+
+  test('is linked when its Codex comes to the front, the latest one only', async () => {
+    front = { kind: 'shell' }
+    void check('s0', OTHER, 'codex')
+    void check('s0', ID, 'codex --yolo')
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(connect).not.toHaveBeenCalled()
+    front = codex
+    await vi.advanceTimersByTimeAsync(5000)
+    const conversation = { agent: 'codex', id: ID, force: true }
+    expect(connect.mock.calls).toEqual([['s0', conversation, { baseCommand: 'codex --yolo' }]])
+  })
+
+  test.each([
+    ['another conversation runs', { kind: 'codex', argv: `codex resume ${OTHER}` }],
+    ['Claude Code came to the front first', { kind: 'claude' }],
+    ['nothing came within 4 s', { kind: 'shell' }],
+  ])('is not linked when %s', async (_, first) => {
+    front = first
+    const done = check('s0', ID, 'codex')
+    await vi.advanceTimersByTimeAsync(4100)
+    front = codex
+    await done
+    expect(connect).not.toHaveBeenCalled()
+  })
+
+  test('that cannot be linked says why', async () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+    connect.mockRejectedValue(Object.assign(new Error('Gone'), { code: 'not_found' }))
+    front = codex
+    await check('s0', ID, 'codex')
+    expect(log).toHaveBeenCalledWith('[codex-session] resume was not linked:', 'not_found')
+  })
+})
+
+test('the API error of the last turn shows while its agent is in front', async () => {
+  let now = 0
+  let files: string[] = []
+  let error: string | null = 'Overloaded'
+  let program: string | null = '77'
+  const locate = vi.fn(() => files)
+  const foregroundProgram = vi.fn(async () => program)
+  const { lastTurnApiError } = new LastTurnApiErrors({
+    store,
+    locate,
+    readError: () => error,
+    foregroundProgram,
+    now: () => now,
+  })
+  const later = async (milliseconds: number) => {
+    await Promise.resolve()
+    now += milliseconds
+    return lastTurnApiError('s0')
+  }
+
+  setSessions({})
+  expect(lastTurnApiError('s0')).toBeNull()
+  expect(locate).not.toHaveBeenCalled()
+
+  setSessions({ cliToolName: 'claude', cliSessionId: ID })
+  expect(lastTurnApiError('s0')).toBeNull()
+  files = ['transcript']
+  expect(await later(29_999)).toBeNull()
+  expect(locate.mock.calls).toEqual([['claude', ID, '/code']])
+
+  expect(await later(1)).toBeNull()
+  expect(await later(1)).toBe('Overloaded')
+  expect(foregroundProgram).toHaveBeenCalledTimes(1)
+
+  program = null
+  expect(await later(3000)).toBe('Overloaded')
+  expect(await later(1)).toBeNull()
+  error = null
+  expect(await later(3000)).toBeNull()
+})

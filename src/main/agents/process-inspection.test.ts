@@ -1,0 +1,79 @@
+import { describe, expect, test } from 'vitest'
+import { codexResumeFromArgv, parseCodexResumePosition } from './codex-arguments'
+import {
+  agentExecutable,
+  parseAgentProcesses,
+  selectForegroundAgentProcess,
+  splitWords,
+} from './process-inspection'
+import { isInteractiveShell } from './shell-in-front'
+
+const ID = '01234567-89ab-cdef-0123-456789ABCDEF'
+
+test.each<[argv: string, kind: string | null]>([
+  ['claude --model opus', 'claude'],
+  ['/opt/bin/codex', 'codex'],
+  ['codex-aarch64-apple-darwin', 'codex'],
+  ['node --no-warnings /usr/lib/codex.js -m o3', 'codex'],
+  ['/usr/bin/nodejs /x/node_modules/@anthropic-ai/claude-code/cli.js', 'claude'],
+  ['node -e codex', null],
+  ['node --require=x /usr/bin/claude', null],
+  ['node server.js claude', null],
+  ['vim claude', null],
+  ['codexx', null],
+])('%j runs %j', (argv, kind) => {
+  expect(agentExecutable(splitWords(argv))?.kind ?? null).toBe(kind)
+})
+
+describe('the process in front', () => {
+  const table = (tpgid: number, ...group: string[]) =>
+    parseAgentProcesses(
+      [
+        `  10     1    10    ${tpgid} Thu Jan  1 10:00:00 2026 -zsh`,
+        '  11    10    11    20 Thu Jan  1 10:00:00 2026 claude in the background',
+        'no line of the table',
+        ...group.map((argv, index) => `${20 + index} 10 20 20 Thu Jan  1 10:00:01 2026 ${argv}`),
+      ].join('\n'),
+    )!
+
+  test.each([
+    ['the agent itself before its interpreter', table(20, 'node /x/codex', 'codex -m o3'), 'codex -m o3'],
+    ['an agent that only the interpreter runs', table(20, 'tee log', 'node /x/codex'), 'node /x/codex'],
+    ["the group's leader without an agent", table(20, 'make', 'cc main.c'), 'make'],
+    ['the shell at its prompt', table(10), '-zsh'],
+    ['nothing without a terminal', table(-1, 'claude'), undefined],
+  ])('is %s', (_, rows, argv) => {
+    expect(selectForegroundAgentProcess(rows, 10)?.argv).toBe(argv)
+  })
+
+  test('a table that cannot be read is no empty table', () => {
+    expect(parseAgentProcesses('ps: illegal option')).toBeNull()
+    expect(selectForegroundAgentProcess(table(20), 99)).toBeNull()
+  })
+})
+
+test.each<[argv: string, typed: string | null, running: string | null]>([
+  [`codex resume ${ID}`, 'codex', ID],
+  [`codex --yolo resume ${ID} -m o3`, 'codex --yolo -m o3', ID],
+  [`node /x/codex.js resume ${ID}`, 'node /x/codex.js', ID],
+  [`codex resume ${ID} fix it`, null, null],
+  [`codex resume ${ID} -m`, null, null],
+  [`codex do not resume ${ID}`, null, ID],
+  [`codex -m resume ${ID}`, null, ID],
+  ['codex resume', null, null],
+  [`claude resume ${ID}`, null, null],
+])('%j resumes a conversation, as typed and as running', (argv, baseCommand, running) => {
+  expect(parseCodexResumePosition(splitWords(argv))?.baseCommand ?? null).toBe(baseCommand)
+  expect(codexResumeFromArgv(argv)).toBe(running)
+})
+
+test.each([
+  ['-zsh', true],
+  ['/bin/bash --login -i', true],
+  ['bash -lc make', false],
+  ['bash install.sh', false],
+  ['fish --command=ls', false],
+  ['ssh box', false],
+])('%j reads commands from its prompt: %j', (argv, expected) => {
+  expect(isInteractiveShell(argv)).toBe(expected)
+})
