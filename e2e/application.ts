@@ -1,0 +1,136 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createConnection, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import type { PageApi } from '../src/bridge/types'
+
+declare global {
+  // What tests evaluate in a page.
+  var api: PageApi
+}
+
+const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
+
+interface StartOptions {
+  /** The user-data folder of an earlier run; a new one by default. */
+  userData?: string
+  env?: NodeJS.ProcessEnv
+}
+
+/** A whole application of its own, headless, as a person or a test from outside would use it. */
+export class TestApplication {
+  output = ''
+
+  private constructor(
+    readonly userData: string,
+    private readonly process: ChildProcess,
+    private readonly devtoolsPort: number,
+  ) {
+    const note = (chunk: Buffer) => {
+      this.output += chunk
+    }
+    process.stdout?.on('data', note)
+    process.stderr?.on('data', note)
+  }
+
+  static async start(options: StartOptions = {}): Promise<TestApplication> {
+    const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+    const port = await freePort()
+    const child = spawn(process.execPath, [ENTRY], {
+      env: {
+        ...process.env,
+        ORVANE_TEST_USERDATA: userData,
+        ORVANE_TEST_HEADLESS: '1',
+        ORVANE_TEST_DEVTOOLS_PORT: String(port),
+        ...options.env,
+      },
+    })
+    const app = new TestApplication(userData, child, port)
+    await app.until(async () => (await app.pages()).length > 0, 'a page')
+    return app
+  }
+
+  private connection: Promise<Browser> | undefined
+
+  /** The pages of all windows, the oldest first. */
+  async pages(): Promise<Page[]> {
+    this.connection ??= puppeteer.connect({
+      browserURL: `http://127.0.0.1:${this.devtoolsPort}`,
+      defaultViewport: null,
+    })
+    try {
+      const pages = await (await this.connection).pages()
+      return pages.filter(page => page.url().startsWith('https://app.orvane.internal'))
+    } catch (error) {
+      // It does not listen yet.
+      this.connection = undefined
+      if (this.hasEnded) throw new Error(`The application ended: ${this.output}`, { cause: error })
+      return []
+    }
+  }
+
+  /** The main window's page, with its own code loaded. */
+  async page(): Promise<Page> {
+    const [page] = await this.pages()
+    await page!.waitForFunction(() => 'api' in globalThis)
+    return page!
+  }
+
+  /** One command to the test channel. */
+  async tell(command: Record<string, unknown>): Promise<any> {
+    return new Promise((resolve, reject) => {
+      const connection = createConnection(join(this.userData, 'test.sock'))
+      connection.once('error', reject)
+      connection.once('data', data => {
+        connection.end()
+        resolve(JSON.parse(data.toString()))
+      })
+      connection.write(`${JSON.stringify(command)}\n`)
+    })
+  }
+
+  async until(condition: () => Promise<boolean> | boolean, what: string, timeout = 20_000): Promise<void> {
+    const end = Date.now() + timeout
+    while (!(await condition())) {
+      if (Date.now() > end) throw new Error(`Waited in vain for ${what}.\n${this.output}`)
+      await new Promise(resolve => setTimeout(resolve, 25))
+    }
+  }
+
+  get hasEnded(): boolean {
+    return this.process.exitCode !== null || this.process.signalCode !== null
+  }
+
+  /** Ends it as the menu does, answering the question about running terminals. */
+  async quit(): Promise<void> {
+    if (this.hasEnded) return
+    const ended = new Promise(resolve => this.process.once('exit', resolve))
+    await this.tell({ do: 'quit' })
+    const timer = setInterval(() => {
+      this.tell({ do: 'answer', button: 'Terminate All & Quit' }).catch(() => {})
+    }, 100)
+    await ended
+    clearInterval(timer)
+    await (await this.connection)?.disconnect()
+  }
+
+  /** Quits and removes everything it kept. */
+  async dispose(): Promise<void> {
+    await this.quit()
+    rmSync(this.userData, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+function freePort(): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = createServer()
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', () => {
+      const address = server.address()
+      server.close(() => resolve((address as { port: number }).port))
+    })
+  })
+}

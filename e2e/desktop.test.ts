@@ -1,0 +1,80 @@
+import { spawnSync } from 'node:child_process'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+let app: TestApplication
+
+describe('one application', () => {
+  beforeEach(async () => {
+    app = await TestApplication.start()
+  })
+  afterEach(() => app.dispose())
+
+  test('keeps local storage over a restart', async () => {
+    await (await app.page()).evaluate(() => localStorage.setItem('kept', 'yes'))
+    await app.quit()
+    app = await TestApplication.start({ userData: app.userData })
+    expect(await (await app.page()).evaluate(() => localStorage.getItem('kept'))).toBe('yes')
+  })
+
+  test('asks through dialogs that a test can answer', async () => {
+    const page = await app.page()
+    const chosen = page.evaluate(() => api.selectDirectory())
+    await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the dialog')
+    expect(await app.tell({ do: 'answer', button: 'No such button' })).toMatchObject({ ok: false })
+    await app.tell({ do: 'answer', path: app.userData })
+    expect(await chosen).toBe(app.userData)
+  })
+
+  test('brings a crashed page back', async () => {
+    const page = await app.page()
+    await page.evaluate(() => localStorage.setItem('before', 'crash'))
+    page.goto('chrome://crash').catch(() => {})
+    await app.until(() => app.output.includes('[renderer] gone: '), 'the report of the crash')
+    await app.until(async () => {
+      const [next] = await app.pages()
+      return !!next && (await next.evaluate(() => localStorage.getItem('before')).catch(() => '')) === 'crash'
+    }, 'the page')
+  })
+
+  test('is not harmed by the keys of a browser', async () => {
+    const page = await app.page()
+    await page.evaluate(() => {
+      Object.assign(window, { mark: 1 })
+    })
+    for (const key of ['r', 'w', 't', 'n', 'p'] as const) {
+      await page.keyboard.down('Control')
+      await page.keyboard.press(key)
+      await page.keyboard.up('Control')
+    }
+    await page.keyboard.press('F5')
+    expect(await page.evaluate(() => (window as { mark?: number }).mark)).toBe(1)
+    expect(await app.pages()).toHaveLength(1)
+  })
+
+  test('comes forward when it is started again', () => {
+    const entry = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
+    const second = spawnSync(process.execPath, [entry], {
+      env: { ...process.env, ORVANE_TEST_USERDATA: app.userData, ORVANE_TEST_HEADLESS: '1' },
+      encoding: 'utf8',
+      timeout: 20_000,
+    })
+    expect(second.status).toBe(0)
+    expect(second.stdout).toContain('runs already')
+  })
+})
+
+test('a damaged store is set aside and said, and the application starts', async () => {
+  app = await TestApplication.start()
+  await app.quit()
+  writeFileSync(join(app.userData, 'config.json'), '{"workspaces": [')
+  app = await TestApplication.start({ userData: app.userData })
+  const kept = readdirSync(app.userData).find(name => name.startsWith('config.json.damaged-'))
+  expect(readFileSync(join(app.userData, kept!), 'utf8')).toBe('{"workspaces": [')
+  expect(app.output).toContain(kept)
+  expect(await (await app.page()).evaluate(() => api.getFolders())).toEqual([])
+  await app.dispose()
+})
