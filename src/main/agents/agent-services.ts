@@ -2,14 +2,14 @@ import { join } from 'node:path'
 import type { Broadcast } from '../../bridge/types'
 import type { DetectedCliSession } from '../../shared/agent-links'
 import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
-import { CLISessionTracker } from './cli-session-tracker'
-import { CodexCaptures } from './codex-captures'
-import { CodexResumeCheck, type CodexResumeCheckDependencies } from './codex-resume-check'
-import { CodexSessionLocator } from './codex-session-locator'
+import { CodexCaptures } from './codex/captures'
+import { CodexResumeCheck, type CodexResumeCheckDependencies } from './codex/resume-check'
+import { CodexSessionLocator } from './codex/session-locator'
 import { ConversationLinks } from './conversation-links'
 import { SessionRestores } from './session-restores'
 import { loadShellAliases } from './shell-aliases'
 import { shellInFront } from './shell-in-front'
+import { CLISessionTracker } from './typed-input/cli-session-tracker'
 
 interface AgentServicesDependencies {
   store: RecordStore

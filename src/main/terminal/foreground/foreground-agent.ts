@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { claudeConfigDir } from '../../agents/agent-folders'
-import { readCodexRolloutMeta } from '../../agents/codex-rollout-head'
+import { readCodexRolloutMeta } from '../../agents/codex/rollout-head'
 import {
   type AgentProcessRow,
   classifyAgentProcess,

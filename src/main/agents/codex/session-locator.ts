@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type CodexRolloutMeta, canonicalPath, readMeta } from './codex-rollout-head'
-import { findCodexProcess, heldCodexRollouts, type RunningProcess } from './process-inspection'
+import { findCodexProcess, heldCodexRollouts, type RunningProcess } from '../process-inspection'
+import { type CodexRolloutMeta, canonicalPath, readMeta } from './rollout-head'
 
 /** A conversation may start this long before the start that was watched ... */
 const START_SLACK_MS = 2_000

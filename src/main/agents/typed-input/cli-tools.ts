@@ -1,4 +1,4 @@
-import type { AgentKind } from '../../shared/agents'
+import type { AgentKind } from '../../../shared/agents'
 
 /** An agent program that takes the id of its new conversation from its command line. */
 export interface CliToolConfig {

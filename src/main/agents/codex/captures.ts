@@ -1,8 +1,8 @@
-import type { Broadcast } from '../../bridge/types'
-import { type RecordStore, storedWorkspaces } from '../records/store'
-import type { CodexSessionLocator } from './codex-session-locator'
-import type { ConversationLinks } from './conversation-links'
-import { findSession, sessionFolder } from './stored-session'
+import type { Broadcast } from '../../../bridge/types'
+import { type RecordStore, storedWorkspaces } from '../../records/store'
+import type { ConversationLinks } from '../conversation-links'
+import { findSession, sessionFolder } from '../stored-session'
+import type { CodexSessionLocator } from './session-locator'
 
 interface CodexCapturesDependencies {
   store: RecordStore

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { DetectedCliSession } from '../../shared/agent-links'
+import type { DetectedCliSession } from '../../../shared/agent-links'
 import { CLISessionTracker } from './cli-session-tracker'
 
 const ID = '01234567-89ab-cdef-0123-456789abcdef'

@@ -1,6 +1,6 @@
-import { type RecordStore, storedWorkspaces } from '../records/store'
-import { codexResumeFromArgv } from './codex-arguments'
-import { findSession } from './stored-session'
+import { type RecordStore, storedWorkspaces } from '../../records/store'
+import { findSession } from '../stored-session'
+import { codexResumeFromArgv } from './arguments'
 
 const CHECK_TIMEOUT_MS = 4000
 const CHECK_INTERVAL_MS = 100

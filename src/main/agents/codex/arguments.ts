@@ -1,7 +1,7 @@
-import { nameOf } from '../../shared/commands/agent-command'
-import { NONINTERACTIVE, ONE_VALUE } from '../../shared/commands/agent-flags'
-import { CONVERSATION_ID } from '../../shared/conversation-ids'
-import { agentExecutable, splitWords } from './process-inspection'
+import { nameOf } from '../../../shared/commands/agent-command'
+import { NONINTERACTIVE, ONE_VALUE } from '../../../shared/commands/agent-flags'
+import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { agentExecutable, splitWords } from '../process-inspection'
 
 const FLAGS_WITH_VALUE = ONE_VALUE.codex
 
