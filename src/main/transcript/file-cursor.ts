@@ -75,6 +75,7 @@ export class FileCursor {
   /** Moves to a position without reading up to it; inside the file, to the line that starts after it. */
   skipTo(position: number): void {
     this.offset = position
+    if (position === 0) return
     while (this.offset < this.size) {
       const bytes = this.read(this.offset, this.size)
       const lineFeed = bytes.indexOf(LINE_FEED)
