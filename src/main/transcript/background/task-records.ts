@@ -19,7 +19,7 @@ const MAX_NAMES = 5_000
 const MAX_OPEN_CALLS = 512
 const TITLE_CHARS = 120
 const MAX_WORDS_CHARS = 300
-export const TASK_ID = /^[A-Za-z0-9_-]+$/
+const TASK_ID = /^[A-Za-z0-9_-]+$/
 
 const NOTIFICATION = '<task-notification>'
 const TELLING = [

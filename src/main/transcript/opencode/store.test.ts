@@ -210,6 +210,8 @@ test('a store with both layouts answers each session once, the newer layout firs
   expect(sessionsTitled(path, 'OC | 100% _')).toEqual(['ses_both'])
   expect(sessionsTitled(path, 'OC | Moved')).toEqual([])
   expect(sessionsTitled(path, 'OC | …')).toEqual([])
+  insert('session', { id: 'ses_emoji', title: `${'e'.repeat(36)}🚀 and away` })
+  expect(sessionsTitled(path, `OC | ${'e'.repeat(36)}\uFFFD…`)).toEqual(['ses_emoji'])
 
   const ids = ['ses_old', 'ses_both', 'ses_child', "' OR 1"]
   expect(sessionsIn(path, ['/a', '/b'], ids)).toEqual([
