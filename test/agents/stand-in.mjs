@@ -220,7 +220,13 @@ export async function runStandIn(name, draw, files) {
     agent.take(chunk)
   })
   process.stdout.on('resize', () => agent.refresh())
-  for (const signal of ['SIGHUP', 'SIGTERM']) process.on(signal, () => agent.exit())
+  for (const signal of ['SIGHUP', 'SIGTERM']) {
+    process.on(signal, () => {
+      // The terminal may be gone or another's: whoever touches it then is stopped.
+      files.end()
+      process.exit(1)
+    })
+  }
 
   files.start()
   const play = script ? (await import(pathToFileURL(script).href)).default : repeatEverything
