@@ -1,12 +1,10 @@
-import { Terminal } from '@xterm/xterm'
-import '@xterm/xterm/css/xterm.css'
+import { createRoot } from 'react-dom/client'
 import { buildPageApi } from '../../bridge/page/page-api'
+import './design/base.css'
+import { App } from './window/app'
+import { startWindow } from './window/start-up'
 
-const api = buildPageApi(window.orvanePlatform!)
-Object.assign(window, { api })
-const t = new Terminal({ cols: 100, rows: 30 })
-t.open(document.getElementById('root')!)
-api.onTerminalData('a', d => t.write(d))
-await api.createTerminal('a', '/tmp', 100, 30)
-t.onData(d => api.writeTerminal('a', d))
-t.focus()
+Object.assign(window, { api: buildPageApi(window.orvanePlatform!) })
+
+createRoot(document.getElementById('root')!).render(<App />)
+void startWindow()

@@ -1,0 +1,32 @@
+import { HandoffNoticeToast } from '../notices/handoff-notice'
+import styles from './app.module.css'
+import { BusyOverlay } from './busy-overlay'
+import { ConfirmationDialog } from './confirmation-dialog'
+import { Header } from './header/header'
+import { useWindow } from './model/model'
+import { SessionArea } from './session-area/session-area'
+import { SidebarPanel } from './sidebar-panel'
+import { Slot } from './slots'
+
+/** The whole window. */
+export function App() {
+  const isSidebarOpen = useWindow(model => model.isSidebarOpen)
+  const isRestored = useWindow(model => model.sessionsRestored)
+  return (
+    <>
+      <div className={styles.window}>
+        {isSidebarOpen && <SidebarPanel />}
+        <main className={styles.panel}>
+          <Header />
+          <Slot name="tabRow" />
+          <SessionArea />
+          <Slot name="statusBar" />
+        </main>
+      </div>
+      <Slot name="dialogs" />
+      <ConfirmationDialog />
+      <HandoffNoticeToast />
+      {!isRestored && <BusyOverlay title="Restoring sessions…" />}
+    </>
+  )
+}

@@ -1,0 +1,4 @@
+/** Asks about what cannot be undone. */
+export function ConfirmationDialog() {
+  return null
+}

@@ -1,0 +1,102 @@
+import type { Workspace } from '../../../../shared/records/workspaces'
+import { getErrorMessage } from '../../../../shared/source-control/error-message'
+import { showFailure, showMessageBox } from '../message-box'
+import { changeModel, readModel } from '../model/model'
+import { findSession, findWorkspace, withoutWorkspace, withWorkspace } from '../model/records'
+
+/** Lets the person choose a folder. Answers the new workspace, or null when they thought better of it. */
+export async function handleAddWorkspace(): Promise<Workspace | null> {
+  const answer = await window.api.addWorkspace()
+  if (!answer?.success) return null
+  addToModel(answer.data)
+  return answer.data
+}
+
+function addToModel(workspace: Workspace): void {
+  changeModel(({ workspaces }) => ({ workspaces: [...workspaces, workspace] }))
+}
+
+/** Asks first. */
+export function handleRemoveWorkspace(workspaceId: string): void {
+  changeModel({
+    confirmation: {
+      title: 'Delete Workspace',
+      message: 'Are you sure you want to delete this workspace? This action cannot be undone.',
+      onConfirm: () => void removeWorkspace(workspaceId),
+    },
+  })
+}
+
+async function removeWorkspace(workspaceId: string): Promise<void> {
+  try {
+    // Without its record nothing would show a terminal, or ever end what runs in it.
+    const sessions = findWorkspace(readModel().workspaces, workspaceId)?.sessions ?? []
+    await Promise.all(sessions.map(session => window.api.killTerminal(session.id)))
+    await window.api.removeWorkspace(workspaceId)
+    changeModel(model => withoutWorkspace(model, workspaceId))
+  } catch (error) {
+    await showFailure('Delete Workspace', error)
+  }
+}
+
+export async function handleAddWorktreeWorkspace(
+  parentWorkspaceId: string,
+  branchName: string,
+): Promise<void> {
+  const answer = await window.api.addWorktreeWorkspace(parentWorkspaceId, branchName)
+  if (answer.success) {
+    addToModel(answer.data)
+    return
+  }
+  await showMessageBox({
+    type: 'error',
+    title: 'Worktree Creation Failed',
+    message: getErrorMessage(answer.errorType, answer.error),
+    buttons: ['OK'],
+  })
+}
+
+export async function handleCreatePlayground(): Promise<void> {
+  addToModel(await window.api.createPlayground())
+}
+
+/** Rejects with a sentence for the person. */
+export async function handleReloadWorktrees(): Promise<void> {
+  const answer = await window.api.syncWorktreeWorkspaces()
+  if (!answer.success) throw new Error(answer.error || 'Failed to sync worktrees')
+  await refreshWorkspacesFromStore()
+}
+
+export async function refreshWorkspacesFromStore(): Promise<void> {
+  const workspaces = await window.api.getWorkspaces()
+  const folders = await window.api.getFolders()
+  changeModel(({ workspaceOrder, sessionOrders, activeWorkspaceId, activeSessionId }) => ({
+    workspaces,
+    folders,
+    workspaceOrder: workspaceOrder.filter(id => findWorkspace(workspaces, id)),
+    sessionOrders: Object.fromEntries(
+      Object.entries(sessionOrders).flatMap(([id, order]) => {
+        const sessions = findWorkspace(workspaces, id)?.sessions
+        return sessions ? [[id, order?.filter(id => sessions.some(session => session.id === id))]] : []
+      }),
+    ),
+    activeWorkspaceId: findWorkspace(workspaces, activeWorkspaceId)?.id ?? null,
+    activeSessionId: findSession(workspaces, activeSessionId)?.session.id ?? null,
+  }))
+}
+
+export async function handleTogglePin(workspaceId: string): Promise<void> {
+  const isPinned = await window.api.togglePinWorkspace(workspaceId)
+  changeModel(({ workspaces }) => ({
+    workspaces: withWorkspace(workspaces, workspaceId, workspace => ({ ...workspace, isPinned })),
+  }))
+}
+
+export async function handleOpenInEditor(path: string): Promise<void> {
+  try {
+    const answer = (await window.api.openInEditor(path)) as { success: boolean; error?: string }
+    if (!answer.success) console.error('Failed to open in editor:', answer.error)
+  } catch (error) {
+    console.error('Failed to open in editor:', error)
+  }
+}

@@ -1,0 +1,88 @@
+import type { AgentStatusUpdate } from '../../../shared/agent-status'
+import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
+import { showHandoffNotice } from '../notices/handoff-notice'
+import { changeModel, follow, type readModel } from './model/model'
+import {
+  conversationLinkChange,
+  type ModelChange,
+  type RemoteConversationNotice,
+  remoteConversationChange,
+  sessionEventChange,
+} from './model/pushed-changes'
+import { findSession } from './model/records'
+import { withStatusUpdates } from './model/session-status'
+import { handleSelect } from './select-session'
+import { setAgentPending } from './session-view/agent-sessions'
+import { focusTerminalInput, noteApiShownSession } from './session-view/input-focus'
+import { setSessionPeek } from './session-view/session-peeks'
+import { setSessionViewMode } from './session-view/view-modes'
+import { handleTerminalZoom } from './terminal-zoom'
+import { isMainAppWindow } from './window-mode'
+
+/** Changes that came during the first load, whose answer may be older than they are. Null once it has ended. */
+let duringLoad: ModelChange[] | null = []
+
+function apply(change: ModelChange): void {
+  duringLoad?.push(change)
+  changeModel(change)
+}
+
+/** To be called when the first load has been put into the model. */
+export function applyAfterLoad(): void {
+  for (const change of duringLoad ?? []) changeModel(change)
+  duringLoad = null
+}
+
+/** Keeps the model in step with what the main process and other surfaces change. */
+export function followPushedEvents(): void {
+  const { api } = window
+  api.onControlApiSession(payload => {
+    const event = payload as ControlApiSessionEvent
+    apply(sessionEventChange(event))
+    if (isMainAppWindow) showForControlApi(event)
+  })
+  api.onCliSessionDetected(link => apply(conversationLinkChange(link)))
+  api.onRemoteConversation(notice => apply(remoteConversationChange(notice as RemoteConversationNotice)))
+  api.onAgentPending(({ sessionId, agent }) => setAgentPending(sessionId, agent))
+  api.onSessionRestoreBlocked(({ sessionId, message }) => showHandoffNotice(sessionId, message))
+  api.onTerminalZoom(handleTerminalZoom)
+
+  const noteStatuses = (updates: readonly AgentStatusUpdate[]) =>
+    changeModel(({ sessionStatuses }) => ({ sessionStatuses: withStatusUpdates(sessionStatuses, updates) }))
+  api.onAgentStatusUpdate(update => noteStatuses([update as AgentStatusUpdate]))
+  api
+    .getAgentStatusSnapshot()
+    .then(updates => noteStatuses(updates as AgentStatusUpdate[]))
+    .catch(error => console.error('Failed to read what the agents are doing:', error))
+
+  follow(sessionToShow, entry => {
+    if (!entry) return
+    changeModel({ pendingFocusSessionId: null })
+    handleSelect(entry.workspace, entry.session)
+  })
+}
+
+const sessionToShow = ({ workspaces, pendingFocusSessionId }: ReturnType<typeof readModel>) =>
+  pendingFocusSessionId === null ? undefined : findSession(workspaces, pendingFocusSessionId)
+
+/** Sessions that come on screen without the person's doing, and must not take the keyboard as they do. */
+const shownByControlApi = new Set<string>()
+
+/** Whether the session may take the keyboard now that it is shown. Says no once for each time it was brought. */
+export function shouldFocusOnShow(sessionId: string): boolean {
+  return !shownByControlApi.delete(sessionId)
+}
+
+function showForControlApi(event: ControlApiSessionEvent): void {
+  const isShown = event.type === 'focus' || (event.type === 'opened' && event.session && event.focus)
+  if (!isShown) return
+  const { sessionId } = event
+  if (event.type === 'focus' && event.terminal) {
+    setSessionViewMode(sessionId, 'terminal')
+    if (event.terminal.command) setSessionPeek(sessionId, event.terminal.command)
+    focusTerminalInput(sessionId)
+  }
+  shownByControlApi.add(sessionId)
+  noteApiShownSession(sessionId)
+  changeModel({ pendingFocusSessionId: sessionId })
+}

@@ -1,0 +1,71 @@
+import { create } from 'zustand'
+import {
+  EMPTY_SESSION_TABS,
+  normalizeSessionTabs,
+  pruneSessionTabs,
+  type SessionTabState,
+  showSessionTabs,
+  withTabIds,
+} from '../../../shared/organisation/session-tabs'
+import { follow, readModel, type WindowModel } from './model/model'
+import { onScreenSessionIds, viewedSessionId } from './model/on-screen'
+import { findSession } from './model/records'
+import { handleSelect } from './select-session'
+
+export const useSessionTabState = create<SessionTabState>(() => EMPTY_SESSION_TABS)
+export const readSessionTabs = useSessionTabState.getState
+
+const setTabs = (state: SessionTabState) => useSessionTabState.setState(state, true)
+
+/**
+ * Brings back the tabs of the last run and the session that was viewed, then keeps the tabs in step with the
+ * screen and stored. To be called once the sessions are loaded.
+ */
+export async function restoreSessionTabs(): Promise<void> {
+  try {
+    setTabs(normalizeSessionTabs(await window.api.getSessionTabs()))
+  } catch (error) {
+    console.error('Failed to read the session tabs:', error)
+  }
+  showLastViewed()
+
+  follow(screenKey, followScreen)
+  follow(({ workspaces }) => workspaces, dropTabsOfEndedSessions)
+  useSessionTabState.subscribe(state => {
+    window.api.setSessionTabs(state).catch(error => console.error('Failed to store the session tabs:', error))
+  })
+}
+
+const hasTabs = ({ settings }: WindowModel) => settings.showSessionTabs ?? true
+
+function showLastViewed(): void {
+  const model = readModel()
+  const entry = findSession(model.workspaces, readSessionTabs().activeId)
+  if (entry && hasTabs(model) && model.activeSessionId === null) handleSelect(entry.workspace, entry.session)
+}
+
+/** Changes with everything that the tabs follow. */
+const screenKey = (model: WindowModel) =>
+  [
+    hasTabs(model),
+    model.settings.previewSessionTabs,
+    viewedSessionId(model),
+    ...onScreenSessionIds(model),
+  ].join()
+
+function followScreen(): void {
+  const model = readModel()
+  if (!hasTabs(model)) return
+  const preview = model.settings.previewSessionTabs ?? true
+  setTabs(showSessionTabs(readSessionTabs(), onScreenSessionIds(model), viewedSessionId(model), preview))
+}
+
+function dropTabsOfEndedSessions(workspaces: WindowModel['workspaces']): void {
+  const state = readSessionTabs()
+  setTabs(
+    withTabIds(
+      state,
+      pruneSessionTabs(state.ids, id => findSession(workspaces, id) !== undefined),
+    ),
+  )
+}

@@ -1,0 +1,3 @@
+export function SidebarPanel() {
+  return null
+}

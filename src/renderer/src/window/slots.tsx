@@ -1,0 +1,37 @@
+import type { ComponentType } from 'react'
+import type { TerminalSession } from '../../../shared/records/workspaces'
+
+export interface SessionLayerProps {
+  session: TerminalSession
+  workspaceId: string
+  /** The session is on screen. */
+  visible: boolean
+}
+
+/**
+ * The places of the window that features fill. A feature adds its component to a list here and reads what it needs
+ * from the window's model; the layout stays as it is.
+ */
+const SLOTS = {
+  /** Beside the path of the session in the header. */
+  headerActions: [] as ComponentType[],
+  /** Between the header and the session area. */
+  tabRow: [] as ComponentType[],
+  /** Over the sessions: pages, panes and their headers. */
+  sessionArea: [] as ComponentType[],
+  /** Below the session area. */
+  statusBar: [] as ComponentType[],
+  /** Over the whole window: dialogs and panels that are closed most of the time. */
+  dialogs: [] as ComponentType[],
+}
+
+/** Over one session's terminal, from the back to the front: its chat, its memo. */
+const SESSION_LAYERS: ComponentType<SessionLayerProps>[] = []
+
+export function Slot({ name }: { name: keyof typeof SLOTS }) {
+  return SLOTS[name].map(Component => <Component key={Component.name} />)
+}
+
+export function SessionLayers(props: SessionLayerProps) {
+  return SESSION_LAYERS.map(Component => <Component key={Component.name} {...props} />)
+}

@@ -1,0 +1,16 @@
+import { changeModel } from './model/model'
+
+const DEFAULT_FONT_SIZE = 14
+const MIN_FONT_SIZE = 8
+const MAX_FONT_SIZE = 32
+
+/** The size belongs to this window and is not stored. */
+export function handleTerminalZoom(key: string): void {
+  changeModel(({ terminalFontSize }) => ({ terminalFontSize: zoomedFontSize(terminalFontSize, key) }))
+}
+
+export function zoomedFontSize(size: number, key: string): number {
+  if (key === '0') return DEFAULT_FONT_SIZE
+  if (key === '=' || key === '+') return Math.min(MAX_FONT_SIZE, size + 1)
+  return key === '-' ? Math.max(MIN_FONT_SIZE, size - 1) : size
+}
