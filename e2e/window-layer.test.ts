@@ -1,0 +1,185 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { AppWindow } from '../src/platform/app-window'
+import { Browser } from '../src/platform/browser'
+import { findBrowser } from '../src/platform/browser-location'
+import type { PageAnswer, PageRequest } from '../src/platform/page-files'
+import { WindowLayer } from '../src/platform/windows'
+
+const builtScript = (name: string) =>
+  readFileSync(fileURLToPath(new URL(`../dist/platform/${name}.js`, import.meta.url)), 'utf8')
+
+const html = (text: string): PageAnswer => ({
+  status: 200,
+  headers: { 'content-type': 'text/html' },
+  body: new TextEncoder().encode(text),
+})
+
+let folder: string
+let browser: Browser
+let layer: WindowLayer
+let page = ''
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvane-layer-'))
+  browser = await Browser.start({ program: findBrowser()!, profileFolder: folder, headless: true })
+  layer = await WindowLayer.over(browser, {
+    pages: () => html(page),
+    takenKeys: [{ keys: ['w'], primary: true, inFrameOf: 'orvane-doc' }],
+    isMac: false,
+    facts: { answer: 42 },
+    channelScript: builtScript('channel'),
+    frameGuardScript: builtScript('frame-guard'),
+  })
+  layer.registerScheme('orvane-doc', ({ address }: PageRequest) => {
+    if (address.endsWith('/frame.js')) {
+      return {
+        ...html(`parent.postMessage('script ran', '*')`),
+        headers: { 'content-type': 'text/javascript' },
+      }
+    }
+    return html('<script src="frame.js"></script><input autofocus>')
+  })
+})
+afterEach(async () => {
+  for (const window of layer.all()) {
+    const closed = new Promise(resolve => window.once('closed', resolve as () => void))
+    window.close()
+    await closed
+  }
+})
+afterAll(async () => {
+  await browser.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** Opens a window on a page whose script reaches the main process as `say`. */
+async function open(body: string): Promise<{ window: AppWindow; heard: unknown[][] }> {
+  page = `<body>${body}<script>const say = (...message) => orvanePlatform.send(message)</script>`
+  const window = await layer.open('/index.html', { width: 600, height: 400 })
+  const heard: unknown[][] = []
+  window.on('message', message => heard.push(message))
+  await new Promise(resolve => window.once('loaded', resolve as () => void))
+  return { window, heard }
+}
+
+const run = (window: AppWindow, expression: string) =>
+  window
+    .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true })
+    .then(answer => answer.result.value)
+
+const until = async (condition: () => unknown) => {
+  while (!(await condition())) await new Promise(resolve => setTimeout(resolve, 10))
+}
+
+test('32 MiB of bytes arrive whole, there and back, in order with what follows', async () => {
+  const { window, heard } = await open('')
+  await run(
+    window,
+    `orvanePlatform.onMessage(message => {
+      if (message[0] === 'bytes') say('back', message[1], message[1].length, undefined, 'end')
+      else say('next', ...message)
+    })`,
+  )
+  const bytes = new Uint8Array(32 * 1024 * 1024).map((_, index) => (index * 2654435761) >>> 24)
+  window.post(['bytes', bytes])
+  window.post(['small', undefined, null, undefined])
+  await until(() => heard.length === 2)
+  const [back, next] = heard
+  expect(back?.slice(2)).toEqual([bytes.length, undefined, 'end'])
+  expect(Buffer.compare(back?.[1] as Uint8Array, bytes)).toBe(0)
+  expect(next).toEqual(['next', 'small', undefined, null])
+})
+
+test('a page reads plain facts while it loads', async () => {
+  const { window } = await open('<script>document.title = orvanePlatform.facts.answer</script>')
+  expect(await run(window, 'document.title')).toBe('42')
+})
+
+test('a frame is neither heard nor able to leave its scheme, but its keys reach the main process', async () => {
+  const { window, heard } = await open(`
+    <iframe srcdoc="<script>parent.postMessage(Object.keys(window).filter(key => /orvane/i.test(key)).join() || 'nothing', '*')</script>" sandbox="allow-scripts"></iframe>
+    <script>addEventListener('message', event => orvanePlatform.send(['frame says', event.data]))</script>
+    <iframe id="doc" src="https://token1.orvane-doc.internal/a.html" sandbox="allow-scripts"></iframe>`)
+  await until(() => heard.length === 2)
+  expect(heard.map(([, text]) => text).sort()).toEqual(['nothing', 'script ran'])
+
+  const keys: unknown[] = []
+  window.on('key', input => keys.push([input.type, input.key]))
+  const press = async () => {
+    for (const type of ['rawKeyDown', 'keyUp']) {
+      await window.send('Input.dispatchKeyEvent', {
+        type,
+        key: 'w',
+        code: 'KeyW',
+        modifiers: 2,
+        windowsVirtualKeyCode: 87,
+      })
+    }
+  }
+  await press()
+  const { result } = await window.send('Runtime.evaluate', {
+    expression: '(() => { const box = doc.getBoundingClientRect(); return [box.x + 20, box.y + 20] })()',
+    returnByValue: true,
+  })
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    const [x, y] = result.value
+    await window.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+  }
+  await until(() => window.focusedFrame?.isMain === false)
+  expect(window.focusedFrame?.address).toBe('orvane-doc://token1/a.html')
+  await press()
+  await until(() => keys.length === 2)
+  expect(keys).toEqual([
+    ['keyDown', 'w'],
+    ['keyUp', 'w'],
+  ])
+
+  await run(window, `doc.src = 'https://example.invalid/'; new Promise(resolve => setTimeout(resolve, 200))`)
+  const { frameTree } = await window.send('Page.getFrameTree')
+  const addresses = frameTree.childFrames.map((child: { frame: { url: string } }) => child.frame.url)
+  expect(addresses.filter((address: string) => address.includes('example'))).toEqual([])
+})
+
+test('a page opens no window and does not leave the application', async () => {
+  const { window } = await open('<a id="link" href="https://example.invalid/page" target="_blank">out</a>')
+  const wanted: string[] = []
+  window.on('open-request', address => wanted.push(address))
+  await run(
+    window,
+    `link.click(); window.open('mailto:a@example.invalid'); location.href = 'https://example.invalid/away'`,
+  )
+  await until(() => wanted.length === 3)
+  expect(wanted.sort()).toEqual([
+    'https://example.invalid/away',
+    'https://example.invalid/page',
+    'mailto:a@example.invalid',
+  ])
+  expect(await run(window, 'location.href')).toBe('https://app.orvane.internal/index.html')
+  expect(layer.all()).toHaveLength(1)
+})
+
+test('a crashed page is reported, lets go of what it was sent, and comes back; a closed one ends cleanly', async () => {
+  const { window } = await open('')
+  const gone = new Promise<unknown[]>(resolve => window.once('gone', (...report) => resolve(report)))
+  await run(window, 'orvanePlatform.onMessage(() => new Promise(() => {}))')
+  const taken = new Promise<void>(resolve => window.post(['never answered'], resolve))
+  window.send('Page.crash').catch(() => {})
+  const [reason, exitCode] = await gone
+  expect(reason).not.toBe('clean-exit')
+  expect(exitCode).toEqual(expect.any(Number))
+  await taken
+
+  const loaded = new Promise<void>(resolve => window.once('loaded', resolve))
+  window.reload()
+  await loaded
+  expect(await run(window, '1 + 1')).toBe(2)
+
+  const end = new Promise<unknown[]>(resolve => window.once('gone', (...report) => resolve(report)))
+  window.close()
+  expect(await end).toEqual(['clean-exit', 0])
+  await until(() => layer.all().length === 0)
+})

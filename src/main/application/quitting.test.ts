@@ -1,0 +1,108 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { QuitRequest } from '../../platform/application'
+import type { MessageBoxOptions } from '../../platform/dialogs'
+import { Tray } from '../../platform/tray'
+import { Quitting, type QuittingDependencies } from './quitting'
+
+let tray: Tray | null
+let asked: MessageBoxOptions | undefined
+let answer: (button: number) => void
+let running: number
+let deps: QuittingDependencies
+const did: string[] = []
+const step = (name: string) => async () => {
+  did.push(name)
+}
+
+beforeEach(() => {
+  did.length = 0
+  tray = null
+  asked = undefined
+  running = 0
+  deps = {
+    terminals: { getTerminalCount: () => 3, getRunningProcessCount: () => running, killAll: step('kill') },
+    saveHistory: step('save'),
+    ask: options => {
+      asked = options
+      return new Promise(resolve => {
+        answer = resolve
+      })
+    },
+    logo: () => undefined,
+    quit: step('quit'),
+    showTray: (tooltip, onClick) => {
+      tray = new Tray(tooltip, onClick)
+      return tray
+    },
+    removeTray: () => {
+      tray = null
+    },
+    windows: () => [{ show: step('show'), hide: step('hide'), focus: step('focus') }],
+    createWindow: step('create'),
+  }
+})
+
+const request = (quitting: Quitting) => {
+  const quit = new QuitRequest()
+  quitting.beforeQuit(quit)
+  return quit.isStopped
+}
+
+test.each([
+  [1, '1 of 3 terminal(s) have running processes.'],
+  [0, 'There are 3 active terminal(s).'],
+])('with %i busy terminals the question says so', (busy, message) => {
+  running = busy
+  expect(request(new Quitting(deps))).toBe(true)
+  expect(asked).toMatchObject({ message, defaultId: 0, cancelId: 2 })
+})
+
+test('without terminals nothing is asked', () => {
+  deps.terminals.getTerminalCount = () => 0
+  expect(request(new Quitting(deps))).toBe(false)
+  expect(asked).toBeUndefined()
+})
+
+test('terminating saves, kills and quits, and the next request passes', async () => {
+  const quitting = new Quitting(deps)
+  request(quitting)
+  answer(1)
+  await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
+  expect(request(quitting)).toBe(false)
+})
+
+test('a history that takes too long does not hold up the quit', async () => {
+  vi.useFakeTimers()
+  deps.saveHistory = () => new Promise(() => {})
+  request(new Quitting(deps))
+  answer(1)
+  await vi.advanceTimersByTimeAsync(1999)
+  expect(did).toEqual([])
+  await vi.advanceTimersByTimeAsync(101)
+  expect(did).toEqual(['kill', 'quit'])
+  vi.useRealTimers()
+})
+
+test('the background hides the windows until the tray brings them back', async () => {
+  const quitting = new Quitting(deps)
+  request(quitting)
+  answer(0)
+  await vi.waitFor(() => expect(did).toEqual(['hide']))
+  expect(quitting.isBackgroundMode).toBe(true)
+  expect(tray?.choose('3 Terminal(s) Active')).toBe(false)
+  tray?.choose('Show Orvane')
+  await vi.waitFor(() => expect(did).toEqual(['hide', 'show', 'focus']))
+  expect(quitting.isBackgroundMode).toBe(false)
+  expect(tray).toBeNull()
+})
+
+test('cancelling leaves everything as it is, and the next request asks again', async () => {
+  const quitting = new Quitting(deps)
+  request(quitting)
+  answer(2)
+  await new Promise(setImmediate)
+  expect(did).toEqual([])
+  asked = undefined
+  expect(request(quitting)).toBe(true)
+  expect(asked).toBeDefined()
+})

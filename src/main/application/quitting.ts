@@ -1,0 +1,118 @@
+import type { QuitRequest } from '../../platform/application'
+import type { MessageBoxOptions } from '../../platform/dialogs'
+import type { Tray } from '../../platform/tray'
+
+export const HISTORY_SAVE_ON_QUIT_TIMEOUT_MS = 2000
+/** Lets the killed programs go before the process ends. */
+const QUIT_AFTER_KILL_MS = 100
+
+export interface QuittingDependencies {
+  terminals: { getTerminalCount(): number; getRunningProcessCount(): number; killAll(): void }
+  /** Writes the terminals' histories that changed. */
+  saveHistory(): Promise<void>
+  ask(options: MessageBoxOptions): Promise<number>
+  logo(): string | undefined
+  quit(): void
+  showTray(tooltip: string, onClick: () => void): Tray
+  removeTray(): void
+  windows(): { show(): Promise<void>; hide(): Promise<void>; focus(): Promise<void> }[]
+  createWindow(): Promise<unknown>
+}
+
+/** Decides what becomes of running terminals when the application is to quit, and keeps it in the background. */
+export class Quitting {
+  /** Set once a quit has been decided: later requests pass without a question. */
+  isQuitting = false
+  isBackgroundMode = false
+  private isAsking = false
+
+  constructor(private readonly deps: QuittingDependencies) {}
+
+  /** Hears every request to quit. */
+  readonly beforeQuit = (request: QuitRequest): void => {
+    if (this.isQuitting || this.deps.terminals.getTerminalCount() === 0) return
+    request.stop()
+    // One question is enough, however often the person asks to quit.
+    if (this.isAsking) return
+    this.isAsking = true
+    this.askWhatToDo()
+      .catch(error => console.error('[quit] The question could not be asked:', error))
+      .finally(() => {
+        this.isAsking = false
+      })
+  }
+
+  async enterBackgroundMode(): Promise<void> {
+    this.isBackgroundMode = true
+    this.createTray()
+    await Promise.all(this.deps.windows().map(window => window.hide()))
+    console.log('[Background Mode] Entered - terminals still running')
+  }
+
+  async showFromBackground(): Promise<void> {
+    this.isBackgroundMode = false
+    // Before the windows show, since a window that comes back counts as a click on the tray.
+    this.deps.removeTray()
+    const windows = this.deps.windows()
+    if (windows.length === 0) await this.deps.createWindow()
+    for (const window of windows) {
+      await window.show()
+      await window.focus()
+    }
+    console.log('[Background Mode] Exited - window restored')
+  }
+
+  /** Never fails the quit, and never holds it up for long. */
+  async saveHistoryBeforeQuit(): Promise<void> {
+    let timer: NodeJS.Timeout | undefined
+    const limit = new Promise<void>(resolve => {
+      timer = setTimeout(resolve, HISTORY_SAVE_ON_QUIT_TIMEOUT_MS)
+    })
+    const saved = this.deps
+      .saveHistory()
+      .catch(error => console.error('[quit] Histories were not saved:', error))
+    await Promise.race([saved, limit])
+    clearTimeout(timer)
+  }
+
+  private async askWhatToDo(): Promise<void> {
+    const { terminals } = this.deps
+    const all = terminals.getTerminalCount()
+    const running = terminals.getRunningProcessCount()
+    const answer = await this.deps.ask({
+      type: 'question',
+      title: 'Quit Orvane',
+      message:
+        running > 0
+          ? `${running} of ${all} terminal(s) have running processes.`
+          : `There are ${all} active terminal(s).`,
+      detail: 'What would you like to do?',
+      buttons: ['Keep Running in Background', 'Terminate All & Quit', 'Cancel'],
+      defaultId: 0,
+      cancelId: 2,
+      icon: this.deps.logo(),
+    })
+    if (answer === 0) await this.enterBackgroundMode()
+    else if (answer === 1) await this.terminateAndQuit(QUIT_AFTER_KILL_MS)
+  }
+
+  private async terminateAndQuit(delay: number): Promise<void> {
+    this.isQuitting = true
+    await this.saveHistoryBeforeQuit()
+    this.deps.terminals.killAll()
+    if (delay > 0) await new Promise(resolve => setTimeout(resolve, delay))
+    this.deps.quit()
+  }
+
+  private createTray(): void {
+    const show = () => void this.showFromBackground()
+    const tray = this.deps.showTray('Orvane - Running in background', show)
+    tray.menu = [
+      { label: 'Show Orvane', click: show },
+      { type: 'separator' },
+      { label: `${this.deps.terminals.getTerminalCount()} Terminal(s) Active`, enabled: false },
+      { type: 'separator' },
+      { label: 'Quit', click: () => void this.terminateAndQuit(0) },
+    ]
+  }
+}

@@ -1,0 +1,188 @@
+import type { EventArgs, EventName } from '../../bridge/types'
+import type { AppWindow } from '../../platform/app-window'
+import type { WindowLayer } from '../../platform/windows'
+import { isLinkAllowed } from '../../shared/links/link-schemes'
+import { type PluginFrameClose, pluginFrameFocused } from './plugin-frame-close'
+import { RENDERER_RELOAD_LIMIT, RENDERER_RELOAD_WINDOW_MS, ReloadBudget } from './reload-budget'
+
+const MAIN_WINDOW_LOAD_TIMEOUT_MS = 60_000
+const LOAD_GIVEN_UP = -3
+
+export interface WindowDependencies {
+  layer(): WindowLayer
+  pluginFrameClose: PluginFrameClose
+  openAddress(address: string): Promise<string>
+  linkSchemes(): string[] | undefined
+  /** Keeps what happened for reports. */
+  recordEvent(event: string, detail?: string): void
+  /** The main window closed or its page died: no page tab is shown any more. */
+  clearPageTabs(): void
+  /** What counts as seen may have changed. */
+  nudgeScreenStatus(): void
+}
+
+/** The main window and the grid window, which shows chosen sessions side by side. */
+export class ApplicationWindows {
+  private main: AppWindow | null = null
+  private grid: AppWindow | null = null
+  /** The load of a main window that a scheduled run waits for. */
+  private mainWindowLoading: Promise<void> | null = null
+  private opening: Promise<AppWindow> | null = null
+  private mainHasLoaded = false
+
+  constructor(private readonly deps: WindowDependencies) {}
+
+  get mainWindow(): AppWindow | null {
+    return this.main && !this.main.isDestroyed ? this.main : null
+  }
+
+  get gridWindow(): AppWindow | null {
+    return this.grid && !this.grid.isDestroyed ? this.grid : null
+  }
+
+  async createWindow(options: { hidden?: boolean } = {}): Promise<AppWindow> {
+    // Two requests at once mean the same window.
+    this.opening ??= this.openMainWindow(options).finally(() => {
+      this.opening = null
+    })
+    return this.opening
+  }
+
+  async createFullscreenTerminalWindow(sessionIds: string[]): Promise<void> {
+    this.gridWindow?.close()
+    const page = `/index.html?${new URLSearchParams({ mode: 'fullscreen', sessions: sessionIds.join(',') })}`
+    const window = await this.deps.layer().open(page, { width: 1600, height: 900 })
+    this.grid?.close()
+    this.grid = window
+    window.once('ready', () => this.sendToMain('gridViewStateChanged', true, sessionIds))
+    window.on('closed', () => {
+      if (this.grid !== window) return
+      this.grid = null
+      this.sendToMain('gridViewStateChanged', false, [])
+    })
+    this.sendZoomKeys(window)
+    this.openOutside(window)
+  }
+
+  syncGridSessions(sessionIds: string[]): boolean {
+    const grid = this.gridWindow
+    if (!grid) return false
+    this.sendTo(grid, 'gridSessionsUpdated', sessionIds)
+    this.sendToMain('gridViewStateChanged', true, sessionIds)
+    return true
+  }
+
+  sendToMain<Event extends EventName>(event: Event, ...args: EventArgs<Event>): void {
+    if (this.mainWindow) this.sendTo(this.mainWindow, event, ...args)
+  }
+
+  async bringMainWindowForward(): Promise<void> {
+    await this.mainWindow?.show()
+    await this.mainWindow?.focus()
+  }
+
+  /**
+   * New sessions are started by the main window's page. This makes sure of one for a scheduled run, hidden when
+   * the person has closed it, and waits until its page stands. Who comes meanwhile shares the wait.
+   */
+  ensureMainWindowForCron(): Promise<void> {
+    if (this.mainWindow && this.mainHasLoaded) return Promise.resolve()
+    this.mainWindowLoading ??= this.loadMainWindow().finally(() => {
+      this.mainWindowLoading = null
+    })
+    return this.mainWindowLoading
+  }
+
+  private async loadMainWindow(): Promise<void> {
+    const existing = this.mainWindow
+    const window = existing ?? (await this.createWindow({ hidden: true }))
+    if (this.mainHasLoaded) return
+    await new Promise<void>((resolve, reject) => {
+      const settle = (error?: Error) => {
+        clearTimeout(timer)
+        window.off('loaded', loaded)
+        window.off('load-failed', failed)
+        if (error) reject(error)
+        else resolve()
+      }
+      const loaded = () => settle()
+      const failed = (code: number, text: string, address: string) => {
+        if (code !== LOAD_GIVEN_UP)
+          settle(new Error(`the main window did not load: ${text} (${code}) ${address}`))
+      }
+      const timer = setTimeout(() => {
+        settle(new Error(`the main window did not load within ${MAIN_WINDOW_LOAD_TIMEOUT_MS / 1000} s`))
+      }, MAIN_WINDOW_LOAD_TIMEOUT_MS)
+      window.on('loaded', loaded)
+      window.on('load-failed', failed)
+      // A window whose load failed earlier gets another try.
+      if (existing) existing.reload()
+    })
+  }
+
+  private async openMainWindow({ hidden }: { hidden?: boolean }): Promise<AppWindow> {
+    this.mainHasLoaded = false
+    const window = await this.deps.layer().open('/index.html', { width: 1200, height: 800, hidden })
+    this.main = window
+    const reloads = new ReloadBudget()
+    const clearPageTabs = () => {
+      if (this.main === window) this.deps.clearPageTabs()
+    }
+    window.on('loaded', () => {
+      this.mainHasLoaded = true
+    })
+    window.on('closed', clearPageTabs)
+    window.on('gone', clearPageTabs)
+    window.on('focus', this.deps.nudgeScreenStatus)
+    window.on('blur', this.deps.nudgeScreenStatus)
+    window.on('gone', (reason, exitCode) => this.pageGone(window, reloads, reason, exitCode))
+    window.on('key', input => {
+      if (input.key.toLowerCase() !== 'w' && input.code !== 'KeyW') return
+      if (input.type === 'keyDown' && pluginFrameFocused(window))
+        this.deps.pluginFrameClose.send(window, 'key')
+    })
+    this.sendZoomKeys(window)
+    this.openOutside(window)
+    return window
+  }
+
+  private pageGone(window: AppWindow, reloads: ReloadBudget, reason: string, exitCode: number): void {
+    const detail = `${reason} (exit code ${exitCode})`
+    console.log(`[renderer] gone: ${detail}`)
+    if (reason === 'clean-exit' || window.isDestroyed) return
+    if (this.main === window) this.mainHasLoaded = false
+    this.deps.recordEvent('renderer-gone', detail)
+    if (!reloads.take(Date.now())) {
+      console.error('[renderer] crashed repeatedly; not reloading again')
+      const seconds = RENDERER_RELOAD_WINDOW_MS / 1000
+      this.deps.recordEvent('renderer-reload-stopped', `${RENDERER_RELOAD_LIMIT} reloads within ${seconds}s`)
+      return
+    }
+    window.reload()
+    this.deps.recordEvent('renderer-reloaded')
+  }
+
+  private sendZoomKeys(window: AppWindow): void {
+    window.on('key', input => {
+      if (input.type === 'keyDown' && ['=', '+', '-', '0'].includes(input.key)) {
+        this.sendTo(window, 'terminalZoom', input.key)
+      }
+    })
+  }
+
+  /** What a page wants in a window of its own goes to the system, if it is a link that people may follow. */
+  private openOutside(window: AppWindow): void {
+    window.on('open-request', async address => {
+      if (!address.startsWith('mailto:') && !isLinkAllowed(address, this.deps.linkSchemes())) {
+        console.error(`[window] Not opened: ${address.slice(0, 100)}`)
+        return
+      }
+      const problem = await this.deps.openAddress(address)
+      if (problem) console.error(`[window] ${problem}`)
+    })
+  }
+
+  private sendTo<Event extends EventName>(window: AppWindow, event: Event, ...args: EventArgs<Event>): void {
+    window.post(['event', event, ...args])
+  }
+}
