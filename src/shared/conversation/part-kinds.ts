@@ -1,0 +1,35 @@
+import type { TextPart, TurnPart } from './turns'
+
+/** Text that says something. */
+export function isProse(part: TurnPart): part is TextPart {
+  return part.kind === 'text' && part.text.trim() !== ''
+}
+
+/** What the agent answers, in contrast to what it says while it works. */
+export function isAnswer(part: TurnPart): part is TextPart {
+  return isProse(part) && part.phase !== 'commentary'
+}
+
+export function isWork(part: TurnPart): boolean {
+  return part.kind !== 'text' || (isProse(part) && part.phase === 'commentary')
+}
+
+export interface TurnSegment {
+  kind: 'answer' | 'work'
+  /** The index of the first part among the turn's parts. */
+  start: number
+  parts: TurnPart[]
+}
+
+/** The runs of answers and of work in a turn. Empty texts belong to neither and don't end a run. */
+export function turnSegments(parts: readonly TurnPart[]): TurnSegment[] {
+  const segments: TurnSegment[] = []
+  for (const [index, part] of parts.entries()) {
+    const kind = isAnswer(part) ? 'answer' : isWork(part) ? 'work' : null
+    if (!kind) continue
+    const last = segments.at(-1)
+    if (last?.kind === kind) last.parts.push(part)
+    else segments.push({ kind, start: index, parts: [part] })
+  }
+  return segments
+}
