@@ -1,10 +1,10 @@
 import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
 import { showHandoffNotice } from '../notices/handoff-notice'
+import { applyChange } from './model/during-load'
 import { changeModel, follow, type readModel } from './model/model'
 import {
   conversationLinkChange,
-  type ModelChange,
   type RemoteConversationNotice,
   remoteConversationChange,
   sessionEventChange,
@@ -19,30 +19,18 @@ import { setSessionViewMode } from './session-view/view-modes'
 import { handleTerminalZoom } from './terminal-zoom'
 import { isMainAppWindow } from './window-mode'
 
-/** Changes that came during the first load, whose answer may be older than they are. Null once it has ended. */
-let duringLoad: ModelChange[] | null = []
-
-function apply(change: ModelChange): void {
-  duringLoad?.push(change)
-  changeModel(change)
-}
-
-/** To be called when the first load has been put into the model. */
-export function applyAfterLoad(): void {
-  for (const change of duringLoad ?? []) changeModel(change)
-  duringLoad = null
-}
-
 /** Keeps the model in step with what the main process and other surfaces change. */
 export function followPushedEvents(): void {
   const { api } = window
   api.onControlApiSession(payload => {
     const event = payload as ControlApiSessionEvent
-    apply(sessionEventChange(event))
+    applyChange(sessionEventChange(event))
     if (isMainAppWindow) showForControlApi(event)
   })
-  api.onCliSessionDetected(link => apply(conversationLinkChange(link)))
-  api.onRemoteConversation(notice => apply(remoteConversationChange(notice as RemoteConversationNotice)))
+  api.onCliSessionDetected(link => applyChange(conversationLinkChange(link)))
+  api.onRemoteConversation(notice =>
+    applyChange(remoteConversationChange(notice as RemoteConversationNotice)),
+  )
   api.onAgentPending(({ sessionId, agent }) => setAgentPending(sessionId, agent))
   api.onSessionRestoreBlocked(({ sessionId, message }) => showHandoffNotice(sessionId, message))
   api.onTerminalZoom(handleTerminalZoom)

@@ -1,5 +1,6 @@
+import { applyAfterLoad } from './model/during-load'
 import { changeModel } from './model/model'
-import { applyAfterLoad, followPushedEvents } from './pushed-events'
+import { followPushedEvents } from './pushed-events'
 import { reportToMainProcess } from './reports'
 import { restoreSessionTabs } from './session-tabs'
 import { trackSessionInputFocus } from './session-view/input-focus'

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { testSession } from '../test-window'
+import { isAgentSession, setAgentPending } from './agent-sessions'
+import { resumeCommandFor } from './resume-command'
+import { applyOpenInChat, getSessionViewMode, readViewModes, setSessionViewMode } from './view-modes'
+
+test.each([
+  ['{"a":"chat","b":"terminal","c":1}', { a: 'chat' }],
+  ['["chat"]', {}],
+  ['null', {}],
+  ['{"a":', {}],
+  [null, {}],
+])('reads the stored views %s', (text, chats) => {
+  expect(readViewModes(text)).toEqual(chats)
+})
+
+test('a session that asks for it opens as a chat once', () => {
+  const session = testSession('new', { openInChat: true })
+  expect(applyOpenInChat([testSession('other'), session])).toEqual(['new'])
+  expect(getSessionViewMode('new')).toBe('chat')
+  setSessionViewMode('new', 'terminal')
+  expect(applyOpenInChat([session])).toEqual([])
+  expect(getSessionViewMode('new')).toBe('terminal')
+  expect(getSessionViewMode('toString')).toBe('terminal')
+})
+
+test('a session counts as an agent’s from its start, or by its conversation', () => {
+  expect(isAgentSession(null)).toBe(false)
+  expect(isAgentSession(testSession('a', { cliToolName: 'agy' }))).toBe(true)
+  expect(isAgentSession(testSession('a', { remote: { host: 'h' } }))).toBe(false)
+  setAgentPending('a', 'codex')
+  expect(isAgentSession(testSession('a'))).toBe(true)
+  setAgentPending('a', null)
+  expect(isAgentSession(testSession('a'))).toBe(false)
+})
+
+const ID = '1C9F03AA-5b7e-4d0c-9a51-0c2f6a1d7e42'
+
+test.each([
+  [
+    { cliToolName: 'claude', cliSessionId: ID, cliCommand: 'claude --model opus' },
+    `claude --model opus --resume ${ID}`,
+  ],
+  [{ cliToolName: 'claude', cliSessionId: ID }, `claude --resume ${ID}`],
+  [
+    { cliToolName: 'codex', cliSessionId: ID, cliCommand: 'codex --yolo "fix it"' },
+    `codex --yolo resume ${ID}`,
+  ],
+  [{ cliToolName: 'codex', cliSessionId: ID, cliCommand: 'codex exec "fix it"' }, `codex resume ${ID}`],
+  [{ cliToolName: 'opencode', cliSessionId: 'ses_abc123' }, 'opencode --session ses_abc123'],
+  [{ cliToolName: 'agy', cliSessionId: 'ses_abc123' }, null],
+  [{ cliToolName: 'codex' }, null],
+] as const)('resumes %j with %s', (link, command) => {
+  expect(resumeCommandFor(testSession('a', link))).toBe(command)
+})
