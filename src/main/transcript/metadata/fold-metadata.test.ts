@@ -1,13 +1,23 @@
 import { describe, expect, test } from 'vitest'
-import { foldMetadata, type TranscriptAgent } from './fold-metadata'
+import type { TranscriptMeta } from '../../../shared/conversation/metadata'
+import type { JsonRecord } from '../json-record'
+import { foldRecordMetadata, type TranscriptAgent } from './fold-metadata'
 
-const fold = (agent: TranscriptAgent, ...records: object[]) =>
-  foldMetadata(records.map(record => `${JSON.stringify(record)}\n`).join(''), agent, null)
+const fold = (agent: TranscriptAgent, ...records: object[]) => foldAfter(null, agent, ...records)
+const foldAfter = (before: TranscriptMeta | null, agent: TranscriptAgent, ...records: object[]) =>
+  records.reduce<TranscriptMeta | null>(
+    (meta, record) => foldRecordMetadata(record as JsonRecord, agent, meta),
+    before,
+  )
 
-test('nothing is known before a record tells, and damaged lines tell nothing', () => {
-  expect(foldMetadata('', 'claude', null)).toBeNull()
-  expect(foldMetadata('{"assistant"\n"assistant"\n[{"type":"assistant"}]\n', 'claude', null)).toBeNull()
-  expect(fold('codex', { type: 'token_count' })).toBeNull()
+test.each([
+  ['claude', { type: 'assistant', message: 'x' }],
+  ['claude', { type: 'user', message: { content: [null] }, permissionMode: 7 }],
+  ['codex', { type: 'turn_context', payload: [] }],
+  ['codex', { type: 'event_msg', payload: { type: 'thread_settings_applied' } }],
+  ['agy', { type: 'PLANNER_RESPONSE', model: ' ' }],
+] as const)('%s: %o tells nothing', (agent, record) => {
+  expect(fold(agent, record)).toBeNull()
 })
 
 describe('Claude Code', () => {
@@ -52,14 +62,14 @@ describe('Claude Code', () => {
       mode('plan', { isSidechain: true }),
       mode('default'),
     ]
-    expect(foldMetadata(next.map(record => JSON.stringify(record)).join('\n'), 'claude', before)).toEqual({
+    expect(foldAfter(before, 'claude', ...next)).toEqual({
       model: 'claude-b',
       effort: null,
       mode: null,
       context: { used: 10, window: null },
     })
     expect(before).toEqual(given)
-    expect(foldMetadata(JSON.stringify(clear), 'claude', before)).toEqual({
+    expect(foldAfter(before, 'claude', clear)).toEqual({
       model: null,
       effort: null,
       mode: 'bypass',
