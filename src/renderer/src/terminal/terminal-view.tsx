@@ -1,7 +1,24 @@
+import { ArrowDownToLine, ArrowUpToLine } from 'lucide-react'
+import {
+  type DragEvent,
+  type MouseEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
-
-/** What a session's status poll can find on the screen of a hidden terminal. */
-export type ObservedStatus = 'running' | 'ready' | 'idle'
+import type { ObservedStatus } from './agents/hidden-status'
+import { pathsForShell } from './dropped-files'
+import { onTerminalRequests } from './page-events'
+import { openInEditor, revealInFinder } from './paths/open-paths'
+import { joinedPathForCopy, selectedPathCandidates } from './paths/wrapped-paths'
+import { SelectionMenu, type TerminalSelection } from './selection-menu'
+import { SessionTerminal } from './session-terminal'
+import styles from './terminal-view.module.css'
+import { useHiddenStatus } from './use-hidden-status'
+import { useTerminalLinks } from './use-terminal-links'
 
 export interface TerminalKeyboardSettings {
   /** Command with the up or down arrow scrolls to the top or the bottom; on when missing. */
@@ -45,6 +62,126 @@ export interface TerminalViewProps {
 }
 
 /** A session's terminal. It fills the box that it stands in; the shell outlives it. */
-export function TerminalView(_props: TerminalViewProps) {
-  return null
+export function TerminalView(props: TerminalViewProps) {
+  const { id, cwd, visible = false, fontSize, fontFamily, keyboardSettings, onFocus } = props
+  const latestProps = useRef(props)
+  useLayoutEffect(() => {
+    latestProps.current = props
+  })
+  const host = useRef<HTMLDivElement>(null)
+  const [terminal, setTerminal] = useState<SessionTerminal | null>(null)
+  const [selection, setSelection] = useState<TerminalSelection | null>(null)
+  const closeMenu = useCallback(() => setSelection(null), [])
+
+  useEffect(() => {
+    const opened = new SessionTerminal(id, cwd, host.current!, () => latestProps.current)
+    setTerminal(opened)
+    return () => {
+      setTerminal(null)
+      opened.dispose()
+    }
+  }, [id, cwd])
+  useLayoutEffect(() => terminal?.setVisible(visible), [terminal, visible])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the font itself
+  useEffect(() => terminal?.fontChanged(), [terminal, fontSize, fontFamily])
+  useTerminalLinks(terminal?.emulator, props)
+  useHiddenStatus(terminal, props)
+
+  useEffect(() => {
+    if (!terminal) return
+    const { emulator } = terminal
+    return onTerminalRequests(
+      id,
+      target => {
+        const selected = emulator.getSelection().trim()
+        const candidates = selectedPathCandidates(emulator) ?? (selected ? [selected] : null)
+        if (target === 'finder') return revealInFinder(candidates ?? [cwd], cwd)
+        return candidates ? openInEditor(candidates, cwd) : window.api.openInEditor(cwd)
+      },
+      direction => emulator.scrollLines(direction * Math.max(1, emulator.rows - 1)),
+    )
+  }, [terminal, id, cwd])
+
+  // React's own copy and menu events come after the emulator's.
+  useEffect(() => {
+    const box = host.current!
+    if (!terminal) return
+    const copyJoinedPath = (event: ClipboardEvent) => {
+      const { buffer, cols } = terminal.emulator
+      const range = terminal.emulator.getSelectionPosition()
+      const path = range && joinedPathForCopy(buffer.active, cols, range)
+      if (!path) return
+      event.clipboardData?.setData('text/plain', path)
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    const openMenu = (event: globalThis.MouseEvent) => {
+      // Without this the browser shows a menu of its own.
+      event.preventDefault()
+      const text = terminal.emulator.getSelection().trim()
+      if (text === '') return
+      event.stopPropagation()
+      const candidates = selectedPathCandidates(terminal.emulator) ?? [text]
+      setSelection({ x: event.clientX, y: event.clientY, text, candidates })
+    }
+    box.addEventListener('copy', copyJoinedPath, true)
+    box.addEventListener('contextmenu', openMenu, true)
+    return () => {
+      box.removeEventListener('copy', copyJoinedPath, true)
+      box.removeEventListener('contextmenu', openMenu, true)
+    }
+  }, [terminal])
+
+  const acceptFiles = (event: DragEvent) => {
+    if (event.dataTransfer.types.includes('Files')) event.preventDefault()
+  }
+  const typeDroppedPaths = async (event: DragEvent) => {
+    const files = [...event.dataTransfer.files]
+    if (files.length === 0) return
+    event.preventDefault()
+    const paths = pathsForShell(await Promise.all(files.map(file => window.api.getFilePath(file))))
+    if (paths) window.api.writeTerminal(id, paths)
+    terminal?.emulator.focus()
+  }
+  const keepFocus = (event: MouseEvent) => event.preventDefault()
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the emulator inside is what is operated
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard is reported by its focus
+    <div
+      className={styles.view}
+      data-visible={visible}
+      onClick={() => onFocus?.(id)}
+      onFocus={() => onFocus?.(id)}
+      onDragOver={acceptFiles}
+      onDrop={typeDroppedPaths}
+      onWheel={() => terminal?.noteScrolling()}
+    >
+      <div ref={host} className={styles.terminal} />
+      {(keyboardSettings?.showScrollButtons ?? true) && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the keyboard in the terminal
+        <div className={styles.scrollButtons} onMouseDown={keepFocus}>
+          <button
+            type="button"
+            className="icon-button small"
+            title="Scroll to top (⌘↑)"
+            aria-label="Scroll to top"
+            onClick={() => terminal?.emulator.scrollToTop()}
+          >
+            <ArrowUpToLine size={14} />
+          </button>
+          <button
+            type="button"
+            className="icon-button small"
+            title="Scroll to bottom (⌘↓)"
+            aria-label="Scroll to bottom"
+            onClick={() => terminal?.emulator.scrollToBottom()}
+          >
+            <ArrowDownToLine size={14} />
+          </button>
+        </div>
+      )}
+      {selection && <SelectionMenu selection={selection} cwd={cwd} onClose={closeMenu} />}
+    </div>
+  )
 }

@@ -1,0 +1,49 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { Terminal } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+import { terminalColours } from '../design/terminal-colours'
+
+export const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "Courier New", monospace'
+const DEFAULT_FONT_SIZE = 14
+const SCROLLBACK_LINES = 10_000
+
+export interface TerminalFont {
+  fontSize?: number
+  fontFamily?: string | null
+}
+
+export function openEmulator(host: HTMLElement, font: TerminalFont) {
+  const terminal = new Terminal({
+    ...fontOptions(font),
+    allowProposedApi: true,
+    cursorBlink: true,
+    // The only way to select text on macOS while a program takes the mouse; elsewhere Shift does it.
+    macOptionClickForcesSelection: true,
+    scrollback: SCROLLBACK_LINES,
+    // Agents repaint their whole screen. What they clear stays in the history.
+    scrollOnEraseInDisplay: true,
+    theme: {
+      ...terminalColours(),
+      background: '#0f0f1200',
+      foreground: '#e0e0e0',
+      cursor: '#ffffff',
+      selectionBackground: 'rgba(255, 255, 255, 0.3)',
+    },
+  })
+  const fit = new FitAddon()
+  terminal.loadAddon(fit)
+  terminal.open(host)
+  return { terminal, fit }
+}
+
+/** Answers whether anything changed: each change measures the font and draws everything anew. */
+export function applyFont(terminal: Terminal, font: TerminalFont): void {
+  const { fontSize, fontFamily } = fontOptions(font)
+  if (terminal.options.fontSize !== fontSize) terminal.options.fontSize = fontSize
+  if (terminal.options.fontFamily !== fontFamily) terminal.options.fontFamily = fontFamily
+}
+
+const fontOptions = ({ fontSize = DEFAULT_FONT_SIZE, fontFamily }: TerminalFont) => ({
+  fontSize,
+  fontFamily: fontFamily?.trim() || DEFAULT_TERMINAL_FONT_FAMILY,
+})

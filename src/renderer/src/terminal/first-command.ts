@@ -1,0 +1,67 @@
+import type { Terminal } from '@xterm/xterm'
+import { watchStartupPrompts } from './agents/startup-prompts'
+import type { TerminalViewProps } from './terminal-view'
+
+/** The shell reads its start files first. */
+const FIRST_COMMAND_DELAY_MS = 500
+
+export interface StartedTerminal {
+  id: string
+  emulator: Terminal
+  /** Aborted when the view goes away. */
+  gone: AbortSignal
+  warn(what: string, error: unknown): void
+}
+
+type Commands = Pick<TerminalViewProps, 'remote' | 'resumeCommand' | 'initialCommand' | 'workspaceId'>
+
+/** Types what a session begins with into the shell that was just started for it. */
+export async function typeFirstCommand(terminal: StartedTerminal, commands: Commands): Promise<void> {
+  const { initialCommand, workspaceId } = commands
+  if (!commands.remote && !commands.resumeCommand && !initialCommand) return
+  await new Promise(resolve => setTimeout(resolve, FIRST_COMMAND_DELAY_MS))
+  if (commands.remote) await launchRemote(terminal)
+  else if (commands.resumeCommand) await resumeConversation(terminal)
+  else if (initialCommand) await start(terminal, initialCommand, workspaceId)
+}
+
+async function launchRemote({ id, gone, warn }: StartedTerminal): Promise<void> {
+  if (gone.aborted) return
+  try {
+    const command = (await window.api.getRemoteLaunchCommand(id)) as string | null
+    if (command && !gone.aborted) window.api.writeTerminal(id, `${command}\n`)
+  } catch (error) {
+    warn('remote launcher unavailable:', error)
+  }
+}
+
+async function resumeConversation({ id, emulator, gone, warn }: StartedTerminal): Promise<void> {
+  if (gone.aborted) return
+  try {
+    const command = await window.api.getSessionResumeCommand(id)
+    if (!command || gone.aborted) return
+    window.api.writeRestoredTerminal(id, `${command}\n`)
+    const stop = watchStartupPrompts(emulator, key => window.api.writeTerminal(id, key))
+    gone.addEventListener('abort', stop)
+  } catch (error) {
+    warn('resume command unavailable:', error)
+  }
+}
+
+/** Typed even when the view is gone by now: no other view will do it. */
+async function start({ id, warn }: StartedTerminal, command: string, workspaceId?: string): Promise<void> {
+  const { api } = window
+  try {
+    const rewrite = await api.rewriteCliCommand(command)
+    if (rewrite && workspaceId) {
+      const { cliSessionId, cliToolName, baseCommand } = rewrite
+      await api.updateSessionCliInfo(workspaceId, id, cliSessionId, cliToolName, baseCommand)
+      api.writeTerminal(id, `${rewrite.command}\n`)
+      return
+    }
+  } catch (error) {
+    warn('the conversation could not be linked:', error)
+  }
+  api.writeTerminal(id, `${command}\n`)
+  await api.watchCodexSession(id, command)
+}

@@ -1,0 +1,68 @@
+import { WebglAddon } from '@xterm/addon-webgl'
+import type { Terminal } from '@xterm/xterm'
+
+/** A browser keeps 16 drawing contexts for all windows of a page's process and takes the oldest away after that. */
+const MAX_GPU_TERMINALS = 8
+
+interface GpuTerminal {
+  addon: WebglAddon
+  isShown: boolean
+}
+
+/** The longest shown or hidden first. */
+const terminals = new Map<Terminal, GpuTerminal>()
+let isFast: boolean | undefined
+
+/**
+ * Draws a terminal that comes on screen with the graphics processor where there is one. Otherwise, and for more
+ * terminals than fit, the emulator's own drawing serves.
+ */
+export function drawWithGpu(terminal: Terminal): void {
+  const known = terminals.get(terminal)
+  if (known) {
+    terminals.delete(terminal)
+    terminals.set(terminal, { ...known, isShown: true })
+    return
+  }
+  isFast ??= hasFastGpu()
+  if (!isFast || !makeRoom()) return
+  const addon = new WebglAddon()
+  try {
+    terminal.loadAddon(addon)
+  } catch {
+    // The emulator goes on drawing by itself.
+    addon.dispose()
+    isFast = false
+    return
+  }
+  terminals.set(terminal, { addon, isShown: true })
+  addon.onContextLoss(() => endGpuDrawing(terminal))
+}
+
+/** A hidden terminal keeps its context, ready to be shown, until another needs it. */
+export function noteHidden(terminal: Terminal): void {
+  const known = terminals.get(terminal)
+  if (known) known.isShown = false
+}
+
+export function endGpuDrawing(terminal: Terminal): void {
+  const known = terminals.get(terminal)
+  terminals.delete(terminal)
+  known?.addon.dispose()
+}
+
+function makeRoom(): boolean {
+  if (terminals.size < MAX_GPU_TERMINALS) return true
+  const [hidden] = [...terminals].find(([, { isShown }]) => !isShown) ?? []
+  if (hidden) endGpuDrawing(hidden)
+  return hidden !== undefined
+}
+
+/** Without a real graphics processor the same drawing runs on the main one, slower than the emulator's own. */
+function hasFastGpu(): boolean {
+  const context = document
+    .createElement('canvas')
+    .getContext('webgl2', { failIfMajorPerformanceCaveat: true })
+  context?.getExtension('WEBGL_lose_context')?.loseContext()
+  return context !== null
+}

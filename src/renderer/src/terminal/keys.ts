@@ -1,0 +1,25 @@
+import type { Terminal } from '@xterm/xterm'
+import type { TerminalKeyboardSettings } from './terminal-view'
+
+/** Answers false for a key that is not for the program. */
+export function handleTerminalKey(
+  event: KeyboardEvent,
+  terminal: Terminal,
+  { keyboardSettings }: { keyboardSettings?: TerminalKeyboardSettings },
+): boolean {
+  const action = actionFor(event, terminal, keyboardSettings?.scrollShortcuts ?? true)
+  if (!action) return true
+  event.preventDefault()
+  if (event.type === 'keydown') action()
+  return false
+}
+
+function actionFor(event: KeyboardEvent, terminal: Terminal, scrollShortcuts: boolean): (() => void) | null {
+  if (event.metaKey && scrollShortcuts) {
+    if (event.key === 'ArrowUp') return () => terminal.scrollToTop()
+    if (event.key === 'ArrowDown') return () => terminal.scrollToBottom()
+  }
+  // Control alone belongs to the program, so that terminals outside macOS copy with Shift held as well.
+  if (event.ctrlKey && event.shiftKey && event.code === 'KeyC') return () => document.execCommand('copy')
+  return null
+}

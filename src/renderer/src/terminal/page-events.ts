@@ -1,0 +1,34 @@
+export const OPEN_PATH_EVENT = 'orvane:open-terminal-path'
+export const PAGE_EVENT = 'orvane:page-terminal'
+
+export type PathTarget = 'finder' | 'editor'
+
+/** Opens what is selected in the session's terminal, or else the session's folder. */
+export function requestOpenTerminalPath(sessionId: string, target: PathTarget): void {
+  window.dispatchEvent(new CustomEvent(OPEN_PATH_EVENT, { detail: { sessionId, target } }))
+}
+
+/** Scrolls the session's terminal by a page: up with -1, down with 1. */
+export function requestTerminalPage(sessionId: string, direction: -1 | 1): void {
+  window.dispatchEvent(new CustomEvent(PAGE_EVENT, { detail: { sessionId, direction } }))
+}
+
+/** Hears the requests for one session's terminal. Answers the function that ends it. */
+export function onTerminalRequests(
+  sessionId: string,
+  openPath: (target: PathTarget) => void,
+  page: (direction: -1 | 1) => void,
+): () => void {
+  const hearOpenPath = ({ detail }: CustomEventInit) => {
+    if (detail?.sessionId === sessionId) openPath(detail.target)
+  }
+  const hearPage = ({ detail }: CustomEventInit) => {
+    if (detail?.sessionId === sessionId) page(detail.direction)
+  }
+  window.addEventListener(OPEN_PATH_EVENT, hearOpenPath)
+  window.addEventListener(PAGE_EVENT, hearPage)
+  return () => {
+    window.removeEventListener(OPEN_PATH_EVENT, hearOpenPath)
+    window.removeEventListener(PAGE_EVENT, hearPage)
+  }
+}

@@ -1,0 +1,273 @@
+import type { FitAddon } from '@xterm/addon-fit'
+import type { Terminal } from '@xterm/xterm'
+import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
+import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
+import {
+  debugCountPtyResize,
+  debugCountWrite,
+  debugCountWriteError,
+  debugRegisterTerminal,
+  debugUnregisterTerminal,
+} from './debug-registry'
+import { applyFont, openEmulator } from './emulator'
+import { typeFirstCommand } from './first-command'
+import { drawWithGpu, endGpuDrawing, noteHidden } from './gpu-rendering'
+import { handleTerminalKey } from './keys'
+import { TerminalResizeManager } from './resize-manager'
+import type { TerminalViewProps } from './terminal-view'
+
+/** Asked for when the view's box cannot be measured. */
+const FALLBACK_PTY_COLS = 80
+const FALLBACK_PTY_ROWS = 30
+/** A hidden box may be measured while it is folded away; what is smaller than this is no size to work in. */
+const MIN_HIDDEN_FIT_COLS = 20
+const MIN_HIDDEN_FIT_ROWS = 5
+
+/** From the confirmed attach until the view follows its box. */
+const INITIALISATION_DELAY_MS = 300
+const SCROLL_QUIET_MS = 200
+/** This close to the end of the buffer counts as the bottom. */
+const BOTTOM_SLACK_ROWS = 2
+
+interface ResizeOptions {
+  /** Applied now, whatever the buffer's length. */
+  immediate?: boolean
+  /** What waits for its time is applied first. */
+  flush?: boolean
+  /** The terminal gets the keyboard. */
+  focus?: boolean
+}
+
+/**
+ * One view of a terminal that runs in the main process: it attaches, draws, types and keeps the program's size equal
+ * to its box. The terminal goes on when the view ends.
+ */
+export class SessionTerminal {
+  readonly emulator: Terminal
+  /** Called with each piece of output after it was handed to the emulator. */
+  onOutput: ((text: string) => void) | null = null
+
+  private readonly fit: FitAddon
+  private readonly resizing: TerminalResizeManager
+  private readonly boxObserver: ResizeObserver
+  private readonly gone = new AbortController()
+  private readonly subscriptions: (() => void)[] = []
+  /** Kept when the emulator has parsed what it was given, or never will. */
+  private readonly unparsed = new Set<() => void>()
+
+  private isVisible: boolean
+  private isInitialised = false
+  private boxSize = { width: 0, height: 0 }
+  private ptySize: TerminalSize | null = null
+  private scrollTimer: number | null = null
+  private resizeSkipped = false
+  private wasNearBottom = true
+
+  constructor(
+    private readonly id: string,
+    cwd: string,
+    private readonly host: HTMLElement,
+    private readonly props: () => TerminalViewProps,
+  ) {
+    this.isVisible = props().visible === true
+    const { terminal, fit } = openEmulator(host, props())
+    this.emulator = terminal
+    this.fit = fit
+    debugRegisterTerminal(id, terminal)
+    if (this.isVisible) drawWithGpu(terminal)
+    this.resizing = new TerminalResizeManager({
+      isVisible: () => this.isVisible,
+      bufferLength: () => terminal.buffer.normal.length,
+      currentSize: () => ({ cols: terminal.cols, rows: terminal.rows }),
+      apply: (cols, rows) => this.applyTerminalDimensions({ cols, rows }),
+    })
+    this.boxObserver = new ResizeObserver(() => this.boxChanged())
+    this.boxObserver.observe(host)
+
+    // What was printed before is still to be parsed.
+    const clear = () => terminal.write('', () => terminal.clear())
+    this.subscriptions.push(window.api.onTerminalClear(id, clear))
+
+    const { cols, rows } = this.initialSize()
+    terminal.resize(cols, rows)
+    window.api
+      .createTerminal(id, cwd, cols, rows, props().shell)
+      .then(answer => this.attach(answer))
+      .catch(error => this.warn('the terminal could not be opened:', error))
+  }
+
+  dispose(): void {
+    this.gone.abort()
+    this.boxObserver.disconnect()
+    this.resizing.dispose()
+    for (const end of this.subscriptions) end()
+    if (this.scrollTimer !== null) window.clearTimeout(this.scrollTimer)
+    debugUnregisterTerminal(this.id)
+    endGpuDrawing(this.emulator)
+    this.emulator.dispose()
+    // The program must not wait for a view that has gone.
+    for (const settle of [...this.unparsed]) settle()
+  }
+
+  /** The view came on screen or left it. */
+  setVisible(visible: boolean): void {
+    if (visible === this.isVisible) return
+    this.isVisible = visible
+    if (!visible) {
+      const { viewportY, length } = this.emulator.buffer.active
+      this.wasNearBottom = viewportY + this.emulator.rows >= length - BOTTOM_SLACK_ROWS
+      noteHidden(this.emulator)
+      return
+    }
+    drawWithGpu(this.emulator)
+    if (!this.isInitialised) return
+    applyFont(this.emulator, this.props())
+    // Another view may have given the program its own size.
+    this.ptySize = null
+    const focus = this.props().shouldFocusOnShow?.() ?? true
+    this.nextFrame(() => {
+      this.requestResize({ immediate: true, flush: true, focus })
+      this.nextFrame(() => {
+        this.refreshViewport()
+        if (this.wasNearBottom) this.emulator.scrollToBottom()
+      })
+    })
+  }
+
+  fontChanged(): void {
+    if (!this.isVisible || !this.isInitialised) return
+    applyFont(this.emulator, this.props())
+    this.requestResize({ immediate: true })
+  }
+
+  /** The person turns the wheel: the rows must not move under the pointer. */
+  noteScrolling(): void {
+    if (this.scrollTimer !== null) window.clearTimeout(this.scrollTimer)
+    this.scrollTimer = window.setTimeout(() => {
+      this.scrollTimer = null
+      if (!this.resizeSkipped) return
+      this.resizeSkipped = false
+      this.requestResize()
+    }, SCROLL_QUIET_MS)
+  }
+
+  private initialSize(): TerminalSize {
+    const fallback = { cols: FALLBACK_PTY_COLS, rows: FALLBACK_PTY_ROWS }
+    try {
+      const size = this.getProposedDimensions()
+      const isTooSmall = size && (size.cols < MIN_HIDDEN_FIT_COLS || size.rows < MIN_HIDDEN_FIT_ROWS)
+      return !size || (!this.isVisible && isTooSmall) ? fallback : size
+    } catch (error) {
+      console.error('Failed to fit terminal initially:', error)
+      return fallback
+    }
+  }
+
+  private async attach(answer: TerminalAttachResult): Promise<void> {
+    const { id, emulator } = this
+    if (this.gone.signal.aborted) return window.api.terminalAttached(id, answer.attachToken)
+    try {
+      if (answer.snapshotSize) emulator.resize(answer.snapshotSize.cols, answer.snapshotSize.rows)
+      if (answer.snapshot !== null) emulator.write(answer.snapshot)
+    } catch (error) {
+      this.warn('history restore failed:', error)
+    }
+    emulator.attachCustomKeyEventHandler(event => handleTerminalKey(event, emulator, this.props()))
+    emulator.onData(data => window.api.writeTerminal(id, data))
+    // First listen, then confirm: what was held back since the snapshot comes right after.
+    this.subscriptions.push(window.api.onTerminalData(id, data => this.write(data)))
+    window.api.terminalAttached(id, answer.attachToken)
+    if (!answer.existed) this.typeFirstCommand()
+    window.setTimeout(() => this.initialise(), INITIALISATION_DELAY_MS)
+  }
+
+  private typeFirstCommand(): void {
+    const { id, emulator } = this
+    const warn = (what: string, error: unknown) => this.warn(what, error)
+    typeFirstCommand({ id, emulator, gone: this.gone.signal, warn }, this.props()).catch(error =>
+      warn('first command failed:', error),
+    )
+  }
+
+  private initialise(): void {
+    if (this.gone.signal.aborted) return
+    this.isInitialised = true
+    this.fontChanged()
+  }
+
+  /** Answers a promise that is kept when the text has been parsed: the program waits when too much has not. */
+  private write(text: string): Promise<void> {
+    debugCountWrite(this.id, text.length)
+    return new Promise(resolve => {
+      const settle = () => {
+        this.unparsed.delete(settle)
+        resolve()
+      }
+      this.unparsed.add(settle)
+      try {
+        this.emulator.write(text, settle)
+      } catch (error) {
+        debugCountWriteError()
+        this.warn('write failed:', error)
+        settle()
+      }
+      this.onOutput?.(text)
+    })
+  }
+
+  private boxChanged(): void {
+    if (!this.isInitialised) return
+    if (this.isVisible && this.scrollTimer !== null) {
+      this.resizeSkipped = true
+      return
+    }
+    const width = Math.round(this.host.clientWidth)
+    const height = Math.round(this.host.clientHeight)
+    if (width === this.boxSize.width && height === this.boxSize.height) return
+    this.boxSize = { width, height }
+    this.requestResize()
+  }
+
+  private requestResize({ immediate, flush, focus }: ResizeOptions = {}): void {
+    if (flush) this.resizing.flush()
+    const size = this.getProposedDimensions()
+    if (!size) return
+    if (immediate || focus) this.applyTerminalDimensions(size, focus)
+    else this.resizing.resize(size.cols, size.rows, false)
+  }
+
+  private getProposedDimensions(): TerminalSize | null {
+    if (this.host.clientWidth === 0 || this.host.clientHeight === 0) return null
+    const size = this.fit.proposeDimensions()
+    return size && Number.isFinite(size.cols) && Number.isFinite(size.rows) ? size : null
+  }
+
+  private applyTerminalDimensions({ cols, rows }: TerminalSize, focus = false): void {
+    const { emulator, id } = this
+    const { disablePtyResize } = this.props()
+    if (!this.isVisible && !disablePtyResize) return
+    if (cols !== emulator.cols || rows !== emulator.rows) {
+      resizeKeepingBottom(emulator, cols, rows)
+      this.nextFrame(() => this.refreshViewport())
+    }
+    if (focus) emulator.focus()
+    if (disablePtyResize || (cols === this.ptySize?.cols && rows === this.ptySize.rows)) return
+    this.ptySize = { cols, rows }
+    debugCountPtyResize(id)
+    window.api.resizeTerminal(id, cols, rows).catch(error => this.warn('resize failed:', error))
+  }
+
+  private refreshViewport(): void {
+    this.emulator.refresh(0, this.emulator.rows - 1)
+  }
+
+  private nextFrame(task: () => void): void {
+    window.requestAnimationFrame(() => {
+      if (!this.gone.signal.aborted) task()
+    })
+  }
+
+  private warn(what: string, error: unknown): void {
+    console.error(`[Terminal ${this.id.slice(0, 8)}] ${what}`, error)
+  }
+}
