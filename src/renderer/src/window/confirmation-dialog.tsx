@@ -1,4 +1,26 @@
-/** Asks about what cannot be undone. */
+import { ConfirmationModal } from '../sidebar/dialogs/confirmation-modal'
+import { changeModel, useWindow } from './model/model'
+import { returnFocusToSession } from './session-view/input-focus'
+
+/** Asks before something is deleted. */
 export function ConfirmationDialog() {
-  return null
+  const confirmation = useWindow(model => model.confirmation)
+  if (!confirmation) return null
+  const close = () => {
+    changeModel({ confirmation: null })
+    returnFocusToSession()
+  }
+  return (
+    <ConfirmationModal
+      title={confirmation.title}
+      message={confirmation.message}
+      confirmText="Delete"
+      isDangerous
+      onCancel={close}
+      onConfirm={() => {
+        confirmation.onConfirm()
+        close()
+      }}
+    />
+  )
 }

@@ -1,3 +1,77 @@
+import { Sidebar } from '../sidebar/sidebar'
+import {
+  handleCreateFolder,
+  handleMoveWorkspaceToFolder,
+  handleRemoveFolder,
+  handleRenameFolder,
+  handleSetFoldersExpanded,
+  handleToggleFolderExpanded,
+} from './edits/folders'
+import { handleReorderFolders, handleReorderSessions, handleReorderWorkspaces } from './edits/orders'
+import { handleAddSession, handleRenameSession, handleToggleSessionPin } from './edits/sessions'
+import {
+  handleAddWorkspace,
+  handleAddWorktreeWorkspace,
+  handleCreatePlayground,
+  handleReloadWorktrees,
+  handleRemoveWorkspace,
+  handleTogglePin,
+} from './edits/workspaces'
+import { handleRemoveSession } from './ending/end-sessions'
+import { sortedWorkspaces } from './model/display-order'
+import { changeModel, useWindow } from './model/model'
+import { handleSelect } from './select-session'
+
+const HANDLERS = {
+  setWidth: (sidebarWidth: number) => changeModel({ sidebarWidth }),
+  onClose: () => changeModel({ isSidebarOpen: false }),
+  onSelect: handleSelect,
+
+  onAddWorkspace: handleAddWorkspace,
+  onRemoveWorkspace: handleRemoveWorkspace,
+  onAddWorktreeWorkspace: handleAddWorktreeWorkspace,
+  onCreatePlayground: handleCreatePlayground,
+  onReloadWorktrees: handleReloadWorktrees,
+  onReorderWorkspaces: handleReorderWorkspaces,
+  onTogglePin: handleTogglePin,
+  onMoveWorkspaceToFolder: handleMoveWorkspaceToFolder,
+
+  onAddSession: handleAddSession,
+  onRemoveSession: handleRemoveSession,
+  onRenameSession: handleRenameSession,
+  onReorderSessions: handleReorderSessions,
+  onToggleSessionPin: handleToggleSessionPin,
+
+  onCreateFolder: handleCreateFolder,
+  onRenameFolder: handleRenameFolder,
+  onRemoveFolder: handleRemoveFolder,
+  onToggleFolderExpanded: handleToggleFolderExpanded,
+  onSetFoldersExpanded: handleSetFoldersExpanded,
+  onReorderFolders: handleReorderFolders,
+}
+
+/** The sidebar, with the window's model and what changes it. */
 export function SidebarPanel() {
-  return null
+  const workspaces = useWindow(sortedWorkspaces)
+  const folders = useWindow(model => model.folders)
+  const activeSessionId = useWindow(model => model.activeSessionId)
+  const sessionStatuses = useWindow(model => model.sessionStatuses)
+  const width = useWindow(model => model.sidebarWidth)
+  const settings = useWindow(model => model.settings)
+  return (
+    <Sidebar
+      {...HANDLERS}
+      workspaces={workspaces}
+      folders={folders}
+      activeSessionId={activeSessionId}
+      sessionStatuses={sessionStatuses}
+      width={width}
+      hooksSettings={settings.hooks}
+      terminalPreview={settings.terminalPreview}
+      fontSize={settings.fontSize}
+      showSessionCount={settings.showSessionCount}
+      showWorktrees={settings.showWorktrees ?? true}
+      showPlayground={settings.showPlayground ?? true}
+    />
+  )
 }

@@ -1,19 +1,27 @@
+import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
+import { answerShortcuts } from './keyboard/dispatcher'
 import { applyAfterLoad } from './model/during-load'
-import { changeModel } from './model/model'
+import { changeModel, follow, type WindowModel } from './model/model'
 import { followPushedEvents } from './pushed-events'
 import { reportToMainProcess } from './reports'
 import { restoreSessionTabs } from './session-tabs'
 import { trackSessionInputFocus } from './session-view/input-focus'
+import { isMainAppWindow } from './window-mode'
 
 /** Fills the window's model and keeps it current for as long as the page lives. */
 export async function startWindow(): Promise<void> {
   trackSessionInputFocus()
   followPushedEvents()
   reportToMainProcess()
+  follow(shortcutOverrides, setActiveShortcuts)
+  if (isMainAppWindow) answerShortcuts()
   await loadModel()
   await restoreSessionTabs()
   changeModel({ sessionsRestored: true })
 }
+
+const shortcutOverrides = ({ settings }: WindowModel) =>
+  settings.keyboard?.['shortcuts'] as Parameters<typeof setActiveShortcuts>[0]
 
 /** However it ends, the window can be used afterwards. */
 async function loadModel(): Promise<void> {

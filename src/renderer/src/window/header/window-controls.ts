@@ -1,4 +1,4 @@
-export const isMac = /mac/i.test(navigator.platform)
+import { isMac } from '../../shortcuts/platform-keys'
 
 /** What the headers keep clear of the window buttons of macOS, less their own paddings. */
 export const TRAFFIC_LIGHTS_CLEAR_X = isMac ? 84 : 0

@@ -1,0 +1,26 @@
+import { create } from 'zustand'
+import { DEFAULT_SHORTCUTS, effectiveShortcuts, type ShortcutAction, type ShortcutTable } from './bindings'
+import { formatBinding, shortcutDescription, withShortcut } from './format'
+
+/** The bindings in force: those that buttons and menus show, and that key presses are matched against. */
+const useActive = create<{ table: ShortcutTable }>(() => ({ table: DEFAULT_SHORTCUTS }))
+
+export const activeShortcuts = () => useActive.getState().table
+
+export function setActiveShortcuts(overrides: Parameters<typeof effectiveShortcuts>[0]): void {
+  const table = effectiveShortcuts(overrides)
+  if (JSON.stringify(table) !== JSON.stringify(activeShortcuts())) useActive.setState({ table })
+}
+
+/** Gives tooltips. The description is the action's own unless one is given; false leaves it out. */
+export function useShortcutHint() {
+  const { table } = useActive()
+  return (label: string, action: ShortcutAction, description: string | false = shortcutDescription(action)) =>
+    withShortcut(label, table[action], description || null)
+}
+
+/** Gives the keys that stand at the right of a menu item; empty for an action without any. */
+export function useShortcutKeys() {
+  const { table } = useActive()
+  return (action: ShortcutAction) => (table[action]?.code ? formatBinding(table[action]) : '')
+}

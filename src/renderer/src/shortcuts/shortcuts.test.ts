@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import {
+  DEFAULT_SHORTCUTS,
+  effectiveShortcuts,
+  isSameChord,
+  SHORTCUT_ACTIONS,
+  type ShortcutBinding,
+  type ShortcutModifier,
+  UNBOUND,
+} from './bindings'
+import { formatBinding, withShortcut } from './format'
+import { type KeyPress, keyFromCode, matchShortcut } from './platform-keys'
+
+const bound = (code: string, ...modifiers: ShortcutModifier[]): ShortcutBinding => ({
+  key: code,
+  modifiers,
+  code,
+})
+
+test('no two actions share a chord, and every one carries the primary modifier', () => {
+  expect(SHORTCUT_ACTIONS).toHaveLength(47)
+  const bindings = Object.values(DEFAULT_SHORTCUTS).filter(binding => binding.code)
+  expect(bindings).toHaveLength(44)
+  for (const binding of bindings) {
+    expect(bindings.filter(other => isSameChord(other, binding))).toEqual([binding])
+    expect(binding.modifiers).toContain('mod')
+  }
+})
+
+test('a default gives way to whatever the person bound to its chord', () => {
+  expect(effectiveShortcuts(null)).toEqual(DEFAULT_SHORTCUTS)
+  const own = { toggleMemo: bound('B', 'mod'), gone: bound('n', 'alt', 'mod'), closeTab: UNBOUND }
+  const table = effectiveShortcuts(own)
+  expect(table).toMatchObject({ ...own, toggleSidebar: UNBOUND, memoNewPage: UNBOUND })
+  expect(table.closeSession).toEqual(DEFAULT_SHORTCUTS.closeSession)
+  expect(effectiveShortcuts({ a: bound('x', 'mod'), b: bound('x', 'mod') })).toMatchObject({
+    a: bound('x', 'mod'),
+    b: bound('x', 'mod'),
+  })
+})
+
+const press = (key: string, code: string, held: string): KeyPress => ({
+  key,
+  code,
+  metaKey: held.includes('meta'),
+  ctrlKey: held.includes('ctrl'),
+  shiftKey: held.includes('shift'),
+  altKey: held.includes('alt'),
+})
+
+test.each([
+  ['next tab by the place of its key', press('>', 'Period', 'meta shift'), 'nextTab', true, true],
+  ['a letter on another layout', press('и', 'KeyB', 'meta'), 'toggleSidebar', true, true],
+  [
+    'Option that makes another character',
+    press('“', 'BracketLeft', 'meta alt'),
+    'sessionHistoryBack',
+    true,
+    true,
+  ],
+  ['one modifier too many', press('b', 'KeyB', 'meta shift'), 'toggleSidebar', true, false],
+  ['Control on macOS', press('b', 'KeyB', 'ctrl'), 'toggleSidebar', true, false],
+  ['Control elsewhere', press('b', 'KeyB', 'ctrl'), 'toggleSidebar', false, true],
+  ['an unbound action', press('', '', 'meta'), 'closeAllTabs', true, false],
+] as const)('matches %s', (_, keyPress, action, mac, matches) => {
+  expect(matchShortcut(keyPress, DEFAULT_SHORTCUTS[action], mac)).toBe(matches)
+})
+
+test('names keys by their place', () => {
+  expect(['KeyQ', 'Digit7', 'Backslash', 'Numpad1', 'Space'].map(keyFromCode)).toEqual([
+    'q',
+    '7',
+    '\\',
+    null,
+    null,
+  ])
+})
+
+test.each([
+  ['memoDeletePage', '⌘⌥⌫', 'Ctrl+Alt+Backspace'],
+  ['scrollPaneUp', '⌘⇧PgUp', 'Ctrl+Shift+PgUp'],
+  ['nextTab', '⌘⇧>', 'Ctrl+Shift+>'],
+] as const)('writes %s as %s or %s', (action, mac, other) => {
+  expect(formatBinding(DEFAULT_SHORTCUTS[action], true)).toBe(mac)
+  expect(formatBinding(DEFAULT_SHORTCUTS[action], false)).toBe(other)
+})
+
+test('a tooltip names the chord only when there is one', () => {
+  expect(withShortcut('Close All', UNBOUND, 'Closes')).toBe('Close All\nCloses')
+  expect(withShortcut('Hide', DEFAULT_SHORTCUTS.toggleSidebar)).toBe(
+    `Hide (${formatBinding(DEFAULT_SHORTCUTS.toggleSidebar)})`,
+  )
+})

@@ -1,0 +1,117 @@
+import { withoutThreadSessions } from '../../../../shared/organisation/relations'
+import { sidebarWorkspaceOrder } from '../../../../shared/organisation/sidebar-order'
+import type { CustomTemplate } from '../../../../shared/records/workspaces'
+import { activeShortcuts } from '../../shortcuts/active-shortcuts'
+import { SHORTCUT_ACTIONS, type ShortcutAction } from '../../shortcuts/bindings'
+import { matchShortcut } from '../../shortcuts/platform-keys'
+import { requestTerminalPage } from '../../terminal/page-events'
+import { handleAddSession, handleClearSession } from '../edits/sessions'
+import { handleCloseSession } from '../ending/end-sessions'
+import { sortedWorkspaces } from '../model/display-order'
+import { changeModel, readModel, type WindowModel } from '../model/model'
+import { onScreenSessionIds, viewedSessionId } from '../model/on-screen'
+import { findSession, findWorkspace } from '../model/records'
+import { handleSelect } from '../select-session'
+import { focusTerminalNow } from '../session-view/input-focus'
+import { dialogInFront, typingInField } from './focus-place'
+import { NewTabChord } from './new-tab-chord'
+import { type Direction, stepSession, stepWorkspace } from './steps'
+
+/** Answers the window's shortcuts before the focused element gets the key. */
+export function answerShortcuts(): void {
+  window.addEventListener('keydown', event => isTaken(event) && take(event), true)
+}
+
+function take(event: KeyboardEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+function isTaken(event: KeyboardEvent): boolean {
+  if (newTab.press(event.key)) return true
+  if (!event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey) return false
+
+  const table = activeShortcuts()
+  const matches = (action: ShortcutAction) => matchShortcut(event, table[action])
+  const pane = (Object.keys(PANE_ACTIONS) as (keyof typeof PANE_ACTIONS)[]).find(matches)
+  const sessionId = viewedSessionId(readModel())
+  if (pane && sessionId !== null) {
+    PANE_ACTIONS[pane](sessionId)
+    return true
+  }
+  if (matches('closeSession')) {
+    if (!event.repeat && !dialogInFront()) closeViewedSession()
+    return true
+  }
+  if (typingInField(event) || dialogInFront()) return false
+  if (matches('newSession')) return startNewTab()
+
+  const action = SHORTCUT_ACTIONS.find(action => ACTIONS[action] && matches(action))
+  if (action) ACTIONS[action]!()
+  return action !== undefined
+}
+
+/** What also works from a field beside the session. */
+const PANE_ACTIONS = {
+  focusChatInput: focusTerminalNow,
+  scrollPaneUp: (sessionId: string) => requestTerminalPage(sessionId, -1),
+  scrollPaneDown: (sessionId: string) => requestTerminalPage(sessionId, 1),
+} satisfies Partial<Record<ShortcutAction, (sessionId: string) => unknown>>
+
+/** Actions of features that aren't there leave their keys to the terminal. */
+const ACTIONS: Partial<Record<ShortcutAction, () => void>> = {
+  nextSession: () => goToSession(1),
+  prevSession: () => goToSession(-1),
+  nextWorkspace: () => goToWorkspace(1),
+  prevWorkspace: () => goToWorkspace(-1),
+  toggleSidebar: () => changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen })),
+  clearSession: () => withViewedSession(handleClearSession),
+  renameSession: () =>
+    withViewedSession(sessionId =>
+      window.dispatchEvent(new CustomEvent('rename-session-request', { detail: { sessionId } })),
+    ),
+}
+
+const newTab = new NewTabChord(
+  () => window.api.getTemplates(),
+  (workspaceId: string, template?: CustomTemplate) =>
+    void handleAddSession(workspaceId, 'regular', undefined, template?.command, template?.name, template?.id),
+)
+
+function startNewTab(): boolean {
+  const { activeWorkspaceId } = readModel()
+  if (activeWorkspaceId !== null) newTab.start(activeWorkspaceId)
+  return activeWorkspaceId !== null
+}
+
+function withViewedSession(act: (sessionId: string) => void): void {
+  const sessionId = viewedSessionId(readModel())
+  if (sessionId !== null) act(sessionId)
+}
+
+function closeViewedSession(): void {
+  const model = readModel()
+  const entry = findSession(model.workspaces, viewedSessionId(model))
+  if (entry) void handleCloseSession(entry.workspace.id, entry.session.id)
+}
+
+/** What the sidebar lists, in its order. */
+function navigationWorkspaces(model: WindowModel) {
+  const { showWorktrees = true, showPlayground = true } = model.settings
+  const listed = sidebarWorkspaceOrder(sortedWorkspaces(model), model.folders, showWorktrees, showPlayground)
+  const hidden = listed.flatMap(({ sessions }) => sessions.filter(session => session.hidden))
+  return withoutThreadSessions(listed, new Set(hidden.map(session => session.id)), onScreenSessionIds(model))
+}
+
+function goToSession(direction: Direction): void {
+  const model = readModel()
+  const workspace = findWorkspace(navigationWorkspaces(model), model.activeWorkspaceId)
+  const entry = stepSession(workspace, viewedSessionId(model), direction)
+  if (entry) handleSelect(entry.workspace, entry.session)
+}
+
+function goToWorkspace(direction: Direction): void {
+  const model = readModel()
+  const entry = stepWorkspace(navigationWorkspaces(model), model.activeWorkspaceId, direction)
+  if (entry) handleSelect(entry.workspace, entry.session)
+}
