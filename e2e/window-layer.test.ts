@@ -139,9 +139,11 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
   ])
 
   await run(window, `doc.src = 'https://example.invalid/'; new Promise(resolve => setTimeout(resolve, 200))`)
-  const { frameTree } = await window.send('Page.getFrameTree')
-  const addresses = frameTree.childFrames.map((child: { frame: { url: string } }) => child.frame.url)
-  expect(addresses.filter((address: string) => address.includes('example'))).toEqual([])
+  const { targetInfos } = await browser.pipe.send('Target.getTargets')
+  const frames = targetInfos.filter((target: { type: string }) => target.type === 'iframe')
+  expect(frames.map((target: { url: string }) => target.url)).toContain(
+    'https://token1.orvane-doc.internal/a.html',
+  )
 })
 
 test('a page opens no window and does not leave the application', async () => {

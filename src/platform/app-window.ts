@@ -86,6 +86,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       // Frames of the same process could call this too; only the page itself is heard.
       else if (event.executionContextId === this.mainContext) this.heardPage(event.payload)
     })
+    this.listen('Runtime.exceptionThrown', ({ exceptionDetails: failure }) => {
+      console.error(`[page] ${failure.exception?.description ?? failure.text}`)
+    })
     this.listen('Page.frameNavigated', ({ frame }) => {
       this.frameAddresses.set(frame.id, frame.url)
       // The empty page that the window was opened with may report itself late.
@@ -218,18 +221,28 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** Puts our script into every frame of a page or frame process before the frame's own code runs. */
   private async guardFrames(sessionId: string): Promise<void> {
     const { pipe } = this.browser
-    pipe.on('Target.attachedToTarget', sessionId, async ({ sessionId: inner, targetInfo }) => {
-      try {
-        if (targetInfo.type === 'iframe') {
-          pipe.on('Runtime.bindingCalled', inner, event => this.heardGuard(JSON.parse(event.payload)))
-          pipe.on('Page.frameNavigated', inner, ({ frame }) => this.frameAddresses.set(frame.id, frame.url))
-          await Promise.all([pipe.send('Page.enable', {}, inner), this.guardFrames(inner)])
+    pipe.on(
+      'Target.attachedToTarget',
+      sessionId,
+      async ({ sessionId: inner, targetInfo, waitingForDebugger }) => {
+        try {
+          if (targetInfo.type === 'iframe') {
+            pipe.on('Runtime.bindingCalled', inner, event => this.heardGuard(JSON.parse(event.payload)))
+            pipe.on('Page.frameNavigated', inner, ({ frame }) => this.frameAddresses.set(frame.id, frame.url))
+            await Promise.all([
+              pipe.send('Runtime.enable', {}, inner),
+              pipe.send('Page.enable', {}, inner),
+              this.guardFrames(inner),
+              // A document that came with its frame has run already.
+              !waitingForDebugger && pipe.send('Runtime.evaluate', { expression: this.scripts.frame }, inner),
+            ])
+          }
+          await pipe.send('Runtime.runIfWaitingForDebugger', {}, inner)
+        } catch {
+          // The frame went away meanwhile.
         }
-        await pipe.send('Runtime.runIfWaitingForDebugger', {}, inner)
-      } catch {
-        // The frame went away meanwhile.
-      }
-    })
+      },
+    )
     await Promise.all([
       pipe.send('Runtime.addBinding', { name: '__orvaneGuard' }, sessionId),
       pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: this.scripts.frame }, sessionId),
@@ -322,7 +335,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private deliver(receiver: string, message: unknown[], taken: () => void): void {
     const isShort = (value: unknown): value is string =>
-      typeof value === 'string' && value.length <= PIECE_LENGTH
+      typeof value === 'string' && value.length <= 2 * PIECE_LENGTH
     if (message.every(isShort)) {
       // Terminal output takes this way: it needs no second round of quoting.
       this.call(receiver, ['strings', ...message], taken)

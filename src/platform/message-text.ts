@@ -3,8 +3,8 @@
  * argument that is missing arrives as missing. Runs on both sides.
  */
 
-/** Longer texts travel in pieces: the pipe slows down badly with messages of many megabytes. */
-export const PIECE_LENGTH = 512 * 1024
+/** Longer texts travel in pieces: with messages above some 256 KiB the browser's pipe gets several times slower. */
+export const PIECE_LENGTH = 128 * 1024
 /** Begins a piece that is not the last one. No JSON text begins with it. */
 export const MORE_FOLLOWS = '+'
 
