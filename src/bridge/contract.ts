@@ -11,10 +11,12 @@ import type {
   CommandRewrite,
   SessionRestoreBlocked,
 } from '../shared/agent-links'
+import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
-import type { Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
+import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
 import type { AppSettings } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
+import type { PullRequest, RepositoryView } from '../shared/source-control/github'
 import type { TerminalAttachResult } from '../shared/terminal'
 import type { UpdateCheck, UpdateStatus } from '../shared/updates'
 import { local, notice, request, subscription, value } from './members'
@@ -72,8 +74,8 @@ export const CONTRACT = {
   setHeaderCompact: notice<[compact: boolean]>(),
   checkGitConfig: request<[], unknown>(),
   checkTools: request<[], { git: boolean; gh: boolean; brew: boolean }>(),
-  validateShellPath: request<[shellPath: string], unknown>(),
-  validateEditorPath: request<[editorPath: string, testDir?: string], unknown>(),
+  validateShellPath: request<[shellPath: string], ProgramCheck>(),
+  validateEditorPath: request<[editorPath: string, testDir?: string], ProgramCheck>(),
   gettingStartedGet: request<[], unknown>(),
   gettingStartedBegin: request<[], unknown>(),
   gettingStartedDismiss: request<[], unknown>(),
@@ -88,7 +90,7 @@ export const CONTRACT = {
   onTerminalZoom: subscription<[], [key: string]>(),
   onPluginFrameCloseKey: subscription<[], []>(),
   checkForUpdate: request<[], UpdateCheck>(),
-  downloadUpdate: request<[], { success: true } | { success: false; error: string }>(),
+  downloadUpdate: request<[], Outcome>(),
   installUpdate: request<[], void>(),
   onUpdateStatus: subscription<[], [status: UpdateStatus]>(),
 
@@ -165,45 +167,48 @@ export const CONTRACT = {
 
   // Source control, GitHub, editors and files
   getGitStatus: request<[workspacePath: string], unknown>(),
-  gitStage: request<[workspacePath: string, file: string], unknown>(),
-  gitStageFiles: request<[workspacePath: string, files: string[]], unknown>(),
-  gitStageAll: request<[workspacePath: string], unknown>(),
-  gitUnstage: request<[workspacePath: string, file: string], unknown>(),
-  gitUnstageAll: request<[workspacePath: string], unknown>(),
-  gitCommit: request<[workspacePath: string, message: string], unknown>(),
+  gitStage: request<[workspacePath: string, file: string], true>(),
+  gitStageFiles: request<[workspacePath: string, files: string[]], true>(),
+  gitStageAll: request<[workspacePath: string], true>(),
+  gitUnstage: request<[workspacePath: string, file: string], true>(),
+  gitUnstageAll: request<[workspacePath: string], true>(),
+  gitCommit: request<[workspacePath: string, message: string], true>(),
   gitPush: request<[workspacePath: string], unknown>(),
-  gitPull: request<[workspacePath: string], unknown>(),
+  gitPull: request<[workspacePath: string], true>(),
   gitLog: request<[workspacePath: string, limit?: number], unknown>(),
   gitReset: request<[workspacePath: string, commitHash: string, hard?: boolean], unknown>(),
   gitListBranches: request<[workspacePath: string], unknown>(),
-  gitCheckout: request<[workspacePath: string, branchName: string], unknown>(),
+  gitCheckout: request<[workspacePath: string, branchName: string], true>(),
   gitMerge: request<[workspacePath: string, branchName: string], unknown>(),
-  gitMergeAbort: request<[workspacePath: string], unknown>(),
+  gitMergeAbort: request<[workspacePath: string], Outcome>(),
   gitDeleteBranch: request<[workspacePath: string, branchName: string, force?: boolean], unknown>(),
-  ghCheckAuth: request<[], unknown>(),
-  ghAuthLogin: request<[], unknown>(),
+  ghCheckAuth: request<[], { authenticated: boolean; message: string }>(),
+  ghAuthLogin: request<[], { success: boolean; message: string }>(),
   ghCreatePR: request<[workspacePath: string, title: string, body: string], unknown>(),
-  ghListPRs: request<[workspacePath: string], unknown>(),
-  ghRepoView: request<[workspacePath: string], unknown>(),
+  ghListPRs: request<[workspacePath: string], PullRequest[]>(),
+  ghRepoView: request<[workspacePath: string], RepositoryView | null>(),
   ghWorkflowStatus: request<[workspacePath: string], unknown>(),
   ghPushBranch: request<[workspacePath: string, branchName: string], unknown>(),
-  ghMergePR: request<[workspacePath: string, prNumber: number], unknown>(),
+  ghMergePR: request<[workspacePath: string, prNumber: number], { success: true; message: string }>(),
   ghCreatePRFromWorktree: request<
     [workspacePath: string, branchName: string, title: string, body: string],
     unknown
   >(),
   getDiffSummary: request<[workspaceId: string, base?: string], unknown>(),
   getFileDiff: request<[workspaceId: string, filePath: string, base?: string], unknown>(),
-  openInEditor: request<[workspacePath: string, editorType?: unknown], unknown>(),
-  openFileInEditor: request<[filePath: string, baseCwd?: unknown, line?: number, column?: number], unknown>(),
+  openInEditor: request<
+    [workspacePath: string, editorType?: string],
+    { success: true; editor: string } | { success: false; error: string }
+  >(),
+  openFileInEditor: request<[filePath: string, baseCwd?: string, line?: number, column?: number], Outcome>(),
   selectDirectory: request<[], string | null>(),
-  revealInFinder: request<[filePath: string, baseCwd?: unknown], unknown>(),
-  showMessageBox: request<[options: unknown], unknown>(),
-  openExternal: request<[url: string], { success: true } | { success: false; error: string }>(),
+  revealInFinder: request<[filePath: string, baseCwd?: string], boolean>(),
+  showMessageBox: request<[options: MessageBoxRequest], { response: number }>(),
+  openExternal: request<[url: string], Outcome>(),
   searchFiles: request<[workspacePath: string, searchQuery: string], unknown>(),
   searchContent: request<[workspacePath: string, searchQuery: string], unknown>(),
-  readFileContent: request<[filePath: string, maxSize?: number], unknown>(),
-  readImageAsBase64: request<[filePath: string, maxSize?: number], unknown>(),
+  readFileContent: request<[filePath: string, maxSize?: number], FileContent>(),
+  readImageAsBase64: request<[filePath: string, maxSize?: number], ImageContent>(),
 
   // Agent status, usage and system
   getSystemInfo: request<[], unknown>(),

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { Application } from '../platform/application'
 import { CannotStart, Desktop } from '../platform/desktop'
 import { claimSingleInstance } from '../platform/single-instance'
-import { compose } from './composition'
+import { compose } from './composition/compose'
 
 const projectFolder = fileURLToPath(new URL('../..', import.meta.url))
 const { productName, version, packaged } = JSON.parse(

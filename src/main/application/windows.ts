@@ -1,7 +1,7 @@
 import type { EventArgs, EventName } from '../../bridge/types'
 import type { AppWindow } from '../../platform/app-window'
 import type { WindowLayer } from '../../platform/windows'
-import { isLinkAllowed } from '../../shared/links/link-schemes'
+import { isLinkAllowed } from '../../shared/link-schemes'
 import { type PluginFrameClose, pluginFrameFocused } from './plugin-frame-close'
 import { RENDERER_RELOAD_LIMIT, RENDERER_RELOAD_WINDOW_MS, ReloadBudget } from './reload-budget'
 

@@ -1,0 +1,73 @@
+import { applicationMenu } from '../application/menu'
+import { PluginFrameClose } from '../application/plugin-frame-close'
+import { Quitting } from '../application/quitting'
+import { ApplicationWindows } from '../application/windows'
+import { storedSettings } from '../records/store'
+import type { Services } from './services'
+
+export interface Windows {
+  application: ApplicationWindows
+  quitting: Quitting
+  /** To be called before the first window opens. */
+  start(): void
+}
+
+/** The windows, the menu, and what becomes of the terminals when the application is to end. */
+export function composeWindows(services: Services): Windows {
+  const { app, store, messages, terminals } = services
+  const pluginFrameClose = new PluginFrameClose()
+  const application = new ApplicationWindows({
+    layer: () => services.desktop.windows,
+    pluginFrameClose,
+    openAddress: address => services.desktop.openers.openAddress(address),
+    linkSchemes: () => storedSettings(store).terminalLinkSchemes,
+    recordEvent: (event, detail) => terminals.eventLog.recordApp(event, detail),
+    clearPageTabs: () => {},
+    nudgeScreenStatus: () => {},
+  })
+  const quitting = new Quitting({
+    terminals: terminals.host,
+    saveHistory: async () => {},
+    ask: options => services.desktop.dialogs.messageBox(options),
+    logo: () => undefined,
+    quit: () => app.quit(),
+    showTray: (tooltip, onClick) => services.desktop.showTray(tooltip, onClick),
+    removeTray: () => services.desktop.removeTray(),
+    windows: () => services.desktop.windows.all(),
+    createWindow: () => application.createWindow(),
+  })
+
+  messages.handle('openFullscreenTerminal', async (_, sessionIds) => {
+    if (sessionIds.length === 0) return false
+    await application.createFullscreenTerminalWindow(sessionIds)
+    return true
+  })
+  messages.handle('syncGridSessions', (_, sessionIds) => application.syncGridSessions(sessionIds))
+
+  const start = () => {
+    const { desktop } = services
+    desktop.menu.set(
+      applicationMenu({
+        applicationName: app.identity.name,
+        mainWindow: () => application.mainWindow,
+        pluginFrameClose,
+      }),
+    )
+    desktop.windows.on('opened', window => messages.attend(window))
+    desktop.windows.on('all-closed', () => {
+      if (!quitting.isBackgroundMode && !app.isMac) app.quit()
+    })
+    app.on('before-quit', quitting.beforeQuit)
+    app.on('activate', () => void comeForward())
+  }
+
+  /** Chosen in the dock, or started again while it runs. */
+  const comeForward = async () => {
+    const { mainWindow } = application
+    if (quitting.isBackgroundMode) await quitting.showFromBackground()
+    else if (mainWindow) await application.bringMainWindowForward()
+    else await application.createWindow()
+  }
+
+  return { application, quitting, start }
+}

@@ -1,0 +1,94 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { RequestAnswer, WindowRequests } from '../../bridge/types'
+import type { Dialogs } from '../../platform/dialogs'
+import type { Openers } from '../../platform/openers'
+import type { Outcome } from '../../shared/records/results'
+import type { AppSettings } from '../../shared/records/settings'
+import { openFileInEditor, openFolderInEditor } from './editors'
+import { findPrintedFile, resolvePath } from './paths'
+import { checkTools, validateEditorPath, validateShellPath } from './program-checks'
+import { readFileContent, readImageAsBase64 } from './reading'
+
+export interface FileRequestDependencies {
+  homeFolder: string
+  settings(): AppSettings
+  dialogs(): Pick<Dialogs, 'messageBox' | 'pickFolder'>
+  openers(): Pick<Openers, 'openAddress' | 'revealFile'>
+  /** The application's picture as a data URL. */
+  logo(): string | undefined
+}
+
+/** Answers the windows' requests for files, dialogs, and the system's and the person's own programs. */
+export function registerFileRequests(requests: WindowRequests, deps: FileRequestDependencies): void {
+  const { homeFolder: home } = deps
+
+  requests.handle('selectDirectory', () => deps.dialogs().pickFolder())
+  requests.handle('showMessageBox', async (_, { defaultId, cancelId, icon, ...options }) => {
+    const picture = icon ? await pictureAt(icon) : deps.logo()
+    const response = await deps.dialogs().messageBox({
+      ...options,
+      ...(typeof defaultId === 'number' && { defaultId }),
+      ...(typeof cancelId === 'number' && { cancelId }),
+      icon: picture,
+    })
+    return { response }
+  })
+
+  requests.handle('openExternal', async (_, address): Promise<Outcome> => {
+    const error = await deps.openers().openAddress(address)
+    if (!error) return { success: true }
+    console.error('[openExternal] Error:', error)
+    return { success: false, error }
+  })
+  requests.handle('revealInFinder', async (_, path, baseFolder) => {
+    const place = resolvePath(path, home, baseFolder ?? undefined)
+    if (!existsSync(place)) {
+      console.log('[reveal-in-finder] File not found:', place)
+      return false
+    }
+    const problem = await deps.openers().revealFile(place)
+    if (problem) throw new Error(problem)
+    return true
+  })
+
+  requests.handle('openInEditor', async (_, folder, kind): Promise<RequestAnswer<'openInEditor'>> => {
+    try {
+      const editor = await openFolderInEditor(folder, deps.settings(), kind || undefined)
+      console.log(`[open-in-editor] ${folder} is open in ${editor}`)
+      return { success: true, editor }
+    } catch (error) {
+      console.error(`[open-in-editor] ${folder}:`, error)
+      return { success: false, error: (error as Error).message }
+    }
+  })
+  requests.handle('openFileInEditor', async (_, path, baseFolder, line, column): Promise<Outcome> => {
+    try {
+      if (!baseFolder) throw new Error('The folder to open the file from is missing')
+      const file = findPrintedFile(path, home, baseFolder)
+      if (!file) return { success: false, error: `File not found: ${path}` }
+      await openFileInEditor(file, baseFolder, deps.settings(), line, column)
+      console.log(`[open-file-in-editor] ${file} is open`)
+      return { success: true }
+    } catch (error) {
+      console.error(`[open-file-in-editor] ${path}:`, error)
+      return { success: false, error: (error as Error).message }
+    }
+  })
+
+  requests.handle('readFileContent', (_, path, maxSize) => readFileContent(path, maxSize))
+  requests.handle('readImageAsBase64', (_, path, maxSize) => readImageAsBase64(path, maxSize))
+
+  requests.handle('checkTools', () => checkTools())
+  requests.handle('validateShellPath', (_, shell) => validateShellPath(shell))
+  requests.handle('validateEditorPath', async (_, command, folder) => {
+    const question = { title: 'Select a folder to test the editor', buttonLabel: 'Test with this folder' }
+    return validateEditorPath(command, folder || (await deps.dialogs().pickFolder(question)))
+  })
+}
+
+/** Without the picture the box is shown all the same. */
+async function pictureAt(path: string): Promise<string | undefined> {
+  const picture = await readImageAsBase64(resolve(path))
+  return picture.success ? `data:${picture.mimeType};base64,${picture.data}` : undefined
+}
