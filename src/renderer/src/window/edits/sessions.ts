@@ -3,6 +3,7 @@ import { isSessionWorkRole } from '../../../../shared/records/session-roles'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { changeModel, readModel } from '../model/model'
 import { findSession, withNewSession, withSession } from '../model/records'
+import { focusTerminalInput } from '../session-view/input-focus'
 
 /** Adds a session and shows it. Null when the main process refuses; telling the person is the caller's part. */
 export async function handleAddSession(
@@ -30,6 +31,8 @@ export async function handleAddSession(
     activeWorkspaceId: workspaceId,
     activeSessionId: session.id,
   }))
+  // A terminal that is shown from its beginning doesn't ask for the keyboard.
+  focusTerminalInput(session.id)
   return session
 }
 
