@@ -84,35 +84,21 @@ export class FileCursor {
     }
   }
 
-  /** The lines that the next chunk completes, which may be none; null when nothing is left to read. */
-  readLines(): Line[] | null {
+  /**
+   * The lines that the next chunk completes, which may be none; null when nothing is left to read. They are decoded
+   * as they are asked for, all of them before the next read: texts that die young cost the garbage collector little.
+   */
+  readLines(): Iterable<Line> | null {
     const bytes = this.read(this.offset, this.size)
     if (bytes.length === 0) return null
 
-    const lines: Line[] = []
-    let start = this.lineStart
-    let from = 0
-    for (let at = bytes.indexOf(LINE_FEED); at !== -1; at = bytes.indexOf(LINE_FEED, from)) {
-      const end = this.offset + at + 1
-      lines.push({ text: this.finishLine(bytes.subarray(from, at)), start, end })
-      start = end
-      from = at + 1
-    }
-    if (from < bytes.length) this.carried.push(Buffer.from(bytes.subarray(from)))
+    const chunkStart = this.offset
+    const linesEnd = bytes.lastIndexOf(LINE_FEED) + 1
+    const begun = linesEnd > 0 ? this.carried.splice(0) : []
+    if (linesEnd < bytes.length) this.carried.push(Buffer.from(bytes.subarray(linesEnd)))
     this.offset += bytes.length
     this.mark = Buffer.concat([this.mark, bytes.subarray(-MARK_BYTES)]).subarray(-MARK_BYTES)
-    return lines
-  }
-
-  /**
-   * Text is decoded a line at a time: a chunk can end inside a character, and a single one beyond ASCII makes the
-   * whole text around it many times slower to decode and to parse.
-   */
-  private finishLine(end: Buffer): string {
-    if (this.carried.length === 0) return end.toString()
-    const line = Buffer.concat([...this.carried, end])
-    this.carried = []
-    return line.toString()
+    return linesIn(bytes.subarray(0, linesEnd), chunkStart, begun)
   }
 
   /** At most a chunk from `start` on, valid until the next read; less where the file ends before. */
@@ -125,5 +111,25 @@ export class FileCursor {
     } finally {
       closeSync(file)
     }
+  }
+}
+
+/**
+ * The lines of some bytes that stand at `position` of their file, the first of which may have begun before. Each is
+ * decoded by itself: a single character beyond ASCII makes a whole text many times slower to decode and to parse.
+ */
+function* linesIn(bytes: Buffer, position: number, begun: readonly Buffer[]): Generator<Line> {
+  let start = begun.reduce((before, piece) => before - piece.length, position)
+  let from = 0
+  while (from < bytes.length) {
+    const lineFeed = bytes.indexOf(LINE_FEED, from)
+    const text =
+      from === 0 && begun.length > 0
+        ? Buffer.concat([...begun, bytes.subarray(0, lineFeed)]).toString()
+        : bytes.toString('utf8', from, lineFeed)
+    from = lineFeed + 1
+    const end = position + from
+    yield { text, start, end }
+    start = end
   }
 }

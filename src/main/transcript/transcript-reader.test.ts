@@ -386,6 +386,8 @@ test("OpenCode's conversation comes from its store, and from memory while that i
     )
   }
   say('msg_1', 1, { type: 'text', text: 'Mend it' })
+  // A store that nobody wrote to for a while isn't even opened.
+  utimesSync(store, 1, 1)
   const reader = newReader({ opencodeStore: () => store })
   const read = () => reader.read('s', 'opencode', 'ses_1')!
   const first = read()

@@ -1,16 +1,13 @@
 import { existsSync } from 'node:fs'
 import type { AgentKind } from '../../shared/agents'
-import type { TranscriptMeta } from '../../shared/conversation/metadata'
-import type { ConversationTurn } from '../../shared/conversation/turns'
 import { CodexHistory } from './codex/history'
 import { allRollouts, rolloutsOf } from './codex/rollouts'
 import { TranscriptReplacedError, type TranscriptSegment } from './file-cursor'
 import { findRecord } from './find-record'
 import { locateAgy, locateClaude, UUID_LIKE } from './locate'
 import type { TranscriptAgent } from './metadata/fold-metadata'
-import { opencodeMeta } from './opencode/metadata'
-import { hasSession, image, readSession, toolOutput } from './opencode/store'
-import { opencodeTurns } from './opencode/turns'
+import { OpencodeReading } from './opencode/reading'
+import { hasSession, image, toolOutput } from './opencode/store'
 import { claudePicture, type RecordPart, toolOutputPart } from './record-parts'
 import { finish, finishGently, type Steps } from './steps'
 import { TranscriptReading, type TranscriptReadResult } from './transcript-reading'
@@ -30,14 +27,6 @@ export interface TranscriptReaderDeps {
   relocateMs?: number
   firstReadBytes?: number
   findChunkBytes?: number
-}
-
-interface OpencodeReading {
-  agent: 'opencode'
-  id: string
-  signature: string
-  turns: ConversationTurn[]
-  meta: TranscriptMeta | null
 }
 
 interface Preparation {
@@ -152,21 +141,12 @@ export class TranscriptReader {
   }
 
   private readOpencode(key: string, id: string): TranscriptReadResult | null {
-    const reading = this.readings.get(key)
-    const known = reading?.agent === 'opencode' && reading.id === id ? reading : undefined
-    const session = readSession(this.deps.opencodeStore?.() ?? null, id, known?.signature)
-    if (session.kind === 'unchanged' && known) {
-      return { turns: known.turns, truncated: false, changed: false, meta: known.meta }
-    }
-    if (session.kind !== 'session') {
-      this.readings.delete(key)
-      return null
-    }
-    const { messages, end, signature } = session
-    const turns = opencodeTurns(messages, end)
-    const meta = opencodeMeta(messages, end)
-    this.readings.set(key, { agent: 'opencode', id, signature, turns, meta })
-    return { turns, truncated: false, changed: true, meta }
+    const known = this.readings.get(key)
+    const reading = known?.agent === 'opencode' && known.id === id ? known : new OpencodeReading(id)
+    const answer = reading.read(this.deps.opencodeStore?.() ?? null)
+    if (answer) this.readings.set(key, reading)
+    else this.readings.delete(key)
+    return answer
   }
 
   /** Brings a session's reading up to date with the files; null when there are none. */

@@ -107,7 +107,7 @@ export class TranscriptReading {
     this.floor = this.cursors[0]?.offset ?? 0
   }
 
-  private take(lines: readonly Line[]): void {
+  private take(lines: Iterable<Line>): void {
     for (const { text, start, end } of lines) {
       const record = parseRecord(text)
       this.branch?.follow(record, start, end, this.floor)

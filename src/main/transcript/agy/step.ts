@@ -1,3 +1,4 @@
+import type { ToolPart } from '../../../shared/conversation/turns'
 import { beginning } from '../beginning'
 import { asRecord, type JsonRecord, parseRecord, textOf } from '../json-record'
 import { SUMMARY_CHARS } from '../tool-part'
@@ -11,6 +12,8 @@ export interface Step {
   content: string
   thinking: string
   calls: StepCall[]
+  /** What its call shows of an output, cut at the first look; the content is then let go. */
+  shown?: Pick<ToolPart, 'output' | 'output_ref' | 'output_size'>
 }
 
 /** A call as the chat shows it: written out once, not at every look at the conversation. */

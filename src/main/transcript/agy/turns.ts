@@ -45,26 +45,25 @@ class TurnBuilder {
   }
 
   toolOutput(step: Step): void {
-    const output = agyResultText(step.content)
-    const ref = `agy-step:${step.index}`
     const call = this.waiting.shift()
     if (call) {
-      trimOutput(call, output, ref)
+      showOutput(call, step)
       delete call.state
       delete this.assistantTurn(step.ts).done
-    } else if (output.trim() !== '') {
-      const part: ToolPart = {
-        kind: 'tool',
-        name: 'Tool output',
-        summary: `Step ${step.index}`,
-        input: '',
-        output: '',
-      }
-      trimOutput(part, output, ref)
-      const turn = this.assistantTurn(step.ts)
-      turn.parts.push(part)
-      delete turn.done
+      return
     }
+    const part: ToolPart = {
+      kind: 'tool',
+      name: 'Tool output',
+      summary: `Step ${step.index}`,
+      input: '',
+      output: '',
+    }
+    showOutput(part, step)
+    if (part.output.trim() === '') return
+    const turn = this.assistantTurn(step.ts)
+    turn.parts.push(part)
+    delete turn.done
   }
 
   /** Calls that nothing will answer any more show as finished. */
@@ -82,6 +81,17 @@ class TurnBuilder {
     if (ts) turn.end_ts = ts
     return turn
   }
+}
+
+function showOutput(part: ToolPart, step: Step): void {
+  if (step.shown) {
+    Object.assign(part, step.shown)
+    return
+  }
+  trimOutput(part, agyResultText(step.content), `agy-step:${step.index}`)
+  const { output, output_ref, output_size } = part
+  step.shown = output_ref === undefined ? { output } : { output, output_ref, output_size }
+  step.content = ''
 }
 
 const REQUEST_START = '<USER_REQUEST>'

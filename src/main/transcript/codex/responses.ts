@@ -1,4 +1,5 @@
 import type { SkillRecord, ToolPart } from '../../../shared/conversation/turns'
+import { beginning } from '../beginning'
 import { isRecord, type JsonRecord, parseRecord, textOf } from '../json-record'
 import { SUMMARY_CHARS, trimOutput } from '../tool-part'
 import { codexCallFailed, execSummary, patchFiles, patchText, questionTitles } from './calls'
@@ -66,7 +67,7 @@ function takeCall(state: CodexParseState, item: JsonRecord, input: unknown, time
   const part: ToolPart = {
     kind: 'tool',
     name,
-    summary: (callSummary(name, raw, args) || name).slice(0, SUMMARY_CHARS),
+    summary: beginning(callSummary(name, raw, args) || name, SUMMARY_CHARS),
     input: Object.keys(args).length > 0 ? JSON.stringify(args, null, 2) : raw,
     output: '',
   }

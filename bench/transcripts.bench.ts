@@ -1,0 +1,79 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { TranscriptReader } from '../src/main/transcript/transcript-reader'
+import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
+import type { Measurement } from './measurement'
+import { writeSample } from './sample-conversations'
+
+const BYTES = 16 * 1024 * 1024
+const RUNS = 7
+const POLLS = 200
+
+/** How fast a long conversation is read, and how long everything else has to wait for it. */
+export default async function transcripts(): Promise<Measurement[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  try {
+    const rows: Measurement[] = []
+    for (const agent of AGENT_KINDS) rows.push(...(await measure(agent, folder)))
+    return rows
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+async function measure(agent: AgentKind, folder: string): Promise<Measurement[]> {
+  const { id, bytes, grow } = writeSample(agent, folder, BYTES)
+  const home = () => folder
+  const store = () => join(folder, 'opencode.db')
+  const newReader = () =>
+    new TranscriptReader({ claudeConfigDir: home, codexHome: home, agyHome: home, opencodeStore: store })
+
+  const first = times(RUNS, () => newReader().read('s', agent, id))
+  const reader = newReader()
+  if (!newReader().read('s', agent, id)?.turns.length)
+    throw new Error(`The sample of ${agent} can't be read.`)
+  const pause = await longestPause(async () => {
+    await reader.prepare('s', agent, id)
+    reader.read('s', agent, id)
+  })
+  const idle = times(POLLS, () => reader.read('s', agent, id))
+  const grown = Array.from({ length: RUNS }, () => {
+    grow()
+    return times(1, () => reader.read('s', agent, id))[0]!
+  })
+  return [
+    { name: `${agent}: first read`, value: bytes / 1e3 / median(first), unit: 'MB/s', atLeast: 100 },
+    { name: `${agent}: longest pause meanwhile`, value: pause, unit: 'ms', atMost: 50 },
+    { name: `${agent}: poll, nothing new`, value: median(idle), unit: 'ms', atMost: 0.1 },
+    { name: `${agent}: poll, one new line`, value: median(grown), unit: 'ms' },
+  ]
+}
+
+function times(count: number, work: () => unknown): number[] {
+  return Array.from({ length: count }, () => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  })
+}
+
+/** The longest that another task of the event loop would have waited. */
+async function longestPause(work: () => Promise<void>): Promise<number> {
+  let longest = 0
+  let last = performance.now()
+  const look = () => {
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+  }
+  const timer = setInterval(look, 0)
+  await work()
+  look()
+  clearInterval(timer)
+  return longest
+}
+
+function median(values: readonly number[]): number {
+  return values.toSorted((one, other) => one - other)[values.length >> 1]!
+}
