@@ -5,6 +5,12 @@
  * Arguments and answers stand as `unknown` where the feature behind a member is not built yet.
  */
 import type {
+  AgentConversationFailure,
+  AgentConversationList,
+  ConnectConversationRequest,
+  ConnectedConversation,
+} from '../shared/agent-conversations'
+import type {
   AgentCliStatuses,
   AgentPending,
   CliSessionNotice,
@@ -127,8 +133,11 @@ export const CONTRACT = {
   getSessionResumeCommand: request<[sessionId: string], string | null>(),
   watchCodexSession: request<[sessionId: string, command: string], boolean>(),
   rewriteCliCommand: request<[command: string], CommandRewrite | null>(),
-  listAgentConversations: request<[sessionId: string], unknown>(),
-  connectAgentConversation: request<[sessionId: string, body: unknown], unknown>(),
+  listAgentConversations: request<[sessionId: string], AgentConversationList | AgentConversationFailure>(),
+  connectAgentConversation: request<
+    [sessionId: string, body: ConnectConversationRequest],
+    ConnectedConversation | AgentConversationFailure
+  >(),
 
   // Remote hosts and sessions
   getRemoteLaunchCommand: request<[sessionId: string], unknown>(),
