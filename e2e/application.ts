@@ -80,6 +80,7 @@ export class TestApplication {
   }
 
   /** One command to the test channel. */
+  // biome-ignore lint/suspicious/noExplicitAny: each command has an answer of its own.
   async tell(command: Record<string, unknown>): Promise<any> {
     return new Promise((resolve, reject) => {
       const connection = createConnection(join(this.userData, 'test.sock'))

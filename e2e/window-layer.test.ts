@@ -101,8 +101,8 @@ test('a page reads plain facts while it loads', async () => {
 
 test('a frame is neither heard nor able to leave its scheme, but its keys reach the main process', async () => {
   const { window, heard } = await open(`
-    <iframe srcdoc="<script>parent.postMessage(Object.keys(window).filter(key => /orvane/i.test(key)).join() || 'nothing', '*')</script>" sandbox="allow-scripts"></iframe>
     <script>addEventListener('message', event => orvanePlatform.send(['frame says', event.data]))</script>
+    <iframe srcdoc="<script>parent.postMessage(Object.keys(window).filter(key => /orvane/i.test(key)).join() || 'nothing', '*')</script>" sandbox="allow-scripts"></iframe>
     <iframe id="doc" src="https://token1.orvane-doc.internal/a.html" sandbox="allow-scripts"></iframe>`)
   await until(() => heard.length === 2)
   expect(heard.map(([, text]) => text).sort()).toEqual(['nothing', 'script ran'])

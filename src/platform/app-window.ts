@@ -60,7 +60,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private mainContext: number | null = null
   private unfinishedText: string[] = []
   private readonly apartListeners = new Map<string, (text: string) => void>()
-  private readonly frameAddresses = new Map<string, string>()
 
   constructor(
     /** Stays the same when the page reloads. */
@@ -90,11 +89,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       console.error(`[page] ${failure.exception?.description ?? failure.text}`)
     })
     this.listen('Page.frameNavigated', ({ frame }) => {
-      this.frameAddresses.set(frame.id, frame.url)
       // The empty page that the window was opened with may report itself late.
       if (!frame.parentId && !frame.url.startsWith('data:')) this.mainFrameNavigated(frame.url)
     })
-    this.listen('Page.frameDetached', ({ frameId }) => this.frameAddresses.delete(frameId))
     this.listen('Page.domContentEventFired', () => this.hasPage && this.emit('ready'))
     this.listen('Page.loadEventFired', () => this.hasPage && this.emit('loaded'))
     await Promise.all([
@@ -193,11 +190,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     else taken()
   }
 
-  /** What the browser says of the frame that makes a request. */
-  addressOfFrame(frameId: string): string | undefined {
-    return this.frameAddresses.get(frameId)
-  }
-
   targetCrashed(reason: string, exitCode: number): void {
     this.hasCrashed = true
     this.forgetPage()
@@ -228,7 +220,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         try {
           if (targetInfo.type === 'iframe') {
             pipe.on('Runtime.bindingCalled', inner, event => this.heardGuard(JSON.parse(event.payload)))
-            pipe.on('Page.frameNavigated', inner, ({ frame }) => this.frameAddresses.set(frame.id, frame.url))
             await Promise.all([
               pipe.send('Runtime.enable', {}, inner),
               pipe.send('Page.enable', {}, inner),

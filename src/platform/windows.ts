@@ -32,6 +32,8 @@ const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedW
 export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'all-closed': [] }> {
   private readonly windows = new Map<string, AppWindow>()
   private readonly dialogWindows = new Map<string, AppWindow>()
+  /** The frames that show one of our schemes, by frame id. */
+  private readonly schemeFrames = new Map<string, string>()
   private readonly schemes = new Map<string, AddressHandler>()
   private readonly scripts: { page: string; frame: string }
   private nextId = 1
@@ -51,7 +53,11 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
   static async over(browser: Browser, options: WindowLayerOptions): Promise<WindowLayer> {
     const layer = new WindowLayer(browser, options)
     const { pipe } = browser
-    pipe.on('Target.targetDestroyed', undefined, ({ targetId }) => layer.windowClosed(targetId))
+    pipe.on('Target.targetDestroyed', undefined, ({ targetId }) => {
+      // A frame of another site is a target of its own, under the frame's id.
+      layer.schemeFrames.delete(targetId)
+      layer.windowClosed(targetId)
+    })
     pipe.on('Target.targetCrashed', undefined, ({ targetId, status, errorCode }) =>
       layer.windows.get(targetId)?.targetCrashed(status, errorCode),
     )
@@ -175,10 +181,10 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
       window.emit('open-request', address)
       return false
     }
-    const current = this.all()
-      .map(one => one.addressOfFrame(frameId))
-      .find(one => one !== undefined)
-    const scheme = schemeOf(fromBrowserAddress(current ?? ''))
-    return !scheme.startsWith('orvane-') || schemeOf(address) === scheme
+    const scheme = schemeOf(address)
+    const current = this.schemeFrames.get(frameId)
+    if (current) return scheme === current
+    if (scheme.startsWith('orvane-')) this.schemeFrames.set(frameId, scheme)
+    return true
   }
 }
