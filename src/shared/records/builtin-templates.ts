@@ -1,4 +1,4 @@
-import type { AgentKind } from '../agents'
+import { AGENT_KINDS, type AgentKind } from '../agents'
 import type { CustomTemplate } from './workspaces'
 
 export interface AgentTemplate extends CustomTemplate {
@@ -40,3 +40,15 @@ export const BUILTIN_AGENT_TEMPLATES: readonly AgentTemplate[] = [
     agent: 'opencode',
   },
 ]
+
+/** The agent that a command line starts: its first word, whatever folder it names. */
+export function agentOfCommand(command: string | null | undefined): AgentKind | null {
+  const program = command?.trim().split(/\s+/)[0]?.split('/').at(-1)
+  return AGENT_KINDS.find(agent => agent === program) ?? null
+}
+
+/** Those whose agent no template of the person's own starts already. */
+export function builtinTemplatesFor(customTemplates: readonly CustomTemplate[]): AgentTemplate[] {
+  const covered = new Set(customTemplates.map(template => agentOfCommand(template.command)))
+  return BUILTIN_AGENT_TEMPLATES.filter(template => !covered.has(template.agent))
+}

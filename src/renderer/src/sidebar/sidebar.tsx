@@ -1,85 +1,221 @@
-import type { ReactNode } from 'react'
-import type { SessionRelation } from '../../../shared/organisation/relations'
-import type { AppSettings } from '../../../shared/records/settings'
-import type { SidebarFolder, TerminalSession, Workspace } from '../../../shared/records/workspaces'
-import type { Landing } from '../window/ending/landing'
-import type { SessionStatusEntry } from '../window/model/session-status'
+import { type MouseEvent, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
+import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import { returnFocusToSession } from '../window/session-view/input-focus'
+import { BranchPromptModal } from './dialogs/branch-prompt-modal'
+import { FolderPrompt } from './dialogs/folder-prompt'
+import { edgeDrag } from './edge-drag'
+import { FoldersView, type WorkspaceOptions } from './folders-view'
+import { menuPointOf } from './menus/menu-point'
+import { SidebarMoreMenu } from './menus/more-menu'
+import { CopyNotice, useCopyWithNotice } from './notices/copy-notice'
+import { DropNotice, useDropNotice } from './notices/drop-notice'
+import { PlaygroundPane } from './playground-pane'
+import { stepThroughRows } from './row-button'
 import styles from './sidebar.module.css'
+import { SidebarHeader } from './sidebar-header'
+import { type OpenMenu, SidebarMenus } from './sidebar-menus'
+import type { SidebarProps } from './sidebar-props'
+import { useTemplates } from './templates/templates'
+import { useWorkspaceBranches } from './workspaces/branches'
+import { useSidebarCollapseAll } from './workspaces/collapse-all'
+import { useExpandedWorkspaces } from './workspaces/folded'
+import { groupWorkspaces } from './workspaces/groups'
+import { WorkspaceItem } from './workspaces/workspace-item'
 
-/**
- * What the sidebar shows, and the window's handlers for what people do in it. It changes no record itself. What is
- * optional needs a part of the system that may not be there; its rows and buttons are then left out.
- */
-export interface SidebarProps {
-  /** In the window's display order, hidden sessions included. */
-  workspaces: readonly Workspace[]
-  folders: readonly SidebarFolder[]
-  sessionRelations?: readonly SessionRelation[]
-  activeSessionId: string | null
-  splitLayout?: { sessionIds: readonly string[] } | null
-  sessionStatuses: Readonly<Record<string, SessionStatusEntry | undefined>>
-  hooksSettings?: AppSettings['hooks']
-  terminalPreview?: AppSettings['terminalPreview']
-  fontSize?: number
-  showSessionCount?: boolean
-  showWorktrees?: boolean
-  showPlayground?: boolean
-  /** The templates are read again when the settings close. */
-  settingsOpen?: boolean
-  width: number
-  setWidth(pixels: number): void
-  onClose(): void
-
-  onSelect(workspace: Workspace, session: TerminalSession): void
-  onDragStartSession?(sessionId: string): void
-  onDragEndSession?(): void
-
-  onAddWorkspace(): void
-  onRemoveWorkspace(workspaceId: string): void
-  onAddWorktreeWorkspace(parentWorkspaceId: string, branchName: string): void
-  onCreatePlayground(): void
-  onOpenInEditor?(path: string): void
-  /** Rejects with a sentence for the person. */
-  onReloadWorktrees(): Promise<void>
-  onReorderWorkspaces(workspaces: readonly Workspace[]): void
-  onTogglePin(workspaceId: string): void
-  onMoveWorkspaceToFolder(workspaceId: string, folderId: string | null): void
-
-  onAddSession(
-    workspaceId: string,
-    type: 'regular',
-    branchName?: string,
-    initialCommand?: string,
-    sessionName?: string,
-    templateId?: string,
-  ): Promise<TerminalSession | null>
-  onRemoveSession(
-    workspaceId: string,
-    sessionId: string,
-    skipConfirm?: boolean,
-    landing?: Landing,
-  ): Promise<void>
-  onRenameSession(workspaceId: string, sessionId: string, name: string): void
-  onReorderSessions(workspaceId: string, sessions: readonly TerminalSession[]): void
-  onToggleSessionPin(workspaceId: string, sessionId: string): void
-
-  onCreateFolder(name: string): void
-  onRenameFolder(folderId: string, name: string): void
-  onRemoveFolder(folderId: string): void
-  onToggleFolderExpanded(folderId: string): void
-  onSetFoldersExpanded(folderIds: readonly string[], expanded: boolean): void
-  onReorderFolders(folders: readonly SidebarFolder[]): void
-
-  onOpenSettings?(): void
-  inboxSlot?: ReactNode
-  footerSlot?: ReactNode
-}
+const MIN_WIDTH = 50
+const MAX_WIDTH = 480
 
 /** The column on the left: every workspace with its sessions. */
-export function Sidebar({ width, footerSlot }: SidebarProps) {
-  return (
-    <aside className={styles.sidebar} style={{ width }} aria-label="Workspaces">
-      {footerSlot}
-    </aside>
+export function Sidebar(props: SidebarProps) {
+  const { workspaces, folders, activeSessionId, showWorktrees = true, showPlayground = true } = props
+  const listed = useListedWorkspaces(props)
+  const groups = useMemo(() => groupWorkspaces(listed, folders), [listed, folders])
+  const { expanded, setExpanded, toggleExpand } = useExpandedWorkspaces(workspaces)
+  const { anyExpanded, toggleCollapseAll } = useSidebarCollapseAll({
+    workspaces,
+    folders,
+    expanded,
+    setExpanded,
+    showWorktrees,
+    onSetFoldersExpanded: props.onSetFoldersExpanded,
+  })
+  const branches = useWorkspaceBranches(workspaces)
+  const templates = useTemplates(props.settingsOpen ?? false)
+  const { notice: copied, copy } = useCopyWithNotice()
+  const dropNotice = useDropNotice()
+  usePhoneNotices(dropNotice.show)
+
+  const [menu, setMenu] = useState<OpenMenu | null>(null)
+  const [renamingId, setRenamingId] = useState<string | null>(null)
+  const [isNamingFolder, setIsNamingFolder] = useState(false)
+  const [worktreeParentId, setWorktreeParentId] = useState<string | null>(null)
+
+  // A session's row is drawn again only when something of its own changed: what all rows share must stay the same.
+  const { onRenameSession } = props
+  const openSessionMenu = useCallback((event: MouseEvent, _workspaceId: string, id: string) => {
+    setMenu({ kind: 'session', id, at: menuPointOf(event) })
+  }, [])
+  const endRenaming = useCallback(() => setRenamingId(null), [])
+  const renameSession = useCallback(
+    (workspaceId: string, sessionId: string, name: string) => {
+      onRenameSession(workspaceId, sessionId, name)
+      setRenamingId(null)
+    },
+    [onRenameSession],
   )
+
+  const openWorkspaceMenu = (event: MouseEvent, id: string) => {
+    const isWorktree = groups.nestedWorktrees.has(id)
+    setMenu({ kind: isWorktree ? 'worktree' : 'workspace', id, at: menuPointOf(event) })
+  }
+  const reorderSessions = (workspaceId: string, sessions: readonly TerminalSession[]) => {
+    const all = workspaces.find(workspace => workspace.id === workspaceId)?.sessions ?? []
+    const unlisted = all.filter(({ id }) => sessions.every(session => session.id !== id))
+    props.onReorderSessions(workspaceId, [...sessions, ...unlisted])
+  }
+  const renderWorkspace = (workspace: Workspace, options?: WorkspaceOptions) => (
+    <WorkspaceItem
+      key={workspace.id}
+      {...props}
+      {...options}
+      workspace={workspace}
+      childWorktrees={showWorktrees && !workspace.isHome ? groups.worktreesOf(workspace.id) : []}
+      expanded={expanded.has(workspace.id)}
+      expandedSet={expanded}
+      branchInfo={branches[workspace.id]}
+      renamingSessionId={renamingId}
+      onToggleExpand={toggleExpand}
+      onContextMenu={openWorkspaceMenu}
+      onSessionContextMenu={openSessionMenu}
+      onRenameSession={renameSession}
+      onRenameCancel={endRenaming}
+      onReorderSessions={reorderSessions}
+    />
+  )
+
+  return (
+    <>
+      <aside
+        className={styles.sidebar}
+        style={{ width: props.width }}
+        aria-label="Workspaces"
+        onMouseDown={keepKeyboard}
+      >
+        <SidebarHeader title="Workspaces" onAddWorkspace={props.onAddWorkspace} onClose={props.onClose}>
+          {props.inboxSlot}
+          <SidebarMoreMenu
+            anyExpanded={anyExpanded}
+            onToggleCollapseAll={toggleCollapseAll}
+            onNewFolder={() => setIsNamingFolder(true)}
+          />
+        </SidebarHeader>
+        <SidebarList activeSessionId={activeSessionId}>
+          <FoldersView
+            sidebar={props}
+            groups={groups}
+            renderWorkspace={renderWorkspace}
+            renamingId={renamingId}
+            onRenameEnd={endRenaming}
+            onFolderMenu={(event, id) => setMenu({ kind: 'folder', id, at: menuPointOf(event) })}
+          />
+        </SidebarList>
+        {showPlayground && (
+          <PlaygroundPane onCreatePlayground={props.onCreatePlayground}>
+            {groups.playgrounds.map(workspace => renderWorkspace(workspace))}
+          </PlaygroundPane>
+        )}
+        {props.footerSlot}
+        <CopyNotice notice={copied} />
+        <DropNotice text={dropNotice.text} />
+        <div
+          className={styles.rightEdge}
+          {...edgeDrag({
+            onMove: ({ clientX }) => clientX >= MIN_WIDTH && clientX <= MAX_WIDTH && props.setWidth(clientX),
+          })}
+        />
+      </aside>
+
+      {menu && (
+        <SidebarMenus
+          menu={menu}
+          sidebar={props}
+          templates={templates}
+          onCopy={copy}
+          onRename={setRenamingId}
+          onNewWorktree={setWorktreeParentId}
+          // One that waited for an answer may close when another is open already.
+          onClose={() => setMenu(open => (open === menu ? null : open))}
+        />
+      )}
+      {isNamingFolder && (
+        <FolderPrompt
+          onCreate={props.onCreateFolder}
+          onClose={() => {
+            setIsNamingFolder(false)
+            returnFocusToSession()
+          }}
+        />
+      )}
+      {worktreeParentId !== null && (
+        <BranchPromptModal
+          onSubmit={branchName => {
+            props.onAddWorktreeWorkspace(worktreeParentId, branchName)
+            setWorktreeParentId(null)
+          }}
+          onCancel={() => {
+            setWorktreeParentId(null)
+            returnFocusToSession()
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+/** The workspaces without the sessions that no list shows, unless they are on screen. */
+function useListedWorkspaces({
+  workspaces,
+  sessionRelations,
+  activeSessionId,
+  splitLayout,
+}: SidebarProps): readonly Workspace[] {
+  return useMemo(() => {
+    const onScreen = [activeSessionId ?? [], splitLayout?.sessionIds ?? []].flat()
+    return withoutThreadSessions(workspaces, unlistedSessionIds(sessionRelations ?? [], workspaces), onScreen)
+  }, [workspaces, sessionRelations, activeSessionId, splitLayout])
+}
+
+/** Tells of sessions that ended without anybody at this window. */
+function usePhoneNotices(show: (text: string) => void): void {
+  useEffect(
+    () =>
+      window.api.onPhoneEndedSession(payload => {
+        const { by, name } = payload as { by: string; name: string }
+        show(`Ended from phone (${by}): ${name}`)
+      }),
+    [show],
+  )
+}
+
+/** The scrolling part. It keeps the session on screen in sight, wherever that was chosen. */
+function SidebarList({ activeSessionId, children }: { activeSessionId: string | null; children: ReactNode }) {
+  const list = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const row = activeSessionId && `[data-session-item="${CSS.escape(activeSessionId)}"]`
+    if (row) list.current?.querySelector(row)?.scrollIntoView({ block: 'nearest' })
+  }, [activeSessionId])
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: takes keys from the rows' buttons
+    <div ref={list} className={styles.list} onKeyDown={stepThroughRows}>
+      {children}
+    </div>
+  )
+}
+
+/** Pressing a small button or opening a menu with the mouse leaves the keyboard in the session. */
+function keepKeyboard(event: MouseEvent<HTMLElement>): void {
+  const isRenaming = document.activeElement instanceof HTMLInputElement
+  const isButton = event.target instanceof Element && event.target.closest('button')
+  if (!isRenaming && (isButton || event.button !== 0)) event.preventDefault()
 }

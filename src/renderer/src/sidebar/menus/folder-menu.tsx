@@ -1,0 +1,25 @@
+import { Pencil, Trash2 } from 'lucide-react'
+import type { SidebarFolder } from '../../../../shared/records/workspaces'
+import { Menu, MenuItem } from './menu'
+import type { MenuPoint } from './menu-point'
+
+interface FolderContextMenuProps {
+  at: MenuPoint
+  folder: SidebarFolder
+  onRename(): void
+  onDelete(): void
+  onClose(): void
+}
+
+export function FolderContextMenu({ at, folder, onRename, onDelete, onClose }: FolderContextMenuProps) {
+  return (
+    <Menu kind="folder" label={folder.name} at={at} width={144} onClose={onClose}>
+      <MenuItem icon={<Pencil size={12} />} onChoose={onRename}>
+        Rename
+      </MenuItem>
+      <MenuItem danger icon={<Trash2 size={12} />} onChoose={onDelete}>
+        Delete Folder
+      </MenuItem>
+    </Menu>
+  )
+}

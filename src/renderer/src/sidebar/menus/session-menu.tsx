@@ -1,0 +1,60 @@
+import { Copy, Eraser, Hash, Pencil, Pin, Trash2 } from 'lucide-react'
+import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { Menu, MenuItem, MenuRule } from './menu'
+import type { MenuPoint } from './menu-point'
+
+interface SessionContextMenuProps {
+  at: MenuPoint
+  session: TerminalSession
+  /** The session's folder. */
+  path: string
+  onClear(): void
+  onCopy(text: string, label: string): void
+  onTogglePin(): void
+  onRename(): void
+  onDelete(): void
+  onClose(): void
+}
+
+export function SessionContextMenu({ at, session, path, onCopy, ...props }: SessionContextMenuProps) {
+  const { id, name, isPinned } = session
+  return (
+    <Menu kind="session" label={name} at={at} width={192} onClose={props.onClose}>
+      <MenuItem icon={<Eraser size={12} />} title="Clear scrollback buffer" onChoose={props.onClear}>
+        Clear Terminal
+      </MenuItem>
+      <MenuRule />
+      <MenuItem icon={<Copy size={12} />} title={name} onChoose={() => onCopy(name, 'name')}>
+        Copy Name
+      </MenuItem>
+      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => onCopy(path, 'path')}>
+        Copy Path
+      </MenuItem>
+      <MenuItem
+        icon={<Hash size={12} />}
+        title={`${id} — the ID the AI Control API uses for this session`}
+        onChoose={() => onCopy(id, 'session ID')}
+      >
+        Copy Session ID
+      </MenuItem>
+      <MenuRule />
+      <MenuItem
+        icon={<Pin size={12} color={isPinned ? 'var(--accent)' : undefined} />}
+        title={
+          isPinned
+            ? 'Let it move with the recently viewed sessions again'
+            : 'Keep it at the top of All sessions'
+        }
+        onChoose={props.onTogglePin}
+      >
+        {isPinned ? 'Unpin' : 'Pin to Top'}
+      </MenuItem>
+      <MenuItem icon={<Pencil size={12} />} onChoose={props.onRename}>
+        Rename
+      </MenuItem>
+      <MenuItem danger icon={<Trash2 size={12} />} onChoose={props.onDelete}>
+        Delete
+      </MenuItem>
+    </Menu>
+  )
+}

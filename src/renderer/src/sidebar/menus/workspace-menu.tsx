@@ -1,0 +1,119 @@
+import { ChevronRight, CircleStop, Copy, FolderInput, GitBranchPlus, Pin, RefreshCw } from 'lucide-react'
+import type { CustomTemplate, SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
+import { Menu, MenuItem, MenuRule } from './menu'
+import styles from './menu.module.css'
+import type { MenuPoint } from './menu-point'
+import { NewTerminalItems } from './new-terminal-items'
+
+interface WorkspaceContextMenuProps {
+  at: MenuPoint
+  workspace: Workspace
+  templates: readonly CustomTemplate[]
+  folders: readonly SidebarFolder[]
+  showWorktrees: boolean
+  onTogglePin(): void
+  onMoveToFolder(folderId: string | null): void
+  onCopy(text: string, label: string): void
+  onReloadWorktrees(): Promise<void>
+  onTerminateAll(): void
+  onAddSession(template: CustomTemplate): void
+  onNewWorktree(): void
+  onClose(): void
+}
+
+export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
+  const { at, workspace, folders, showWorktrees, onClose } = props
+  const { name, path, isPinned, sessions } = workspace
+  return (
+    <Menu kind="workspace" label={name} at={at} width={208} onClose={onClose}>
+      <MenuItem
+        icon={<Pin size={12} color={isPinned ? 'var(--accent)' : undefined} />}
+        onChoose={props.onTogglePin}
+      >
+        {isPinned ? 'Unpin' : 'Pin to Top'}
+      </MenuItem>
+      {folders.length > 0 && (
+        <>
+          <MenuRule />
+          <MoveToFolder folders={folders} current={workspace.folderId} onMove={props.onMoveToFolder} />
+        </>
+      )}
+      <MenuItem icon={<Copy size={12} />} title={name} onChoose={() => props.onCopy(name, 'name')}>
+        Copy Name
+      </MenuItem>
+      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => props.onCopy(path, 'path')}>
+        Copy Path
+      </MenuItem>
+      {showWorktrees && <ReloadWorktrees onReload={props.onReloadWorktrees} />}
+      {sessions.length > 0 && (
+        <MenuItem
+          danger
+          icon={<CircleStop size={12} />}
+          title={`Terminate all ${sessions.length} terminal(s)`}
+          onChoose={props.onTerminateAll}
+        >
+          Terminate All ({sessions.length})
+        </MenuItem>
+      )}
+      <MenuRule />
+      <NewTerminalItems templates={props.templates} onPick={props.onAddSession} />
+      {showWorktrees && (
+        <>
+          <MenuRule />
+          <MenuItem
+            icon={<GitBranchPlus size={12} />}
+            title="Create git worktree"
+            onChoose={props.onNewWorktree}
+          >
+            New Worktree
+          </MenuItem>
+        </>
+      )}
+    </Menu>
+  )
+}
+
+export function ReloadWorktrees({ onReload }: { onReload(): Promise<void> }) {
+  return (
+    <MenuItem
+      waits
+      icon={<RefreshCw size={12} />}
+      title="Sync worktree workspaces from git"
+      onChoose={onReload}
+    >
+      Reload Worktrees
+    </MenuItem>
+  )
+}
+
+interface MoveToFolderProps {
+  folders: readonly SidebarFolder[]
+  current: string | undefined
+  onMove(folderId: string | null): void
+}
+
+function MoveToFolder({ folders, current, onMove }: MoveToFolderProps) {
+  const others = folders.filter(folder => folder.id !== current)
+  return (
+    <div className={styles.withSubmenu}>
+      <button type="button" role="menuitem" aria-haspopup="menu" className={styles.item}>
+        <span className={styles.icon}>
+          <FolderInput size={12} />
+        </span>
+        Move to Folder
+        <ChevronRight size={12} className={styles.hint} />
+      </button>
+      <div className={styles.submenu}>
+        <div className={styles.submenuPanel}>
+          {current && <MenuItem onChoose={() => onMove(null)}>Remove from Folder</MenuItem>}
+          {current && others.length > 0 && <MenuRule />}
+          {others.map(folder => (
+            <MenuItem key={folder.id} onChoose={() => onMove(folder.id)}>
+              {folder.name}
+            </MenuItem>
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}

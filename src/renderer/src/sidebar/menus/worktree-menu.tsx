@@ -1,0 +1,40 @@
+import { Copy } from 'lucide-react'
+import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
+import { PLAIN_TERMINAL } from '../templates/plain-terminal'
+import { Menu, MenuItem, MenuRule } from './menu'
+import type { MenuPoint } from './menu-point'
+import { NewTerminalItems } from './new-terminal-items'
+import { ReloadWorktrees } from './workspace-menu'
+
+interface WorktreeContextMenuProps {
+  at: MenuPoint
+  workspace: Workspace
+  templates: readonly CustomTemplate[]
+  onCopy(text: string, label: string): void
+  onReloadWorktrees(): Promise<void>
+  /** Without a template the session gets the name that every session without one has. */
+  onAddSession(template?: CustomTemplate): void
+  onClose(): void
+}
+
+export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: WorktreeContextMenuProps) {
+  const { name, path, branchName } = workspace
+  return (
+    <Menu kind="worktree" label={name} at={at} width={208} onClose={props.onClose}>
+      {branchName && (
+        <MenuItem icon={<Copy size={12} />} title={branchName} onChoose={() => onCopy(branchName, 'branch')}>
+          Copy Branch
+        </MenuItem>
+      )}
+      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => onCopy(path, 'path')}>
+        Copy Path
+      </MenuItem>
+      <ReloadWorktrees onReload={props.onReloadWorktrees} />
+      <MenuRule />
+      <NewTerminalItems
+        templates={props.templates}
+        onPick={template => props.onAddSession(template === PLAIN_TERMINAL ? undefined : template)}
+      />
+    </Menu>
+  )
+}

@@ -1,0 +1,46 @@
+import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { returnFocusToSession } from '../window/session-view/input-focus'
+import styles from './name-field.module.css'
+
+interface NameFieldProps {
+  name: string
+  label: string
+  /** Null when the name stays as it is. */
+  onFinish(name: string | null): void
+}
+
+/** Renames something in its place. Enter and leaving the field keep the new name, Escape the old one. */
+export function NameField({ name, label, onFinish }: NameFieldProps) {
+  const field = useRef<HTMLInputElement>(null)
+  const isFinished = useRef(false)
+  useEffect(() => {
+    field.current?.focus()
+    field.current?.select()
+  }, [])
+
+  const finish = (text: string) => {
+    // Taking the field away takes the keyboard from it once more.
+    if (isFinished.current) return
+    isFinished.current = true
+    const typed = text.trim()
+    onFinish(typed && typed !== name ? typed : null)
+  }
+  const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+    finish(event.key === 'Enter' ? event.currentTarget.value : name)
+    returnFocusToSession()
+  }
+  return (
+    <input
+      ref={field}
+      className={styles.field}
+      defaultValue={name}
+      aria-label={label}
+      spellCheck={false}
+      onKeyDown={handleKey}
+      onBlur={event => finish(event.currentTarget.value)}
+      onClick={event => event.stopPropagation()}
+    />
+  )
+}

@@ -1,0 +1,49 @@
+import { Plus } from 'lucide-react'
+import { type ReactNode, useRef, useState } from 'react'
+import { readStorage, writeStorage } from '../window/local-storage'
+import { edgeDrag } from './edge-drag'
+import styles from './sidebar.module.css'
+
+const STORAGE_KEY = 'sidebar-playground-height'
+const DEFAULT_HEIGHT = 200
+const MIN_HEIGHT = 100
+/** Of the sidebar's height. */
+const MAX_SHARE = 0.6
+
+interface PlaygroundPaneProps {
+  onCreatePlayground(): void
+  /** The playgrounds; without any the pane takes no more room than its heading. */
+  children: ReactNode
+}
+
+/** Throw-away workspaces, below the lasting ones. */
+export function PlaygroundPane({ onCreatePlayground, children }: PlaygroundPaneProps) {
+  const pane = useRef<HTMLElement>(null)
+  const [height, setHeight] = useState(() => readHeight(readStorage(STORAGE_KEY)))
+  const edge = edgeDrag({
+    onMove: ({ clientY }) => {
+      const column = pane.current!.parentElement!.getBoundingClientRect()
+      const next = Math.round(column.bottom - clientY)
+      if (next >= MIN_HEIGHT && next <= column.height * MAX_SHARE) setHeight(next)
+    },
+    onEnd: () => writeStorage(STORAGE_KEY, String(height)),
+  })
+  return (
+    <section ref={pane} className={styles.playground} style={children ? { height } : undefined}>
+      {children && <div className={styles.topEdge} {...edge} />}
+      <header className={styles.playgroundHead}>
+        <h3 className={styles.heading}>PLAYGROUND</h3>
+        <button type="button" className={styles.quietButton} onClick={onCreatePlayground}>
+          <Plus size={12} />
+          New Playground
+        </button>
+      </header>
+      {children && <div className={styles.playgroundRows}>{children}</div>}
+    </section>
+  )
+}
+
+export function readHeight(text: string | null): number {
+  const height = Number.parseInt(text ?? '', 10)
+  return Number.isNaN(height) ? DEFAULT_HEIGHT : Math.max(height, MIN_HEIGHT)
+}

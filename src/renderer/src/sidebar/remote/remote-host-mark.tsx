@@ -1,0 +1,57 @@
+import { Server } from 'lucide-react'
+import type { RemoteConnectionState } from '../../../../shared/remote/connection'
+import { remoteHostLabel } from '../../../../shared/remote/host-name'
+import styles from './remote-host-mark.module.css'
+import { useRemoteSessionState } from './remote-states'
+
+const STATE_WORDS: Readonly<Record<RemoteConnectionState, string>> = {
+  connected: 'connected',
+  connecting: 'connecting…',
+  waiting: 'waiting — connection dropped, reconnecting (the session keeps running there)',
+  failing: 'cannot connect — ssh does not get through',
+}
+
+interface RemoteHostMarkProps {
+  host: string
+  sessionId: string
+  /** The folder on the host. */
+  cwd?: string
+  compact?: boolean
+  iconOnly?: boolean
+  maxWidth?: number
+}
+
+/** The machine that a session runs on, in the colour of the connection to it. */
+export function RemoteHostMark({ host, sessionId, cwd, compact, iconOnly, maxWidth }: RemoteHostMarkProps) {
+  const state = useRemoteSessionState(sessionId)
+  const words = state && STATE_WORDS[state]
+  const title = [`Runs on ${host} over ssh`, cwd, words].filter(Boolean).join(' · ')
+  const label = remoteHostLabel(host)
+  const dot = (state === 'waiting' || state === 'failing') && <span className={styles.dot} />
+
+  if (iconOnly) {
+    return (
+      <span
+        className={styles.icon}
+        data-state={state ?? 'connected'}
+        role="img"
+        title={title}
+        aria-label={`Remote host ${label}${words ? ` (${words})` : ''}`}
+      >
+        <Server size={12} />
+        {dot}
+      </span>
+    )
+  }
+  return (
+    <span
+      className={compact ? `${styles.chip} ${styles.compact}` : styles.chip}
+      data-state={state ?? 'connected'}
+      title={title}
+      style={{ maxWidth }}
+    >
+      {dot}
+      <span className="truncate">{label}</span>
+    </span>
+  )
+}

@@ -1,0 +1,83 @@
+import { SquareTerminal } from 'lucide-react'
+import { AnimatePresence, motion } from 'motion/react'
+import { useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { AppSettings } from '../../../../shared/records/settings'
+import styles from './hover-preview.module.css'
+
+const HOVER_DELAY_MS = 300
+const HOVER_LINGER_MS = 400
+const DEFAULT_LINE_COUNT = 5
+
+interface Preview {
+  lines: string[]
+  top: number
+  left: number
+}
+
+/** The last lines of a session's terminal, read while the pointer rests on its row. */
+export function useHoverPreview(
+  sessionId: string,
+  isActive: boolean,
+  settings: AppSettings['terminalPreview'],
+) {
+  const [preview, setPreview] = useState<Preview | null>(null)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const isInside = useRef(false)
+  const isWanted = !isActive && settings?.enabled === true
+
+  useEffect(() => () => clearTimeout(timer.current), [])
+  useEffect(() => {
+    if (!isWanted) setPreview(null)
+  }, [isWanted])
+
+  const show = async (row: HTMLElement) => {
+    try {
+      const lines = await window.api.getTerminalPreview(sessionId, settings?.lineCount ?? DEFAULT_LINE_COUNT)
+      const { top, right } = row.getBoundingClientRect()
+      if (isInside.current && lines.length > 0) setPreview({ lines, top, left: right + 8 })
+    } catch (error) {
+      console.error('Failed to get terminal preview:', error)
+    }
+  }
+  return {
+    preview: isWanted ? preview : null,
+    enter: (row: HTMLElement) => {
+      isInside.current = true
+      clearTimeout(timer.current)
+      if (isWanted && !preview) timer.current = setTimeout(show, HOVER_DELAY_MS, row)
+    },
+    leave: () => {
+      isInside.current = false
+      clearTimeout(timer.current)
+      if (preview) timer.current = setTimeout(setPreview, HOVER_LINGER_MS, null)
+    },
+  }
+}
+
+const ASIDE = { opacity: 0, x: -8 }
+
+export function HoverPreview({ name, preview }: { name: string; preview: Preview | null }) {
+  return createPortal(
+    <AnimatePresence>
+      {preview && (
+        <motion.div
+          className={styles.preview}
+          style={{ top: preview.top, left: preview.left }}
+          initial={ASIDE}
+          animate={{ opacity: 1, x: 0 }}
+          exit={ASIDE}
+          transition={{ duration: 0.15 }}
+        >
+          <header className={styles.head}>
+            <SquareTerminal size={12} />
+            <span className="truncate">{name}</span>
+            <span className={styles.hint}>Disable in Settings → Terminal</span>
+          </header>
+          <pre className={styles.lines}>{preview.lines.join('\n')}</pre>
+        </motion.div>
+      )}
+    </AnimatePresence>,
+    document.body,
+  )
+}

@@ -1,0 +1,31 @@
+import { Bot, SquareTerminal } from 'lucide-react'
+import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { SessionRoleIcon } from '../../marks/session-role-icon'
+import { LogoPicture } from '../templates/template-icon'
+import { useTemplateLogo } from '../templates/templates'
+import { describeLabels } from './labels'
+
+/** What a session is for, else what it was started from, else who drives it. */
+export function SessionIcon({ session }: { session: TerminalSession }) {
+  const logo = useTemplateLogo(session.templateId)
+  const { role, aiControl } = session
+  const driver = aiControl && `Driven by AI (${aiControl.client})`
+  const longDriver = driver && `${driver} — turn the AI Control API off in Settings to end its access`
+
+  if (role) {
+    return (
+      <span title={[describeLabels(session), driver].filter(Boolean).join(' — ')}>
+        <SessionRoleIcon role={role} />
+      </span>
+    )
+  }
+  if (logo) return <LogoPicture logo={logo} size={14} title={longDriver} />
+  if (aiControl) {
+    return (
+      <span title={longDriver}>
+        <Bot size={14} color="var(--ai)" aria-hidden />
+      </span>
+    )
+  }
+  return <SquareTerminal size={14} aria-hidden />
+}

@@ -1,0 +1,54 @@
+import { PanelLeftClose, Plus } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { TRAFFIC_LIGHTS_CLEAR_X } from '../window/header/window-controls'
+import styles from './sidebar-header.module.css'
+
+const HEADER_INSET = 8
+const HEADER_GAP = 8
+/** Keeps the title clear of the window buttons of macOS. */
+const LIGHTS_SPACER = Math.max(0, TRAFFIC_LIGHTS_CLEAR_X - HEADER_INSET - HEADER_GAP)
+
+interface SidebarHeaderProps {
+  title: string
+  onAddWorkspace(): void
+  onClose(): void
+  children?: ReactNode
+}
+
+export function SidebarHeader({ title, onAddWorkspace, onClose, children }: SidebarHeaderProps) {
+  return (
+    <header className={styles.header}>
+      {LIGHTS_SPACER > 0 && <span style={{ flex: `0 1 ${LIGHTS_SPACER}px` }} />}
+      <SidebarTitle title={title} />
+      {children}
+      <button
+        type="button"
+        className="icon-button"
+        title="Add Workspace"
+        aria-label="Add Workspace"
+        onClick={onAddWorkspace}
+      >
+        <Plus size={16} />
+      </button>
+      <button
+        type="button"
+        className="icon-button"
+        title="Close Sidebar"
+        aria-label="Close Sidebar"
+        onClick={onClose}
+      >
+        <PanelLeftClose size={16} />
+      </button>
+    </header>
+  )
+}
+
+/** Beside window buttons a title is shown whole or not at all: one that doesn't fit wraps out of sight. */
+function SidebarTitle({ title }: { title: string }) {
+  if (LIGHTS_SPACER === 0) return <h2 className={`truncate ${styles.title}`}>{title}</h2>
+  return (
+    <h2 className={`${styles.title} ${styles.wholeOrNot}`}>
+      <span>{title}</span>
+    </h2>
+  )
+}

@@ -1,0 +1,99 @@
+import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
+import { showFailure } from '../window/message-box'
+import { findSession, findWorkspace } from '../window/model/records'
+import { FolderContextMenu } from './menus/folder-menu'
+import type { MenuPoint } from './menus/menu-point'
+import { SessionContextMenu } from './menus/session-menu'
+import { WorkspaceContextMenu } from './menus/workspace-menu'
+import { WorktreeContextMenu } from './menus/worktree-menu'
+import type { SidebarProps } from './sidebar-props'
+import { terminateAll } from './workspaces/terminate-all'
+
+/** The menu that is open, and what it is about. */
+export interface OpenMenu {
+  kind: 'workspace' | 'worktree' | 'session' | 'folder'
+  id: string
+  at: MenuPoint
+}
+
+interface SidebarMenusProps {
+  menu: OpenMenu
+  sidebar: SidebarProps
+  templates: readonly CustomTemplate[]
+  onCopy(text: string, label: string): void
+  onRename(id: string): void
+  onNewWorktree(workspaceId: string): void
+  onClose(): void
+}
+
+export function SidebarMenus({ menu, sidebar, templates, onCopy, onClose, ...on }: SidebarMenusProps) {
+  const { workspaces, folders } = sidebar
+  const common = { at: menu.at, onCopy, onClose }
+
+  const reloadWorktrees = async () => {
+    try {
+      await sidebar.onReloadWorktrees()
+    } catch (error) {
+      await showFailure('Reload Failed', error)
+    }
+  }
+  const addSession = ({ id }: Workspace, template?: CustomTemplate) =>
+    void sidebar.onAddSession(id, 'regular', undefined, template?.command, template?.name, template?.id)
+
+  if (menu.kind === 'session') {
+    const { session, workspace } = findSession(workspaces, menu.id) ?? {}
+    if (!session || !workspace) return null
+    return (
+      <SessionContextMenu
+        {...common}
+        session={session}
+        path={session.cwd || workspace.path}
+        onClear={() => window.api.clearTerminal(session.id)}
+        onTogglePin={() => sidebar.onToggleSessionPin(workspace.id, session.id)}
+        onRename={() => on.onRename(session.id)}
+        onDelete={() => void sidebar.onRemoveSession(workspace.id, session.id)}
+      />
+    )
+  }
+  if (menu.kind === 'folder') {
+    const folder = folders.find(folder => folder.id === menu.id)
+    if (!folder) return null
+    return (
+      <FolderContextMenu
+        {...common}
+        folder={folder}
+        onRename={() => on.onRename(folder.id)}
+        onDelete={() => sidebar.onRemoveFolder(folder.id)}
+      />
+    )
+  }
+
+  const workspace = findWorkspace(workspaces, menu.id)
+  if (!workspace) return null
+  if (menu.kind === 'worktree') {
+    return (
+      <WorktreeContextMenu
+        {...common}
+        workspace={workspace}
+        templates={templates}
+        onReloadWorktrees={reloadWorktrees}
+        onAddSession={template => addSession(workspace, template)}
+      />
+    )
+  }
+  return (
+    <WorkspaceContextMenu
+      {...common}
+      workspace={workspace}
+      templates={templates}
+      folders={folders}
+      showWorktrees={sidebar.showWorktrees ?? true}
+      onTogglePin={() => sidebar.onTogglePin(workspace.id)}
+      onMoveToFolder={folderId => sidebar.onMoveWorkspaceToFolder(workspace.id, folderId)}
+      onReloadWorktrees={reloadWorktrees}
+      onTerminateAll={() => void terminateAll(workspace, sidebar.onRemoveSession)}
+      onAddSession={template => addSession(workspace, template)}
+      onNewWorktree={() => on.onNewWorktree(workspace.id)}
+    />
+  )
+}

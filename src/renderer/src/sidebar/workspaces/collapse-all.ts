@@ -1,0 +1,75 @@
+import { useRef } from 'react'
+import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
+
+interface Foldable {
+  workspaces: readonly Workspace[]
+  folders: readonly SidebarFolder[]
+  /** The open workspaces and worktrees. */
+  expanded: ReadonlySet<string>
+  showWorktrees: boolean
+}
+
+/** What is open in the sidebar. */
+export interface OpenState {
+  workspaceIds: string[]
+  folderIds: string[]
+}
+
+/** Whether the person sees anything open. */
+export function isAnythingOpen({ workspaces, folders, expanded, showWorktrees }: Foldable): boolean {
+  const byId = new Map(workspaces.map(workspace => [workspace.id, workspace]))
+  const isVisible = (workspace: Workspace): boolean => {
+    const parent = byId.get(workspace.parentWorkspaceId ?? '')
+    if (parent) return showWorktrees && expanded.has(parent.id) && isVisible(parent)
+    const { folderId, isPinned, isHome, isPlayground } = workspace
+    if (!folderId || isPinned || isHome || isPlayground) return true
+    return folders.some(folder => folder.id === folderId && folder.isExpanded)
+  }
+  return (
+    folders.some(folder => folder.isExpanded) ||
+    workspaces.some(workspace => expanded.has(workspace.id) && isVisible(workspace))
+  )
+}
+
+/** What to open again: what was open before, as far as it is still there, else everything. */
+export function toReopen(
+  before: OpenState | null,
+  workspaces: readonly { id: string }[],
+  folders: readonly { id: string }[],
+): OpenState {
+  const all: OpenState = {
+    workspaceIds: workspaces.map(({ id }) => id),
+    folderIds: folders.map(({ id }) => id),
+  }
+  if (!before) return all
+  const kept: OpenState = {
+    workspaceIds: before.workspaceIds.filter(id => all.workspaceIds.includes(id)),
+    folderIds: before.folderIds.filter(id => all.folderIds.includes(id)),
+  }
+  return kept.workspaceIds.length + kept.folderIds.length > 0 ? kept : all
+}
+
+interface CollapseAllOptions extends Foldable {
+  setExpanded(ids: ReadonlySet<string>): void
+  onSetFoldersExpanded(folderIds: readonly string[], expanded: boolean): void
+}
+
+/** Folds everything away, and brings back what was open before. */
+export function useSidebarCollapseAll({ setExpanded, onSetFoldersExpanded, ...state }: CollapseAllOptions) {
+  const before = useRef<OpenState | null>(null)
+  const anyExpanded = isAnythingOpen(state)
+
+  const collapse = () => {
+    const folderIds = state.folders.filter(folder => folder.isExpanded).map(({ id }) => id)
+    before.current = { workspaceIds: [...state.expanded], folderIds }
+    setExpanded(new Set())
+    onSetFoldersExpanded(folderIds, false)
+  }
+  const expand = () => {
+    const { workspaceIds, folderIds } = toReopen(before.current, state.workspaces, state.folders)
+    before.current = null
+    setExpanded(new Set(workspaceIds))
+    onSetFoldersExpanded(folderIds, true)
+  }
+  return { anyExpanded, toggleCollapseAll: anyExpanded ? collapse : expand }
+}

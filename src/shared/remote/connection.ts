@@ -1,0 +1,15 @@
+/** How the connection of a remote session's terminal stands in this run. Times are in milliseconds. */
+export interface RemoteConnectionInfo {
+  state: RemoteConnectionState
+  since: number
+  retryAt?: number
+  restartedAt?: number
+}
+
+export type RemoteConnectionState = 'connecting' | 'connected' | 'waiting' | 'failing'
+
+/** No info: the terminal is gone. */
+export interface RemoteStateNotice {
+  sessionId: string
+  info: RemoteConnectionInfo | null
+}
