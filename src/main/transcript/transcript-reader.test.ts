@@ -90,6 +90,18 @@ describe.each(['claude', 'codex', 'agy'] as const)('a growing conversation of %s
     expect(texts(first)).toEqual(['One — ändern'])
   })
 
+  test('reads the same wherever a write was cut', () => {
+    const bytes = Buffer.from(`${prompt('Eins — ändern')}\n{"broken\n${prompt('Two')}`)
+    const file = put(path, '')
+    for (let cut = 0; cut <= bytes.length; cut++) {
+      writeFileSync(file, bytes.subarray(0, cut))
+      const reader = newReader()
+      reader.read('s', agent, ID, '/my/app')
+      appendFileSync(file, bytes.subarray(cut))
+      expect(texts(reader.read('s', agent, ID, '/my/app')), `cut at ${cut}`).toEqual(['Eins — ändern', 'Two'])
+    }
+  })
+
   test('starts over when its file was cut, rewritten or replaced, and ends with it', () => {
     const reader = newReader()
     const read = () => reader.read('s', agent, ID, '/my/app')

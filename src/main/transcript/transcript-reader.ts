@@ -60,7 +60,7 @@ export class TranscriptReader {
       case 'claude':
         return this.locateClaude(id, cwd)
       case 'codex':
-        return rolloutsOf(allRollouts(this.deps.codexHome()), id)
+        return rolloutsOf(finish(allRollouts(this.deps.codexHome())), id)
       case 'agy':
         return this.deps.agyHome ? locateAgy(this.deps.agyHome(), id) : []
     }
@@ -207,7 +207,7 @@ export class TranscriptReader {
 
   private *segments(agent: TranscriptAgent, id: string, cwd: string | undefined): Steps<TranscriptSegment[]> {
     if (agent === 'codex' && UUID_LIKE.test(id)) {
-      return yield* this.codexHistory.segments(allRollouts(this.deps.codexHome()), id)
+      return yield* this.codexHistory.segments(yield* allRollouts(this.deps.codexHome()), id)
     }
     return this.locate(agent, id, cwd).map(path => ({ path }))
   }

@@ -12,7 +12,7 @@ import type { Steps } from './steps'
 
 export interface TranscriptReadResult {
   /** Shared between the callers: whoever marks a turn copies it first. */
-  turns: ConversationTurn[]
+  turns: readonly ConversationTurn[]
   /** The start of a long conversation was left out. */
   truncated: boolean
   /** Whether the turns may differ from the answer before. */
@@ -41,7 +41,7 @@ export class TranscriptReading {
   private floor = 0
   private truncated = false
   private grown = false
-  private turns: ConversationTurn[] | null = null
+  private turns: readonly ConversationTurn[] | null = null
   /** When the files were looked for, in milliseconds since the epoch. */
   locatedAt = Date.now()
 
@@ -110,7 +110,7 @@ export class TranscriptReading {
   private take(lines: Iterable<Line>): void {
     for (const { text, start, end } of lines) {
       const record = parseRecord(text)
-      this.branch?.follow(record, start, end, this.floor)
+      if (record || text.includes('"uuid"')) this.branch?.follow(record, start, end, this.floor)
       if (record && !this.astray) this.content.take(record)
     }
     if (this.branch?.changed()) this.astray = true

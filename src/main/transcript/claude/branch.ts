@@ -58,8 +58,8 @@ export class ClaudeBranch {
   }
 
   /**
-   * Takes the entry on the next line, which stands at [start, end) of the file; null for a broken line. The reading
-   * began at the floor.
+   * Takes the entry on the next line, which stands at [start, end) of the file; null when the line is broken. The
+   * reading began at the floor.
    */
   follow(entry: JsonRecord | null, start: number, end: number, floor: number): void {
     if (!entry) {

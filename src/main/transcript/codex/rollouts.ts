@@ -1,14 +1,17 @@
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import type { Steps } from '../steps'
 
 /** Every rollout file that Codex keeps, from its folders of years, months and days. */
-export function allRollouts(codexHome: string): string[] {
+export function* allRollouts(codexHome: string): Steps<string[]> {
   const rollouts: string[] = []
   try {
-    for (const day of foldersBelow(join(codexHome, 'sessions'), 3)) {
-      for (const name of readdirSync(day)) {
-        if (name.toLowerCase().endsWith('.jsonl')) rollouts.push(join(day, name))
+    for (const month of foldersBelow(join(codexHome, 'sessions'), 2)) {
+      for (const day of foldersBelow(month, 1)) {
+        const names = readdirSync(day).filter(name => name.toLowerCase().endsWith('.jsonl'))
+        for (const name of names) rollouts.push(join(day, name))
       }
+      yield
     }
   } catch {
     // What was found before a folder that can't be listed still counts.
