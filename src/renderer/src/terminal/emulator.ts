@@ -6,6 +6,7 @@ import { terminalColours } from '../design/terminal-colours'
 export const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "Courier New", monospace'
 const DEFAULT_FONT_SIZE = 14
 const SCROLLBACK_LINES = 10_000
+const BACKGROUND = '#0f0f12'
 
 export interface TerminalFont {
   fontSize?: number
@@ -16,6 +17,7 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   const terminal = new Terminal({
     ...fontOptions(font),
     allowProposedApi: true,
+    allowTransparency: true,
     cursorBlink: true,
     // The only way to select text on macOS while a program takes the mouse; elsewhere Shift does it.
     macOptionClickForcesSelection: true,
@@ -24,12 +26,14 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
     scrollOnEraseInDisplay: true,
     theme: {
       ...terminalColours(),
-      background: '#0f0f1200',
+      background: `${BACKGROUND}00`,
       foreground: '#e0e0e0',
       cursor: '#ffffff',
       selectionBackground: 'rgba(255, 255, 255, 0.3)',
     },
   })
+  // Cells with attributes are painted opaque all the same, in the colour that the transparent one names.
+  host.style.backgroundColor = BACKGROUND
   const fit = new FitAddon()
   terminal.loadAddon(fit)
   terminal.open(host)

@@ -1,5 +1,6 @@
 import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
+import { drawNow, measureScrollArea, noteOnScreen } from '../../../shared/emulator/drawing'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
 import {
@@ -126,9 +127,11 @@ export class SessionTerminal {
     this.ptySize = null
     const focus = this.props().shouldFocusOnShow?.() ?? true
     this.nextFrame(() => {
+      noteOnScreen(this.emulator)
       this.requestResize({ immediate: true, flush: true, focus })
+      drawNow(this.emulator)
       this.nextFrame(() => {
-        this.refreshViewport()
+        measureScrollArea(this.emulator)
         if (this.wasNearBottom) this.emulator.scrollToBottom()
       })
     })
@@ -138,6 +141,7 @@ export class SessionTerminal {
     if (!this.isVisible || !this.isInitialised) return
     applyFont(this.emulator, this.props())
     this.requestResize({ immediate: true })
+    measureScrollArea(this.emulator)
   }
 
   /** The person turns the wheel: the rows must not move under the pointer. */
@@ -248,17 +252,14 @@ export class SessionTerminal {
     if (!this.isVisible && !disablePtyResize) return
     if (cols !== emulator.cols || rows !== emulator.rows) {
       resizeKeepingBottom(emulator, cols, rows)
-      this.nextFrame(() => this.refreshViewport())
+      drawNow(emulator)
+      this.nextFrame(() => measureScrollArea(emulator))
     }
     if (focus) emulator.focus()
     if (disablePtyResize || (cols === this.ptySize?.cols && rows === this.ptySize.rows)) return
     this.ptySize = { cols, rows }
     debugCountPtyResize(id)
     window.api.resizeTerminal(id, cols, rows).catch(error => this.warn('resize failed:', error))
-  }
-
-  private refreshViewport(): void {
-    this.emulator.refresh(0, this.emulator.rows - 1)
   }
 
   private nextFrame(task: () => void): void {

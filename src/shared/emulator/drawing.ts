@@ -1,0 +1,28 @@
+/**
+ * What an emulator in a page keeps to itself about drawing. Like the other internals: check it when the emulator's
+ * version changes. Without it, everything is drawn one frame later.
+ */
+interface DrawingCore {
+  _renderService?: {
+    _renderRows?(start: number, end: number): void
+    _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
+  }
+  _viewport?: { queueSync?(): void }
+}
+
+const coreOf = (emulator: object) => (emulator as { _core?: DrawingCore })._core
+
+/** Draws in this step. After a resize the emulator waits for the next frame, and this one would show it empty. */
+export function drawNow(emulator: { readonly rows: number }): void {
+  coreOf(emulator)?._renderService?._renderRows?.(0, emulator.rows - 1)
+}
+
+/** The emulator draws nothing while it is out of sight, and learns late that it came back. */
+export function noteOnScreen(emulator: object): void {
+  coreOf(emulator)?._renderService?._handleIntersectionChange?.({ isIntersecting: true })
+}
+
+/** The emulator measures its scroll area when its content changes, but not when its font or its place does. */
+export function measureScrollArea(emulator: object): void {
+  coreOf(emulator)?._viewport?.queueSync?.()
+}
