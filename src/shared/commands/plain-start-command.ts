@@ -1,10 +1,12 @@
-/** Words in which no shell reads anything but the word itself. */
-const PLAIN_ARGUMENTS = /^(?:[ \t]+[A-Za-z0-9_.:=/@+,-]+)*$/
+/** Whether every shell reads nothing but the word itself in it. */
+export function isPlainWord(word: string): boolean {
+  return /^[A-Za-z0-9_.:=/@+,-]+$/.test(word)
+}
 
 function plainStartCommand(program: string, stored: string): string {
   const command = stored.trim()
-  const isPlain = command.startsWith(program) && PLAIN_ARGUMENTS.test(command.slice(program.length))
-  return isPlain ? command : program
+  const words = command.split(/[ \t]+/)
+  return words[0] === program && words.every(isPlainWord) ? command : program
 }
 
 /** What starts Antigravity again: the stored command when it has nothing but plain arguments, else the bare name. */

@@ -1,0 +1,44 @@
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { CLISessionTracker } from '../typed-input/cli-session-tracker'
+import { AgentConversationError } from './agent-conversation-error'
+import type { ConnectGuards } from './agent-conversations'
+
+interface ConnectGuardsDependencies {
+  /** Sessions whose own conversation is still to be resumed. */
+  pendingSessionRestores: ReadonlySet<string>
+  tracker: Pick<CLISessionTracker, 'getPendingInput'>
+  mirror: Pick<TerminalMirror, 'flush' | 'showsAwaitingInput' | 'hasContinuationPrompt'>
+}
+
+/** Keeps a resume command from being typed into anything but an empty prompt. */
+export function connectGuards(dependencies: ConnectGuardsDependencies): ConnectGuards {
+  const { pendingSessionRestores, tracker, mirror } = dependencies
+
+  const refuseTypedText = (sessionId: string) => {
+    const { text, uncertain } = tracker.getPendingInput(sessionId)
+    if (text !== '' || uncertain) throw inputIsBusy()
+  }
+  return {
+    beforeConnect(sessionId) {
+      if (!pendingSessionRestores.has(sessionId)) return
+      const message = 'Session restoration is still preparing. Wait before connecting.'
+      throw new AgentConversationError(409, 'input_busy', message)
+    },
+    async beforeResume(sessionId) {
+      await mirror.flush(sessionId)
+      if (mirror.showsAwaitingInput(sessionId)) {
+        const message = 'Answer the question in Terminal before resuming a conversation.'
+        throw new AgentConversationError(409, 'awaiting_input', message)
+      }
+      refuseTypedText(sessionId)
+      if (mirror.hasContinuationPrompt(sessionId)) throw inputIsBusy()
+    },
+    beforeInput: refuseTypedText,
+  }
+}
+
+function inputIsBusy(): AgentConversationError {
+  const message =
+    'Terminal input is not empty or was edited. Finish or cancel it with Enter or Ctrl+C before connecting.'
+  return new AgentConversationError(409, 'input_busy', message)
+}

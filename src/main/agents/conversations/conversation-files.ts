@@ -1,0 +1,137 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { CommandAgent } from '../../../shared/commands/agent-flags'
+import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { claudeProjectSlug } from '../../transcript/locate'
+import { canonicalPath } from '../codex/rollout-head'
+import { type ConversationCandidate, readCandidate } from './candidate'
+
+/** As many conversations as anyone chooses from. */
+export const LIST_LIMIT = 30
+/** Files looked at for each agent, and project folders searched for one conversation. */
+const HEAD_LIMIT = 2000
+const DAY_LIMIT = 90
+const DAY_MS = 24 * 60 * 60 * 1000
+
+interface AgentFolders {
+  codexHome(): string
+  claudeConfigDir(): string
+}
+
+interface CodexDay {
+  folder: string
+  /** Its local midnight. */
+  date: number
+}
+
+interface Found {
+  candidates: ConversationCandidate[]
+  /** A limit ended the search. */
+  truncated: boolean
+}
+
+/**
+ * Finds the conversations that Codex and Claude Code keep in files. What cannot be read counts as not there, and the
+ * event loop turns between any two files.
+ */
+export class ConversationFiles {
+  constructor(private readonly folders: AgentFolders) {}
+
+  /** The Codex conversations of a folder, as far as the last months hold them. */
+  async codexIn(cwd: string, now: number): Promise<Found> {
+    const realCwd = canonicalPath(cwd)
+    const candidates: ConversationCandidate[] = []
+    let looked = 0
+    for await (const { folder, date } of this.codexDays()) {
+      if (now - date >= DAY_LIMIT * DAY_MS) return { candidates, truncated: true }
+      for (const name of await rolloutNames(folder)) {
+        if (++looked > HEAD_LIMIT) return { candidates, truncated: true }
+        const candidate = await readCandidate(join(folder, name), 'codex', realCwd)
+        if (candidate) candidates.push(candidate)
+      }
+      if (candidates.length >= LIST_LIMIT) return { candidates, truncated: true }
+    }
+    return { candidates, truncated: false }
+  }
+
+  /** The Claude Code conversations of a folder. One that is reached through a link has them under both its paths. */
+  async claudeIn(cwd: string): Promise<Found> {
+    const realCwd = canonicalPath(cwd)
+    const candidates: ConversationCandidate[] = []
+    let looked = 0
+    for (const project of new Set([cwd, realCwd].map(claudeProjectSlug))) {
+      const folder = join(this.claudeProjects, project)
+      for (const name of await namesIn(folder)) {
+        if (!name.endsWith('.jsonl') || !CONVERSATION_ID.test(name.slice(0, -'.jsonl'.length))) continue
+        if (++looked > HEAD_LIMIT) return { candidates, truncated: true }
+        const candidate = await readCandidate(join(folder, name), 'claude')
+        if (candidate && canonicalPath(candidate.cwd) === realCwd) candidates.push(candidate)
+      }
+    }
+    return { candidates, truncated: false }
+  }
+
+  /** One conversation, wherever it ran; `cwd` is where Claude Code's is looked for first. */
+  async find(agent: CommandAgent, id: string, cwd: string): Promise<ConversationCandidate | null> {
+    const files = agent === 'codex' ? this.rolloutsOf(id) : this.claudeFilesOf(id, cwd)
+    for await (const file of files) {
+      const candidate = await readCandidate(file, agent)
+      if (candidate?.id.toLowerCase() === id.toLowerCase()) return candidate
+    }
+    return null
+  }
+
+  /** Codex may put "_" and more behind the id. */
+  private async *rolloutsOf(id: string): AsyncGenerator<string> {
+    const isNamed = new RegExp(`-${id}(?:_.*)?\\.jsonl$`, 'i')
+    for await (const { folder } of this.codexDays()) {
+      for (const name of await rolloutNames(folder)) if (isNamed.test(name)) yield join(folder, name)
+    }
+  }
+
+  private async *claudeFilesOf(id: string, cwd: string): AsyncGenerator<string> {
+    yield join(this.claudeProjects, claudeProjectSlug(cwd), `${id}.jsonl`)
+    const projects = await namesIn(this.claudeProjects)
+    for (const project of projects.slice(0, HEAD_LIMIT)) {
+      yield join(this.claudeProjects, project, `${id}.jsonl`)
+    }
+  }
+
+  /** The folders in which Codex files its conversations by day, the latest first. */
+  private async *codexDays(): AsyncGenerator<CodexDay> {
+    const sessions = join(this.folders.codexHome(), 'sessions')
+    for (const year of await datePartsIn(sessions)) {
+      for (const month of await datePartsIn(join(sessions, year))) {
+        for (const day of await datePartsIn(join(sessions, year, month))) {
+          const date = new Date(Number(year), Number(month) - 1, Number(day)).getTime()
+          yield { folder: join(sessions, year, month, day), date }
+        }
+      }
+    }
+  }
+
+  private get claudeProjects(): string {
+    return join(this.folders.claudeConfigDir(), 'projects')
+  }
+}
+
+async function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => [])
+}
+
+/** The latest first: the names begin with the time. */
+async function rolloutNames(folder: string): Promise<string[]> {
+  const names = await namesIn(folder)
+  return names
+    .filter(name => name.toLowerCase().endsWith('.jsonl'))
+    .sort()
+    .reverse()
+}
+
+async function datePartsIn(folder: string): Promise<string[]> {
+  const names = await namesIn(folder)
+  return names
+    .filter(name => /^\d+$/.test(name))
+    .sort()
+    .reverse()
+}
