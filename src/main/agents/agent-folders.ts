@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path'
 
-type Environment = Readonly<Record<string, string | undefined>>
+export type Environment = Readonly<Record<string, string | undefined>>
 
 /** Where Claude Code keeps its settings, conversations and the list of its running processes. */
 export function claudeConfigDir(env: Environment, home: string): string {

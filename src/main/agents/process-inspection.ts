@@ -25,13 +25,15 @@ export interface AgentProcessRow {
 }
 
 /** The whole process table, or null when it cannot be read. */
-export async function readAgentProcesses(): Promise<AgentProcessRow[] | null> {
+export async function readAgentProcesses(
+  outputBytes = INSPECTION_OUTPUT_BYTES,
+): Promise<AgentProcessRow[] | null> {
   try {
     // "ww": an inherited COLUMNS would otherwise cut the arguments short.
     const { stdout } = await run('/bin/ps', ['-axwwo', 'pid=,ppid=,pgid=,tpgid=,lstart=,args='], {
       env: { ...process.env, LC_ALL: 'C' },
       timeout: INSPECTION_TIMEOUT_MS,
-      maxBuffer: INSPECTION_OUTPUT_BYTES,
+      maxBuffer: outputBytes,
     })
     return parseAgentProcesses(stdout)
   } catch {
@@ -60,6 +62,15 @@ export function parseAgentProcesses(text: string): AgentProcessRow[] | null {
     })
   }
   return rows.length > 0 ? rows : null
+}
+
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
 }
 
 export function splitWords(text: string): string[] {
@@ -143,7 +154,7 @@ export async function heldCodexRollouts(pid: number): Promise<string[] | null> {
   }
 }
 
-async function openFilesFromProc(pid: number): Promise<string[]> {
+export async function openFilesFromProc(pid: number): Promise<string[]> {
   const folder = `/proc/${pid}/fd`
   const descriptors = await readdir(folder)
   // A descriptor closed since the listing has no link any more.

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { findCodexProcess, heldCodexRollouts, type RunningProcess } from '../process-inspection'
+import { findCodexProcess, heldCodexRollouts, isAlive, type RunningProcess } from '../process-inspection'
 import { type CodexRolloutMeta, canonicalPath, readMeta } from './rollout-head'
 
 /** A conversation may start this long before the start that was watched ... */
@@ -306,13 +306,4 @@ function dayFolders(sessionsFolder: string, time: number): string[] {
       twoDigits(date.getDate()),
     )
   })
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
 }

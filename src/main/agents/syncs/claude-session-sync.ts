@@ -1,0 +1,79 @@
+import { join } from 'node:path'
+import { isAlive } from '../process-inspection'
+import { type ClaudeProcess, ClaudeRegistry } from './claude-registry'
+import { parentsOf, shellAbove } from './process-tree'
+import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
+
+const DEFAULT_INTERVAL_MS = 10_000
+/** How many steps up from a Claude Code its terminal's shell is looked for. */
+const MAX_DEPTH = 3
+
+interface ClaudeSessionSyncDependencies extends SessionSyncDependencies {
+  /** Claude Code's configuration folder. */
+  configDir(): string
+  isAlive?(pid: number): boolean
+  onConversation(terminalId: string, conversationId: string): void
+}
+
+/**
+ * Follows the conversations that Claude Code shows in the terminals: a person can go on with another one at any time.
+ * The process table is read only when a new Claude Code runs.
+ */
+export class ClaudeSessionSync extends SessionSync {
+  private readonly registry: ClaudeRegistry
+  /** The terminal's shell above each running Claude Code; null for one that runs elsewhere. */
+  private readonly placements = new Map<string, ReturnType<typeof shellAbove>>()
+
+  constructor(private readonly dependencies: ClaudeSessionSyncDependencies) {
+    super('ClaudeSessionSync', dependencies, DEFAULT_INTERVAL_MS)
+    this.registry = new ClaudeRegistry(() => join(dependencies.configDir(), 'sessions'))
+  }
+
+  protected async poll(): Promise<void> {
+    const running = this.registry.read()
+    const shells = this.dependencies.ptyPids()
+    if (shells.size === 0) return
+    const live = running.filter(({ pid }) => (this.dependencies.isAlive ?? isAlive)(pid))
+    if (!(await this.place(live, shells))) return
+    for (const { terminalId, conversationId } of this.news(this.findings(live, shells))) {
+      this.dependencies.onConversation(terminalId, conversationId)
+    }
+  }
+
+  /** Finds the terminals of new processes; false when the process table cannot be read. */
+  private async place(live: readonly ClaudeProcess[], shells: ReadonlyMap<number, string>): Promise<boolean> {
+    const keys = new Set(live.map(keyOf))
+    for (const key of this.placements.keys()) if (!keys.has(key)) this.placements.delete(key)
+    const unplaced = live.filter(process => !this.placements.has(keyOf(process)))
+    if (unplaced.length === 0) return true
+
+    const parents = parentsOf(await this.processes())
+    if (parents.size === 0) return false
+    for (const process of unplaced) {
+      this.placements.set(keyOf(process), shellAbove(process.pid, parents, shells, MAX_DEPTH))
+    }
+    return true
+  }
+
+  /** One at most for a terminal: the Claude Code nearest to its shell, unless another is as near. */
+  private findings(live: readonly ClaudeProcess[], shells: ReadonlyMap<number, string>): Finding[] {
+    const placed = live.flatMap(process => {
+      const placement = this.placements.get(keyOf(process))
+      const terminalId = placement && shells.get(placement.shell)
+      return terminalId ? [{ terminalId, depth: placement.depth, process }] : []
+    })
+    return [...new Set(placed.map(({ terminalId }) => terminalId))].flatMap(terminalId => {
+      const here = placed.filter(other => other.terminalId === terminalId)
+      const depth = Math.min(...here.map(other => other.depth))
+      const nearest = here.filter(other => other.depth === depth).map(({ process }) => process)
+      const conversations = new Set(nearest.map(({ sessionId }) => sessionId))
+      if (conversations.size > 1) return []
+      const [process] = nearest as [ClaudeProcess]
+      return [{ terminalId, conversationId: process.sessionId, processKey: keyOf(process) }]
+    })
+  }
+}
+
+function keyOf({ pid, startedAt }: ClaudeProcess): string {
+  return `${pid}:${startedAt}`
+}

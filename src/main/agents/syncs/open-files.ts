@@ -1,0 +1,46 @@
+import { execFile } from 'node:child_process'
+import { readlink } from 'node:fs/promises'
+import { openFilesFromProc } from '../process-inspection'
+
+const LSOF_TIMEOUT_MS = 10_000
+const LSOF_OUTPUT_BYTES = 8 * 1024 * 1024
+
+export interface OpenFiles {
+  /** The process's working folder, when it can be told. */
+  cwd: string | null
+  files: string[]
+}
+
+/** What a process has open; whatever part of it could be listed. */
+export async function readOpenFiles(pid: number): Promise<OpenFiles> {
+  if (process.platform !== 'linux') return parseOpenFiles(await lsof(pid))
+  const [cwd, files] = await Promise.all([
+    readlink(`/proc/${pid}/cwd`).catch(() => null),
+    openFilesFromProc(pid).catch(() => []),
+  ])
+  return { cwd, files }
+}
+
+/** It fails over a single file that it cannot look at, and has listed the others then. */
+function lsof(pid: number): Promise<string> {
+  return new Promise(resolve => {
+    execFile(
+      '/usr/sbin/lsof',
+      ['-nP', '-a', '-p', String(pid), '-Ffn'],
+      { timeout: LSOF_TIMEOUT_MS, maxBuffer: LSOF_OUTPUT_BYTES },
+      (_error, output) => resolve(output),
+    )
+  })
+}
+
+/** A line "f…" names a descriptor, the "n…" after it the file. */
+export function parseOpenFiles(output: string): OpenFiles {
+  const open: OpenFiles = { cwd: null, files: [] }
+  let descriptor = ''
+  for (const line of output.split('\n')) {
+    if (line.startsWith('f')) descriptor = line.slice(1)
+    else if (line.startsWith('n') && descriptor === 'cwd') open.cwd = line.slice(1)
+    else if (line.startsWith('n')) open.files.push(line.slice(1))
+  }
+  return open
+}

@@ -1,0 +1,88 @@
+import { statSync } from 'node:fs'
+import { opencodeTitleStart } from '../../transcript/opencode/titles'
+import { type OpenFiles, readOpenFiles } from './open-files'
+import { isInteractiveOpencode, resumableOpencodeCommand } from './opencode-command'
+import { openSession } from './opencode-process'
+import { parentsOf, shellAbove } from './process-tree'
+import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
+
+const DEFAULT_INTERVAL_MS = 5_000
+/** The processes are looked at this often although neither the store nor a title changed. */
+const DEFAULT_FULL_SCAN_MS = 30_000
+/** How many steps up from an OpenCode its terminal's shell is looked for. */
+const MAX_DEPTH = 4
+const HOME_SCREEN_TITLE = 'OpenCode'
+
+interface OpencodeSessionSyncDependencies extends SessionSyncDependencies {
+  /** The store that an OpenCode uses unless it is told otherwise; null without one. */
+  defaultStore(): string | null
+  /** A terminal's window title as its program last set it. */
+  title(terminalId: string): string | undefined
+  fullScanMs?: number
+  openFiles?(pid: number): Promise<OpenFiles>
+  /** `command` starts OpenCode again, without the part that names the session. */
+  onSession(terminalId: string, sessionId: string, command: string): void
+}
+
+/** Finds the sessions of the OpenCodes in the terminals, by the title that each shows and the store it has open. */
+export class OpencodeSessionSync extends SessionSync {
+  /** The store's mark and the terminals' titles at the last scan. */
+  private seen = ''
+  private scannedAt = 0
+
+  constructor(private readonly dependencies: OpencodeSessionSyncDependencies) {
+    super('OpencodeSessionSync', dependencies, DEFAULT_INTERVAL_MS)
+  }
+
+  protected async poll(now: number): Promise<void> {
+    const { ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, openFiles = readOpenFiles } = this.dependencies
+    const defaultStore = this.dependencies.defaultStore()
+    const mark = storeMark(defaultStore)
+    const shells = ptyPids()
+    const titles = new Map([...shells.values()].map(id => [id, this.dependencies.title(id) ?? '']))
+    if (mark === '' && ![...titles.values()].some(isOpencodeTitle)) return
+    const seen = [mark, ...[...titles].map(([id, title]) => `${id}=${title}`)].join('\n')
+    if (shells.size === 0 || (seen === this.seen && now - this.scannedAt < fullScanMs)) return
+
+    const rows = await this.processes()
+    if (rows.length === 0) return
+    this.seen = seen
+    this.scannedAt = now
+
+    const parents = parentsOf(rows)
+    const taken = new Set<string>()
+    const findings: (Finding & { command: string })[] = []
+    for (const row of rows) {
+      const { pid, argv } = row
+      if (!isInteractiveOpencode(argv)) continue
+      const shell = shells.has(pid) ? pid : shellAbove(pid, parents, shells, MAX_DEPTH)?.shell
+      const terminalId = shell && shells.get(shell)
+      if (!terminalId) continue
+      const title = titles.get(terminalId)!
+      const conversationId = await openSession({ row, rows, title, defaultStore, openFiles })
+      if (conversationId === null || taken.has(conversationId)) continue
+      taken.add(conversationId)
+      findings.push({
+        terminalId,
+        conversationId,
+        processKey: `${pid}`,
+        command: resumableOpencodeCommand(argv),
+      })
+    }
+    for (const { terminalId, conversationId, command } of this.news(findings)) {
+      this.dependencies.onSession(terminalId, conversationId, command)
+    }
+  }
+}
+
+/** Changes with every write to the store; empty when there is none. */
+function storeMark(store: string | null): string {
+  const file = store === null ? undefined : statSync(store, { throwIfNoEntry: false })
+  if (!file) return ''
+  const log = statSync(`${store}-wal`, { throwIfNoEntry: false })
+  return [file.ino, file.mtimeMs, log?.size, log?.mtimeMs].join(':')
+}
+
+function isOpencodeTitle(title: string): boolean {
+  return title === HOME_SCREEN_TITLE || opencodeTitleStart(title) !== null
+}

@@ -1,0 +1,21 @@
+import type { ProcessRow } from './session-sync'
+
+/** Each process's parent. */
+export function parentsOf(rows: readonly ProcessRow[]): ReadonlyMap<number, number> {
+  return new Map(rows.map(row => [row.pid, row.ppid]))
+}
+
+/** The nearest terminal's shell above a process, at most so many steps up. */
+export function shellAbove(
+  pid: number,
+  parents: ReadonlyMap<number, number>,
+  shells: ReadonlyMap<number, string>,
+  maxDepth: number,
+): { shell: number; depth: number } | null {
+  let ancestor = parents.get(pid) ?? 0
+  for (let depth = 1; depth <= maxDepth && ancestor > 1; depth++) {
+    if (shells.has(ancestor)) return { shell: ancestor, depth }
+    ancestor = parents.get(ancestor) ?? 0
+  }
+  return null
+}

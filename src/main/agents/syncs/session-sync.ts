@@ -1,0 +1,95 @@
+import type { TerminalSession } from '../../../shared/records/workspaces'
+import { type AgentProcessRow, readAgentProcesses } from '../process-inspection'
+
+/** A machine with many processes, each with long arguments, prints this much. */
+const PROCESS_TABLE_BYTES = 16 * 1024 * 1024
+
+export type ProcessRow = Pick<AgentProcessRow, 'pid' | 'ppid' | 'startedAt' | 'argv'>
+
+export interface SessionSyncDependencies {
+  /** The sessions as they are stored now, by id. */
+  storedLinks(): ReadonlyMap<string, Pick<TerminalSession, 'cliSessionId'>>
+  /** The terminals by the process of their shell. */
+  ptyPids(): ReadonlyMap<number, string>
+  intervalMs?: number
+  /** The process table; null when it cannot be read. */
+  processes?(): Promise<readonly ProcessRow[] | null>
+}
+
+/** A conversation that an agent has open in a terminal. */
+export interface Finding {
+  terminalId: string
+  conversationId: string
+  /** Tells the agent's process from the ones before and after it. */
+  processKey: string
+}
+
+/**
+ * Looks again and again which conversations the agents in the terminals have open. There is one for each agent whose
+ * conversation cannot be known from what is typed.
+ */
+export abstract class SessionSync {
+  private timer: NodeJS.Timeout | null = null
+  private running = false
+  /** The last finding of each terminal. */
+  private readonly reported = new Map<string, Finding>()
+
+  constructor(
+    private readonly name: string,
+    protected readonly terminals: SessionSyncDependencies,
+    private readonly defaultIntervalMs: number,
+  ) {}
+
+  start(): void {
+    const interval = this.terminals.intervalMs ?? this.defaultIntervalMs
+    this.timer ??= setInterval(() => this.tick(), interval).unref()
+  }
+
+  stop(): void {
+    if (this.timer) clearInterval(this.timer)
+    this.timer = null
+  }
+
+  /** Whatever this terminal's agent has open is news again. */
+  forget(terminalId: string): void {
+    this.reported.delete(terminalId)
+  }
+
+  /** One look, unless the one before still goes on. */
+  async tick(now = Date.now()): Promise<void> {
+    if (this.running) return
+    this.running = true
+    try {
+      await this.poll(now)
+    } catch (error) {
+      console.warn(`[${this.name}] sync failed:`, error)
+    } finally {
+      this.running = false
+    }
+  }
+
+  protected abstract poll(now: number): Promise<void>
+
+  protected async processes(): Promise<readonly ProcessRow[]> {
+    const { processes = () => readAgentProcesses(PROCESS_TABLE_BYTES) } = this.terminals
+    return (await processes()) ?? []
+  }
+
+  /** The findings that the sessions have yet to hear of. Of several in one terminal the last one counts. */
+  protected news<Found extends Finding>(findings: readonly Found[]): Found[] {
+    const found = new Map(findings.map(finding => [finding.terminalId, finding]))
+    let links: ReturnType<SessionSyncDependencies['storedLinks']> | undefined
+    return [...found.values()].filter(finding => {
+      const { terminalId, conversationId, processKey } = finding
+      const last = this.reported.get(terminalId)
+      this.reported.set(terminalId, finding)
+      if (last?.conversationId !== conversationId) return true
+
+      links ??= this.terminals.storedLinks()
+      const linked = links.get(terminalId)
+      if (!linked || linked.cliSessionId === conversationId) return false
+      // A link that was changed by hand stands for as long as the same process runs.
+      return !linked.cliSessionId || last.processKey !== processKey
+    })
+  }
+}

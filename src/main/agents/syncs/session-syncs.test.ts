@@ -1,0 +1,328 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { TerminalSession } from '../../../shared/records/workspaces'
+import { AgySessionSync } from './agy-session-sync'
+import { ClaudeSessionSync } from './claude-session-sync'
+import { OpencodeSessionSync } from './opencode-session-sync'
+import type { ProcessRow } from './session-sync'
+
+const ID = '0a1b2c3d-0000-4000-8000-000000000001'
+const OTHER = ID.replace(/1$/, '2')
+const NOW = 1_800_000_000_000
+
+let folder: string
+let links: Map<string, Pick<TerminalSession, 'cliSessionId'>>
+/** Two terminals, with the processes 10 and 20 as their shells. */
+let shells: Map<number, string>
+let table: ProcessRow[]
+let tableReads: number
+let reports: unknown[][]
+
+const terminals = {
+  storedLinks: () => links,
+  ptyPids: () => shells,
+  processes: async () => {
+    tableReads++
+    return table
+  },
+}
+const report = (terminalId: string, cliSessionId: string, ...more: unknown[]) => {
+  reports.push([terminalId, cliSessionId, ...more])
+  links.set(terminalId, { cliSessionId })
+}
+/** What was reported since the last call. */
+const news = () => reports.splice(0)
+const runs = (pid: number, ppid: number, argv = 'x', startedAt = NOW) =>
+  table.push({ pid, ppid, argv, startedAt })
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'syncs-')))
+  links = new Map([
+    ['a', {}],
+    ['b', {}],
+  ])
+  shells = new Map([
+    [10, 'a'],
+    [20, 'b'],
+  ])
+  table = []
+  runs(1, 0)
+  runs(10, 5)
+  runs(20, 5)
+  tableReads = 0
+  reports = []
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+describe('Claude Code', () => {
+  let sync: ClaudeSessionSync
+  let alive: Set<number>
+  let writes: number
+
+  beforeEach(() => {
+    mkdirSync(join(folder, 'sessions'))
+    alive = new Set()
+    writes = 0
+    sync = new ClaudeSessionSync({
+      ...terminals,
+      configDir: () => folder,
+      isAlive: pid => alive.has(pid),
+      onConversation: report,
+    })
+  })
+
+  function says(pid: number, sessionId: string, more: object = {}): void {
+    const file = join(folder, 'sessions', `${pid}.json`)
+    writeFileSync(file, JSON.stringify({ pid, sessionId, startedAt: 1, kind: 'interactive', ...more }))
+    utimesSync(file, ++writes, writes)
+    alive.add(pid)
+  }
+
+  test('is followed from one conversation to the next, with one look at the process table', async () => {
+    runs(11, 10, 'claude')
+    says(11, ID)
+    await sync.tick()
+    await sync.tick()
+    expect(news()).toEqual([['a', ID]])
+    says(11, OTHER)
+    await sync.tick()
+    expect(news()).toEqual([['a', OTHER]])
+    expect(tableReads).toBe(1)
+  })
+
+  test('is told apart from what runs below, beside and outside of the terminal', async () => {
+    runs(11, 10, 'claude')
+    runs(12, 11)
+    runs(13, 12, 'claude')
+    says(13, OTHER)
+    says(11, ID)
+    runs(21, 20, 'claude')
+    runs(22, 20, 'claude')
+    says(21, ID)
+    says(22, OTHER)
+    runs(30, 1, 'claude')
+    says(30, ID)
+    await sync.tick()
+    expect(news()).toEqual([['a', ID]])
+    alive.delete(11)
+    alive.delete(21)
+    await sync.tick()
+    expect(news().sort()).toEqual([
+      ['a', OTHER],
+      ['b', OTHER],
+    ])
+  })
+
+  test.each([
+    ['runs without a person', { kind: 'background' }],
+    ['names no conversation', { sessionId: '' }],
+    ['lies too deep', { pid: 14 }],
+  ])('is passed over when it %s', async (_, more) => {
+    for (const pid of [11, 12, 13, 14]) runs(pid, pid - 1)
+    alive.add(14)
+    says(11, ID, more)
+    writeFileSync(join(folder, 'sessions', '12.json'), '{"pid":12,')
+    await sync.tick()
+    expect(news()).toEqual([])
+  })
+
+  test('does not win over a link made by hand until it is started again', async () => {
+    runs(11, 10, 'claude')
+    says(11, ID)
+    await sync.tick()
+    links.set('a', { cliSessionId: OTHER })
+    await sync.tick()
+    expect(news()).toEqual([['a', ID]])
+    says(11, ID, { startedAt: 2 })
+    await sync.tick()
+    expect(news()).toEqual([['a', ID]])
+    links.set('a', { cliSessionId: OTHER })
+    sync.forget('a')
+    await sync.tick()
+    expect(news()).toEqual([['a', ID]])
+    links.set('a', {})
+    await sync.tick()
+    expect(news()).toEqual([['a', ID]])
+  })
+
+  test('is looked for again after a process table that could not be read', async () => {
+    says(11, ID)
+    const whole = table
+    table = []
+    await sync.tick()
+    table = whole
+    runs(11, 10, 'claude')
+    await sync.tick()
+    expect(news()).toEqual([['a', ID]])
+  })
+})
+
+describe('Antigravity', () => {
+  let sync: AgySessionSync
+  let open: Record<number, string[]>
+  let presence: string
+
+  beforeEach(() => {
+    presence = join(folder, 'presence')
+    open = {}
+    sync = new AgySessionSync({
+      ...terminals,
+      dataDir: () => join(folder, 'link'),
+      openFiles: async pid => open[pid] ?? [],
+      onConversation: report,
+    })
+    symlinkSync(folder, join(folder, 'link'))
+  })
+
+  test('is found by the lock that it holds, when locks come and go and every half minute', async () => {
+    runs(11, 10, 'agy --model x')
+    runs(21, 20, 'agy')
+    runs(22, 20, 'agy --print hello')
+    await sync.tick(NOW)
+    expect(tableReads).toBe(0)
+
+    mkdirSync(presence)
+    open[11] = [join(presence, `${ID.toUpperCase()}.lock`), '/dev/null']
+    open[21] = [join(presence, `${ID}.lock`), join(folder, 'link', 'presence', `${OTHER}.lock`)]
+    open[22] = [join(presence, `${ID}.lock`)]
+    await sync.tick(NOW)
+    expect(news()).toEqual([['a', ID, 'agy --model x']])
+
+    open[21]!.shift()
+    await sync.tick(NOW + 29_999)
+    expect(tableReads).toBe(1)
+    await sync.tick(NOW + 30_000)
+    expect(news()).toEqual([['b', OTHER, 'agy']])
+    writeFileSync(join(presence, 'new'), '')
+    utimesSync(presence, 1, 1)
+    await sync.tick(NOW + 30_001)
+    expect(tableReads).toBe(3)
+  })
+
+  test('two in one terminal do not take turns', async () => {
+    mkdirSync(presence)
+    runs(11, 10, 'agy')
+    runs(12, 10, 'agy')
+    open = { 11: [join(presence, `${ID}.lock`)], 12: [join(presence, `${OTHER}.lock`)] }
+    for (const minutes of [0, 1, 2]) await sync.tick(NOW + minutes * 60_000)
+    expect(news()).toEqual([['a', OTHER, 'agy']])
+  })
+})
+
+describe('OpenCode', () => {
+  let sync: OpencodeSessionSync
+  let db: Database.Database
+  let store: string
+  let titles: Record<string, string>
+  let open: Record<number, string[]>
+
+  beforeEach(() => {
+    mkdirSync(join(folder, 'opencode'))
+    store = join(folder, 'opencode', 'opencode.db')
+    db = new Database(store)
+    db.exec(`
+      CREATE TABLE session (id TEXT PRIMARY KEY, title TEXT, directory TEXT, parent_id TEXT, time_updated INTEGER, revert TEXT);
+      CREATE TABLE message (id TEXT, session_id TEXT); CREATE TABLE part (id TEXT, session_id TEXT);`)
+    titles = {}
+    open = {}
+    sync = new OpencodeSessionSync({
+      ...terminals,
+      defaultStore: () => store,
+      title: id => titles[id],
+      openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
+      onSession: report,
+    })
+  })
+  afterEach(() => db.close())
+
+  const keeps = (
+    id: string,
+    title: string,
+    updated = NOW,
+    directory = '/my/app',
+    parent: string | null = null,
+  ) =>
+    db.prepare('INSERT INTO session VALUES (?, ?, ?, ?, ?, NULL)').run(id, title, directory, parent, updated)
+
+  test('is found by the title that its terminal shows, in place of the session it was started with', async () => {
+    keeps('ses_1', 'First')
+    keeps('ses_2', 'Second')
+    keeps('ses_3', 'Second', NOW, '/elsewhere')
+    keeps('ses_4', 'Second', NOW, '/my/app', 'ses_2')
+    runs(11, 10, 'opencode -m x -s ses_1')
+    titles['a'] = 'OpenCode'
+    await sync.tick(NOW)
+    expect(news()).toEqual([['a', 'ses_1', 'opencode -m x']])
+    titles['a'] = 'OC | Second'
+    await sync.tick(NOW)
+    expect(news()).toEqual([['a', 'ses_2', 'opencode -m x']])
+    await sync.tick(NOW + 29_999)
+    expect(tableReads).toBe(2)
+    await sync.tick(NOW + 30_000)
+    expect(tableReads).toBe(3)
+    expect(news()).toEqual([])
+  })
+
+  test.each([
+    ['one changed since the start', [NOW - 9000, NOW - 1000], 'ses_2'],
+    ['none changed since the start', [NOW - 9000, NOW - 9000], undefined],
+    ['both changed since the start', [NOW, NOW], undefined],
+  ])('of two sessions with the same title, %s', async (_, [first, second], expected) => {
+    keeps('ses_1', 'Same', first)
+    keeps('ses_2', 'Same', second)
+    runs(11, 10, 'opencode')
+    titles['a'] = 'OC | Same'
+    await sync.tick(NOW)
+    expect(news().map(([, session]) => session)).toEqual(expected ? [expected] : [])
+  })
+
+  test('a session belongs to one terminal', async () => {
+    keeps('ses_1', 'One')
+    shells.set(21, 'b')
+    runs(11, 10, 'opencode')
+    runs(21, 5, 'opencode -s ses_1')
+    titles['a'] = 'OC | One'
+    await sync.tick(NOW)
+    expect(news()).toEqual([['a', 'ses_1', 'opencode']])
+    table = table.filter(row => row.pid !== 11)
+    await sync.tick(NOW + 60_000)
+    expect(news()).toEqual([['b', 'ses_1', 'opencode']])
+  })
+
+  test.each<[argv: string, holder: number | null, found: boolean]>([
+    ['opencode -s ses_1', 11, true],
+    ['opencode -s ses_1', null, false],
+    ['opencode -s ses_1 --server http://x', null, false],
+    ['opencode -s ses_1 --standalone', null, false],
+    ['opencode -s ses_1 --standalone', 12, true],
+  ])('%j with its store open in process %j', async (argv, holder, found) => {
+    keeps('ses_1', 'One')
+    const moved = store
+    store = join(folder, 'none.db')
+    runs(11, 10, argv)
+    runs(12, 11, 'opencode serve --stdio')
+    if (holder) open[holder] = ['/tmp/other.db', moved]
+    titles['a'] = 'OpenCode'
+    await sync.tick(NOW)
+    expect(news()).toEqual(found ? [['a', 'ses_1', expect.any(String)]] : [])
+  })
+
+  test('a store that cannot be read is a warning, and no end', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+    runs(11, 10, 'opencode')
+    titles['a'] = 'OC | One'
+    db.exec('DROP TABLE session; CREATE TABLE session (id TEXT)')
+    await sync.tick(NOW)
+    expect(warn).toHaveBeenCalledWith('[OpencodeSessionSync] sync failed:', expect.any(Error))
+    warn.mockRestore()
+    db.exec(
+      'DROP TABLE session; CREATE TABLE session (id, title, directory, parent_id, time_updated, revert)',
+    )
+    keeps('ses_1', 'One')
+    await sync.tick(NOW + 30_000)
+    expect(news()).toEqual([['a', 'ses_1', 'opencode']])
+  })
+})

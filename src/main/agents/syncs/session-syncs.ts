@@ -1,0 +1,72 @@
+import { type RecordStore, storedWorkspaces } from '../../records/store'
+import { agyDataDir, claudeConfigDir, type Environment, opencodeDatabasePath } from '../agent-folders'
+import type { ConversationLinks } from '../conversation-links'
+import { AgySessionSync } from './agy-session-sync'
+import { ClaudeSessionSync } from './claude-session-sync'
+import { OpencodeSessionSync } from './opencode-session-sync'
+
+interface SessionSyncsDependencies {
+  store: RecordStore
+  links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteAgyConversation' | 'noteOpencodeSession'>
+  env: Environment
+  homeFolder: string
+  /** The terminals' shells by process id. */
+  listPtyPids(): ReadonlyMap<number, string>
+  /** A terminal's window title as its program last set it. */
+  title(terminalId: string): string | undefined
+}
+
+export interface SessionSyncs {
+  start(): void
+  /** Whatever the session's agent has open is to be linked again, also what was linked before. */
+  forget(sessionId: string): void
+}
+
+/** What links the conversations that agents have open in the terminals, for as long as the application runs. */
+export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
+  const { store, links, env, homeFolder, listPtyPids, title } = dependencies
+  // A remote session is never linked to what runs here: without it nothing is reported for it twice.
+  const storedLinks = () => {
+    const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
+    return new Map(sessions.filter(({ remote }) => !remote).map(session => [session.id, session]))
+  }
+  const terminals = { storedLinks, ptyPids: listPtyPids }
+  const syncs = [
+    new ClaudeSessionSync({
+      ...terminals,
+      configDir: () => claudeConfigDir(env, homeFolder),
+      intervalMs: timerInterval(env['ORVANE_CLAUDE_SYNC_MS']),
+      onConversation: links.noteClaudeConversation,
+    }),
+    new AgySessionSync({
+      ...terminals,
+      dataDir: () => agyDataDir(env, homeFolder),
+      intervalMs: timerInterval(env['ORVANE_AGY_SYNC_MS']),
+      onConversation: links.noteAgyConversation,
+    }),
+    new OpencodeSessionSync({
+      ...terminals,
+      defaultStore: () => opencodeDatabasePath(env, homeFolder),
+      title,
+      intervalMs: timerInterval(env['ORVANE_OPENCODE_SYNC_MS']),
+      onSession: links.noteOpencodeSession,
+    }),
+  ]
+  return {
+    start() {
+      for (const sync of syncs) sync.start()
+    },
+    forget(sessionId) {
+      for (const sync of syncs) sync.forget(sessionId)
+    },
+  }
+}
+
+/** A longer interval would make the timer fire all the time. */
+const MAX_TIMER_MS = 2 ** 31 - 1
+
+/** The milliseconds that an environment variable sets; undefined when it sets none that a timer can wait. */
+export function timerInterval(text: string | undefined): number | undefined {
+  const interval = Number(text)
+  return interval > 0 && interval <= MAX_TIMER_MS ? interval : undefined
+}
