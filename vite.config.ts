@@ -13,6 +13,8 @@ export default defineConfig({
     emptyOutDir: true,
     // The phone server serves what this names for phone.html and nothing else.
     manifest: 'asset-manifest.json',
+    // The pages are read from this machine's disk.
+    chunkSizeWarningLimit: 10_000,
     rolldownOptions: {
       input: [path('src/renderer/index.html'), path('src/renderer/phone.html')],
       // Feedback reports name the components around a picked element.

@@ -17,6 +17,8 @@ const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
 interface StartOptions {
   /** The user-data folder of an earlier run; a new one by default. */
   userData?: string
+  /** An installed application's program; by default the one that was built in the source tree. */
+  program?: string
   env?: NodeJS.ProcessEnv
 }
 
@@ -39,7 +41,7 @@ export class TestApplication {
   static async start(options: StartOptions = {}): Promise<TestApplication> {
     const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
     const port = await freePort()
-    const child = spawn(process.execPath, [ENTRY], {
+    const child = spawn(options.program ?? process.execPath, options.program ? [] : [ENTRY], {
       env: {
         ...process.env,
         ORVANE_TEST_USERDATA: userData,

@@ -8,10 +8,5 @@ while [ -L "$program" ]; do
     *) program=$(dirname "$program")/$target ;;
   esac
 done
-
 folder=$(cd "$(dirname "$program")" && pwd) || exit 1
-
-if [ "$1" = --version ]; then
-  cd "$folder" && exec runtime/node --print 'require("./package.json").version'
-fi
 exec "$folder/runtime/node" "$folder/dist/main/index.js" "$@"

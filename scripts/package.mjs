@@ -1,11 +1,11 @@
 import { createHash, createPublicKey } from 'node:crypto'
 import { cpSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 import { main, PROJECT, Refusal, readJson, run } from './project.mjs'
 import { setUp } from './set-up/index.mjs'
 
 const SYSTEM = `${process.platform}-${process.arch}`
-const RELEASE = join(PROJECT, 'release')
+const RELEASE = resolve(process.argv[2] ?? join(PROJECT, 'release'))
 /** The installed application: one folder that runs from anywhere. */
 const APPLICATION = join(RELEASE, 'orvane')
 
@@ -27,7 +27,7 @@ await main(async () => {
   const archive = `${name}-${version}-${SYSTEM}.tar.gz`
   if ((await run('tar', ['-czf', archive, 'orvane'], { cwd: RELEASE })) !== 0) return 1
   rmSync(APPLICATION, { recursive: true })
-  console.log(`Packaged release/${archive}`)
+  console.log(`Packaged ${join(RELEASE, archive)}`)
   if (key) await announce(version, archive, key.private)
   else console.log('ORVANE_UPDATE_KEY names no signing key: this build will not update itself.')
   return 0
@@ -63,7 +63,7 @@ async function announce(version, archive, privateKey) {
     },
   }
   writeFileSync(file, `${JSON.stringify(release, null, 2)}\n`)
-  console.log('Announced it in release/feed.json')
+  console.log(`Announced it in ${file}`)
 }
 
 /** The packages that the main process loads, already compiled for this system. */

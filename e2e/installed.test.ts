@@ -1,0 +1,80 @@
+import { execFileSync } from 'node:child_process'
+import { createHash, generateKeyPairSync } from 'node:crypto'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test } from 'vitest'
+import { type Release, signArchive } from '../src/platform/release-feed'
+import { TestApplication } from './application'
+
+const NEW_VERSION = '99.0.0'
+const system = `${process.platform}-${process.arch}`
+
+test('an application that was packaged and unpacked runs, and replaces itself with a signed update', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-installed-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  const { privateKey } = generateKeyPairSync('ed25519', {
+    publicKeyEncoding: { type: 'spki', format: 'pem' },
+    privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  })
+  writeFileSync(join(folder, 'key.pem'), privateKey)
+  const script = fileURLToPath(new URL('../scripts/package.mjs', import.meta.url))
+  execFileSync(process.execPath, [script, folder], {
+    env: { ...process.env, ORVANE_UPDATE_KEY: join(folder, 'key.pem') },
+  })
+
+  const feed: Release = JSON.parse(readFileSync(join(folder, 'feed.json'), 'utf8'))
+  const packaged = join(folder, feed.archives[system]!.url)
+  execFileSync('tar', ['-xzf', packaged, '-C', folder])
+  const program = join(folder, 'orvane', 'orvane')
+  const version = () => execFileSync(program, ['--version'], { encoding: 'utf8' }).trim()
+  expect(version()).toBe(`Orvane ${feed.version}`)
+
+  const update = makeUpdate()
+  const server = createServer((request, response) => {
+    response.end(request.url === '/feed.json' ? JSON.stringify(update.release) : update.archive)
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const updateFeed = `http://127.0.0.1:${(server.address() as AddressInfo).port}/feed.json`
+
+  const app = await TestApplication.start({ program })
+  onTestFinished(() => app.dispose())
+  const page = await app.page()
+  const check = await page.evaluate(async updateFeed => {
+    await api.saveSettings({ ...(await api.getSettings()), updateFeed })
+    return api.checkForUpdate()
+  }, updateFeed)
+  expect(check).toEqual({ success: true, version: NEW_VERSION, hasUpdate: true })
+  expect(await page.evaluate(() => api.downloadUpdate())).toEqual({ success: true })
+  expect(version()).toBe(`Orvane ${feed.version}`)
+
+  await page.evaluate(() => api.installUpdate())
+  await app.until(() => app.hasEnded, 'the end of the old version')
+  expect(version()).toBe(`Orvane ${NEW_VERSION}`)
+  const isRunning = () => app.tell({ do: 'recorded' }).then(Boolean, () => false)
+  await app.until(isRunning, 'the start of the new version')
+  await app.tell({ do: 'quit' })
+  await app.until(async () => !(await isRunning()), 'the end of the new version')
+
+  /** The same application under a later number. */
+  function makeUpdate() {
+    const next = join(folder, 'next')
+    mkdirSync(next)
+    execFileSync('tar', ['-xzf', packaged, '-C', next])
+    const facts = join(next, 'orvane', 'package.json')
+    writeFileSync(facts, readFileSync(facts, 'utf8').replace(`"${feed.version}"`, `"${NEW_VERSION}"`))
+    execFileSync('tar', ['-czf', join(folder, 'next.tar.gz'), '-C', next, 'orvane'])
+    const archive = readFileSync(join(folder, 'next.tar.gz'))
+    const sha256 = createHash('sha256').update(archive).digest('hex')
+    const signature = signArchive(NEW_VERSION, system, sha256, privateKey)
+    const release: Release = {
+      version: NEW_VERSION,
+      archives: { [system]: { url: 'next.tar.gz', size: archive.length, sha256, signature } },
+    }
+    return { release, archive }
+  }
+})
