@@ -1,0 +1,148 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import type { TerminalMirror } from '../mirror/terminal-mirror'
+import type { TerminalManager } from '../terminal-manager'
+
+export const SAVE_INTERVAL_MS = 30_000
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+const FILE_SUFFIX = '.ans'
+/** Other ids never become part of a path. */
+const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/
+
+export interface SavedHistory {
+  /** Text that draws the lines anew. */
+  data: string
+  /** Milliseconds since the epoch. */
+  savedAt: number
+}
+
+/** Keeps the history of the sessions' terminals on disk, one file each, for the next run of the application. */
+export class ScrollbackStore {
+  /** Terminals whose history changed since it was saved, in the order in which they changed first. */
+  private dirty = new Set<string>()
+  /** What the run in progress has yet to save. */
+  private taken = new Set<string>()
+  private saving: Promise<void> | null = null
+  private timer: NodeJS.Timeout | null = null
+
+  constructor(
+    private readonly folder: string,
+    terminals: Pick<TerminalManager, 'events'>,
+    private readonly mirror: Pick<TerminalMirror, 'snapshot'>,
+    /** The sessions whose history is worth keeping. */
+    private readonly keptIds: () => ReadonlySet<string>,
+    private readonly interval = SAVE_INTERVAL_MS,
+  ) {
+    terminals.events.on('output', id => this.markDirty(id))
+  }
+
+  start(): void {
+    this.timer ??= setInterval(() => this.saveDirty(), this.interval).unref()
+  }
+
+  stop(): void {
+    if (this.timer) clearInterval(this.timer)
+    this.timer = null
+  }
+
+  /** For a change that printed nothing. */
+  markDirty(id: string): void {
+    this.dirty.add(id)
+  }
+
+  /** Saves what changed. Whoever asks during a run waits for that run. */
+  saveDirty(): Promise<void> {
+    this.saving ??= this.save().finally(() => {
+      this.saving = null
+    })
+    return this.saving
+  }
+
+  load(id: string): SavedHistory | null {
+    const file = this.fileOf(id)
+    if (!file || !existsSync(file)) return null
+    try {
+      return { data: readFileSync(file, 'utf8'), savedAt: statSync(file).mtimeMs }
+    } catch (error) {
+      console.warn(`[ScrollbackStore] could not read ${id}:`, error)
+      return null
+    }
+  }
+
+  /** The session is gone. */
+  forget(id: string): void {
+    this.dirty.delete(id)
+    this.taken.delete(id)
+    const file = this.fileOf(id)
+    if (file) removeFile(file)
+  }
+
+  /** Deletes the files of sessions that are gone. */
+  prune(): void {
+    if (!existsSync(this.folder)) return
+    const kept = this.keptIds()
+    for (const name of readdirSync(this.folder)) {
+      if (name.endsWith(FILE_SUFFIX) && !kept.has(name.slice(0, -FILE_SUFFIX.length))) {
+        removeFile(join(this.folder, name))
+      }
+    }
+  }
+
+  private async save(): Promise<void> {
+    if (this.dirty.size === 0) return
+    try {
+      mkdirSync(this.folder, { recursive: true, mode: 0o700 })
+    } catch (error) {
+      console.warn(`[ScrollbackStore] could not create ${this.folder}:`, error)
+      return
+    }
+    const kept = this.keptIds()
+    this.taken = this.dirty
+    this.dirty = new Set()
+    for (const id of this.taken) {
+      const file = this.fileOf(id)
+      if (!file || !kept.has(id)) continue
+      try {
+        const snapshot = await this.mirror.snapshot(id, { forDisk: true })
+        // Its session may have been deleted meanwhile.
+        if (!snapshot || !this.taken.has(id)) continue
+        writeFileSync(`${file}.tmp`, snapshot.data, { mode: 0o600 })
+        renameSync(`${file}.tmp`, file)
+      } catch (error) {
+        console.warn(`[ScrollbackStore] could not save ${id}:`, error)
+        this.markDirty(id)
+      }
+      // Lets output and typing through between two terminals.
+      await setImmediate()
+    }
+  }
+
+  private fileOf(id: string): string | null {
+    return SAFE_ID.test(id) ? join(this.folder, id + FILE_SUFFIX) : null
+  }
+}
+
+/** The interval that the environment sets, when it is a usable number. */
+export function saveInterval(setting: string | undefined): number {
+  const milliseconds = Number(setting)
+  return milliseconds > 0 ? Math.min(milliseconds, LONGEST_TIMER_MS) : SAVE_INTERVAL_MS
+}
+
+function removeFile(file: string): void {
+  try {
+    rmSync(file, { force: true })
+  } catch {
+    // It is tried again at the next start.
+  }
+}

@@ -1,0 +1,144 @@
+import type { IBuffer, IBufferCell, IBufferLine } from '@xterm/headless'
+import { type CellStyle, isSameStyle, styleSequence } from './cell-style'
+
+const PLAIN = '\x1b[0m'
+const WIDE_BLANK = '\u3000'
+
+/**
+ * The text that draws a buffer anew in an empty emulator of the same size: the same lines, wraps and looks, the same
+ * history above the screen and the cursor in its place. `next` is the look of the next character.
+ */
+export function drawBuffer(buffer: IBuffer, rows: number, historyLines: number, next?: CellStyle): string {
+  const first = Math.max(0, buffer.length - rows - historyLines)
+  const last = lastRowToDraw(buffer, first, rows)
+  const pen = new Pen(buffer)
+  for (let row = first; row <= last; row++) {
+    pen.drawLine(buffer.getLine(row)!, row < last ? buffer.getLine(row + 1) : undefined)
+  }
+  pen.placeCursor()
+  pen.setStyle(next)
+  return pen.text()
+}
+
+/** Blank rows at the end serve only to push history up. */
+function lastRowToDraw(buffer: IBuffer, first: number, rows: number): number {
+  let last = buffer.length - 1
+  if (last - first >= rows) return last
+  while (last > first && isUntouched(buffer.getLine(last)!)) last--
+  return last
+}
+
+function isUntouched(line: IBufferLine): boolean {
+  if (line.isWrapped || line.translateToString(true) !== '') return false
+  for (let column = 0; column < line.length; column++) {
+    if (!line.getCell(column)!.isBgDefault()) return false
+  }
+  return true
+}
+
+class Pen {
+  private drawn = ''
+  /** Where the emulator's cursor stands in its row. */
+  private column = 0
+  /** The look that is set; undefined for none. */
+  private style: CellStyle | undefined
+  /** Cells are read into these two rather than into new ones. */
+  private cell: IBufferCell
+  private blank: IBufferCell
+
+  constructor(private readonly buffer: IBuffer) {
+    this.cell = buffer.getNullCell()
+    this.blank = buffer.getNullCell()
+  }
+
+  text(): string {
+    return this.drawn
+  }
+
+  drawLine(line: IBufferLine, below: IBufferLine | undefined): void {
+    this.column = 0
+    for (let column = 0; column < line.length; column++) {
+      const cell = line.getCell(column, this.cell)!
+      // The second half of a wide character.
+      if (cell.getWidth() === 0) continue
+      if (cell.getCode() !== 0) this.print(column, cell)
+      else if (!cell.isBgDefault()) column += this.colorBlanks(line, column, cell) - 1
+    }
+    if (below?.isWrapped) this.wrap(line, below)
+    else if (below) {
+      // A new row takes the background that is set.
+      this.setStyle(undefined)
+      this.drawn += '\r\n'
+    }
+  }
+
+  placeCursor(): void {
+    const { cursorX, cursorY, baseY } = this.buffer
+    const line = this.buffer.getLine(baseY + cursorY)
+    if (!line || cursorX < line.length) {
+      this.drawn += `\x1b[${cursorY + 1};${cursorX + 1}H`
+      return
+    }
+    // Behind the last column the cursor waits to wrap. Only printing there takes it to that place.
+    let last = line.length - 1
+    if (line.getCell(last, this.cell)!.getWidth() === 0) last--
+    this.drawn += `\x1b[${cursorY + 1};${last + 1}H`
+    this.column = last
+    this.print(last, line.getCell(last, this.cell)!)
+  }
+
+  setStyle(style: CellStyle | undefined): void {
+    if (!style || style.isAttributeDefault()) {
+      if (this.style) this.drawn += PLAIN
+      this.style = undefined
+      return
+    }
+    if (this.style && isSameStyle(style, this.style)) return
+    this.drawn += styleSequence(style)
+    this.style = style
+    // That cell is kept to compare with, so read the next one elsewhere.
+    if (style === this.cell) this.cell = this.buffer.getNullCell()
+  }
+
+  private print(column: number, cell: IBufferCell): void {
+    this.moveTo(column)
+    this.setStyle(cell)
+    this.drawn += cell.getChars() || ' '
+    this.column += cell.getWidth()
+  }
+
+  /** Draws a run of blank cells of one background, and answers how many there were. */
+  private colorBlanks(line: IBufferLine, start: number, cell: IBufferCell): number {
+    this.moveTo(start)
+    this.setStyle(cell)
+    let end = start + 1
+    while (end < line.length) {
+      const next = line.getCell(end, this.blank)!
+      if (next.getChars() !== '' || next.getWidth() === 0 || !isSameStyle(next, cell)) break
+      end++
+    }
+    this.drawn += `\x1b[${end - start}X`
+    return end - start
+  }
+
+  /** Makes the emulator itself go on in the next row: it does when a character finds no room in this one. */
+  private wrap(line: IBufferLine, below: IBufferLine): void {
+    const last = line.length - 1
+    const first = below.getCell(0, this.blank)!
+    const isWide = first.getWidth() === 2
+    const isBlank = first.getChars() === ''
+    if (this.column <= last) {
+      // A wide character leaves the last cell of a row free.
+      if (isWide) this.moveTo(last)
+      else this.print(last, line.getCell(last, this.cell)!)
+    }
+    this.setStyle(undefined)
+    this.drawn += isWide ? `${WIDE_BLANK}\x1b[2D` : ' \b'
+    if (isBlank) this.drawn += '\x1b[X'
+  }
+
+  private moveTo(column: number): void {
+    if (column > this.column) this.drawn += `\x1b[${column - this.column}C`
+    this.column = column
+  }
+}

@@ -1,0 +1,302 @@
+import headless, { type Terminal } from '@xterm/headless'
+import { screenRowText } from '../../../shared/emulator/emulator'
+import { surviveFaults } from '../../../shared/emulator/internals'
+import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
+import type { TerminalSize, TerminalSnapshot } from '../../../shared/terminal'
+import { EmulatorScreen } from '../screen/emulator-screen'
+import { ScreenReaders } from '../screen/screen-readers'
+import type { TerminalScreen } from '../screen/terminal-screen'
+import type { TerminalManager } from '../terminal-manager'
+import { type EraseStats, EraseStatsWindow, formatEraseStats, formatEraseStatsForResize } from './erase-stats'
+import { diskSnapshot, liveSnapshot, MIRROR_SCROLLBACK } from './snapshot'
+
+const DEFAULT_COLS = 80
+const DEFAULT_ROWS = 30
+/** The longest wait for the emulator to finish parsing. */
+const FLUSH_TIMEOUT_MS = 1000
+/** The parameter of erase in display that deletes the history. */
+const ERASE_SCROLLBACK_PARAM = 3
+
+export interface ResizeNotice {
+  cols: number
+  rows: number
+  /** Lines of history and screen, and of history alone, before and after. */
+  delta: { lenBefore: number; lenAfter: number; baseYBefore: number; baseYAfter: number }
+  /** What the program moved and erased in the minute before, when it did. */
+  eraseStats?: string
+}
+
+interface Mirror {
+  terminal: Terminal
+  screen: TerminalScreen
+  lastOutputAt: number
+  outputCount: number
+  exited: boolean
+  /** What was printed before the mirror was attached is missing from it. */
+  partial: boolean
+  title: string | undefined
+  eraseStats: EraseStatsWindow
+  /** Saved history is being laid in, which counts for nothing. */
+  seeding: boolean
+}
+
+/**
+ * The main process's own picture of every terminal, whether or not a window shows it: an emulator for each, fed with
+ * all its output.
+ */
+export class TerminalMirror extends ScreenReaders {
+  /** A program erased a terminal's history. */
+  onScrollbackErased: ((id: string) => void) | null = null
+  onResized: ((id: string, notice: ResizeNotice) => void) | null = null
+
+  private readonly mirrors = new Map<string, Mirror>()
+
+  constructor(
+    private readonly terminals: Pick<TerminalManager, 'events' | 'getSize' | 'hasTerminal' | 'awaitReader'>,
+    private readonly now: () => number = Date.now,
+  ) {
+    super()
+    terminals.events.on('created', (id, cols, rows) => this.created(id, { cols, rows }))
+    terminals.events.on('resized', (id, cols, rows) => this.resized(id, { cols, rows }))
+    terminals.events.on('output', (id, data) => this.received(id, data))
+    terminals.events.on('exited', id => {
+      const mirror = this.mirrors.get(id)
+      if (mirror) mirror.exited = true
+    })
+  }
+
+  /** Starts mirroring, also before there is a shell. */
+  attach(id: string, size?: TerminalSize): void {
+    if (this.mirrors.has(id)) return
+    const { cols, rows } = size ?? this.terminals.getSize(id) ?? { cols: DEFAULT_COLS, rows: DEFAULT_ROWS }
+    const terminal = new headless.Terminal({
+      cols,
+      rows,
+      scrollback: MIRROR_SCROLLBACK,
+      // As in the windows, or a cleared screen would leave the two histories unequal.
+      scrollOnEraseInDisplay: true,
+      allowProposedApi: true,
+    })
+    surviveFaults(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
+    const mirror: Mirror = {
+      terminal,
+      screen: new EmulatorScreen(terminal),
+      lastOutputAt: 0,
+      outputCount: 0,
+      exited: false,
+      partial: this.terminals.hasTerminal(id),
+      title: undefined,
+      eraseStats: new EraseStatsWindow(),
+      seeding: false,
+    }
+    terminal.onTitleChange(title => {
+      mirror.title = title
+    })
+    this.countErases(id, mirror)
+    this.mirrors.set(id, mirror)
+  }
+
+  /**
+   * Lays saved history and a marker line into a mirror that no program has written to, and leaves its screen empty:
+   * an agent that begins by erasing every row would wipe what still stands there.
+   */
+  async seed(id: string, size: TerminalSize, history: string, marker: string): Promise<void> {
+    this.attach(id, size)
+    const mirror = this.mirrors.get(id)!
+    const { terminal } = mirror
+    if (terminal.cols !== size.cols || terminal.rows !== size.rows) terminal.resize(size.cols, size.rows)
+    mirror.seeding = true
+    await written(terminal, history)
+    await written(terminal, `${cursorBelowContent(terminal)}${marker}\x1b[2J\x1b[H`)
+    mirror.seeding = false
+    mirror.eraseStats.reset()
+  }
+
+  /**
+   * History and screen as they are after all output announced so far and before any later. `forDisk` leaves out what
+   * only the running program needs.
+   */
+  snapshot(id: string, { forDisk = false } = {}): Promise<TerminalSnapshot | null> {
+    const mirror = this.mirrors.get(id)
+    if (!mirror) return Promise.resolve(null)
+    return this.afterParsing(mirror, () => {
+      if (this.mirrors.get(id) !== mirror) return null
+      return forDisk ? diskSnapshot(mirror.terminal) : liveSnapshot(mirror.terminal)
+    })
+  }
+
+  /** Resolves when the readers see all output announced so far. */
+  async flush(id: string): Promise<void> {
+    const mirror = this.mirrors.get(id)
+    if (mirror) await this.afterParsing(mirror, () => {})
+  }
+
+  /** Drops history and screen but for the cursor's row, as the windows do when a person clears a terminal. */
+  clear(id: string): void {
+    const terminal = this.mirrors.get(id)?.terminal
+    // What is not parsed yet was printed before, too.
+    terminal?.write('', () => terminal.clear())
+  }
+
+  detach(id: string): void {
+    this.mirrors.get(id)?.terminal.dispose()
+    this.mirrors.delete(id)
+  }
+
+  disposeAll(): void {
+    for (const id of this.ids()) this.detach(id)
+  }
+
+  has(id: string): boolean {
+    return this.mirrors.has(id)
+  }
+
+  ids(): string[] {
+    return [...this.mirrors.keys()]
+  }
+
+  isPartial(id: string): boolean {
+    return this.mirrors.get(id)?.partial ?? false
+  }
+
+  hasExited(id: string): boolean {
+    return this.mirrors.get(id)?.exited ?? false
+  }
+
+  lastOutputAt(id: string): number {
+    return this.mirrors.get(id)?.lastOutputAt ?? 0
+  }
+
+  /** Chunks so far: shows a change also between two of the same millisecond. */
+  outputCount(id: string): number {
+    return this.mirrors.get(id)?.outputCount ?? 0
+  }
+
+  bracketedPaste(id: string): boolean {
+    return this.mirrors.get(id)?.terminal.modes.bracketedPasteMode ?? false
+  }
+
+  /** The window title that the program set last. */
+  title(id: string): string | undefined {
+    return this.mirrors.get(id)?.title
+  }
+
+  size(id: string): TerminalSize | undefined {
+    const terminal = this.mirrors.get(id)?.terminal
+    return terminal && { cols: terminal.cols, rows: terminal.rows }
+  }
+
+  lineCount(id: string): number {
+    return this.mirrors.get(id)?.terminal.buffer.active.length ?? 0
+  }
+
+  eraseStats(id: string): EraseStats | undefined {
+    const mirror = this.mirrors.get(id)
+    return mirror?.eraseStats.read(this.now(), mirror.terminal)
+  }
+
+  eraseStatsSummary(id: string): string | undefined {
+    const stats = this.eraseStats(id)
+    return stats && formatEraseStats(stats)
+  }
+
+  protected screenOf(id: string): TerminalScreen | undefined {
+    return this.mirrors.get(id)?.screen
+  }
+
+  private created(id: string, size: TerminalSize): void {
+    this.attach(id, size)
+    const mirror = this.mirrors.get(id)!
+    mirror.exited = false
+    mirror.partial = false
+    mirror.eraseStats.reset()
+    if (isNewSize(mirror.terminal, size)) resizeKeepingBottom(mirror.terminal, size.cols, size.rows)
+  }
+
+  private resized(id: string, size: TerminalSize): void {
+    const mirror = this.mirrors.get(id)
+    if (!mirror || !isNewSize(mirror.terminal, size)) return
+    const { terminal } = mirror
+    const { cols, rows } = terminal
+    const eraseStats = formatEraseStatsForResize(
+      mirror.eraseStats.read(this.now(), { cols, rows }),
+      cols,
+      rows,
+    )
+    const { length: lenBefore, baseY: baseYBefore } = terminal.buffer.active
+    resizeKeepingBottom(terminal, size.cols, size.rows)
+    const { length: lenAfter, baseY: baseYAfter } = terminal.buffer.active
+    this.onResized?.(id, {
+      ...size,
+      delta: { lenBefore, lenAfter, baseYBefore, baseYAfter },
+      ...(eraseStats === undefined ? {} : { eraseStats }),
+    })
+  }
+
+  private received(id: string, data: string): void {
+    const mirror = this.mirrors.get(id)
+    if (!mirror) return
+    mirror.lastOutputAt = this.now()
+    mirror.outputCount++
+    mirror.terminal.write(data, this.terminals.awaitReader(id, data.length))
+  }
+
+  /** Watches the parser; every handler leaves the sequence to the emulator. */
+  private countErases(id: string, mirror: Mirror): void {
+    const { terminal, eraseStats } = mirror
+    const watch = (final: string, seen: (parameter: number, time: number) => void) => {
+      terminal.parser.registerCsiHandler({ final }, ([parameter]) => {
+        const time = mirror.lastOutputAt || this.now()
+        seen(typeof parameter === 'number' ? parameter : 0, time)
+        return false
+      })
+    }
+    const unlessSeeding =
+      (record: 'cursorUp' | 'cursorDown' | 'eraseInLine' | 'eraseInDisplay') =>
+      (parameter: number, time: number) => {
+        if (!mirror.seeding) eraseStats[record](parameter, time, terminal.cols, terminal.rows)
+      }
+    watch('A', unlessSeeding('cursorUp'))
+    watch('B', unlessSeeding('cursorDown'))
+    watch('K', unlessSeeding('eraseInLine'))
+    watch('J', unlessSeeding('eraseInDisplay'))
+    watch('J', parameter => {
+      if (parameter === ERASE_SCROLLBACK_PARAM) this.onScrollbackErased?.(id)
+    })
+  }
+
+  /** Runs `then` when all that was written so far is parsed, before anything later is; after a second regardless. */
+  private afterParsing<Result>(mirror: Mirror, then: () => Result): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      let finished = false
+      const finish = () => {
+        if (finished) return
+        finished = true
+        clearTimeout(timer)
+        try {
+          resolve(then())
+        } catch (error) {
+          // Thrown here, it would stop the emulator.
+          reject(error)
+        }
+      }
+      const timer = setTimeout(finish, FLUSH_TIMEOUT_MS)
+      mirror.terminal.write('', finish)
+    })
+  }
+}
+
+/** Moves the cursor to the start of the row below all text. */
+export function cursorBelowContent(terminal: Terminal): string {
+  let row = terminal.rows
+  while (row > 0 && screenRowText(terminal, row - 1).trim() === '') row--
+  return row === 0 ? '\x1b[0m\x1b[1;1H' : `\x1b[0m\x1b[${row};1H\r\n`
+}
+
+function isNewSize(terminal: Terminal, { cols, rows }: TerminalSize): boolean {
+  return cols > 0 && rows > 0 && (cols !== terminal.cols || rows !== terminal.rows)
+}
+
+function written(terminal: Terminal, text: string): Promise<void> {
+  return new Promise(resolve => terminal.write(text, resolve))
+}
