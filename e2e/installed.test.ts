@@ -77,4 +77,4 @@ test('an application that was packaged and unpacked runs, and replaces itself wi
     }
     return { release, archive }
   }
-})
+}, 240_000)
