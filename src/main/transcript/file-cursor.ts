@@ -14,7 +14,7 @@ export interface Line {
 }
 
 /** The largest single read of new lines, and so the longest that other work has to wait. */
-const CHUNK_BYTES = 1024 * 1024
+const CHUNK_BYTES = 256 * 1024
 /** How many bytes before the read position are remembered in order to notice a rewritten file. */
 const MARK_BYTES = 64
 

@@ -411,6 +411,13 @@ test("OpenCode's conversation comes from its store, and from memory while that i
   expect(texts(read())).toEqual(['Mend it', 'tool'])
   expect(await reader.toolOutput('s', 'msg_2:0')).toBe('whole')
   expect(reader.locate('opencode', 'ses_1')).toEqual([store])
+
+  const preparing = reader.prepare('t', 'opencode', 'ses_1')
+  reader.forget('t')
+  await preparing
+  expect(await reader.toolOutput('t', 'msg_2:0')).toBeNull()
+  await reader.prepare('t', 'opencode', 'ses_1')
+  expect(reader.read('t', 'opencode', 'ses_1')).toMatchObject({ changed: true, turns: read().turns })
   expect(reader.read('s', 'opencode', 'ses_2')).toBeNull()
   expect(await reader.toolOutput('s', 'msg_2:0')).toBeNull()
   db.close()

@@ -30,7 +30,7 @@ export interface TranscriptReaderDeps {
 }
 
 interface Preparation {
-  agent: TranscriptAgent
+  agent: AgentKind
   id: string
   work: Steps<unknown>
   done: Promise<unknown>
@@ -81,10 +81,6 @@ export class TranscriptReader {
    * list of turns. The first read of a long conversation takes a while: `prepare` it where that hurts.
    */
   read(key: string, agent: AgentKind, id: string, cwd?: string): TranscriptReadResult | null {
-    if (agent === 'opencode') {
-      this.dropPreparation(key)
-      return this.readOpencode(key, id)
-    }
     const preparation = this.preparations.get(key)
     if (preparation?.agent === agent && preparation.id === id) finish(preparation.work)
     else this.dropPreparation(key)
@@ -93,7 +89,6 @@ export class TranscriptReader {
 
   /** Reads ahead while giving way to everything else, so that the next `read` has next to nothing left to do. */
   async prepare(key: string, agent: AgentKind, id: string, cwd?: string): Promise<void> {
-    if (agent === 'opencode') return
     let preparation = this.preparations.get(key)
     if (preparation?.agent !== agent || preparation.id !== id) {
       this.dropPreparation(key)
@@ -140,22 +135,14 @@ export class TranscriptReader {
     return part && findRecord(reading.files, part.needle, part.pick, this.deps.findChunkBytes)
   }
 
-  private readOpencode(key: string, id: string): TranscriptReadResult | null {
-    const known = this.readings.get(key)
-    const reading = known?.agent === 'opencode' && known.id === id ? known : new OpencodeReading(id)
-    const answer = reading.read(this.deps.opencodeStore?.() ?? null)
-    if (answer) this.readings.set(key, reading)
-    else this.readings.delete(key)
-    return answer
-  }
-
-  /** Brings a session's reading up to date with the files; null when there are none. */
+  /** Brings a session's reading up to date; null when its conversation isn't found. */
   private *update(
     key: string,
-    agent: TranscriptAgent,
+    agent: AgentKind,
     id: string,
     cwd: string | undefined,
-  ): Steps<TranscriptReading | null> {
+  ): Steps<TranscriptReading | OpencodeReading | null> {
+    if (agent === 'opencode') return yield* this.updateFromStore(key, id)
     const known = this.readings.get(key)
     const reading =
       known?.agent === agent && known.id === id
@@ -171,6 +158,17 @@ export class TranscriptReader {
     const restarted = yield* this.start(key, agent, id, cwd)
     if (restarted) yield* restarted.advance()
     return restarted
+  }
+
+  private *updateFromStore(key: string, id: string): Steps<OpencodeReading | null> {
+    const known = this.readings.get(key)
+    const reading = known?.agent === 'opencode' && known.id === id ? known : new OpencodeReading(id)
+    if (yield* reading.advance(this.deps.opencodeStore?.() ?? null)) {
+      this.readings.set(key, reading)
+      return reading
+    }
+    this.readings.delete(key)
+    return null
   }
 
   private *start(

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { type JsonRecord, parseRecord } from '../json-record'
+import type { Steps } from '../steps'
 
 /** How long a read waits while OpenCode holds the store's lock. */
 const BUSY_TIMEOUT_MS = 250
@@ -26,18 +27,60 @@ export function withStore<Answer>(
   work: (store: OpencodeStore) => Answer,
 ): Answer {
   if (path === null || !existsSync(path)) return empty
-  const db = new Database(path, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS })
+  const db = open(path)
   try {
-    db.exec('BEGIN')
     const store = storeOf(db)
     return store ? work(store) : empty
   } finally {
-    // This ends the transaction too.
     db.close()
   }
 }
 
+/** As `withStore`, for work that others need not wait for: the store stays open until the last step. */
+export function* withStoreInSteps<Answer>(
+  path: string | null,
+  empty: Answer,
+  work: (store: OpencodeStore) => Steps<Answer>,
+): Steps<Answer> {
+  if (path === null || !existsSync(path)) return empty
+  const db = open(path)
+  try {
+    const store = storeOf(db)
+    return store ? yield* work(store) : empty
+  } finally {
+    db.close()
+  }
+}
+
+function open(path: string): Database.Database {
+  return new Database(path, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS })
+}
+
+export type WithData<Row> = Row & { data: JsonRecord }
+
+/** How much of the JSON data is read before others get their turn, in UTF-16 code units. */
+const STEP_CHARS = 512 * 1024
+
+/** A query's rows with their `data` read. Each text is let go at once: together they can be many megabytes. */
+export function* rowsInSteps<Row extends object>(
+  query: Database.Statement,
+  ...parameters: string[]
+): Steps<WithData<Row>[]> {
+  const rows: WithData<Row>[] = []
+  let chars = 0
+  for (const row of query.iterate(...parameters) as Iterable<Row & { data: unknown }>) {
+    rows.push({ ...row, data: columnRecord(row.data) })
+    if (typeof row.data === 'string') chars += row.data.length
+    if (chars < STEP_CHARS) continue
+    chars = 0
+    yield
+  }
+  return rows
+}
+
+/** Begins the transaction in which all of the work happens; closing the store ends it. */
 function storeOf(db: Database.Database): OpencodeStore | null {
+  db.exec('BEGIN')
   const tables = new Set(db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all())
   const layout1 = ['session', 'message', 'part'].every(name => tables.has(name))
   const layout2 = ['session_v2', 'session_message'].every(name => tables.has(name))

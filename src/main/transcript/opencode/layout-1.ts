@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
-import { columnRecord } from './database'
+import { finish, type Steps } from '../steps'
+import { columnRecord, rowsInSteps, type WithData } from './database'
 import type { OpencodeMessage } from './message'
 import { groupBy, MAX_SESSION_BYTES, MAX_SESSION_ROWS, type SessionRead, signatureOf } from './session-read'
 
@@ -7,16 +8,8 @@ interface Counts {
   count: number
   updated: number | null
 }
-interface MessageRow {
-  id: string
-  data: unknown
-}
-interface PartRow {
-  id: string
-  message_id: string
-  time_created: number
-  data: unknown
-}
+type MessageRow = WithData<{ id: string }>
+type PartRow = WithData<{ id: string; message_id: string; time_created: number }>
 
 const PARTS = 'SELECT id, message_id, time_created, data FROM part'
 
@@ -27,33 +20,40 @@ export class Layout1Session {
     private readonly id: string,
   ) {}
 
-  read(known: string | undefined): SessionRead {
+  *read(known: string | undefined): Steps<SessionRead> {
     const messages = this.countsOf('message')
     const parts = this.countsOf('part')
     const end = this.end(messages.count)
     const signature = signatureOf(1, end, messages.count, messages.updated, parts.count, parts.updated)
     if (signature === known) return { kind: 'unchanged', signature }
     if (messages.count + parts.count > MAX_SESSION_ROWS) return { kind: 'too_large' }
+    yield
     if (this.isLarge('octet_length') && this.isLarge('length')) return { kind: 'too_large' }
-    return { kind: 'session', messages: this.messages(), end, signature }
+    yield
+    return { kind: 'session', messages: yield* this.messages(), end, signature }
   }
 
   /** One message, as long as it belongs to the conversation. */
   message(messageId: string): OpencodeMessage | null {
     const before = this.messagesBefore(messageId)
     if (before === null || before >= this.end(this.countsOf('message').count)) return null
-    const row = this.db.prepare('SELECT id, data FROM message WHERE id = ?').get(messageId) as MessageRow
-    const parts = this.db
-      .prepare(`${PARTS} WHERE message_id = ? AND session_id = ?`)
-      .all(messageId, this.id) as PartRow[]
-    return messageOf(row, parts)
+    const row = finish(
+      rowsInSteps<MessageRow>(this.db.prepare('SELECT id, data FROM message WHERE id = ?'), messageId),
+    )[0]!
+    const parts = rowsInSteps<PartRow>(
+      this.db.prepare(`${PARTS} WHERE message_id = ? AND session_id = ?`),
+      messageId,
+      this.id,
+    )
+    return messageOf(row, finish(parts))
   }
 
-  private messages(): OpencodeMessage[] {
-    const rows = this.db
-      .prepare('SELECT id, data FROM message WHERE session_id = ? ORDER BY time_created, id')
-      .all(this.id) as MessageRow[]
-    const parts = this.db.prepare(`${PARTS} WHERE session_id = ?`).all(this.id) as PartRow[]
+  private *messages(): Steps<OpencodeMessage[]> {
+    const rows = yield* rowsInSteps<MessageRow>(
+      this.db.prepare('SELECT id, data FROM message WHERE session_id = ? ORDER BY time_created, id'),
+      this.id,
+    )
+    const parts = yield* rowsInSteps<PartRow>(this.db.prepare(`${PARTS} WHERE session_id = ?`), this.id)
     const groups = groupBy(parts, part => part.message_id)
     return rows.map(row => messageOf(row, groups.get(row.id) ?? []))
   }
@@ -98,5 +98,5 @@ export class Layout1Session {
 /** Sorts the parts itself: SQLite would carry all of their data through its sorter, which doubles the time. */
 function messageOf(row: MessageRow, parts: readonly PartRow[]): OpencodeMessage {
   const ordered = parts.toSorted((a, b) => a.time_created - b.time_created || (a.id < b.id ? -1 : 1))
-  return { id: row.id, data: columnRecord(row.data), parts: ordered.map(part => columnRecord(part.data)) }
+  return { id: row.id, data: row.data, parts: ordered.map(part => part.data) }
 }

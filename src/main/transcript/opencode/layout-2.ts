@@ -1,20 +1,11 @@
-import { columnRecord, type OpencodeStore } from './database'
+import { finish, type Steps } from '../steps'
+import { columnRecord, type OpencodeStore, rowsInSteps, type WithData } from './database'
 import { adaptOpencodeV2Message } from './layout-2-message'
 import type { OpencodeMessage } from './message'
 import { groupBy, MAX_SESSION_BYTES, MAX_SESSION_ROWS, type SessionRead, signatureOf } from './session-read'
 
-interface MessageRow {
-  id: string
-  type: string
-  seq: number
-  time_created: number
-  data: unknown
-}
-interface PartRow {
-  message_id: string
-  ordinal: number
-  data: unknown
-}
+type MessageRow = WithData<{ id: string; type: string; seq: number; time_created: number }>
+type PartRow = WithData<{ message_id: string; ordinal: number }>
 
 const MESSAGES = 'SELECT id, type, seq, time_created, data FROM session_message'
 const PARTS = 'SELECT message_id, ordinal, data FROM session_part'
@@ -30,7 +21,7 @@ export class Layout2Session {
     this.db = store.db
   }
 
-  read(known: string | undefined): SessionRead {
+  *read(known: string | undefined): Steps<SessionRead> {
     const boundary = this.boundary()
     const messages = this.db
       .prepare(`
@@ -42,35 +33,41 @@ export class Layout2Session {
     const signature = signatureOf(2, boundary, ...counts)
     if (signature === known) return { kind: 'unchanged', signature }
     if (messages.count + parts.count > MAX_SESSION_ROWS) return { kind: 'too_large' }
+    yield
     const size = this.sizeOf('session_message') + (parts.count > 0 ? this.sizeOf('session_part') : 0)
     if (size > MAX_SESSION_BYTES) return { kind: 'too_large' }
-    const live = this.messages(boundary)
+    yield
+    const live = yield* this.messages(boundary)
     return { kind: 'session', messages: live, end: live.length, signature }
   }
 
   /** One message, as long as it belongs to the conversation. */
   message(messageId: string): OpencodeMessage | null {
-    const row = this.db.prepare(`${MESSAGES} WHERE session_id = ? AND id = ?`).get(this.id, messageId) as
-      | MessageRow
-      | undefined
+    const [row] = finish(
+      rowsInSteps<MessageRow>(
+        this.db.prepare(`${MESSAGES} WHERE session_id = ? AND id = ?`),
+        this.id,
+        messageId,
+      ),
+    )
     const boundary = this.boundary()
     if (!row || (boundary !== null && row.seq >= boundary)) return null
-    const parts = this.store.splitParts
-      ? this.db.prepare(`${PARTS} WHERE session_id = ? AND message_id = ?`).all(this.id, messageId)
-      : []
-    return messageOf(row, parts as PartRow[])
+    return messageOf(row, finish(this.parts('AND message_id = ?', messageId)))
   }
 
-  private messages(boundary: number | null): OpencodeMessage[] {
-    const rows = this.db.prepare(`${MESSAGES} WHERE session_id = ?`).all(this.id) as MessageRow[]
-    const parts = this.store.splitParts
-      ? (this.db.prepare(`${PARTS} WHERE session_id = ?`).all(this.id) as PartRow[])
-      : []
-    const groups = groupBy(parts, part => part.message_id)
+  private *messages(boundary: number | null): Steps<OpencodeMessage[]> {
+    const rows = yield* rowsInSteps<MessageRow>(this.db.prepare(`${MESSAGES} WHERE session_id = ?`), this.id)
+    const groups = groupBy(yield* this.parts(), part => part.message_id)
     return rows
       .filter(row => boundary === null || row.seq < boundary)
       .sort((a, b) => a.seq - b.seq)
       .map(row => messageOf(row, groups.get(row.id) ?? []))
+  }
+
+  private *parts(condition = '', ...parameters: string[]): Steps<PartRow[]> {
+    if (!this.store.splitParts) return []
+    const query = this.db.prepare(`${PARTS} WHERE session_id = ? ${condition}`)
+    return yield* rowsInSteps<PartRow>(query, this.id, ...parameters)
   }
 
   /** The place of the message to which the person went back: it and all later ones are out of the conversation. */
@@ -104,12 +101,11 @@ export class Layout2Session {
 
 /** A message without parts of its own in `session_part` holds them itself. */
 function messageOf(row: MessageRow, parts: readonly PartRow[]): OpencodeMessage {
-  const split = parts.toSorted((a, b) => a.ordinal - b.ordinal).map(part => columnRecord(part.data))
-  const data = columnRecord(row.data)
+  const split = parts.toSorted((a, b) => a.ordinal - b.ordinal).map(part => part.data)
   return adaptOpencodeV2Message(
     row.id,
     row.type,
-    data,
+    row.data,
     row.time_created,
     split.length > 0 ? split : undefined,
   )

@@ -1,5 +1,6 @@
 import { OPENCODE_SESSION_ID } from '../../../shared/conversation-ids'
-import { type OpencodeStore, withStore } from './database'
+import { finish, type Steps } from '../steps'
+import { type OpencodeStore, withStore, withStoreInSteps } from './database'
 import { Layout1Session } from './layout-1'
 import { Layout2Session } from './layout-2'
 import { type InlinePicture, type OpencodeMessage, opencodeImages, opencodeToolText } from './message'
@@ -29,6 +30,10 @@ const lastReads = new Map<string, { stamp: string; signature: string }>()
 
 /** Reads a session; `known` is the signature of the caller's last read, with which an unchanged one costs little. */
 export function readSession(path: string | null, id: string, known?: string): SessionRead {
+  return finish(readSessionInSteps(path, id, known))
+}
+
+export function* readSessionInSteps(path: string | null, id: string, known?: string): Steps<SessionRead> {
   const missing: SessionRead = { kind: 'missing' }
   if (path === null || !OPENCODE_SESSION_ID.test(id)) return missing
 
@@ -38,7 +43,10 @@ export function readSession(path: string | null, id: string, known?: string): Se
   const stamp = storeStamp(path)
   if (last && last.signature === known && last.stamp === stamp) return { kind: 'unchanged', signature: known }
 
-  const read = withStore(path, missing, store => sessionIn(store, id)?.read(known) ?? missing)
+  const read = yield* withStoreInSteps(path, missing, function* (store) {
+    const session = sessionIn(store, id)
+    return session ? yield* session.read(known) : missing
+  })
   if (stamp !== null && 'signature' in read) lastReads.set(key, { stamp, signature: read.signature })
   else lastReads.delete(key)
   return read
