@@ -12,7 +12,7 @@ export interface MessageBoxOptions {
 
 /** Asks outside the page. Answers the index of the button that was pressed. */
 export async function showMessageBox(options: MessageBoxOptions): Promise<number> {
-  const { response } = (await window.api.showMessageBox(options)) as { response: number }
+  const { response } = await window.api.showMessageBox(options)
   return response
 }
 

@@ -40,7 +40,7 @@ export function followPushedEvents(): void {
   api.onAgentStatusUpdate(update => noteStatuses([update as AgentStatusUpdate]))
   api
     .getAgentStatusSnapshot()
-    .then(updates => noteStatuses(updates as AgentStatusUpdate[]))
+    .then(noteStatuses)
     .catch(error => console.error('Failed to read what the agents are doing:', error))
 
   follow(sessionToShow, entry => {

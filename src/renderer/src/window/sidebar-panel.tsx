@@ -1,3 +1,4 @@
+import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
 import { Sidebar } from '../sidebar/sidebar'
 import {
   handleCreateFolder,
@@ -13,24 +14,28 @@ import {
   handleAddWorkspace,
   handleAddWorktreeWorkspace,
   handleCreatePlayground,
+  handleOpenInEditor,
   handleReloadWorktrees,
   handleRemoveWorkspace,
   handleTogglePin,
 } from './edits/workspaces'
 import { handleRemoveSession } from './ending/end-sessions'
 import { sortedWorkspaces } from './model/display-order'
-import { changeModel, useWindow } from './model/model'
+import { changeModel, readModel, useWindow } from './model/model'
+import { onScreenSessionIds } from './model/on-screen'
 import { handleSelect } from './select-session'
+import { focusTerminalInput } from './session-view/input-focus'
 
 const HANDLERS = {
   setWidth: (sidebarWidth: number) => changeModel({ sidebarWidth }),
   onClose: () => changeModel({ isSidebarOpen: false }),
-  onSelect: handleSelect,
+  onSelect: selectFromSidebar,
 
   onAddWorkspace: handleAddWorkspace,
   onRemoveWorkspace: handleRemoveWorkspace,
   onAddWorktreeWorkspace: handleAddWorktreeWorkspace,
   onCreatePlayground: handleCreatePlayground,
+  onOpenInEditor: handleOpenInEditor,
   onReloadWorktrees: handleReloadWorktrees,
   onReorderWorkspaces: handleReorderWorkspaces,
   onTogglePin: handleTogglePin,
@@ -48,6 +53,13 @@ const HANDLERS = {
   onToggleFolderExpanded: handleToggleFolderExpanded,
   onSetFoldersExpanded: handleSetFoldersExpanded,
   onReorderFolders: handleReorderFolders,
+}
+
+/** A session that comes on screen takes the keyboard by itself. */
+function selectFromSidebar(workspace: Workspace, session: TerminalSession): void {
+  const isShown = onScreenSessionIds(readModel()).includes(session.id)
+  handleSelect(workspace, session)
+  if (isShown) focusTerminalInput(session.id)
 }
 
 /** The sidebar, with the window's model and what changes it. */

@@ -1,7 +1,10 @@
+import type { AppSettings } from '../../../shared/records/settings'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
+import { startRemoteSessionStates } from '../sidebar/remote/remote-states'
+import { setScreenStatusOptions } from '../sidebar/status/screen-status'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { applyAfterLoad } from './model/during-load'
-import { changeModel, follow, type WindowModel } from './model/model'
+import { changeModel, follow } from './model/model'
 import { followPushedEvents } from './pushed-events'
 import { reportToMainProcess } from './reports'
 import { restoreSessionTabs } from './session-tabs'
@@ -13,15 +16,23 @@ export async function startWindow(): Promise<void> {
   trackSessionInputFocus()
   followPushedEvents()
   reportToMainProcess()
-  follow(shortcutOverrides, setActiveShortcuts)
+  startRemoteSessionStates()
+  follow(({ settings }) => settings, applySettings)
   if (isMainAppWindow) answerShortcuts()
   await loadModel()
   await restoreSessionTabs()
   changeModel({ sessionsRestored: true })
 }
 
-const shortcutOverrides = ({ settings }: WindowModel) =>
-  settings.keyboard?.['shortcuts'] as Parameters<typeof setActiveShortcuts>[0]
+/** Some stores keep what they need of the settings, for the many rows and buttons that read it there. */
+function applySettings(settings: AppSettings): void {
+  setActiveShortcuts(settings.keyboard?.['shortcuts'] as Parameters<typeof setActiveShortcuts>[0])
+  setScreenStatusOptions({
+    markUnseenDone: settings.markUnseenDone ?? true,
+    statusSummary: (settings.statusSummary as boolean | undefined) ?? true,
+    summarizeBranches: settings.summarizeCollapsedBranches ?? true,
+  })
+}
 
 /** However it ends, the window can be used afterwards. */
 async function loadModel(): Promise<void> {

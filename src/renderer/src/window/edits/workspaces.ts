@@ -94,7 +94,7 @@ export async function handleTogglePin(workspaceId: string): Promise<void> {
 
 export async function handleOpenInEditor(path: string): Promise<void> {
   try {
-    const answer = (await window.api.openInEditor(path)) as { success: boolean; error?: string }
+    const answer = await window.api.openInEditor(path)
     if (!answer.success) console.error('Failed to open in editor:', answer.error)
   } catch (error) {
     console.error('Failed to open in editor:', error)

@@ -46,7 +46,7 @@ const isUnlisted = (session: { id: string; hidden?: true }, endingId: string) =>
 
 async function recentSessionIds(): Promise<string[]> {
   try {
-    return (await window.api.getRecentSessions()) as string[]
+    return await window.api.getRecentSessions()
   } catch (error) {
     console.error('Failed to read the recently viewed sessions:', error)
     return []

@@ -12,7 +12,7 @@ import { changeModel, readModel, type WindowModel } from '../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../model/on-screen'
 import { findSession, findWorkspace } from '../model/records'
 import { handleSelect } from '../select-session'
-import { focusTerminalNow } from '../session-view/input-focus'
+import { focusTerminalNow, returnFocusToSession } from '../session-view/input-focus'
 import { dialogInFront, typingInField } from './focus-place'
 import { NewTabChord } from './new-tab-chord'
 import { type Direction, stepSession, stepWorkspace } from './steps'
@@ -64,12 +64,30 @@ const ACTIONS: Partial<Record<ShortcutAction, () => void>> = {
   prevSession: () => goToSession(-1),
   nextWorkspace: () => goToWorkspace(1),
   prevWorkspace: () => goToWorkspace(-1),
-  toggleSidebar: () => changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen })),
+  toggleSidebar,
+  searchSessions: focusSidebar,
   clearSession: () => withViewedSession(handleClearSession),
   renameSession: () =>
     withViewedSession(sessionId =>
       window.dispatchEvent(new CustomEvent('rename-session-request', { detail: { sessionId } })),
     ),
+}
+
+function toggleSidebar(): void {
+  changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen }))
+  returnFocusToSession()
+}
+
+/** Goes to the row of the session on screen; the arrow keys lead on from there. */
+function focusSidebar(): void {
+  changeModel({ isSidebarOpen: true })
+  requestAnimationFrame(() => {
+    const rows = '[data-row-button]'
+    const current = `[data-session-item="${CSS.escape(viewedSessionId(readModel()) ?? '')}"]`
+    const row = document.querySelector<HTMLElement>(`${current}${rows}, ${current} ${rows}`)
+    const target = row ?? document.querySelector<HTMLElement>(`aside ${rows}`)
+    target?.focus()
+  })
 }
 
 const newTab = new NewTabChord(
