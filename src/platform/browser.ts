@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { readlinkSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { DevtoolsPipe, type DevtoolsRecord } from './devtools-pipe'
 
@@ -50,6 +52,7 @@ export class Browser {
   /** Called once when the browser has ended, by itself or because we ended it. */
   onExit: () => void = () => {}
   readonly pipe: DevtoolsPipe
+  private isClosing = false
 
   private constructor(
     private readonly options: BrowserOptions,
@@ -60,6 +63,16 @@ export class Browser {
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
+    try {
+      return await Browser.launch(options)
+    } catch (error) {
+      if (!(error instanceof ProfileInUse)) throw error
+      endLeftoverBrowser(options.profileFolder)
+      return Browser.launch(options)
+    }
+  }
+
+  private static async launch(options: BrowserOptions): Promise<Browser> {
     const child = spawn(options.program, browserArguments(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     })
@@ -69,9 +82,10 @@ export class Browser {
     })
     const failed = new Promise<never>((_, reject) => {
       child.once('error', reject)
-      child.once('exit', code =>
-        reject(new Error(`The browser ended with status ${code}. ${complaint.trim()}`)),
-      )
+      child.once('exit', code => {
+        if (code === 0) reject(new ProfileInUse('Another browser holds the profile'))
+        else reject(new Error(`The browser ended with status ${code}. ${complaint.trim()}`))
+      })
       setTimeout(() => reject(new Error('The browser did not answer')), START_TIMEOUT_MS).unref()
     })
     const browser = new Browser(options, child)
@@ -88,6 +102,8 @@ export class Browser {
 
   /** Opens an empty window and answers its target. */
   async openWindow(width: number, height: number): Promise<string> {
+    // Started now, the browser would come up on its own, with nobody to end it.
+    if (this.isClosing || this.process.exitCode !== null) throw new Error('The browser has ended')
     const mark = randomUUID()
     const address = `data:text/html,<title>Orvane</title><body style="background:${WINDOW_BACKGROUND}"><!--${mark}-->`
     if (this.options.headless) {
@@ -134,6 +150,7 @@ export class Browser {
 
   /** Ends the browser with all its windows. */
   async close(): Promise<void> {
+    this.isClosing = true
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
     this.pipe.send('Browser.close').catch(() => {})
@@ -141,6 +158,16 @@ export class Browser {
     await ended
     clearTimeout(timer)
   }
+}
+
+/** A browser that outlived its application took the start upon itself, as browsers do, and the new one ended. */
+class ProfileInUse extends Error {}
+
+function endLeftoverBrowser(profileFolder: string): void {
+  // The browser's own lock: a link to the name of the machine and its process id.
+  const owner = readlinkSync(join(profileFolder, 'SingletonLock'))
+  process.kill(Number(owner.slice(owner.lastIndexOf('-') + 1)), 'SIGKILL')
+  rmSync(join(profileFolder, 'SingletonLock'), { force: true })
 }
 
 function browserArguments(options: BrowserOptions, withPipe = true): string[] {

@@ -108,14 +108,15 @@ export class Desktop {
   /** Called when the browser ended though nobody asked it to. */
   onBrowserLost(listener: () => void): void {
     this.browser.onExit = () => {
-      this.windows.browserEnded()
       listener()
+      this.windows.browserEnded()
     }
   }
 
   async end(): Promise<void> {
     this.power.stop()
     this.browser.onExit = () => {}
+    this.dialogs.dismissAll()
     await this.browser.close()
   }
 }

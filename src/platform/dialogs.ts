@@ -45,6 +45,12 @@ export class Dialogs {
     this.stage = new DialogStage(windows, script, action => this.open.at(-1)?.act(action))
   }
 
+  /** The application ends: nobody waits for answers any more. */
+  dismissAll(): void {
+    this.open.length = 0
+    this.stage.show(null)
+  }
+
   /** Answers the index of the button that was pressed. */
   async messageBox(options: MessageBoxOptions): Promise<number> {
     const buttons = options.buttons?.length ? options.buttons : ['OK']

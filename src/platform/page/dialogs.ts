@@ -13,11 +13,11 @@ declare global {
 }
 
 const STYLE = `
-  :host { all: initial }
+  :host { all: initial; color-scheme: dark }
   dialog {
     box-sizing: border-box; max-width: calc(100vw - 32px); max-height: calc(100vh - 32px); padding: 0;
-    border: 1px solid #3f3f46; border-radius: 12px; background: #232326; color: #e4e4e7;
-    font: 13px/1.5 system-ui, -apple-system, 'Segoe UI', sans-serif; box-shadow: 0 24px 64px rgb(0 0 0 / .55);
+    border: 1px solid #ffffff24; border-radius: 12px; background: #24262c; color: #e9eaee;
+    font: 13px/1.5 -apple-system, BlinkMacSystemFont, Inter, 'Segoe UI', Cantarell, 'Noto Sans', 'Liberation Sans', sans-serif; box-shadow: 0 24px 64px rgb(0 0 0 / .55);
     animation: rise 120ms ease-out;
   }
   dialog::backdrop { background: rgb(0 0 0 / .45) }
@@ -27,27 +27,27 @@ const STYLE = `
   .folders form { width: 520px }
   h1 { margin: 0; font-size: 14px; font-weight: 600 }
   p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere }
-  .detail { color: #a1a1aa }
-  .problem { color: #fca5a5 }
+  .detail { color: #a6a9b4 }
+  .problem { color: #f2828b }
   .heading { display: flex; gap: 12px; align-items: center }
   .heading img { width: 40px; height: 40px }
   .row { display: flex; gap: 8px; justify-content: flex-end; flex-wrap: wrap; margin-top: 4px }
   .row .left { margin-right: auto }
-  button, input, select { font: inherit; color: inherit; border: 1px solid #3f3f46; border-radius: 6px; background: #2e2e33 }
+  button, input, select { font: inherit; color: inherit; border: 1px solid #ffffff24; border-radius: 6px; background: #2d2f36 }
   button { padding: 5px 14px; cursor: default }
-  button:hover { background: #3a3a41 }
-  button.default { background: #3b82f6; border-color: #3b82f6; color: #fff }
-  button.default:hover { background: #2563eb }
-  :focus-visible { outline: 2px solid #93c5fd; outline-offset: 1px }
-  input { padding: 5px 8px; background: #18181b; min-width: 0; flex: 1 }
-  select { width: 100%; height: 260px; background: #18181b; padding: 4px }
+  button:hover { background: #383b43 }
+  button.default { background: #3d6be0; border-color: #3d6be0; color: #fff }
+  button.default:hover { background: #4a78ec }
+  :focus-visible { outline: 2px solid #7fa6ff; outline-offset: 1px }
+  input { padding: 5px 8px; background: #0f1013; min-width: 0; flex: 1 }
+  select { width: 100%; height: 260px; background: #0f1013; padding: 4px }
   option { padding: 3px 6px; border-radius: 4px }
   .menu { padding: 6px; min-width: 260px; margin: 8px auto auto 8px }
-  .menu h2 { margin: 8px 10px 2px; font-size: 11px; font-weight: 500; color: #a1a1aa }
+  .menu h2 { margin: 8px 10px 2px; font-size: 11px; font-weight: 500; color: #a6a9b4 }
   .menu button { display: flex; justify-content: space-between; gap: 24px; width: 100%; padding: 4px 10px; border: 0; background: none; text-align: left }
-  .menu button:hover, .menu button:focus-visible { background: #3b82f6; color: #fff; outline: none }
+  .menu button:hover, .menu button:focus-visible { background: #3d6be0; color: #fff; outline: none }
   .menu button:disabled { opacity: .45; background: none }
-  .menu hr { border: 0; border-top: 1px solid #3f3f46; margin: 5px 8px }
+  .menu hr { border: 0; border-top: 1px solid #ffffff24; margin: 5px 8px }
   .menu span:last-child { opacity: .7 }
 `
 

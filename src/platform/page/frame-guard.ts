@@ -77,37 +77,33 @@ if (report && settings) {
     't',
     'n',
     'l',
+    '[',
+    ']',
     '+',
     '-',
     '=',
     '0',
   ]
-  const cancelBrowserShortcut = (event: KeyboardEvent) => {
-    const key = event.key.toLowerCase()
-    const alone = ['f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12'].includes(key)
-    const history =
-      event.altKey && (key === 'arrowleft' || key === 'arrowright') && !isTextField(event.target)
-    if (!alone && !history && !(primaryIn(event) && BROWSER_KEYS.includes(key))) return
-    // Cancelled first, since the page may stop the event on its way. To the page it looks untouched, so that it
-    // can still use the key and see whether another part of it did.
-    event.preventDefault()
-    let used = false
-    setTimeout(() => {
-      if (used || event.repeat) return
-      if (key === 'f10') tell(['unused-key', 'F10'])
-      else if (primaryIn(event) && !event.shiftKey && !event.altKey)
-        tell(['unused-key', `CmdOrCtrl+${key.toUpperCase()}`])
-    })
-    Object.defineProperties(event, {
-      defaultPrevented: { get: () => used },
-      preventDefault: {
-        value: () => {
-          used = true
-        },
-      },
-    })
-  }
-  window.addEventListener('keydown', cancelBrowserShortcut, { capture: true })
+  window.addEventListener(
+    'keydown',
+    event => {
+      const key = event.key.toLowerCase()
+      const alone = ['f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12'].includes(key)
+      const sideways = key === 'arrowleft' || key === 'arrowright'
+      const history = sideways && (isMac ? event.metaKey && !isTextField(event.target) : event.altKey)
+      if (!alone && !history && !(primaryIn(event) && BROWSER_KEYS.includes(key))) return
+      cancelQuietly(event, () => {
+        if (event.repeat) return
+        if (key === 'f10') tell(['unused-key', 'F10'])
+        else if (primaryIn(event) && !event.shiftKey && !event.altKey) {
+          tell(['unused-key', `CmdOrCtrl+${key.toUpperCase()}`])
+        }
+      })
+    },
+    { capture: true },
+  )
+  // The browser's own menu offers to reload, to go back and to print.
+  window.addEventListener('contextmenu', event => cancelQuietly(event), { capture: true })
 
   // Pinching arrives as a wheel with Control held.
   const cancelZoom = (event: WheelEvent) => {
@@ -143,6 +139,24 @@ if (report && settings) {
       if (event.button === 1) onClick(event)
     })
   }
+}
+
+/**
+ * Keeps the browser from acting on an event. Done before the page sees it, since the page may stop it on its way;
+ * to the page it looks untouched, so that it can still use the event and see whether another part of it did.
+ */
+function cancelQuietly(event: Event, ifUnused?: () => void): void {
+  event.preventDefault()
+  let used = false
+  Object.defineProperties(event, {
+    defaultPrevented: { get: () => used },
+    preventDefault: {
+      value: () => {
+        used = true
+      },
+    },
+  })
+  if (ifUnused) setTimeout(() => used || ifUnused())
 }
 
 function isTextField(target: EventTarget | null): boolean {
