@@ -1,20 +1,19 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 
 /**
  * Takes Escape before any element of the page does, for as long as the component is shown. Without a handler the
  * key is left alone.
  */
 export function useEscapeKey(onEscape: (() => void) | undefined): void {
-  const latest = useRef(onEscape)
-  latest.current = onEscape
+  const take = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !onEscape) return
+    event.preventDefault()
+    event.stopPropagation()
+    onEscape()
+  })
   useEffect(() => {
-    const take = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || !latest.current) return
-      event.preventDefault()
-      event.stopPropagation()
-      latest.current()
-    }
-    window.addEventListener('keydown', take, true)
-    return () => window.removeEventListener('keydown', take, true)
+    const listen = (event: KeyboardEvent) => take(event)
+    window.addEventListener('keydown', listen, true)
+    return () => window.removeEventListener('keydown', listen, true)
   }, [])
 }

@@ -12,12 +12,13 @@ const MAX_SHARE = 0.6
 
 interface PlaygroundPaneProps {
   onCreatePlayground(): void
-  /** The playgrounds; without any the pane takes no more room than its heading. */
+  /** Without any playground the pane takes no more room than its heading. */
+  isEmpty: boolean
   children: ReactNode
 }
 
 /** Throw-away workspaces, below the lasting ones. */
-export function PlaygroundPane({ onCreatePlayground, children }: PlaygroundPaneProps) {
+export function PlaygroundPane({ onCreatePlayground, isEmpty, children }: PlaygroundPaneProps) {
   const pane = useRef<HTMLElement>(null)
   const [height, setHeight] = useState(() => readHeight(readStorage(STORAGE_KEY)))
   const edge = edgeDrag({
@@ -29,8 +30,8 @@ export function PlaygroundPane({ onCreatePlayground, children }: PlaygroundPaneP
     onEnd: () => writeStorage(STORAGE_KEY, String(height)),
   })
   return (
-    <section ref={pane} className={styles.playground} style={children ? { height } : undefined}>
-      {children && <div className={styles.topEdge} {...edge} />}
+    <section ref={pane} className={styles.playground} style={isEmpty ? undefined : { height }}>
+      {!isEmpty && <div className={styles.topEdge} {...edge} />}
       <header className={styles.playgroundHead}>
         <h3 className={styles.heading}>PLAYGROUND</h3>
         <button type="button" className={styles.quietButton} onClick={onCreatePlayground}>
@@ -38,7 +39,7 @@ export function PlaygroundPane({ onCreatePlayground, children }: PlaygroundPaneP
           New Playground
         </button>
       </header>
-      {children && <div className={styles.playgroundRows}>{children}</div>}
+      {!isEmpty && <div className={styles.playgroundRows}>{children}</div>}
     </section>
   )
 }

@@ -1,5 +1,6 @@
 import { PanelLeftClose, Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import { TRAFFIC_LIGHTS_CLEAR_X } from '../window/header/window-controls'
 import styles from './sidebar-header.module.css'
 
@@ -16,6 +17,7 @@ interface SidebarHeaderProps {
 }
 
 export function SidebarHeader({ title, onAddWorkspace, onClose, children }: SidebarHeaderProps) {
+  const withKeys = useShortcutHint()
   return (
     <header className={styles.header}>
       {LIGHTS_SPACER > 0 && <span style={{ flex: `0 1 ${LIGHTS_SPACER}px` }} />}
@@ -33,7 +35,7 @@ export function SidebarHeader({ title, onAddWorkspace, onClose, children }: Side
       <button
         type="button"
         className="icon-button"
-        title="Close Sidebar"
+        title={withKeys('Close Sidebar', 'toggleSidebar')}
         aria-label="Close Sidebar"
         onClick={onClose}
       >

@@ -1,6 +1,16 @@
-import { type MouseEvent, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import {
+  type MouseEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import { findSession, findWorkspace } from '../window/model/records'
 import { returnFocusToSession } from '../window/session-view/input-focus'
 import { BranchPromptModal } from './dialogs/branch-prompt-modal'
 import { FolderPrompt } from './dialogs/folder-prompt'
@@ -65,6 +75,16 @@ export function Sidebar(props: SidebarProps) {
     [onRenameSession],
   )
 
+  useRenameRequests(sessionId => {
+    const { workspace } = findSession(workspaces, sessionId) ?? {}
+    if (!workspace) return
+    const top = findWorkspace(workspaces, workspace.parentWorkspaceId ?? null) ?? workspace
+    setExpanded(new Set([...expanded, workspace.id, top.id]))
+    const folder = folders.find(folder => folder.id === top.folderId && !folder.isExpanded)
+    if (folder) props.onSetFoldersExpanded([folder.id], true)
+    setRenamingId(sessionId)
+  })
+
   const openWorkspaceMenu = (event: MouseEvent, id: string) => {
     const isWorktree = groups.nestedWorktrees.has(id)
     setMenu({ kind: isWorktree ? 'worktree' : 'workspace', id, at: menuPointOf(event) })
@@ -101,6 +121,7 @@ export function Sidebar(props: SidebarProps) {
         style={{ width: props.width }}
         aria-label="Workspaces"
         onMouseDown={keepKeyboard}
+        onContextMenu={event => event.target instanceof HTMLInputElement || event.preventDefault()}
       >
         <SidebarHeader title="Workspaces" onAddWorkspace={props.onAddWorkspace} onClose={props.onClose}>
           {props.inboxSlot}
@@ -121,7 +142,10 @@ export function Sidebar(props: SidebarProps) {
           />
         </SidebarList>
         {showPlayground && (
-          <PlaygroundPane onCreatePlayground={props.onCreatePlayground}>
+          <PlaygroundPane
+            onCreatePlayground={props.onCreatePlayground}
+            isEmpty={groups.playgrounds.length === 0}
+          >
             {groups.playgrounds.map(workspace => renderWorkspace(workspace))}
           </PlaygroundPane>
         )}
@@ -149,28 +173,25 @@ export function Sidebar(props: SidebarProps) {
         />
       )}
       {isNamingFolder && (
-        <FolderPrompt
-          onCreate={props.onCreateFolder}
-          onClose={() => {
-            setIsNamingFolder(false)
-            returnFocusToSession()
-          }}
-        />
+        <FolderPrompt onCreate={props.onCreateFolder} onClose={() => close(setIsNamingFolder, false)} />
       )}
       {worktreeParentId !== null && (
         <BranchPromptModal
           onSubmit={branchName => {
             props.onAddWorktreeWorkspace(worktreeParentId, branchName)
-            setWorktreeParentId(null)
+            close(setWorktreeParentId, null)
           }}
-          onCancel={() => {
-            setWorktreeParentId(null)
-            returnFocusToSession()
-          }}
+          onCancel={() => close(setWorktreeParentId, null)}
         />
       )}
     </>
   )
+}
+
+/** Takes a prompt away and gives the keyboard back. */
+function close<Value>(setOpen: (value: Value) => void, closed: Value): void {
+  setOpen(closed)
+  returnFocusToSession()
 }
 
 /** The workspaces without the sessions that no list shows, unless they are on screen. */
@@ -184,6 +205,18 @@ function useListedWorkspaces({
     const onScreen = [activeSessionId ?? [], splitLayout?.sessionIds ?? []].flat()
     return withoutThreadSessions(workspaces, unlistedSessionIds(sessionRelations ?? [], workspaces), onScreen)
   }, [workspaces, sessionRelations, activeSessionId, splitLayout])
+}
+
+/** The shortcut renames a session in its row, which may have to be unfolded first. */
+function useRenameRequests(rename: (sessionId: string) => void): void {
+  const take = useEffectEvent((event: Event) =>
+    rename((event as CustomEvent<{ sessionId: string }>).detail.sessionId),
+  )
+  useEffect(() => {
+    const listen = (event: Event) => take(event)
+    window.addEventListener('rename-session-request', listen)
+    return () => window.removeEventListener('rename-session-request', listen)
+  }, [])
 }
 
 /** Tells of sessions that ended without anybody at this window. */

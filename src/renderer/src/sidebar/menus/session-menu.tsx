@@ -1,5 +1,6 @@
 import { Copy, Eraser, Hash, Pencil, Pin, Trash2 } from 'lucide-react'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import { Menu, MenuItem, MenuRule } from './menu'
 import type { MenuPoint } from './menu-point'
 
@@ -18,9 +19,15 @@ interface SessionContextMenuProps {
 
 export function SessionContextMenu({ at, session, path, onCopy, ...props }: SessionContextMenuProps) {
   const { id, name, isPinned } = session
+  const keysOf = useShortcutKeys()
   return (
     <Menu kind="session" label={name} at={at} width={192} onClose={props.onClose}>
-      <MenuItem icon={<Eraser size={12} />} title="Clear scrollback buffer" onChoose={props.onClear}>
+      <MenuItem
+        icon={<Eraser size={12} />}
+        title="Clear scrollback buffer"
+        hint={keysOf('clearSession')}
+        onChoose={props.onClear}
+      >
         Clear Terminal
       </MenuItem>
       <MenuRule />
@@ -49,10 +56,10 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
       >
         {isPinned ? 'Unpin' : 'Pin to Top'}
       </MenuItem>
-      <MenuItem icon={<Pencil size={12} />} onChoose={props.onRename}>
+      <MenuItem icon={<Pencil size={12} />} hint={keysOf('renameSession')} onChoose={props.onRename}>
         Rename
       </MenuItem>
-      <MenuItem danger icon={<Trash2 size={12} />} onChoose={props.onDelete}>
+      <MenuItem danger icon={<Trash2 size={12} />} hint={keysOf('closeSession')} onChoose={props.onDelete}>
         Delete
       </MenuItem>
     </Menu>

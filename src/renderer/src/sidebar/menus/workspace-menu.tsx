@@ -25,7 +25,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
   const { at, workspace, folders, showWorktrees, onClose } = props
   const { name, path, isPinned, sessions } = workspace
   return (
-    <Menu kind="workspace" label={name} at={at} width={208} onClose={onClose}>
+    <Menu kind="workspace" label={name} at={at} width={176} onClose={onClose}>
       <MenuItem
         icon={<Pin size={12} color={isPinned ? 'var(--accent)' : undefined} />}
         onChoose={props.onTogglePin}

@@ -20,7 +20,7 @@ interface WorktreeContextMenuProps {
 export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: WorktreeContextMenuProps) {
   const { name, path, branchName } = workspace
   return (
-    <Menu kind="worktree" label={name} at={at} width={208} onClose={props.onClose}>
+    <Menu kind="worktree" label={name} at={at} width={192} onClose={props.onClose}>
       {branchName && (
         <MenuItem icon={<Copy size={12} />} title={branchName} onChoose={() => onCopy(branchName, 'branch')}>
           Copy Branch

@@ -110,7 +110,7 @@ export function ReorderHandle({ title }: { title: string }) {
       }}
       onPointerDown={grab}
     >
-      <GripVertical size={12} />
+      <GripVertical size={10} />
     </span>
   )
 }

@@ -106,22 +106,11 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         </span>
         <SessionName {...props} fontSize={fontSize} />
         <span className={styles.marks}>
+          {!isRenaming && <RemoveButton onRemove={() => props.onRemove(workspace.id, session.id)} />}
           <SessionStatus {...props} />
           <InboxDot sessionId={session.id} />
         </span>
       </RowButton>
-      {!isRenaming && (
-        <button
-          type="button"
-          className={`icon-button ${styles.remove}`}
-          title="Delete session"
-          aria-label="Delete session"
-          tabIndex={-1}
-          onClick={() => props.onRemove(workspace.id, session.id)}
-        >
-          <Trash2 size={13} />
-        </button>
-      )}
       {relate.isOver && <span className={styles.relate}>Relate</span>}
       {props.terminalPreview?.enabled && <HoverPreview name={session.name} preview={preview} />}
     </div>
@@ -169,6 +158,27 @@ function TreeToggle({ branch }: { branch: TreeBranch | null }) {
     >
       <Chevron size={12} />
     </button>
+  )
+}
+
+/** Comes with the pointer, over the end of the name: nothing makes room for it. */
+function RemoveButton({ onRemove }: { onRemove(): void }) {
+  return (
+    <span className={styles.removePlace}>
+      <button
+        type="button"
+        className={`icon-button ${styles.remove}`}
+        title="Delete session"
+        aria-label="Delete session"
+        tabIndex={-1}
+        onClick={event => {
+          event.stopPropagation()
+          onRemove()
+        }}
+      >
+        <Trash2 size={13} />
+      </button>
+    </span>
   )
 }
 

@@ -39,7 +39,7 @@ export function WorkspaceItem(props: WorkspaceItemProps) {
   const count = [workspace, ...childWorktrees].reduce((sum, { sessions }) => sum + sessions.length, 0)
 
   return (
-    <div data-workspace-item={id}>
+    <div className={styles.workspace} data-workspace-item={id}>
       <GroupRow
         name={name}
         kind={kind}
