@@ -23,7 +23,7 @@ const STYLE = `
   dialog::backdrop { background: rgb(0 0 0 / .45) }
   @keyframes rise { from { opacity: 0; transform: translateY(4px) } }
   @media (prefers-reduced-motion: reduce) { dialog { animation: none } }
-  form { display: flex; flex-direction: column; gap: 12px; padding: 20px; width: 420px; max-width: 100%; box-sizing: border-box }
+  form { display: flex; flex-direction: column; gap: 12px; padding: 20px; width: 480px; max-width: 100%; box-sizing: border-box }
   .folders form { width: 520px }
   h1 { margin: 0; font-size: 14px; font-weight: 600 }
   p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere }
