@@ -10,6 +10,8 @@ type RemoteStates = Readonly<Record<string, RemoteConnectionInfo | undefined>>
 /** How the remote sessions started in this run are connected, by the session's id. */
 const useStates = create<RemoteStates>(() => ({}))
 
+export const readRemoteStates = useStates.getState
+
 let isStarted = false
 
 /** Follows the connections for as long as the page lives. Answers the function that stops it. */

@@ -11,6 +11,7 @@ export function placeAt(spans: readonly Span[], index: number, top: number): num
   const bottom = top + spans[index]!.height
   let place = index
   while (place + 1 < spans.length && bottom > middle(spans[place + 1]!)) place++
+  if (place > index) return place
   while (place > 0 && top < middle(spans[place - 1]!)) place--
   return place
 }
