@@ -11,6 +11,7 @@ import { follow, readModel, type WindowModel } from './model/model'
 import { onScreenSessionIds, viewedSessionId } from './model/on-screen'
 import { findSession } from './model/records'
 import { handleSelect } from './select-session'
+import { focusTerminalInput } from './session-view/input-focus'
 
 export const useSessionTabState = create<SessionTabState>(() => EMPTY_SESSION_TABS)
 export const readSessionTabs = useSessionTabState.getState
@@ -41,7 +42,9 @@ const hasTabs = ({ settings }: WindowModel) => settings.showSessionTabs ?? true
 function showLastViewed(): void {
   const model = readModel()
   const entry = findSession(model.workspaces, readSessionTabs().activeId)
-  if (entry && hasTabs(model) && model.activeSessionId === null) handleSelect(entry.workspace, entry.session)
+  if (!entry || !hasTabs(model) || model.activeSessionId !== null) return
+  handleSelect(entry.workspace, entry.session)
+  focusTerminalInput(entry.session.id)
 }
 
 /** Changes with everything that the tabs follow. */

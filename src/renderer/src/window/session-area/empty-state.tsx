@@ -3,6 +3,7 @@ import { handleAddWorkspace } from '../edits/workspaces'
 import { sortedWorkspaces } from '../model/display-order'
 import { useWindow } from '../model/model'
 import { handleSelect } from '../select-session'
+import { focusTerminalInput } from '../session-view/input-focus'
 import styles from './empty-state.module.css'
 import { reportIssue } from './report-issue'
 
@@ -16,7 +17,10 @@ export function EmptyState() {
   const feedbackEmail = useWindow(model => model.settings.feedbackEmail)
   const addFolder = async () => {
     const workspace = await handleAddWorkspace()
-    if (workspace?.sessions[0]) handleSelect(workspace, workspace.sessions[0])
+    const session = workspace?.sessions[0]
+    if (!session) return
+    handleSelect(workspace, session)
+    focusTerminalInput(session.id)
   }
 
   return (
