@@ -124,17 +124,19 @@ class Pen {
   /** Makes the emulator itself go on in the next row: it does when a character finds no room in this one. */
   private wrap(line: IBufferLine, below: IBufferLine): void {
     const last = line.length - 1
-    const first = below.getCell(0, this.blank)!
-    const isWide = first.getWidth() === 2
-    const isBlank = first.getChars() === ''
+    const isWide = below.getCell(0, this.blank)!.getWidth() === 2
     if (this.column <= last) {
-      // A wide character leaves the last cell of a row free.
-      if (isWide) this.moveTo(last)
-      else this.print(last, line.getCell(last, this.cell)!)
+      const cell = line.getCell(last, this.cell)!
+      if (!isWide) this.print(last, cell)
+      else {
+        // A wide character leaves the last cell of the row free, in its own background.
+        this.moveTo(last)
+        this.setStyle(cell)
+      }
     }
-    this.setStyle(undefined)
     this.drawn += isWide ? `${WIDE_BLANK}\x1b[2D` : ' \b'
-    if (isBlank) this.drawn += '\x1b[X'
+    this.setStyle(undefined)
+    this.drawn += `\x1b[${line.length}X`
   }
 
   private moveTo(column: number): void {

@@ -1,0 +1,152 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { TerminalEventBus } from '../terminal-event-bus'
+import { type ResizeNotice, TerminalMirror } from './terminal-mirror'
+
+let now = 1_000_000
+
+/** A mirror of terminals that are only announced. */
+function startMirror() {
+  const events = new TerminalEventBus()
+  const running = new Set<string>()
+  events.on('created', id => running.add(id))
+  const waiting = { length: 0 }
+  const mirror = new TerminalMirror(
+    {
+      events,
+      getSize: () => null,
+      hasTerminal: id => running.has(id),
+      awaitReader: (_id, length) => {
+        waiting.length += length
+        return () => {
+          waiting.length -= length
+        }
+      },
+    },
+    () => now,
+  )
+  const notices: ResizeNotice[] = []
+  mirror.onResized = (_id, notice) => notices.push(notice)
+  return { events, mirror, notices, waiting, running }
+}
+
+afterEach(() => vi.useRealTimers())
+
+test('A mirror follows its terminal from before its start to after its end', async () => {
+  const { events, mirror, notices, waiting } = startMirror()
+  events.emit('output', 'a', 'to nobody')
+  mirror.attach('a')
+  expect([mirror.size('a'), mirror.isPartial('a'), mirror.lastOutputAt('a')]).toEqual([
+    { cols: 80, rows: 30 },
+    false,
+    0,
+  ])
+  events.emit('created', 'a', 120, 40)
+  events.emit('output', 'a', 'first\r\n\x1b]2;the title\x07')
+  events.emit('output', 'a', '\x1b[?2004hsecond')
+  expect(waiting.length).toBeGreaterThan(0)
+  await mirror.flush('a')
+  expect(waiting.length).toBe(0)
+  expect({
+    size: mirror.size('a'),
+    screen: mirror.screen('a'),
+    title: mirror.title('a'),
+    paste: mirror.bracketedPaste('a'),
+    count: mirror.outputCount('a'),
+    at: mirror.lastOutputAt('a'),
+    notices,
+  }).toEqual({
+    size: { cols: 120, rows: 40 },
+    screen: ['first', 'second'],
+    title: 'the title',
+    paste: true,
+    count: 2,
+    at: now,
+    notices: [],
+  })
+
+  events.emit('exited', 'a', { by: 'program', exitCode: 0 })
+  expect([mirror.hasExited('a'), mirror.screen('a')]).toEqual([true, ['first', 'second']])
+  events.emit('created', 'a', 120, 40)
+  expect([mirror.hasExited('a'), mirror.screen('a')]).toEqual([false, ['first', 'second']])
+
+  mirror.detach('a')
+  expect([mirror.has('a'), mirror.screen('a'), await mirror.snapshot('a')]).toEqual([false, [], null])
+  mirror.attach('a')
+  expect(mirror.isPartial('a')).toBe(true)
+  events.emit('created', 'a', 80, 30)
+  expect(mirror.isPartial('a')).toBe(false)
+})
+
+test('A snapshot holds what was printed before it was asked for, and nothing later', async () => {
+  const { events, mirror } = startMirror()
+  events.emit('created', 'a', 80, 30)
+  for (let line = 1; line <= 5000; line++) events.emit('output', 'a', `${line}\r\n`)
+  const snapshot = mirror.snapshot('a')
+  events.emit('output', 'a', 'later')
+  const { data } = (await snapshot)!
+  expect(data).toContain('\n5000\r\n')
+  expect(data).not.toContain('later')
+})
+
+test('Saved history and its marker are laid into the history, also of a terminal that was looked at before', async () => {
+  const { events, mirror } = startMirror()
+  mirror.attach('a')
+  await mirror.seed(
+    'a',
+    { cols: 60, rows: 5 },
+    'one\r\ntwo\r\n\r\nthree\r\n\r\n\x1b[1;1H\x1b[2J\x1b[31m',
+    'MARKER\r\n',
+  )
+  expect([mirror.size('a'), mirror.screen('a')]).toEqual([{ cols: 60, rows: 5 }, []])
+  events.emit('created', 'a', 60, 5)
+  events.emit('output', 'a', '$ ')
+  await mirror.flush('a')
+  expect(mirror.tail('a', 100).filter(line => line !== '')).toEqual(['one', 'two', 'three', 'MARKER', '$'])
+  expect(mirror.eraseStatsSummary('a')).toBe('60s 60x5 cuu=0(max 0) cudMax=0 EL=0/0/0 ED=0/0/0/0')
+
+  await mirror.seed('empty', { cols: 60, rows: 5 }, '', 'MARKER\r\n')
+  expect(mirror.tail('empty', 100).filter(line => line !== '')).toEqual(['MARKER'])
+})
+
+test('A resize is reported with what the program moved and erased in the minute before', async () => {
+  const { events, mirror, notices } = startMirror()
+  const erased = vi.fn()
+  mirror.onScrollbackErased = erased
+  events.emit('created', 'a', 80, 24)
+  events.emit('output', 'a', `${'line\r\n'.repeat(40)}\x1b[A\x1b[0A\x1b[12A\x1b[3B\x1b[K\x1b[5K\x1b[2K\x1b[3`)
+  events.emit('output', 'a', 'J')
+  await mirror.flush('a')
+  expect(erased.mock.calls).toEqual([['a']])
+  events.emit('resized', 'a', 80, 24)
+  events.emit('resized', 'a', 120, 40)
+  now += 2000
+  events.emit('output', 'a', '\x1b[2J')
+  await mirror.flush('a')
+  expect(mirror.eraseStatsSummary('a')).toBe('60s 80x24→120x40 cuu=3(max 12) cudMax=3 EL=1/0/1 ED=0/0/1/1')
+  now += 60_000
+  events.emit('resized', 'a', 100, 40)
+  expect(notices).toEqual([
+    {
+      cols: 120,
+      rows: 40,
+      delta: { lenBefore: 24, lenAfter: 40, baseYBefore: 0, baseYAfter: 0 },
+      eraseStats: '60s cuu=3(max 12) cudMax=3 EL=1/0/1 ED=0/0/0/1',
+    },
+    { cols: 100, rows: 40, delta: expect.any(Object) },
+  ])
+})
+
+test('A clear takes along what is not drawn yet, and a stuck emulator holds nobody up for long', async () => {
+  const { events, mirror } = startMirror()
+  events.emit('created', 'a', 80, 24)
+  events.emit('output', 'a', `${'line\r\n'.repeat(100)}$ `)
+  mirror.clear('a')
+  await mirror.flush('a')
+  expect([mirror.lineCount('a'), mirror.screen('a')]).toEqual([24, ['$']])
+
+  vi.useFakeTimers()
+  const flushed = mirror.flush('a')
+  mirror.detach('a')
+  await vi.advanceTimersByTimeAsync(1000)
+  await flushed
+})

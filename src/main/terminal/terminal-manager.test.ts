@@ -1,0 +1,190 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { eventually, home, linesOf, showsLine, startHost } from './test-terminals'
+
+test('Views that attach while a program prints show every line once', async () => {
+  const { mirror, openView, run } = startHost()
+  const first = await openView()
+  run('for ((i = 1; i <= 20000; i++)); do echo $i; done')
+  const printed = () => Math.max(0, ...mirror.screen('a').map(Number).filter(Number.isFinite))
+  const views = [first]
+  for (const moment of [10, 3000, 9000, 15000]) {
+    await eventually(() => expect(printed()).toBeGreaterThan(moment))
+    views.push(await openView())
+  }
+  for (const view of views) {
+    await showsLine(view, '20000')
+    const numbers = linesOf(view)
+      .filter(line => /^\d+$/.test(line))
+      .map(Number)
+    const start = numbers[0]!
+    expect(numbers).toEqual(Array.from({ length: 20000 - start + 1 }, (_, index) => start + index))
+  }
+  expect(linesOf(first)).toContain('1')
+})
+
+test('A program that prints faster than it is read waits, and loses nothing', async () => {
+  const { window, host, openView, run } = startHost()
+  const view = await openView()
+  let sent = 0
+  window.listen('a', text => {
+    sent += text.length
+  })
+  window.isSlow = true
+  run('yes')
+  await eventually(() => expect(sent).toBeGreaterThan(500_000))
+  const before = process.memoryUsage().rss
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  expect(sent).toBeLessThan(2_000_000)
+  expect(process.memoryUsage().rss - before).toBeLessThan(50_000_000)
+
+  host.writeInput('a', '\x03')
+  window.catchUp()
+  await eventually(() => expect(linesOf(view).join('\n').trimEnd()).toMatch(/\^C\n\$$/))
+
+  // The program ends while it is held back. Its last lines come all the same.
+  window.isSlow = true
+  run('exec seq 1 90000')
+  const exited = vi.fn()
+  host.events.on('exited', exited)
+  setTimeout(() => window.catchUp(), 500)
+  await eventually(() => expect(exited).toHaveBeenCalledWith('a', { by: 'program', exitCode: 0 }))
+  await showsLine(view, '90000')
+  const numbers = linesOf(view).filter(line => /^\d+$/.test(line))
+  expect(numbers).toEqual(Array.from({ length: 90000 }, (_, index) => String(index + 1)))
+})
+
+test('One shell serves all views, stays readable after its end, and is followed by a new one once killed', async () => {
+  const { host, mirror, attach, run } = startHost()
+  const events: unknown[] = []
+  for (const name of ['created', 'exited', 'attached'] as const) {
+    host.events.on(name, (...args: unknown[]) => events.push([name, ...args.slice(1)]))
+  }
+  const first = attach('a')
+  const second = attach('a')
+  const { existed, attachToken } = await first
+  expect(existed).toBe(false)
+  run('echo $ORVANE_SESSION_ID; exit 3')
+  host.releaseHold('a', attachToken)
+  const late = await second
+  expect(late.existed).toBe(true)
+  host.releaseHold('a', late.attachToken)
+  await eventually(() => expect(events).toContainEqual(['exited', { by: 'program', exitCode: 3 }]))
+
+  const { snapshot, attachToken: token } = await attach('a')
+  expect(snapshot).toContain('\r\na\r\n')
+  host.resizeTerminal('a', 100, 40)
+  expect([host.hasTerminal('a'), host.getSize('a'), mirror.hasExited('a')]).toEqual([
+    true,
+    { cols: 80, rows: 30 },
+    true,
+  ])
+  host.releaseHold('a', token)
+
+  host.killTerminal('a')
+  host.killTerminal('a')
+  expect(host.hasTerminal('a')).toBe(false)
+  expect((await attach('a')).existed).toBe(false)
+  expect(events).toEqual([
+    ['created', 80, 30],
+    ['attached', false],
+    ['attached', true],
+    ['exited', { by: 'program', exitCode: 3 }],
+    ['attached', true],
+    ['exited', { by: 'app' }],
+    ['created', 80, 30],
+    ['attached', false],
+  ])
+})
+
+test('A remote view goes on from its snapshot; one that fails harms nobody', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { host, openView, run } = startHost()
+  expect(await host.attachRemote('a', () => {})).toBeNull()
+  const view = await openView()
+  run('echo before')
+  await showsLine(view, 'before')
+  await host.attachRemote('a', () => {
+    throw new Error('The phone is gone')
+  })
+  let text = ''
+  const remote = (await host.attachRemote('a', batch => {
+    text += batch
+  }))!
+  expect(remote).toMatchObject({ cols: 80, rows: 30, snapshot: expect.stringContaining('before') })
+  run('echo after')
+  await eventually(() => expect(text).toContain('\r\nafter\r\n'))
+  expect(text).not.toContain('before')
+  remote.detach()
+  run('echo later')
+  await showsLine(view, 'later')
+  expect(text).not.toContain('later')
+})
+
+test('Typed input passes the tracker, restored input the gate', async () => {
+  const cleanup = vi.fn()
+  const { host, openView } = startHost({
+    processInput: (_id, data, write) => {
+      if (data !== 'agent\r') return false
+      write('echo rewritten\r')
+      return true
+    },
+    cleanup,
+  })
+  expect(host.writeInput('a', 'x')).toBe(false)
+  const finished = vi.fn()
+  host.events.on('restoreInputFinished', finished)
+  const view = await openView()
+  host.writeInput('a', 'agent\r')
+  await showsLine(view, 'rewritten')
+
+  host.writeRestoredInput('a', 'echo restored\r')
+  await showsLine(view, 'restored')
+  host.beforeRestoredInput = () => false
+  host.writeRestoredInput('a', 'echo refused\r')
+  host.beforeRestoredInput = () => {
+    throw new Error('No answer')
+  }
+  expect(() => host.writeRestoredInput('a', 'echo refused\r')).toThrow('No answer')
+  expect(finished).toHaveBeenCalledTimes(3)
+  host.writeInput('a', 'echo end\r')
+  await showsLine(view, 'end')
+  expect(linesOf(view)).not.toContain('refused')
+  host.killTerminal('a')
+  expect(cleanup).toHaveBeenCalledWith('a')
+})
+
+test('What runs in front of a shell is told from the process table', async () => {
+  const { host, openView, run } = startHost()
+  const view = await openView()
+  await eventually(() => expect(linesOf(view).join('')).toContain('$'))
+  expect(await host.foregroundProgram('a')).toBeNull()
+  expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'shell', pid: host.shellPid('a') })
+  expect([host.hasRunningProcess('a'), await host.hasChildProcess('a')]).toEqual([false, false])
+
+  run('(exec -a claude sleep 60); echo over')
+  await eventually(async () => expect((await host.foregroundAgent('a')).kind).toBe('claude'))
+  const { pid, runningId } = await host.foregroundAgent('a')
+  expect(runningId).toBeNull()
+  mkdirSync(join(home, '.claude', 'sessions'), { recursive: true })
+  writeFileSync(join(home, '.claude', 'sessions', `${pid}.json`), '{"sessionId":"conversation"}')
+  expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'claude', runningId: 'conversation' })
+  expect(await host.foregroundAgentKinds()).toEqual(new Map([['a', 'claude']]))
+  expect(await host.foregroundProgram('a')).toMatch(/^\d+$/)
+  expect([host.getRunningProcessCount(), await host.hasChildProcess('a')]).toEqual([1, true])
+
+  expect(await host.foregroundAgent('b')).toEqual({ kind: 'none', runningId: null, startedAt: null })
+  expect(await host.foregroundProgram('b')).toBeNull()
+})
+
+test('A clear empties the history and every window, with what was just printed', async () => {
+  const { window, host, mirror, openView, run } = startHost()
+  const view = await openView()
+  run('seq 1 100')
+  await showsLine(view, '100')
+  await eventually(() => expect(mirror.screen('a').at(-1)).toBe('$'))
+  host.clearTerminal('a')
+  await mirror.flush('a')
+  expect([mirror.lineCount('a'), mirror.screen('a'), window.cleared]).toEqual([30, ['$'], ['a']])
+})
