@@ -1,33 +1,24 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Application } from '../platform/application'
+import { readBuildFacts } from '../platform/build-facts'
 import { CannotStart, Desktop } from '../platform/desktop'
 import { claimSingleInstance } from '../platform/single-instance'
-import { compose } from './composition/compose'
+import { compose, type MainProcess } from './composition/compose'
 
-const projectFolder = fileURLToPath(new URL('../..', import.meta.url))
-const { productName, version, packaged } = JSON.parse(
-  readFileSync(join(projectFolder, 'package.json'), 'utf8'),
-)
+const resourcesFolder = fileURLToPath(new URL('..', import.meta.url))
+const { updateKey, ...build } = readBuildFacts(resourcesFolder)
 
 if (process.argv.includes('--version')) {
-  console.log(`${productName} ${version}`)
+  console.log(`${build.name} ${build.version}`)
   process.exit(0)
 }
 
-let desktop: Desktop | undefined
+let main: MainProcess | undefined
 const app = new Application(
-  {
-    name: productName,
-    id: 'com.orvane.app',
-    version,
-    isPackaged: packaged === true,
-    resourcesFolder: join(projectFolder, 'dist'),
-  },
+  { ...build, id: 'com.orvane.app', resourcesFolder },
   process.platform,
   process.env,
-  () => desktop?.end(),
+  () => main?.end(),
 )
 
 if (!(await claimSingleInstance(app.paths.userData, () => app.emit('activate')))) {
@@ -35,9 +26,9 @@ if (!(await claimSingleInstance(app.paths.userData, () => app.emit('activate')))
   process.exit(0)
 }
 
-const start = compose(app)
+main = compose(app, updateKey)
 try {
-  desktop = await Desktop.start(app, {
+  const desktop = await Desktop.start(app, {
     takenKeys: [
       { keys: ['=', '+', '-', '0'], primary: true },
       { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
@@ -45,9 +36,9 @@ try {
     ],
     facts: { termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1' },
   })
+  app.quitOnSignals()
+  await main.start(desktop)
 } catch (error) {
   console.error(error instanceof CannotStart ? error.message : error)
   process.exit(1)
 }
-app.quitOnSignals()
-await start(desktop)

@@ -62,6 +62,15 @@ export class Quitting {
     console.log('[Background Mode] Exited - window restored')
   }
 
+  /** Without a question. */
+  async terminateAllAndQuit(delay = 0): Promise<void> {
+    this.isQuitting = true
+    await this.saveHistoryBeforeQuit()
+    this.deps.terminals.killAll()
+    if (delay > 0) await new Promise(resolve => setTimeout(resolve, delay))
+    this.deps.quit()
+  }
+
   /** Never fails the quit, and never holds it up for long. */
   async saveHistoryBeforeQuit(): Promise<void> {
     let timer: NodeJS.Timeout | undefined
@@ -93,15 +102,7 @@ export class Quitting {
       icon: this.deps.logo(),
     })
     if (answer === 0) await this.enterBackgroundMode()
-    else if (answer === 1) await this.terminateAndQuit(QUIT_AFTER_KILL_MS)
-  }
-
-  private async terminateAndQuit(delay: number): Promise<void> {
-    this.isQuitting = true
-    await this.saveHistoryBeforeQuit()
-    this.deps.terminals.killAll()
-    if (delay > 0) await new Promise(resolve => setTimeout(resolve, delay))
-    this.deps.quit()
+    else if (answer === 1) await this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
   }
 
   private createTray(): void {
@@ -112,7 +113,7 @@ export class Quitting {
       { type: 'separator' },
       { label: `${this.deps.terminals.getTerminalCount()} Terminal(s) Active`, enabled: false },
       { type: 'separator' },
-      { label: 'Quit', click: () => void this.terminateAndQuit(0) },
+      { label: 'Quit', click: () => void this.terminateAllAndQuit() },
     ]
   }
 }

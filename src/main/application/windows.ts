@@ -1,4 +1,4 @@
-import type { EventArgs, EventName } from '../../bridge/types'
+import type { Caller, EventArgs, EventName } from '../../bridge/types'
 import type { AppWindow } from '../../platform/app-window'
 import type { WindowLayer } from '../../platform/windows'
 import { isLinkAllowed } from '../../shared/link-schemes'
@@ -38,6 +38,10 @@ export class ApplicationWindows {
 
   get gridWindow(): AppWindow | null {
     return this.grid && !this.grid.isDestroyed ? this.grid : null
+  }
+
+  isMainPage({ pageId }: Caller): boolean {
+    return this.mainWindow?.id === pageId
   }
 
   async createWindow(options: { hidden?: boolean } = {}): Promise<AppWindow> {

@@ -1,12 +1,14 @@
-import { codexHome } from '../agents/agent-folders'
+import { agyDataDir, claudeConfigDir, codexHome } from '../agents/agent-folders'
 import { type AgentServices, createAgentServices } from '../agents/agent-services'
+import { AgentCliChecker } from '../agents/installed/agent-cli-checker'
+import { checkAgentClis, parseAgentCliFake } from '../agents/installed/agent-cli-probe'
 import { registerAgentRequests } from '../agents/requests'
+import { validateCliSessionIds } from '../agents/stored-link-check'
+import { loginShell } from '../login-shell/login-shell'
 import type { Services } from './services'
 
-export type Agents = AgentServices
-
 /** What ties sessions to their agents' conversations. */
-export function composeAgents(services: Services): Agents {
+export function composeAgents(services: Services): AgentServices {
   const { app, store, messages } = services
   const agents = createAgentServices({
     store,
@@ -17,8 +19,23 @@ export function composeAgents(services: Services): Agents {
     connect: async () => {
       throw new Error('Conversations cannot be linked by hand yet')
     },
-    noteCliSession: () => {},
+    noteCliSession: session => services.schedule.loops.noteCliSession(session),
   })
   registerAgentRequests(messages, agents)
+
+  const installed = new AgentCliChecker(async () =>
+    app.isTest ? parseAgentCliFake(process.env['ORVANE_AGENT_CLI_FAKE'] ?? '') : checkAgentClis(loginShell()),
+  )
+  messages.handle('agentCliStatus', () => installed.get())
   return agents
+}
+
+/** Marks the sessions whose conversations are to be resumed, without those whose conversation is gone. */
+export function prepareRestores({ app, store, agents }: Services): void {
+  validateCliSessionIds(store, {
+    claudeConfigDir: claudeConfigDir(process.env, app.paths.home),
+    codexHome: codexHome(process.env, app.paths.home),
+    agyDataDir: agyDataDir(process.env, app.paths.home),
+  })
+  agents.restores.markLinkedSessions()
 }

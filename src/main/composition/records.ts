@@ -1,26 +1,22 @@
 import { templateOpensInChat } from '../../shared/commands/agent-command'
 import { registerRecordRequests } from '../records/requests'
+import { newSessionHosts } from '../remote/new-session-host'
 import type { Services } from './services'
 
 export function composeRecords(services: Services): void {
-  const { app, store, messages, agents } = services
+  const { app, store, messages, agents, controlApi, organisation, status } = services
   registerRecordRequests(messages, {
     store,
     homeFolder: app.paths.home,
     downloadsFolder: app.paths.downloads,
     pickFolder: () => services.desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add' }),
-    sessionRemoval: { forgetSession: () => {}, removeIfSpentEphemeral: () => {} },
-    checklists: { forgetWorkspace: () => {} },
-    remoteHosts: {
-      resolve: () => ({ ok: false, error: 'unknown_host' }),
-      normalizeTarget: () => null,
-      tmuxHeld: () => [],
-      claudeAccountFor: async () => undefined,
-    },
+    sessionRemoval: controlApi.service,
+    checklists: organisation.checklists,
+    remoteHosts: newSessionHosts,
     startCommands: {
       aliasesLoaded: agents.ensureShellAliases,
       opensInChat: template => templateOpensInChat(template, agents.tracker.resolveAlias),
     },
-    applySessionStatusSetting: () => {},
+    applySessionStatusSetting: status.applySessionStatusSetting,
   })
 }

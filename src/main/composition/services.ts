@@ -1,19 +1,31 @@
 import type { Application } from '../../platform/application'
 import type { Desktop } from '../../platform/desktop'
+import type { Updater } from '../../platform/updater'
+import type { AgentServices } from '../agents/agent-services'
+import type { Phone } from '../phone/set-up-phone'
 import type { RecordStore } from '../records/store'
 import type { WindowMessages } from '../window-messages'
-import type { Agents } from './agents'
+import type { ControlApi } from './control-api'
+import type { Organisation } from './organisation'
+import type { Schedule } from './schedule'
+import type { Status } from './status'
 import type { Terminals } from './terminals'
 import type { Windows } from './windows'
 
-/** Everything that lives as long as the main process. One file beside this one builds each area. */
+/** Everything that lives as long as the main process. A file beside this one builds each area. */
 export interface Services {
   app: Application
   store: RecordStore
   messages: WindowMessages
   /** There from the start-up on, not while the services are built. */
   desktop: Desktop
-  agents: Agents
+  agents: AgentServices
   terminals: Terminals
+  status: Status
+  organisation: Organisation
+  controlApi: ControlApi
+  schedule: Schedule
+  phone: Phone
   windows: Windows
+  updater: Updater
 }

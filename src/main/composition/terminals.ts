@@ -1,14 +1,20 @@
+import { userInfo } from 'node:os'
+import type { Result } from '../../shared/records/results'
 import { TerminalEventLog } from '../terminal/event-log'
+import { buildFeedbackTerminalContext } from '../terminal/feedback-context'
+import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import { TerminalManager } from '../terminal/terminal-manager'
 import { registerTerminalRequests } from '../terminal/terminal-requests'
 import type { Services } from './services'
 
 export interface Terminals {
   host: TerminalManager
+  mirror: TerminalMirror
   eventLog: TerminalEventLog
 }
 
-export function composeTerminals({ messages, agents }: Services): Terminals {
+export function composeTerminals(services: Services): Terminals {
+  const { app, messages, agents } = services
   const host = new TerminalManager(
     {
       terminalData: (id, text, taken) => messages.deliver('terminalData', [id, text], taken),
@@ -16,7 +22,7 @@ export function composeTerminals({ messages, agents }: Services): Terminals {
     },
     agents.tracker,
   )
-  // First of all listeners: a terminal that has ended waits for nothing any more.
+  // Before all other listeners: a terminal that has ended waits for nothing any more.
   const { pendingSessionRestores } = agents.restores
   host.events.on('exited', id => {
     agents.captures.stopCodexCapture(id)
@@ -24,6 +30,40 @@ export function composeTerminals({ messages, agents }: Services): Terminals {
   })
   host.events.on('restoreInputFinished', id => pendingSessionRestores.delete(id))
 
+  const mirror = new TerminalMirror(host)
+  const eventLog = new TerminalEventLog(host, Date.now, { resizeSource: 'mirror' })
+  mirror.onScrollbackErased = id => eventLog.record(id, 'scrollback-erased')
+  mirror.onResized = (id, { cols, rows, delta, eraseStats }) =>
+    eventLog.recordResize(id, cols, rows, delta, eraseStats)
+
+  host.setHistoryProvider({
+    prepare: async () => {},
+    snapshot: id => mirror.snapshot(id),
+    clear: id => mirror.clear(id),
+  })
+
   registerTerminalRequests(messages, host)
-  return { host, eventLog: new TerminalEventLog(host) }
+  messages.handle('sendTextToTerminal', (_, id, text): Result<null> => {
+    // A terminal whose program has ended takes input too, and nobody reads it.
+    if (!mirror.hasExited(id) && host.writeInput(id, text)) return { success: true, data: null }
+    return { success: false, error: `No program runs in terminal ${id}`, errorType: 'UNKNOWN_ERROR' }
+  })
+  messages.handle('feedbackTerminalContext', (_, sessionId) =>
+    buildFeedbackTerminalContext(sessionId, {
+      terminals: host,
+      mirror,
+      log: eventLog,
+      agentStatus: id => services.status.resolver.getStatus(id)?.status ?? null,
+      mask: { homeDir: app.paths.home, username: currentUsername() },
+    }),
+  )
+  return { host, mirror, eventLog }
+}
+
+function currentUsername(): string | undefined {
+  try {
+    return userInfo().username
+  } catch {
+    return undefined
+  }
 }

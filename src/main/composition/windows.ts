@@ -14,7 +14,7 @@ export interface Windows {
 
 /** The windows, the menu, and what becomes of the terminals when the application is to end. */
 export function composeWindows(services: Services): Windows {
-  const { app, store, messages, terminals } = services
+  const { app, store, messages, terminals, status } = services
   const pluginFrameClose = new PluginFrameClose()
   const application = new ApplicationWindows({
     layer: () => services.desktop.windows,
@@ -22,8 +22,8 @@ export function composeWindows(services: Services): Windows {
     openAddress: address => services.desktop.openers.openAddress(address),
     linkSchemes: () => storedSettings(store).terminalLinkSchemes,
     recordEvent: (event, detail) => terminals.eventLog.recordApp(event, detail),
-    clearPageTabs: () => {},
-    nudgeScreenStatus: () => {},
+    clearPageTabs: status.clearPageTabs,
+    nudgeScreenStatus: () => status.poller.nudge(),
   })
   const quitting = new Quitting({
     terminals: terminals.host,
@@ -55,7 +55,11 @@ export function composeWindows(services: Services): Windows {
     )
     desktop.windows.on('opened', window => messages.attend(window))
     desktop.windows.on('all-closed', () => {
-      if (!quitting.isBackgroundMode && !app.isMac) app.quit()
+      if (!quitting.isBackgroundMode && !quitting.isQuitting && !app.isMac) app.quit()
+    })
+    desktop.onBrowserLost(() => {
+      console.error('[application] The browser behind the windows has ended; Orvane ends too')
+      void quitting.terminateAllAndQuit()
     })
     app.on('before-quit', quitting.beforeQuit)
     app.on('activate', () => void comeForward())

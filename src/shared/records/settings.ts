@@ -23,6 +23,8 @@ export interface AppSettings {
   portMonitorEnabled?: boolean
   statusCommand?: string
   statusActionCommand?: string
+  /** Address of the release feed that an installed Orvane updates itself from. */
+  updateFeed?: string
 
   showWorktrees?: boolean
   showPlayground?: boolean

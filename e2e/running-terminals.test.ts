@@ -1,0 +1,103 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+
+let home: string
+let env: NodeJS.ProcessEnv
+let app: TestApplication
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '' }
+  app = await TestApplication.start({ env })
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** Shows the home folder's session, which every Orvane has, and answers its id once its shell waits for input. */
+async function openTerminal(page: Page): Promise<string> {
+  await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
+  const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+  await shows(page, id, 'at-prompt>')
+  await page.mouse.click(700, 400)
+  return id
+}
+
+async function shows(page: Page, id: string, text: string): Promise<void> {
+  const lines = () => page.evaluate(id => api.getTerminalPreview(id, 10), id)
+  await app.until(async () => (await lines()).some(line => line.includes(text)), `"${text}" in the terminal`)
+}
+
+const openDialog = async () => (await app.tell({ do: 'dialogs' })).dialogs[0]
+
+async function askToQuit(): Promise<void> {
+  await app.tell({ do: 'quit' })
+  await app.until(async () => !!(await openDialog()), 'the question')
+}
+
+const processes = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
+
+test('terminals go on in the background until they are terminated, and then nothing is left', async () => {
+  const page = await app.page()
+  const id = await openTerminal(page)
+  await page.keyboard.type('sleep 98765 & sleep 98766\n')
+  await app.until(() => processes().includes('sleep 98766'), 'the program')
+
+  await askToQuit()
+  expect(await openDialog()).toMatchObject({
+    title: 'Quit Orvane',
+    message: '1 of 1 terminal(s) have running processes.',
+    buttons: ['Keep Running in Background', 'Terminate All & Quit', 'Cancel'],
+  })
+  await app.tell({ do: 'answer', button: 'Keep Running in Background' })
+  await app.until(() => app.output.includes('[Background Mode] Entered'), 'the background')
+
+  spawnSync(process.execPath, [ENTRY], { env: { ...process.env, ORVANE_TEST_USERDATA: app.userData } })
+  await app.until(() => app.output.includes('[Background Mode] Exited'), 'the window')
+  expect(processes()).toContain('sleep 98766')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('c')
+  await page.keyboard.up('Control')
+  await page.keyboard.type('echo still $((40 + 2))\n')
+  await shows(page, id, 'still 42')
+
+  await askToQuit()
+  await app.tell({ do: 'answer', button: 'Terminate All & Quit' })
+  await app.until(() => app.hasEnded, 'the end')
+  await app.until(
+    () => !processes().some(line => /sleep 9876/.test(line) || line.includes(app.userData)),
+    'the end of every process',
+  )
+})
+
+test('a restart shows the session again, with its agent in its conversation', async () => {
+  let page = await app.page()
+  const id = await openTerminal(page)
+  await page.keyboard.type('claude\n')
+  await shows(page, id, '? for shortcuts')
+  await page.keyboard.type('Remember this\r')
+  await shows(page, id, 'You said: Remember this')
+  const linked = () => page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId)
+  const conversation = await linked()
+  expect(conversation).toMatch(/^[0-9a-f-]{36}$/)
+
+  await app.quit()
+  app = await TestApplication.start({ userData: app.userData, env })
+  page = await app.page()
+  await app.until(
+    () => processes().some(line => line.includes(`claude --resume ${conversation}`)),
+    'the agent',
+  )
+  expect(await linked()).toBe(conversation)
+})

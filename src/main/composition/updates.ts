@@ -1,0 +1,28 @@
+import { dirname } from 'node:path'
+import { Updater } from '../../platform/updater'
+import { registerUpdates } from '../application/updates'
+import { storedSettings } from '../records/store'
+import type { Services } from './services'
+
+/** `updateKey` is what the build's updates are signed for. */
+export function composeUpdates(services: Services, updateKey: string | undefined): Updater {
+  const { app, store, messages, terminals, windows } = services
+  const { version, isPackaged, resourcesFolder } = app.identity
+  const updater = new Updater({
+    version,
+    feedAddress: () => storedSettings(store).updateFeed,
+    publicKey: updateKey,
+    installation: dirname(resourcesFolder),
+    quit: () => app.quit(),
+    notify: (title, body) => services.desktop.notifications.show({ title, body }),
+  })
+  registerUpdates(messages, {
+    updater,
+    version,
+    isPackaged,
+    broadcast: messages.broadcast,
+    quitting: windows.quitting,
+    killAllTerminals: () => terminals.host.killAll(),
+  })
+  return updater
+}

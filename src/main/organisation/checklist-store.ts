@@ -1,0 +1,8 @@
+/** The person's checklists. None can be made yet. */
+export class ChecklistStore {
+  list(): unknown[] {
+    return []
+  }
+
+  forgetWorkspace(_workspaceId: string): void {}
+}

@@ -1,0 +1,6 @@
+/** The machines that sessions can run on. None can be saved yet. */
+export class RemoteHostStore {
+  list(): unknown[] {
+    return []
+  }
+}
