@@ -68,6 +68,7 @@ export function startHost(tracker?: InputTracker) {
     view.write(snapshot ?? '')
     window.listen(id, text => view.write(text))
     host.releaseHold(id, attachToken)
+    await new Promise<void>(resolve => view.write('', resolve))
     return view
   }
   const run = (command: string, id = 'a') => host.writeInput(id, `${command}\r`)
@@ -77,7 +78,7 @@ export function startHost(tracker?: InputTracker) {
 /** All lines that an emulator holds. */
 export function linesOf({ buffer }: Terminal): string[] {
   return Array.from({ length: buffer.active.length }, (_, index) =>
-    buffer.active.getLine(index)!.translateToString(true),
+    buffer.active.getLine(index)!.translateToString(true).trimEnd(),
   )
 }
 
