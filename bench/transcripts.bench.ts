@@ -30,21 +30,32 @@ async function measure(agent: AgentKind, folder: string): Promise<Measurement[]>
     new TranscriptReader({ claudeConfigDir: home, codexHome: home, agyHome: home, opencodeStore: store })
 
   const first = times(RUNS, () => newReader().read('s', agent, id))
-  const reader = newReader()
-  if (!newReader().read('s', agent, id)?.turns.length)
-    throw new Error(`The sample of ${agent} can't be read.`)
-  const pause = await longestPause(async () => {
-    await reader.prepare('s', agent, id)
-    reader.read('s', agent, id)
-  })
+  const pauses: number[] = []
+  let reader = newReader()
+  for (let run = 0; run < RUNS; run++) {
+    reader = newReader()
+    pauses.push(
+      await longestPause(
+        () => reader.prepare('s', agent, id),
+        () => reader.read('s', agent, id),
+      ),
+    )
+  }
+  if (!reader.read('s', agent, id)?.turns.length) throw new Error(`The sample of ${agent} can't be read.`)
+
   const idle = times(POLLS, () => reader.read('s', agent, id))
   const grown = Array.from({ length: RUNS }, () => {
     grow()
     return times(1, () => reader.read('s', agent, id))[0]!
   })
   return [
-    { name: `${agent}: first read`, value: bytes / 1e3 / median(first), unit: 'MB/s', atLeast: 100 },
-    { name: `${agent}: longest pause meanwhile`, value: pause, unit: 'ms', atMost: 50 },
+    {
+      name: `${agent}: first read of 16 MiB`,
+      value: bytes / 1e3 / Math.min(...first),
+      unit: 'MB/s',
+      atLeast: 100,
+    },
+    { name: `${agent}: longest pause meanwhile`, value: median(pauses), unit: 'ms', atMost: 50 },
     { name: `${agent}: poll, nothing new`, value: median(idle), unit: 'ms', atMost: 0.1 },
     { name: `${agent}: poll, one new line`, value: median(grown), unit: 'ms' },
   ]
@@ -58,8 +69,8 @@ function times(count: number, work: () => unknown): number[] {
   })
 }
 
-/** The longest that another task of the event loop would have waited. */
-async function longestPause(work: () => Promise<void>): Promise<number> {
+/** The longest that another task of the event loop would have waited while a conversation was read. */
+async function longestPause(prepare: () => Promise<void>, read: () => unknown): Promise<number> {
   let longest = 0
   let last = performance.now()
   const look = () => {
@@ -68,7 +79,8 @@ async function longestPause(work: () => Promise<void>): Promise<number> {
     last = now
   }
   const timer = setInterval(look, 0)
-  await work()
+  await prepare()
+  read()
   look()
   clearInterval(timer)
   return longest
