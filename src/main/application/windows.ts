@@ -28,7 +28,7 @@ export class ApplicationWindows {
   /** The load of a main window that a scheduled run waits for. */
   private mainWindowLoading: Promise<void> | null = null
   private opening: Promise<AppWindow> | null = null
-  private mainHasLoaded = false
+  private mainPage: 'loading' | 'loaded' | 'failed' = 'loading'
 
   constructor(private readonly deps: WindowDependencies) {}
 
@@ -90,7 +90,7 @@ export class ApplicationWindows {
    * the person has closed it, and waits until its page stands. Who comes meanwhile shares the wait.
    */
   ensureMainWindowForCron(): Promise<void> {
-    if (this.mainWindow && this.mainHasLoaded) return Promise.resolve()
+    if (this.mainWindow && this.mainPage === 'loaded') return Promise.resolve()
     this.mainWindowLoading ??= this.loadMainWindow().finally(() => {
       this.mainWindowLoading = null
     })
@@ -98,42 +98,33 @@ export class ApplicationWindows {
   }
 
   private async loadMainWindow(): Promise<void> {
-    const existing = this.mainWindow
-    const window = existing ?? (await this.createWindow({ hidden: true }))
-    if (this.mainHasLoaded) return
-    await new Promise<void>((resolve, reject) => {
-      const settle = (error?: Error) => {
-        clearTimeout(timer)
-        window.off('loaded', loaded)
-        window.off('load-failed', failed)
-        if (error) reject(error)
-        else resolve()
-      }
-      const loaded = () => settle()
-      const failed = (code: number, text: string, address: string) => {
-        if (code !== LOAD_GIVEN_UP)
-          settle(new Error(`the main window did not load: ${text} (${code}) ${address}`))
-      }
-      const timer = setTimeout(() => {
-        settle(new Error(`the main window did not load within ${MAIN_WINDOW_LOAD_TIMEOUT_MS / 1000} s`))
-      }, MAIN_WINDOW_LOAD_TIMEOUT_MS)
-      window.on('loaded', loaded)
-      window.on('load-failed', failed)
-      // A window whose load failed earlier gets another try.
-      if (existing) existing.reload()
-    })
+    const window = this.mainWindow ?? (await this.createWindow({ hidden: true }))
+    if (this.mainPage === 'failed') {
+      this.mainPage = 'loading'
+      window.reload()
+    }
+    try {
+      await hasLoaded(window)
+    } catch (error) {
+      // Also after a load that hangs, the next run that needs the page begins anew.
+      this.mainPage = 'failed'
+      throw error
+    }
   }
 
   private async openMainWindow({ hidden }: { hidden?: boolean }): Promise<AppWindow> {
-    this.mainHasLoaded = false
     const window = await this.deps.layer().open('/index.html', { width: 1200, height: 800, hidden })
     this.main = window
+    this.mainPage = 'loading'
     const reloads = new ReloadBudget()
     const clearPageTabs = () => {
       if (this.main === window) this.deps.clearPageTabs()
     }
     window.on('loaded', () => {
-      this.mainHasLoaded = true
+      this.mainPage = 'loaded'
+    })
+    window.on('load-failed', code => {
+      if (code !== LOAD_GIVEN_UP) this.mainPage = 'failed'
     })
     window.on('closed', clearPageTabs)
     window.on('gone', clearPageTabs)
@@ -154,7 +145,7 @@ export class ApplicationWindows {
     const detail = `${reason} (exit code ${exitCode})`
     console.log(`[renderer] gone: ${detail}`)
     if (reason === 'clean-exit' || window.isDestroyed) return
-    if (this.main === window) this.mainHasLoaded = false
+    this.mainPage = 'failed'
     this.deps.recordEvent('renderer-gone', detail)
     if (!reloads.take(Date.now())) {
       console.error('[renderer] crashed repeatedly; not reloading again')
@@ -162,6 +153,7 @@ export class ApplicationWindows {
       this.deps.recordEvent('renderer-reload-stopped', `${RENDERER_RELOAD_LIMIT} reloads within ${seconds}s`)
       return
     }
+    this.mainPage = 'loading'
     window.reload()
     this.deps.recordEvent('renderer-reloaded')
   }
@@ -189,4 +181,30 @@ export class ApplicationWindows {
   private sendTo<Event extends EventName>(window: AppWindow, event: Event, ...args: EventArgs<Event>): void {
     window.post(['event', event, ...args])
   }
+}
+
+/** Fails with the reason when the window's page does not come. */
+function hasLoaded(window: AppWindow): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const settle = (error?: Error) => {
+      clearTimeout(timer)
+      window.off('loaded', loaded)
+      window.off('load-failed', failed)
+      window.off('closed', closed)
+      if (error) reject(error)
+      else resolve()
+    }
+    const loaded = () => settle()
+    const failed = (code: number, text: string, address: string) => {
+      if (code !== LOAD_GIVEN_UP)
+        settle(new Error(`the main window did not load: ${text} (${code}) ${address}`))
+    }
+    const closed = () => settle(new Error('the main window was closed while it loaded'))
+    const timer = setTimeout(() => {
+      settle(new Error(`the main window did not load within ${MAIN_WINDOW_LOAD_TIMEOUT_MS / 1000} s`))
+    }, MAIN_WINDOW_LOAD_TIMEOUT_MS)
+    window.on('loaded', loaded)
+    window.on('load-failed', failed)
+    window.on('closed', closed)
+  })
 }
