@@ -1,0 +1,184 @@
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { RequestAnswer, RequestArgs, RequestName } from '../../bridge/types'
+import type { MessageBoxOptions } from '../../platform/dialogs'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
+import { registerFileRequests } from './requests'
+
+let home: string
+let project: string
+let settings: AppSettings
+let picked: string | null
+let boxes: MessageBoxOptions[]
+let revealed: string[]
+let ask: <Name extends RequestName>(name: Name, ...args: RequestArgs<Name>) => Promise<RequestAnswer<Name>>
+
+beforeEach(() => {
+  for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'files-')))
+  project = join(home, 'it\'s "$HOME"')
+  mkdirSync(join(project, 'src'), { recursive: true })
+  writeFileSync(join(project, 'src/app.c'), 'int x;')
+  // Every program of the person's writes down where and how it was started.
+  const program = `#!/bin/sh\nfor part in "$(basename "$0")" "$PWD" "$@"; do printf '%s\\n' "$part"; done > "$HOME/started"\n`
+  mkdirSync(join(home, 'bin'))
+  for (const name of ['code', 'cursor', 'my editor']) {
+    writeFileSync(join(home, 'bin', name), program)
+    chmodSync(join(home, 'bin', name), 0o755)
+  }
+  writeFileSync(join(home, '.bash_profile'), 'echo Welcome; PATH="$HOME/bin:$PATH"\n')
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('SHELL', '/bin/bash')
+
+  settings = { ...DEFAULT_SETTINGS }
+  picked = null
+  boxes = []
+  revealed = []
+  const handlers = new Map<string, (...args: unknown[]) => unknown>()
+  registerFileRequests(
+    { handle: (name, handler) => void handlers.set(name, handler as never), listen: () => {} },
+    {
+      homeFolder: home,
+      settings: () => settings,
+      dialogs: () => ({
+        messageBox: async options => {
+          boxes.push(options)
+          return 1
+        },
+        pickFolder: async () => picked,
+      }),
+      openers: () => ({
+        openAddress: async address => (address === 'bad' ? 'Not an address: bad' : ''),
+        revealFile: async path => {
+          revealed.push(path)
+          return ''
+        },
+      }),
+      logo: () => 'data:logo',
+    },
+  )
+  ask = async (name, ...args) => (await handlers.get(name)!({ pageId: 1 }, ...args)) as never
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+  rmSync(home, { recursive: true })
+})
+
+const started = async () => (await readFile(join(home, 'started'), 'utf8')).trimEnd().split('\n')
+
+test('a folder opens in the editor of the settings', async () => {
+  expect(await ask('openInEditor', project)).toEqual({ success: true, editor: 'vscode' })
+  expect(await started()).toEqual(['code', project, '.'])
+  expect(await ask('openInEditor', project, 'cursor')).toEqual({ success: true, editor: 'cursor' })
+  settings.defaultEditor = 'custom'
+  expect(await ask('openInEditor', project)).toMatchObject({ error: 'Custom editor path not configured' })
+  settings.customEditorPath = ' my editor '
+  await ask('openInEditor', project)
+  expect(await started()).toEqual(['my editor', project, '.'])
+  expect(await ask('openInEditor', project, 'ed')).toMatchObject({ error: 'Unknown editor type: ed' })
+  expect(await ask('openInEditor', project, 'antigravity')).toMatchObject({ success: false })
+})
+
+test.each<[string, number | undefined, number | undefined, string[]]>([
+  ['src/app.c', 12, 5, ['-g', 'src/app.c:12:5']],
+  ['src/app.c', 12, undefined, ['-g', 'src/app.c:12']],
+  ['src/app.c', 0, 5, ['src/app.c']],
+  // Printed by a tool that takes the project for the root.
+  ['/src/app.c', undefined, undefined, ['src/app.c']],
+])('the file %s opens at line %s and column %s', async (path, line, column, args) => {
+  expect(await ask('openFileInEditor', path, project, line, column)).toEqual({ success: true })
+  const [editor, , ...rest] = await started()
+  expect([editor, ...rest]).toEqual([
+    'code',
+    project,
+    ...args.map(arg => arg.replace(/^src/, `${project}/src`)),
+  ])
+})
+
+test('a file that is not there opens nothing; a custom command keeps its options', async () => {
+  expect(await ask('openFileInEditor', '~/no.c', project)).toEqual({
+    success: false,
+    error: 'File not found: ~/no.c',
+  })
+  expect(await ask('openFileInEditor', '~/.bash_profile')).toMatchObject({ success: false })
+  Object.assign(settings, { defaultEditor: 'custom', customEditorPath: 'code --wait "two words"' })
+  await ask('openFileInEditor', '~/.bash_profile', project, 3)
+  expect((await started()).slice(2)).toEqual([
+    '--wait',
+    'two words',
+    project,
+    '-g',
+    `${home}/.bash_profile:3`,
+  ])
+})
+
+test('files are shown where they are, if they are', async () => {
+  expect(await ask('revealInFinder', 'src/app.c', project)).toBe(true)
+  expect(await ask('revealInFinder', '~')).toBe(true)
+  expect(await ask('revealInFinder', '/src/app.c', project)).toBe(false)
+  expect(revealed).toEqual([join(project, 'src/app.c'), home])
+})
+
+test('text and pictures are read up to their limits', async () => {
+  const file = join(home, 'photo.JPG')
+  writeFileSync(file, 'ab')
+  expect(await ask('readImageAsBase64', file)).toEqual({
+    success: true,
+    data: 'YWI=',
+    mimeType: 'image/jpeg',
+    size: 2,
+  })
+  truncateSync(file, 500_000)
+  expect(await ask('readFileContent', file)).toMatchObject({ success: true, size: 500_000 })
+  truncateSync(file, 500_001)
+  const tooLarge = { success: false, error: 'File too large (488KB)', size: 500_001 }
+  expect(await ask('readFileContent', file)).toEqual(tooLarge)
+  truncateSync(file, 10_000_001)
+  expect(await ask('readImageAsBase64', file)).toMatchObject({ error: 'Image too large (10MB)' })
+  expect(await ask('readFileContent', join(home, 'none'))).toEqual({
+    success: false,
+    error: 'File not found',
+  })
+  expect(await ask('readFileContent', home)).toMatchObject({ success: false })
+  expect(await ask('readFileContent', '/dev/zero')).toMatchObject({ success: false })
+})
+
+test('a question is asked as the page puts it, with a picture', async () => {
+  const box = { message: 'Sure?', buttons: ['Yes', 'No'], defaultId: 1, cancelId: 'x' as unknown as number }
+  expect(await ask('showMessageBox', box)).toEqual({ response: 1 })
+  writeFileSync(join(home, 'a.png'), 'ab')
+  await ask('showMessageBox', { message: 'With a picture', icon: join(home, 'a.png') })
+  await ask('showMessageBox', { message: 'Without', icon: join(home, 'b.png') })
+  expect(boxes).toEqual([
+    { message: 'Sure?', buttons: ['Yes', 'No'], defaultId: 1, icon: 'data:logo' },
+    { message: 'With a picture', icon: 'data:image/png;base64,YWI=' },
+    { message: 'Without', icon: undefined },
+  ])
+  expect(await ask('openExternal', 'bad')).toEqual({ success: false, error: 'Not an address: bad' })
+})
+
+test('shells and editors of the settings are tried out', async () => {
+  expect(await ask('checkTools')).toMatchObject({ git: true, brew: false })
+  expect(await ask('validateShellPath', '/bin/bash')).toEqual({ valid: true, resolvedPath: '/bin/bash' })
+  expect(await ask('validateShellPath', '/no/sh')).toEqual({
+    valid: false,
+    error: 'Shell not found at path: /no/sh',
+  })
+  expect(await ask('validateShellPath', 'bash')).toEqual({
+    valid: true,
+    resolvedPath: expect.stringMatching(/^\/.*\/bash$/),
+  })
+  expect(await ask('validateShellPath', 'x; echo /y')).toEqual({
+    valid: false,
+    error: "Shell 'x; echo /y' not found or not accessible",
+  })
+  expect(await ask('validateEditorPath', 'code -n')).toEqual({ valid: false, error: 'Test cancelled' })
+  picked = project
+  expect(await ask('validateEditorPath', 'code -n')).toEqual({ valid: true, resolvedPath: 'code -n' })
+  expect((await started()).slice(2)).toEqual(['-n', project])
+  expect(await ask('validateEditorPath', 'no-editor')).toMatchObject({ valid: false })
+})

@@ -1,0 +1,100 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { RequestAnswer, RequestArgs, RequestName, WindowRequests } from '../../bridge/types'
+import { registerGitRequests } from './git-requests'
+import { registerGithubRequests } from './github-requests'
+
+const handlers = new Map<string, (...args: unknown[]) => unknown>()
+const requests: WindowRequests = {
+  handle: (name, handler) => void handlers.set(name, handler as never),
+  listen: () => {},
+}
+registerGitRequests(requests)
+registerGithubRequests(requests)
+const ask = async <Name extends RequestName>(name: Name, ...args: RequestArgs<Name>) =>
+  (await handlers.get(name)!({ pageId: 1 }, ...args)) as RequestAnswer<Name>
+
+let folder: string
+const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' })
+const write = (path: string, text: string) => writeFileSync(join(folder, path), text)
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'git-')))
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('GIT_CONFIG_COUNT', '2')
+  for (const [index, key] of ['user.name', 'user.email'].entries()) {
+    vi.stubEnv(`GIT_CONFIG_KEY_${index}`, key)
+    vi.stubEnv(`GIT_CONFIG_VALUE_${index}`, 'me')
+  }
+  git('init', '-q', '-b', 'main')
+  mkdirSync(join(folder, 'sub'))
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+test('files are staged and unstaged by name, whatever the name, also from a folder below the top', async () => {
+  const names = ['--hard', '-A', '*.txt', 'a b.txt', ':!x', 'sub/c.txt']
+  for (const name of [...names, 'other.txt']) write(name, '1')
+  for (const name of names.slice(0, 3)) await ask('gitStage', folder, name)
+  await ask('gitStageFiles', join(folder, 'sub'), names.slice(3))
+  const staged = () => git('ls-files', '-z').split('\0').filter(Boolean)
+  expect(staged().sort()).toEqual([...names].sort())
+
+  await ask('gitUnstage', folder, 'a b.txt')
+  expect(staged()).not.toContain('a b.txt')
+  expect(await ask('gitCommit', folder, '--amend "$(x)"')).toBe(true)
+  expect(git('log', '--format=%s')).toBe('--amend "$(x)"\n')
+
+  // Taken for an option, the name would throw the edit away.
+  write('--hard', 'edited')
+  await ask('gitStage', folder, '--hard')
+  await ask('gitUnstage', folder, '--hard')
+  expect(git('status', '--porcelain', '--', './--hard')).toBe(' M --hard\n')
+  await ask('gitStageAll', folder)
+  expect(staged()).toContain('other.txt')
+  await ask('gitUnstageAll', folder)
+  expect(staged()).not.toContain('other.txt')
+  await expect(ask('gitCommit', folder, 'nothing')).rejects.toThrow('no changes added to commit')
+})
+
+test('a checkout takes a branch and nothing else', async () => {
+  write('file', 'kept')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  git('branch', 'other')
+  write('file', 'edited')
+  await expect(ask('gitCheckout', folder, 'file')).rejects.toThrow('invalid reference: file')
+  await expect(ask('gitCheckout', folder, '--force')).rejects.toThrow("'--force' is not a valid branch name")
+  expect(git('status', '--porcelain')).toBe(' M file\n')
+  expect(await ask('gitCheckout', folder, 'other')).toBe(true)
+  expect(git('branch', '--show-current')).toBe('other\n')
+  expect(await ask('gitMergeAbort', folder)).toMatchObject({ success: false, errorType: 'UNKNOWN_ERROR' })
+})
+
+test('GitHub is asked in the folder, and only for a pull request that can exist', async () => {
+  vi.stubEnv('SHELL', '/bin/bash')
+  vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)
+  mkdirSync(join(folder, 'bin'))
+  const gh = '#!/bin/sh\n[ "$1" = auth ] && { echo signed in >&2; exit; }\necho "[\\"$PWD $*\\"]"\n'
+  writeFileSync(join(folder, 'bin/gh'), gh, { mode: 0o755 })
+  writeFileSync(join(folder, '.bash_profile'), `PATH='${join(folder, 'bin')}':$PATH`)
+
+  expect(await ask('ghListPRs', folder)).toEqual([`${folder} pr list --json number,title,state,author,url`])
+  expect(await ask('ghMergePR', folder, 7)).toEqual({
+    success: true,
+    message: `["${folder} pr merge 7 --merge"]\n`,
+  })
+  expect(await ask('ghAuthLogin')).toEqual({ success: true, message: 'signed in\n' })
+  for (const number of [0, 1.5, -1, '--admin' as unknown as number]) {
+    await expect(ask('ghMergePR', folder, number)).rejects.toThrow('There is no pull request')
+  }
+  rmSync(join(folder, 'bin/gh'))
+  expect(await ask('ghRepoView', folder)).toBeNull()
+})
