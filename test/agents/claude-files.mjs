@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { appendHalf, appendRecord } from './json-lines.mjs'
 
 /**
  * What Claude Code writes: a file for its running process, and the conversation's transcript from the first
@@ -13,40 +14,110 @@ export function claudeFiles(sessionId) {
   const config = process.env['CLAUDE_CONFIG_DIR'] || join(homedir(), '.claude')
   const cwd = process.cwd()
   const processFile = join(config, 'sessions', `${process.pid}.json`)
-  const project = join(config, 'projects', cwd.replace(/[^A-Za-z0-9]/g, '-'))
-  const transcript = join(project, `${sessionId}.jsonl`)
+  const conversation = () => join(config, 'projects', cwd.replace(/[^A-Za-z0-9]/g, '-'), sessionId)
+  const transcript = () => `${conversation()}.jsonl`
+  const startedAt = Date.now()
   /** A resumed conversation goes on from its last record. @type {string | null} */
-  let parentUuid = existsSync(transcript)
-    ? JSON.parse(readFileSync(transcript, 'utf8').trimEnd().split('\n').at(-1) ?? '{}').uuid
+  let parentUuid = existsSync(transcript())
+    ? JSON.parse(readFileSync(transcript(), 'utf8').trimEnd().split('\n').at(-1) ?? '{}').uuid
     : null
+  /** What the last prompt followed. */
+  let beforePrompt = parentUuid
 
-  /** @param {object} record */
-  const write = record => {
-    mkdirSync(project, { recursive: true })
+  /** @param {'user' | 'assistant'} type @param {unknown} content @param {object} [more] */
+  const entry = (type, content, more) => {
+    const place = { parentUuid, isSidechain: false, sessionId, cwd, timestamp: new Date().toISOString() }
     const uuid = randomUUID()
-    const line = { parentUuid, uuid, sessionId, cwd, timestamp: new Date().toISOString(), ...record }
-    appendFileSync(transcript, `${JSON.stringify(line)}\n`)
     parentUuid = uuid
+    return { ...place, type, uuid, message: { role: type, content }, ...more }
+  }
+  /** @param {Parameters<typeof entry>} args */
+  const write = (...args) => appendRecord(transcript(), entry(...args))
+
+  /** @param {object[]} content @param {string} stop_reason */
+  const answered = (content, stop_reason) =>
+    entry('assistant', content, {
+      message: { role: 'assistant', model: 'claude-opus-4', stop_reason, content },
+    })
+
+  /** @param {string} name @param {object} input @param {unknown} result @param {object} [toolUseResult] */
+  const call = (name, input, result, toolUseResult) => {
+    const id = `toolu_${randomUUID()}`
+    appendRecord(transcript(), answered([{ type: 'tool_use', id, name, input }], 'tool_use'))
+    write('user', [{ type: 'tool_result', tool_use_id: id, content: result }], { toolUseResult })
+    return id
+  }
+
+  const register = () => {
+    mkdirSync(join(config, 'sessions'), { recursive: true })
+    const state = { pid: process.pid, sessionId, cwd, startedAt, kind: 'interactive' }
+    writeFileSync(processFile, JSON.stringify(state))
   }
 
   return {
-    start() {
-      mkdirSync(join(config, 'sessions'), { recursive: true })
-      const entry = { pid: process.pid, sessionId, cwd, startedAt: Date.now(), kind: 'interactive' }
-      writeFileSync(processFile, JSON.stringify(entry))
-    },
-    message(text) {
-      write({ type: 'user', message: { role: 'user', content: text } })
+    conversationId: () => sessionId,
+    start: register,
+    message(text, picture) {
+      beforePrompt = parentUuid
+      const content = picture ? [{ type: 'text', text }, image(picture)] : text
+      write('user', content, { permissionMode: 'default' })
     },
     answer(text) {
-      const content = [{ type: 'text', text }]
-      write({
-        type: 'assistant',
-        message: { role: 'assistant', model: 'claude-opus-4', stop_reason: 'end_turn', content },
+      appendRecord(transcript(), answered([{ type: 'text', text }], 'end_turn'))
+    },
+    beginAnswer: text => appendHalf(transcript(), answered([{ type: 'text', text }], 'end_turn')),
+    run(command, output, picture) {
+      const result = picture ? [{ type: 'text', text: output }, image(picture)] : output
+      call('Bash', { command }, result)
+    },
+    edit(path, before, after) {
+      const input = { file_path: path, old_string: before, new_string: after }
+      call('Edit', input, `The file ${path} has been updated.`)
+    },
+    delegate(title, report) {
+      const id = randomUUID().slice(0, 8)
+      const input = { description: title, prompt: `${title}.`, subagent_type: 'Explore' }
+      const launched = { status: 'async_launched', agentId: id }
+      const toolUseId = call('Agent', input, 'Async agent launched successfully.', launched)
+      const work = join(conversation(), 'subagents', `agent-${id}`)
+      const sidechain = { isSidechain: true, agentId: id, timestamp: new Date().toISOString() }
+      appendRecord(`${work}.jsonl`, {
+        ...sidechain,
+        type: 'user',
+        message: { role: 'user', content: input.prompt },
       })
+      writeFileSync(
+        `${work}.meta.json`,
+        JSON.stringify({ agentType: 'Explore', description: title, toolUseId }),
+      )
+      const elements = {
+        'task-id': id,
+        'tool-use-id': toolUseId,
+        status: 'completed',
+        summary: `Agent "${title}" finished`,
+        result: report,
+      }
+      const body = Object.entries(elements).map(([name, text]) => `<${name}>${text}</${name}>`)
+      write('user', ['<task-notification>', ...body, '</task-notification>'].join('\n'))
+    },
+    goBack() {
+      parentUuid = beforePrompt
+    },
+    compact(summary) {
+      const logicalParentUuid = parentUuid
+      parentUuid = null
+      write('user', summary, { logicalParentUuid, isCompactSummary: true })
+    },
+    clear() {
+      sessionId = randomUUID()
+      parentUuid = null
+      register()
     },
     end() {
       rmSync(processFile, { force: true })
     },
   }
 }
+
+/** @param {string} data */
+const image = data => ({ type: 'image', source: { type: 'base64', media_type: 'image/png', data } })

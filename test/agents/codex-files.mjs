@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, openSync, readdirSync, writeSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, writeSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { appendHalf } from './json-lines.mjs'
 
 /**
- * What Codex writes: a rollout file, made with the first message and held open from then on. Its first record
- * has the time at which the program started.
+ * What Codex writes: a rollout file, made with the first message and held open from then on. Its first record has the
+ * time at which the program started. Going back begins a new file, which names the place in the old one.
  * @param {string | undefined} resumedId
  * @returns {import('./stand-in.mjs').AgentFiles}
  */
@@ -13,39 +14,61 @@ export function codexFiles(resumedId) {
   const sessions = join(process.env['CODEX_HOME'] || join(homedir(), '.codex'), 'sessions')
   const started = new Date()
   const id = resumedId ?? randomUUID()
-  /** @type {number | null} */
+  /** @type {{ path: string, descriptor: number } | null} */
   let rollout = null
+  /** The records in the older files that this one goes on from. */
+  let inherited = 0
   let turn = ''
+  /** Where the last prompt begins. */
+  let prompt = { ordinal: 0, offset: 0 }
+  let filesBegun = 0
 
   /** @param {string} type @param {object} payload */
+  const line = (type, payload) => ({ timestamp: new Date().toISOString(), type, payload })
+  /** @param {string} type @param {object} payload */
   const write = (type, payload) => {
-    rollout ??= open()
-    writeSync(rollout, `${JSON.stringify({ timestamp: new Date().toISOString(), type, payload })}\n`)
+    rollout ??= resumedId ? open(existingRollout(sessions, resumedId)) : begin()
+    writeSync(rollout.descriptor, `${JSON.stringify(line(type, payload))}\n`)
   }
+  /** @param {string} path */
+  const open = path => ({ path, descriptor: openSync(path, 'a') })
 
-  const open = () => {
-    if (resumedId) return openSync(existingRollout(sessions, resumedId), 'a')
-    const local = new Date(started.getTime() - started.getTimezoneOffset() * 60_000).toISOString()
+  /** @param {object} [historyBase] */
+  const begin = historyBase => {
+    // Files are ordered by the time in their names, which counts in seconds.
+    const begun = new Date(started.getTime() + 1000 * filesBegun++)
+    const local = new Date(begun.getTime() - begun.getTimezoneOffset() * 60_000).toISOString()
     const day = join(sessions, ...local.slice(0, 10).split('-'))
     mkdirSync(day, { recursive: true })
-    const time = local.slice(0, 19).replaceAll(':', '-')
-    rollout = openSync(join(day, `rollout-${time}-${id}.jsonl`), 'a')
+    rollout = open(join(day, `rollout-${local.slice(0, 19).replaceAll(':', '-')}-${id}.jsonl`))
     write('session_meta', {
       id,
       timestamp: started.toISOString(),
       cwd: process.cwd(),
       originator: 'codex-tui',
       source: 'cli',
+      history_base: historyBase,
     })
     return rollout
   }
 
+  /** @param {string} kind @param {object} call @param {string} output */
+  const call = (kind, call, output) => {
+    const call_id = `call_${randomUUID()}`
+    write('response_item', { type: kind, call_id, ...call })
+    write('response_item', { type: `${kind}_output`, call_id, output })
+  }
+
   return {
+    conversationId: () => id,
     start() {},
-    message(text) {
+    message(text, picture) {
+      const written = rollout ? readFileSync(rollout.path, 'utf8') : ''
+      prompt = { ordinal: inherited + written.split('\n').length - 1, offset: Buffer.byteLength(written) }
       turn = randomUUID()
       write('event_msg', { type: 'task_started', turn_id: turn })
-      write('response_item', { type: 'message', role: 'user', content: [{ type: 'input_text', text }] })
+      const content = [...(picture ? pictureBlocks(picture) : []), { type: 'input_text', text }]
+      write('response_item', { type: 'message', role: 'user', content })
       write('event_msg', { type: 'user_message', message: text, kind: 'plain' })
     },
     answer(text) {
@@ -53,9 +76,40 @@ export function codexFiles(resumedId) {
       write('response_item', { type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] })
       write('event_msg', { type: 'task_complete', turn_id: turn })
     },
+    beginAnswer: text =>
+      appendHalf(rollout.path, line('event_msg', { type: 'agent_message', message: text })),
+    run(command, output) {
+      call('function_call', { name: 'exec_command', arguments: JSON.stringify({ cmd: command }) }, output)
+    },
+    edit(path, before, after) {
+      const patch = ['Begin Patch', `Update File: ${path}`].map(words => `*** ${words}`)
+      const input = [...patch, '@@', `-${before}`, `+${after}`, '*** End Patch'].join('\n')
+      call('custom_tool_call', { name: 'apply_patch', input }, 'Exit code: 0\nSuccess.')
+    },
+    delegate(title, report) {
+      call('function_call', { name: 'spawn_agent', arguments: JSON.stringify({ message: title }) }, report)
+    },
+    goBack() {
+      if (!rollout) return
+      closeSync(rollout.descriptor)
+      inherited = prompt.ordinal
+      const place = { end_ordinal_exclusive: prompt.ordinal, end_byte_offset: prompt.offset }
+      begin({ thread_id: id, ...place })
+    },
+    compact(summary) {
+      write('compacted', { message: summary })
+      write('event_msg', { type: 'context_compacted' })
+    },
     end() {},
   }
 }
+
+/** @param {string} data */
+const pictureBlocks = data => [
+  { type: 'input_text', text: '<image name=[Image #1]>' },
+  { type: 'input_image', image_url: `data:image/png;base64,${data}` },
+  { type: 'input_text', text: '</image>' },
+]
 
 /** @param {string} sessions @param {string} id */
 function existingRollout(sessions, id) {

@@ -12,15 +12,28 @@ import { pathToFileURL } from 'node:url'
 import { redraw } from './screens/draw.mjs'
 
 /**
- * What the stand-in writes to disk.
+ * What the stand-in writes to disk, as its agent does. What an agent doesn't have is missing. Pictures are PNG files
+ * in Base64.
  * @typedef {object} AgentFiles
+ * @property {() => string} conversationId
  * @property {() => void} start
- * @property {(text: string) => void} message
+ * @property {(text: string, picture?: string) => void} message
  * @property {(text: string) => void} answer
+ * @property {(text: string) => () => void} beginAnswer writes a part of an answer, and the rest when that is called
+ * @property {(command: string, output: string, picture?: string) => void} run
+ * @property {(path: string, before: string, after: string) => void} edit
+ * @property {(title: string, report: string) => void} [delegate] has a subagent do something
+ * @property {() => void} goBack to before the last prompt; the next one takes its place
+ * @property {(summary: string) => void} [compact]
+ * @property {() => void} [clear] begins a new conversation
+ * @property {() => string} [title] what the terminal's title says now
  * @property {() => void} end
  */
 
-/** @typedef {typeof import('./screens/claude.mjs') | typeof import('./screens/codex.mjs')} Screens */
+/**
+ * @typedef {typeof import('./screens/claude.mjs') | typeof import('./screens/codex.mjs')
+ *   | typeof import('./screens/agy.mjs') | typeof import('./screens/opencode.mjs')} Screens
+ */
 
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
@@ -59,6 +72,7 @@ export class StandIn {
     const text = this.#messages.shift() ?? (await new Promise(resolve => (this.#onMessage = resolve)))
     this.#print(this.draw.sent(this.#width, text))
     this.files.message(text)
+    this.showTitle()
     return text
   }
 
@@ -126,6 +140,10 @@ export class StandIn {
     this.refresh()
   }
 
+  showTitle() {
+    if (this.files.title) process.stdout.write(`\x1b]0;${this.files.title()}\x07`)
+  }
+
   /** @param {number} [status] */
   exit(status = 0) {
     this.#hasEnded = true
@@ -168,6 +186,7 @@ export class StandIn {
     this.#draft = ''
     if (text.trim() === '') return
     if (text === '/exit' || text === '/quit') return this.exit()
+    if (text === '/clear' && this.files.clear) return this.files.clear()
     const onMessage = this.#onMessage
     this.#onMessage = null
     if (onMessage) onMessage(text)
@@ -229,6 +248,7 @@ export async function runStandIn(name, draw, files) {
   }
 
   files.start()
+  agent.showTitle()
   const play = script ? (await import(pathToFileURL(script).href)).default : repeatEverything
   await play(agent)
   agent.exit()

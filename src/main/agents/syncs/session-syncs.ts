@@ -18,6 +18,7 @@ interface SessionSyncsDependencies {
 
 export interface SessionSyncs {
   start(): void
+  stop(): void
   /** Whatever the session's agent has open is to be linked again, also what was linked before. */
   forget(sessionId: string): void
 }
@@ -55,6 +56,9 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
   return {
     start() {
       for (const sync of syncs) sync.start()
+    },
+    stop() {
+      for (const sync of syncs) sync.stop()
     },
     forget(sessionId) {
       for (const sync of syncs) sync.forget(sessionId)

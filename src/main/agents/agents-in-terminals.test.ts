@@ -1,0 +1,172 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openStore, type RecordStore } from '../records/store'
+import { eventually, startHost } from '../terminal/test-terminals'
+import { TranscriptReader } from '../transcript/transcript-reader'
+import { agyDataDir, claudeConfigDir, codexHome, opencodeDatabasePath } from './agent-folders'
+import { type AgentServices, createAgentServices } from './agent-services'
+import type { AgentConversations } from './conversations/agent-conversations'
+import { createAgentConversations } from './conversations/create-agent-conversations'
+import { isAlive, readAgentProcesses } from './process-inspection'
+import { findSession } from './stored-session'
+import { createSessionSyncs, type SessionSyncs } from './syncs/session-syncs'
+
+const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
+const PROMPT = 'READY>'
+/** Without one of them the agents keep everything in the home folder. */
+const env = {
+  ORVANE_CLAUDE_SYNC_MS: '100',
+  ORVANE_AGY_SYNC_MS: '100',
+  ORVANE_OPENCODE_SYNC_MS: '100',
+}
+const AGENT_FOLDERS = [
+  'CLAUDE_CONFIG_DIR',
+  'CODEX_HOME',
+  'ANTIGRAVITY_APP_DATA_DIR',
+  'OPENCODE_DB',
+  'XDG_DATA_HOME',
+]
+
+let home: string
+let store: RecordStore
+let agents: AgentServices
+let terminals: ReturnType<typeof startHost>
+let syncs: SessionSyncs
+let conversations: AgentConversations
+let reader: TranscriptReader
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'agents-')))
+  vi.stubEnv('HOME', home)
+  for (const name of AGENT_FOLDERS) vi.stubEnv(name, '')
+  writeFileSync(join(home, '.bash_profile'), `PS1='${PROMPT}'; PATH="${STAND_INS}:$PATH"\n`)
+  store = openStore(join(home, 'config.json'), home)
+  const sessions = ['a', 'b', 'c'].map(id => ({ id, name: id, cwd: home, type: 'regular' as const }))
+  store.set('workspaces', [{ id: 'w', name: 'w', path: home, createdAt: 0, sessions }])
+
+  agents = createAgentServices({
+    store,
+    broadcast: () => {},
+    codexHome: codexHome(env, home),
+    listPtyPids: () => terminals.host.listPtyPids(),
+    foregroundAgent: id => terminals.host.foregroundAgent(id),
+    connect: (...args) => conversations.connect(...args),
+    noteCliSession: () => {},
+  })
+  terminals = startHost(agents.tracker)
+  const { host, mirror } = terminals
+  syncs = createSessionSyncs({
+    store,
+    links: agents.links,
+    env,
+    homeFolder: home,
+    listPtyPids: () => host.listPtyPids(),
+    title: id => mirror.title(id),
+  })
+  const { forget } = syncs
+  conversations = createAgentConversations({
+    store,
+    agents,
+    terminals: host,
+    mirror,
+    forget,
+    env,
+    homeFolder: home,
+  })
+  reader = new TranscriptReader({
+    claudeConfigDir: () => claudeConfigDir(env, home),
+    codexHome: () => codexHome(env, home),
+    agyHome: () => agyDataDir(env, home),
+    opencodeStore: () => opencodeDatabasePath(env, home),
+  })
+  syncs.start()
+})
+afterEach(async () => {
+  syncs.stop()
+  const shells = terminals.host.listPtyPids()
+  const rows = (await readAgentProcesses()) ?? []
+  const running = rows.filter(({ ppid }) => shells.has(ppid))
+  terminals.host.killAll()
+  await eventually(() => expect(running.filter(({ pid }) => isAlive(pid))).toEqual([]))
+  rmSync(home, { recursive: true })
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
+
+async function openTerminal(id: string): Promise<void> {
+  await terminals.host.attachView(id, home, 100, 30, 'bash')
+  await shows(id, PROMPT)
+}
+const stored = (id: string) => findSession(store.get('workspaces')!, id)!.session
+const shows = (id: string, text: string) =>
+  eventually(() => expect(terminals.mirror.screen(id).join('\n')).toContain(text))
+const type = (id: string, text: string) => {
+  for (const key of text) terminals.host.writeInput(id, key)
+}
+
+/** What the session's conversation holds, found by the session's link alone. */
+function said(id: string): string[] {
+  const { cliToolName, cliSessionId } = stored(id)
+  const read = cliToolName && cliSessionId ? reader.read(id, cliToolName, cliSessionId, home) : null
+  return (read?.turns ?? []).flatMap(turn => turn.parts.map(part => ('text' in part ? part.text : part.kind)))
+}
+
+test('conversations started in terminals tie themselves to their sessions', { timeout: 60_000 }, async () => {
+  // Behind another command nothing is known of the conversation but what the agent itself shows.
+  const starts = { a: 'true && claude --verbose', b: 'agy --model x', c: 'opencode -m a/b' }
+  for (const [id, command] of Object.entries(starts)) {
+    await openTerminal(id)
+    terminals.host.writeToTerminal(id, `${command}\r`)
+  }
+  await eventually(() => expect(stored('a').cliToolName).toBe('claude'))
+  await eventually(() =>
+    expect(stored('b')).toMatchObject({ cliToolName: 'agy', cliCommand: 'agy --model x' }),
+  )
+  await shows('c', 'Ask anything')
+  for (const id of ['a', 'b', 'c']) {
+    type(id, `Hello from ${id}\r`)
+    await eventually(() => expect(said(id)).toEqual([`Hello from ${id}`, `You said: Hello from ${id}`]))
+  }
+  expect(stored('c')).toMatchObject({ cliToolName: 'opencode', cliCommand: 'opencode -m a/b' })
+
+  const before = stored('a').cliSessionId
+  type('a', '/clear\r')
+  await eventually(() => expect(stored('a').cliSessionId).not.toBe(before))
+  type('a', 'Again\r')
+  await eventually(() => expect(said('a')).toEqual(['Again', 'You said: Again']))
+})
+
+test('an earlier conversation is resumed by hand', { timeout: 60_000 }, async () => {
+  await openTerminal('a')
+  type('a', 'claude\r')
+  await shows('a', '? for shortcuts')
+  type('a', 'Hello\r')
+  await shows('a', 'You said: Hello')
+  const id = stored('a').cliSessionId
+  const request = { agent: 'claude', id, resume: true }
+  await expect(conversations.connect('a', request)).rejects.toMatchObject({ code: 'agent_running' })
+  type('a', '/exit\r')
+  await eventually(async () =>
+    expect(await terminals.host.foregroundAgent('a')).toMatchObject({ kind: 'shell' }),
+  )
+  agents.links.clear('w', 'a')
+
+  expect((await conversations.list('a')).items).toMatchObject([{ id, firstMessage: 'Hello', linkedTo: null }])
+  type('a', 'ls')
+  await expect(conversations.connect('a', request)).rejects.toMatchObject({ code: 'input_busy' })
+  type('a', '\x03')
+  expect(await conversations.connect('a', request)).toMatchObject({ typed: true, cliCommand: 'claude' })
+  await shows('a', `claude --resume ${id}`)
+  type('a', '\r')
+  await eventually(async () =>
+    expect(await terminals.host.foregroundAgent('a')).toMatchObject({ kind: 'claude', runningId: id }),
+  )
+  type('a', 'And on\r')
+  await eventually(() =>
+    expect(said('a')).toEqual(['Hello', 'You said: Hello', 'And on', 'You said: And on']),
+  )
+  expect(stored('a').cliSessionId).toBe(id)
+})
