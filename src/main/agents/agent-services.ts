@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Broadcast } from '../../bridge/types'
 import type { DetectedCliSession } from '../../shared/agent-links'
 import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
+import { resolveShell } from '../terminal/shell-choice'
 import { CodexCaptures } from './codex/captures'
 import { CodexResumeCheck, type CodexResumeCheckDependencies } from './codex/resume-check'
 import { CodexSessionLocator } from './codex/session-locator'
@@ -42,14 +43,16 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     },
   })
 
+  const readAliases = async () => {
+    // The shell that the terminals start, which may stand in for one that isn't installed.
+    const shell = resolveShell(storedSettings(store).defaultShell || process.env['SHELL'])
+    const aliases = await loadShellAliases(shell)
+    if (aliases) tracker.setAliases(aliases)
+  }
   let aliasesLoaded: Promise<void> | undefined
   /** The aliases are read once; whoever needs them waits for that one reading. It never fails. */
   const ensureShellAliases = (): Promise<void> => {
-    aliasesLoaded ??= loadShellAliases(
-      storedSettings(store).defaultShell || process.env['SHELL'] || '/bin/zsh',
-    ).then(aliases => {
-      if (aliases) tracker.setAliases(aliases)
-    })
+    aliasesLoaded ??= readAliases()
     return aliasesLoaded
   }
 
