@@ -1,9 +1,13 @@
 import { agyDataDir, claudeConfigDir, codexHome } from '../agents/agent-folders'
 import { type AgentServices, createAgentServices } from '../agents/agent-services'
+import type { AgentConversations } from '../agents/conversations/agent-conversations'
+import { createAgentConversations } from '../agents/conversations/create-agent-conversations'
+import { registerConversationRequests } from '../agents/conversations/requests'
 import { AgentCliChecker } from '../agents/installed/agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from '../agents/installed/agent-cli-probe'
 import { registerAgentRequests } from '../agents/requests'
 import { validateCliSessionIds } from '../agents/stored-link-check'
+import { createSessionSyncs, type SessionSyncs } from '../agents/syncs/session-syncs'
 import { loginShell } from '../login-shell/login-shell'
 import type { Services } from './services'
 
@@ -16,9 +20,7 @@ export function composeAgents(services: Services): AgentServices {
     codexHome: codexHome(process.env, app.paths.home),
     listPtyPids: () => services.terminals.host.listPtyPids(),
     foregroundAgent: id => services.terminals.host.foregroundAgent(id),
-    connect: async () => {
-      throw new Error('Conversations cannot be linked by hand yet')
-    },
+    connect: (...link) => services.agentConversations.connect(...link),
     noteCliSession: session => services.schedule.loops.noteCliSession(session),
   })
   registerAgentRequests(messages, agents)
@@ -28,6 +30,34 @@ export function composeAgents(services: Services): AgentServices {
   )
   messages.handle('agentCliStatus', () => installed.get())
   return agents
+}
+
+/** Links the conversations that agents have open in the terminals. */
+export function composeSessionSyncs({ app, store, agents, terminals }: Services): SessionSyncs {
+  return createSessionSyncs({
+    store,
+    links: agents.links,
+    env: process.env,
+    homeFolder: app.paths.home,
+    listPtyPids: () => terminals.host.listPtyPids(),
+    title: id => terminals.mirror.title(id),
+  })
+}
+
+/** Links conversations by hand. */
+export function composeAgentConversations(services: Services): AgentConversations {
+  const { app, store, messages, agents, terminals, sessionSyncs } = services
+  const conversations = createAgentConversations({
+    store,
+    agents,
+    terminals: terminals.host,
+    mirror: terminals.mirror,
+    forget: id => sessionSyncs.forget(id),
+    env: process.env,
+    homeFolder: app.paths.home,
+  })
+  registerConversationRequests(messages, conversations)
+  return conversations
 }
 
 /** Marks the sessions whose conversations are to be resumed, without those whose conversation is gone. */

@@ -4,7 +4,7 @@ import type { Desktop } from '../../platform/desktop'
 import { setupPhone } from '../phone/set-up-phone'
 import { openStore } from '../records/store'
 import { WindowMessages } from '../window-messages'
-import { composeAgents } from './agents'
+import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeControlApi } from './control-api'
 import { composeFiles } from './files'
 import { composeOrganisation } from './organisation'
@@ -36,6 +36,8 @@ export function compose(app: Application, updateKey: string | undefined): MainPr
 
   services.agents = composeAgents(services)
   services.terminals = composeTerminals(services)
+  services.sessionSyncs = composeSessionSyncs(services)
+  services.agentConversations = composeAgentConversations(services)
   services.status = composeStatus(services)
   services.organisation = composeOrganisation(services)
   services.controlApi = composeControlApi(services)

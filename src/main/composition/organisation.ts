@@ -5,7 +5,7 @@ import { SessionFolders } from '../organisation/session-folders'
 import { SessionRelations } from '../organisation/session-relations'
 import { SessionTabs } from '../organisation/session-tabs'
 import { registerViewRequests } from '../organisation/view-requests'
-import { storedWorkspaces } from '../records/store'
+import { storedSessionIds } from '../records/store'
 import type { Services } from './services'
 
 export interface Organisation {
@@ -34,8 +34,7 @@ export function composeOrganisation(services: Services): Organisation {
   messages.handle('getChecklists', () => checklists.list())
 
   const prune = () => {
-    const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
-    const ids = new Set(sessions.map(session => session.id))
+    const ids = storedSessionIds(store)
     recentSessions.prune(ids)
     sessionTabs.prune(ids)
   }

@@ -2,6 +2,8 @@ import type { Application } from '../../platform/application'
 import type { Desktop } from '../../platform/desktop'
 import type { Updater } from '../../platform/updater'
 import type { AgentServices } from '../agents/agent-services'
+import type { AgentConversations } from '../agents/conversations/agent-conversations'
+import type { SessionSyncs } from '../agents/syncs/session-syncs'
 import type { Phone } from '../phone/set-up-phone'
 import type { RecordStore } from '../records/store'
 import type { WindowMessages } from '../window-messages'
@@ -21,6 +23,9 @@ export interface Services {
   desktop: Desktop
   agents: AgentServices
   terminals: Terminals
+  /** Finds the conversations that agents have open in the terminals. */
+  sessionSyncs: SessionSyncs
+  agentConversations: AgentConversations
   status: Status
   organisation: Organisation
   controlApi: ControlApi

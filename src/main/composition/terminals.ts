@@ -1,7 +1,12 @@
 import { userInfo } from 'node:os'
+import { join } from 'node:path'
 import type { Result } from '../../shared/records/results'
+import { storedSessionIds } from '../records/store'
 import { TerminalEventLog } from '../terminal/event-log'
 import { buildFeedbackTerminalContext } from '../terminal/feedback-context'
+import { restoreGate } from '../terminal/history/restore-gate'
+import { ScrollbackStore, saveInterval } from '../terminal/history/scrollback-store'
+import { TerminalHistory } from '../terminal/history/terminal-history'
 import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import { TerminalManager } from '../terminal/terminal-manager'
 import { registerTerminalRequests } from '../terminal/terminal-requests'
@@ -11,10 +16,12 @@ export interface Terminals {
   host: TerminalManager
   mirror: TerminalMirror
   eventLog: TerminalEventLog
+  /** The histories on disk. */
+  scrollback: ScrollbackStore
 }
 
 export function composeTerminals(services: Services): Terminals {
-  const { app, messages, agents } = services
+  const { app, store, messages, agents } = services
   const host = new TerminalManager(
     {
       terminalData: (id, text, taken) => messages.deliver('terminalData', [id, text], taken),
@@ -36,11 +43,17 @@ export function composeTerminals(services: Services): Terminals {
   mirror.onResized = (id, { cols, rows, delta, eraseStats }) =>
     eventLog.recordResize(id, cols, rows, delta, eraseStats)
 
-  host.setHistoryProvider({
-    prepare: async () => {},
-    snapshot: id => mirror.snapshot(id),
-    clear: id => mirror.clear(id),
-  })
+  const scrollback = new ScrollbackStore(
+    join(app.paths.userData, 'scrollback'),
+    host,
+    mirror,
+    () => storedSessionIds(store),
+    saveInterval(process.env['ORVANE_SCROLLBACK_SAVE_MS']),
+  )
+  host.setHistoryProvider(
+    new TerminalHistory(host, mirror, scrollback, (id, kind, detail) => eventLog.record(id, kind, detail)),
+  )
+  host.beforeRestoredInput = restoreGate(agents.tracker, messages.broadcast)
 
   registerTerminalRequests(messages, host)
   messages.handle('sendTextToTerminal', (_, id, text): Result<null> => {
@@ -57,7 +70,7 @@ export function composeTerminals(services: Services): Terminals {
       mask: { homeDir: app.paths.home, username: currentUsername() },
     }),
   )
-  return { host, mirror, eventLog }
+  return { host, mirror, eventLog, scrollback }
 }
 
 function currentUsername(): string | undefined {

@@ -27,7 +27,7 @@ export function composeWindows(services: Services): Windows {
   })
   const quitting = new Quitting({
     terminals: terminals.host,
-    saveHistory: async () => {},
+    saveHistory: () => terminals.scrollback.saveDirty(),
     ask: options => services.desktop.dialogs.messageBox(options),
     logo: () => undefined,
     quit: () => app.quit(),

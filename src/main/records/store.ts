@@ -47,6 +47,10 @@ export function storedWorkspaces(store: RecordStore): Workspace[] {
   return store.get('workspaces') ?? []
 }
 
+export function storedSessionIds(store: RecordStore): Set<string> {
+  return new Set(storedWorkspaces(store).flatMap(workspace => workspace.sessions.map(session => session.id)))
+}
+
 export function storedSettings(store: RecordStore): AppSettings {
   return store.get('settings') ?? DEFAULT_SETTINGS
 }
