@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { BackgroundTaskReader } from '../src/main/transcript/background-tasks'
 import { TranscriptReader } from '../src/main/transcript/transcript-reader'
 import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
 import type { Measurement } from './measurement'
@@ -16,7 +17,7 @@ export default async function transcripts(): Promise<Measurement[]> {
   try {
     const rows: Measurement[] = []
     for (const agent of AGENT_KINDS) rows.push(...(await measure(agent, folder)))
-    return rows
+    return [...rows, await measureTasks(folder)]
   } finally {
     rmSync(folder, { recursive: true })
   }
@@ -59,6 +60,20 @@ async function measure(agent: AgentKind, folder: string): Promise<Measurement[]>
     { name: `${agent}: poll, nothing new`, value: median(idle), unit: 'ms', atMost: 0.1 },
     { name: `${agent}: poll, one new line`, value: median(grown), unit: 'ms' },
   ]
+}
+
+/** The search for background tasks reads the whole transcript, too. */
+async function measureTasks(folder: string): Promise<Measurement> {
+  const { id } = writeSample('claude', folder, BYTES)
+  const home = () => folder
+  const [path] = new TranscriptReader({ claudeConfigDir: home, codexHome: home }).locate('claude', id)
+  const pauses: number[] = []
+  for (let run = 0; run < RUNS; run++) {
+    const reader = new BackgroundTaskReader()
+    const prepare = () => reader.prepare(path!)
+    pauses.push(await longestPause(prepare, () => reader.read(path!)))
+  }
+  return { name: 'background tasks: longest pause', value: median(pauses), unit: 'ms', atMost: 50 }
 }
 
 function times(count: number, work: () => unknown): number[] {

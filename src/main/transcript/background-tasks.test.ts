@@ -169,6 +169,23 @@ test('only the end of a long transcript is read, and a replaced one is read agai
   expect(states()).toEqual(['d running'])
 })
 
+test('a long transcript can be read ahead in steps, and read by others meanwhile', async () => {
+  const filler = line(2, { type: 'user', message: { content: 'x'.repeat(100_000) } })
+  writeFileSync(path, shell(1, 'a') + filler.repeat(40) + shell(3, 'b'))
+  let turnsOfTheLoop = 0
+  const count = setInterval(() => turnsOfTheLoop++, 0)
+  await reader.prepare(path)
+  clearInterval(count)
+  expect(turnsOfTheLoop).toBeGreaterThan(0)
+  expect(states()).toEqual(['a running', 'b running'])
+
+  reader = new BackgroundTaskReader()
+  const preparing = reader.prepare(path)
+  expect(states()).toEqual(['a running', 'b running'])
+  await preparing
+  expect(states()).toEqual(['a running', 'b running'])
+})
+
 test('ten tasks that ended within a day are listed, the latest first', () => {
   const ended = Array.from({ length: 12 }, (_, index) => {
     const stop = { type: 'user', message: { content: notice(`t${index}`, 'completed', 'Done') } }

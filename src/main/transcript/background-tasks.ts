@@ -4,6 +4,7 @@ import { ParentTranscript } from './background/parent-transcript'
 import { RecentMap } from './background/recent-map'
 import { subagentsOf } from './background/subagents'
 import type { TaskRecords } from './background/task-records'
+import { finish, finishGently } from './steps'
 
 /** Read back from the end of a transcript that is met for the first time. */
 const BACKGROUND_WINDOW = 16 * 1024 * 1024
@@ -20,14 +21,15 @@ export class BackgroundTaskReader {
     this.window = window
   }
 
+  /** Reads ahead while giving way to everything else, so that the next `read` has next to nothing left to do. */
+  async prepare(parentPath: string): Promise<void> {
+    await finishGently(this.parentOf(parentPath).advance())
+  }
+
   /** The running tasks of a transcript, oldest first, then those that ended lately, latest first. */
   read(parentPath: string, now = Date.now()): BackgroundTask[] {
-    let parent = this.parents.get(parentPath)
-    if (!parent) {
-      parent = new ParentTranscript(parentPath, this.window)
-      this.parents.set(parentPath, parent)
-    }
-    parent.update()
+    const parent = this.parentOf(parentPath)
+    finish(parent.advance())
     const since = now - RECENT_MS
     const tasks = [...shellsOf(parent.records), ...subagentsOf(parentPath, parent.records, since)]
     const running = tasks.filter(isRunning).sort((a, b) => startOf(a) - startOf(b))
@@ -36,6 +38,14 @@ export class BackgroundTaskReader {
 
   forget(parentPath: string): void {
     this.parents.delete(parentPath)
+  }
+
+  private parentOf(path: string): ParentTranscript {
+    const known = this.parents.get(path)
+    if (known) return known
+    const parent = new ParentTranscript(path, this.window)
+    this.parents.set(path, parent)
+    return parent
   }
 }
 

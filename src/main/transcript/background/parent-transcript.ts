@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { FileCursor, TranscriptReplacedError } from '../file-cursor'
+import type { Steps } from '../steps'
 import { TaskRecords } from './task-records'
 
 /** What was read of one conversation's transcript so far. */
@@ -15,13 +16,17 @@ export class ParentTranscript {
     this.cursor = new FileCursor({ path })
   }
 
-  /** Reads what was added. A file that can't be read leaves what is known as it is. */
-  update(): void {
+  /**
+   * Reads what was added. A file that can't be read leaves what is known as it is. Another call may come between any
+   * two steps: each of them takes the lines that are next.
+   */
+  *advance(): Steps<void> {
     try {
       if (!statSync(this.path).isFile()) return
       this.look()
       for (let lines = this.cursor.readLines(); lines; lines = this.cursor.readLines()) {
         for (const { text } of lines) this.records.scan(text)
+        yield
       }
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === undefined) throw error
