@@ -3,7 +3,8 @@ import { fromBrowserAddress, schemeOf } from './addresses'
 import type { Browser } from './browser'
 import type { DevtoolsListener, DevtoolsRecord } from './devtools-pipe'
 import type { GuardMessage, KeyInput } from './keys'
-import { decodeText, encodeMessage, MORE_FOLLOWS, PIECE_LENGTH } from './message-text'
+import { decodeText, encodeMessage, MORE_FOLLOWS } from './message-text'
+import { Parcels } from './parcels'
 
 interface WindowEvents {
   /** The page's document stands; it can be shown. */
@@ -34,6 +35,9 @@ export interface PageScripts {
   frame: string
 }
 
+/** Longer messages are fetched by the page. */
+const LONGEST_CALL = 8 * 1024
+
 const ABORTED = -3
 const FAILED = -2
 
@@ -59,6 +63,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private readonly untaken = new Set<() => void>()
   private mainContext: number | null = null
   private unfinishedText: string[] = []
+  private readonly parcels = new Parcels((address, dealt) => {
+    if (this.receiver) this.call(this.receiver, ['parcel', address], dealt)
+  })
   private readonly apartListeners = new Map<string, (text: string) => void>()
 
   constructor(
@@ -188,6 +195,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (this.waiting) this.waiting.push({ message, taken })
     else if (this.receiver && !this.hasCrashed) this.deliver(this.receiver, message, taken)
     else taken()
+  }
+
+  /** What the page fetches of the messages to it; null for any other address. */
+  collectParcel(address: string): string | null {
+    return this.parcels.collect(address)
   }
 
   targetCrashed(reason: string, exitCode: number): void {
@@ -325,19 +337,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   private deliver(receiver: string, message: unknown[], taken: () => void): void {
-    const isShort = (value: unknown): value is string =>
-      typeof value === 'string' && value.length <= 2 * PIECE_LENGTH
-    if (message.every(isShort)) {
-      // Terminal output takes this way: it needs no second round of quoting.
+    if (!this.parcels.isOpen && message.every(value => typeof value === 'string') && isShort(message)) {
+      // A key's echo takes this way: it needs no second round of quoting.
       this.call(receiver, ['strings', ...message], taken)
       return
     }
     const text = encodeMessage(message)
-    let start = 0
-    for (; text.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
-      this.call(receiver, ['piece', text.slice(start, start + PIECE_LENGTH)], () => {})
-    }
-    this.call(receiver, ['text', text.slice(start)], taken)
+    if (this.parcels.isOpen || text.length > LONGEST_CALL) this.parcels.add(text, taken)
+    else this.call(receiver, ['text', text], taken)
   }
 
   private call(receiver: string, values: string[], taken: () => void): void {
@@ -380,4 +387,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     }
     await onReceiver('function (id, path) { this.answerFile(id, path) }', id, path).catch(() => {})
   }
+}
+
+function isShort(texts: string[]): boolean {
+  let length = 0
+  for (const text of texts) length += text.length
+  return length <= LONGEST_CALL
 }

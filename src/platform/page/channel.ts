@@ -41,14 +41,46 @@ if (window === window.top && post) {
   const droppedFiles = new Map<number, File>()
   let nextFile = 1
 
-  const receive = async (kind: string, ...rest: unknown[]): Promise<void> => {
-    if (kind === 'strings') await listener(rest)
-    else if (kind === 'piece') pieces.push(rest[0] as string)
-    else if (kind === 'text') {
-      const text = pieces.length === 0 ? (rest[0] as string) : pieces.join('') + rest[0]
+  /** Dealing with a message may take longer than handing it over, which is what the next one waits for. */
+  type HandedOver = { dealt: unknown }
+  /** How many parcels are on their way, and what comes after the last of them. */
+  let parcels = 0
+  let turn: Promise<unknown> = Promise.resolve()
+  // The page's own code may put another in its place.
+  const fetchText = window.fetch.bind(window)
+
+  const hearParcel = (text: string): HandedOver => {
+    const dealt: unknown[] = []
+    for (const line of text.split('\n')) {
+      if (line.startsWith(MORE_FOLLOWS)) {
+        pieces.push(line.slice(MORE_FOLLOWS.length))
+        continue
+      }
+      dealt.push(listener(decodeText(pieces.join('') + line) as unknown[]))
       pieces = []
-      await listener(decodeText(text) as unknown[])
     }
+    return { dealt: Promise.all(dealt) }
+  }
+
+  const receive = async (kind: string, ...rest: unknown[]): Promise<void> => {
+    if (kind === 'parcel') {
+      parcels++
+      const text = fetchText(rest[0] as string).then(answer => answer.text())
+      const handedOver = Promise.all([text, turn.catch(() => {})])
+        .finally(() => parcels--)
+        .then(([arrived]) => hearParcel(arrived))
+      turn = handedOver
+      await (await handedOver).dealt
+      return
+    }
+    const hear = () => listener(kind === 'strings' ? rest : (decodeText(rest[0] as string) as unknown[]))
+    if (parcels === 0) {
+      await hear()
+      return
+    }
+    const handedOver = turn.catch(() => {}).then((): HandedOver => ({ dealt: hear() }))
+    turn = handedOver
+    await (await handedOver).dealt
   }
 
   const send = (message: unknown[]): void => {
