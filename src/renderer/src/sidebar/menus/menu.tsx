@@ -132,7 +132,11 @@ export function MenuItem({ icon, title, hint, danger, disabled, onChoose, waits,
     >
       <span className={styles.icon}>{icon}</span>
       <span className="truncate">{children}</span>
-      {hint && <span className={styles.hint}>{hint}</span>}
+      {hint && (
+        <span className={styles.hint} aria-hidden>
+          {hint}
+        </span>
+      )}
     </button>
   )
 }

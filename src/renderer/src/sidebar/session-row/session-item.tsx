@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, Pin, Trash2 } from 'lucide-react'
-import { type DragEvent, type MouseEvent, memo } from 'react'
+import { type DragEvent, type MouseEvent, memo, useId } from 'react'
 import type { AgentStatus } from '../../../../shared/agent-status'
 import type { AppSettings } from '../../../../shared/records/settings'
 import type { TerminalSession, Workspace } from '../../../../shared/records/workspaces'
@@ -67,6 +67,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { preview, enter, leave } = useHoverPreview(session.id, isActive, props.terminalPreview)
   const relate = useRelateDrop(session.id)
   const dragSource = useDragSource(props)
+  const marksId = useId()
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside takes the keyboard
@@ -93,6 +94,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       <RowButton
         className={styles.main}
         tabIndex={isRenaming ? -1 : 0}
+        aria-label={session.name}
+        aria-describedby={marksId}
         aria-current={isActive}
         onPress={(row, byHand) => {
           if (isRenaming) return
@@ -105,8 +108,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
           {selection && <PickBox session={session} selection={selection} />}
         </span>
         <SessionName {...props} fontSize={fontSize} />
-        <span className={styles.marks}>
-          {!isRenaming && <RemoveButton onRemove={() => props.onRemove(workspace.id, session.id)} />}
+        {!isRenaming && <RemoveButton onRemove={() => props.onRemove(workspace.id, session.id)} />}
+        <span id={marksId} className={styles.marks}>
           <SessionStatus {...props} />
           <InboxDot sessionId={session.id} />
         </span>

@@ -1,0 +1,128 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ElementHandle, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+let app: TestApplication
+let page: Page
+
+async function start(userData?: string): Promise<void> {
+  app = await TestApplication.start({ userData })
+  page = await app.page()
+  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
+}
+
+beforeEach(() => start())
+afterEach(() => app.dispose())
+
+/** The sidebar from top to bottom; sessions are indented, and the one on screen has a star. */
+const sidebar = () =>
+  page.$$eval('aside [data-row-button]', rows =>
+    rows.map(row => {
+      const session = row.closest<HTMLElement>('[data-session-item]')
+      const name = row.textContent
+      return session ? `  ${name}${session.dataset['active'] === 'true' ? ' *' : ''}` : name
+    }),
+  )
+
+const named = (name: string, role = 'button') =>
+  page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`) as Promise<ElementHandle<HTMLElement>>
+
+async function choose(row: string, item: string): Promise<void> {
+  await (await named(row)).click({ button: 'right' })
+  await (await named(item, 'menuitem')).click()
+}
+
+const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+/** A git repository, added as the person would do it. */
+async function addProject(name: string): Promise<void> {
+  const path = join(app.userData, 'projects', name)
+  mkdirSync(path, { recursive: true })
+  const git = (...args: string[]) => execFileSync('git', ['-C', path, ...args])
+  git('init', '--quiet', '--initial-branch=main')
+  git(
+    '-c',
+    'user.name=t',
+    '-c',
+    'user.email=t@example.com',
+    'commit',
+    '--quiet',
+    '--allow-empty',
+    '-m',
+    'First',
+  )
+  await (await named('Add Workspace')).click()
+  await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the folder dialog')
+  await app.tell({ do: 'answer', path })
+  await named(name)
+}
+
+test('a day’s work with the mouse, found again after a restart', async () => {
+  await addProject('shop')
+  await choose('shop', 'Plain Terminal')
+  await named('Plain Terminal')
+  await choose('Plain Terminal', 'Rename')
+  await page.keyboard.type('Dev server')
+  await press('Enter')
+  await named('Dev server')
+
+  // By its handle, past the session above it.
+  const handle = await page.waitForSelector('[data-session-item][data-active="true"] [data-reorder-handle]')
+  const { x, y } = await handle!.clickablePoint()
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x, y - 40, { steps: 5 })
+  await page.mouse.up()
+  await choose('shop', 'New Worktree')
+  await page.keyboard.type('feature/cart')
+  await press('Enter')
+  await named('feature/cart')
+  await (await named('feature/cart')).click()
+
+  const expected = ['shop', '  Dev server *', '  Main', 'feature/cart']
+  expect((await sidebar()).slice(-4)).toEqual(expected)
+  await app.until(
+    async () => (await page.evaluate(() => api.getWorkspaces()))[1]?.sessions[0]?.name === 'Dev server',
+    'the new order to be stored',
+  )
+  await app.quit()
+  await start(app.userData)
+  await named('feature/cart')
+  expect((await sidebar()).slice(-4).map(row => row?.replace(' *', ''))).toEqual(
+    expected.map(row => row.replace(' *', '')),
+  )
+})
+
+test('the same with the keyboard', async () => {
+  await addProject('shop')
+  await (await named('shop')).focus()
+  await press('ContextMenu')
+  await named('Plain Terminal', 'menuitem')
+  // The last item, and the one above it.
+  await press('End', 'ArrowUp', 'Enter')
+  await (await named('Plain Terminal')).focus()
+
+  await page.keyboard.down('Alt')
+  await press('ArrowUp')
+  await page.keyboard.up('Alt')
+  expect((await sidebar()).slice(-3)).toEqual(['shop', '  Plain Terminal *', '  Main'])
+
+  // The row that moved still has the keyboard. The last item ends the session.
+  await press('ContextMenu')
+  await named('Delete', 'menuitem')
+  await press('End', 'Enter')
+  await app.until(async () => {
+    // A shell that is still starting counts as running, and is asked about.
+    if ((await app.tell({ do: 'dialogs' })).dialogs.length > 0) await press('Enter')
+    return (await sidebar()).at(-1) === '  Main *'
+  }, 'the session to end')
+
+  await (await named('shop')).focus()
+  await press('Enter')
+  expect((await sidebar()).at(-1)).toBe('shop')
+})
