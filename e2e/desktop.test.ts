@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -29,15 +29,33 @@ describe('one application', () => {
     expect(await chosen).toBe(app.userData)
   })
 
-  test('brings a crashed page back', async () => {
+  test('brings a crashed page back, three times within a minute', async () => {
     const page = await app.page()
     await page.evaluate(() => localStorage.setItem('before', 'crash'))
-    page.goto('chrome://crash').catch(() => {})
-    await app.until(() => app.output.includes('[renderer] gone: '), 'the report of the crash')
-    await app.until(async () => {
+    const count = (text: string) => app.output.split(text).length - 1
+    const isBack = async () => {
       const [next] = await app.pages()
       return !!next && (await next.evaluate(() => localStorage.getItem('before')).catch(() => '')) === 'crash'
-    }, 'the page')
+    }
+    for (let crash = 1; crash <= 4; crash++) {
+      await app.until(isBack, 'the page')
+      const [next] = await app.pages()
+      next!.goto('chrome://crash').catch(() => {})
+      await app.until(() => count('[renderer] gone: ') === crash, 'the report of the crash')
+    }
+    await app.until(
+      () => app.output.includes('[renderer] crashed repeatedly; not reloading again'),
+      'the end',
+    )
+  })
+
+  test('ends with its browser', async () => {
+    const processes = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
+    const browser = processes.find(
+      line => line.includes(app.userData) && /--remote-debugging-pipe/.test(line) && !/--type=/.test(line),
+    )
+    process.kill(Number.parseInt(browser!, 10), 'SIGKILL')
+    await app.until(() => app.hasEnded, 'the end')
   })
 
   test('is not harmed by the keys of a browser', async () => {

@@ -39,6 +39,7 @@ beforeEach(() => {
     },
     windows: () => [{ show: step('show'), hide: step('hide'), focus: step('focus') }],
     createWindow: step('create'),
+    staysInDock: false,
   }
 })
 
@@ -105,4 +106,11 @@ test('cancelling leaves everything as it is, and the next request asks again', a
   asked = undefined
   expect(request(quitting)).toBe(true)
   expect(asked).toBeDefined()
+})
+
+test('cancelling brings back the last window that was closed', async () => {
+  deps.windows = () => []
+  request(new Quitting(deps))
+  answer(2)
+  await vi.waitFor(() => expect(did).toEqual(['create']))
 })

@@ -17,6 +17,8 @@ export interface QuittingDependencies {
   removeTray(): void
   windows(): { show(): Promise<void>; hide(): Promise<void>; focus(): Promise<void> }[]
   createWindow(): Promise<unknown>
+  /** Elsewhere than in a dock, an application that shows no window cannot be reached. */
+  staysInDock: boolean
 }
 
 /** Decides what becomes of running terminals when the application is to quit, and keeps it in the background. */
@@ -103,6 +105,8 @@ export class Quitting {
     })
     if (answer === 0) await this.enterBackgroundMode()
     else if (answer === 1) await this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
+    // The person closed the last window and thought better of it.
+    else if (!this.deps.staysInDock && this.deps.windows().length === 0) await this.deps.createWindow()
   }
 
   private createTray(): void {

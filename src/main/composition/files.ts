@@ -1,3 +1,4 @@
+import { readLogo } from '../application/logo'
 import { registerFileRequests } from '../files/requests'
 import { storedSettings } from '../records/store'
 import { registerGitRequests } from '../source-control/git-requests'
@@ -12,7 +13,7 @@ export function composeFiles(services: Services): void {
     settings: () => storedSettings(store),
     dialogs: () => services.desktop.dialogs,
     openers: () => services.desktop.openers,
-    logo: () => undefined,
+    logo: () => readLogo(app.paths.resources),
   })
   registerGitRequests(messages)
   registerGithubRequests(messages)

@@ -1,3 +1,4 @@
+import { readLogo } from '../application/logo'
 import { applicationMenu } from '../application/menu'
 import { PluginFrameClose } from '../application/plugin-frame-close'
 import { Quitting } from '../application/quitting'
@@ -29,12 +30,13 @@ export function composeWindows(services: Services): Windows {
     terminals: terminals.host,
     saveHistory: () => terminals.scrollback.saveDirty(),
     ask: options => services.desktop.dialogs.messageBox(options),
-    logo: () => undefined,
+    logo: () => readLogo(app.paths.resources),
     quit: () => app.quit(),
     showTray: (tooltip, onClick) => services.desktop.showTray(tooltip, onClick),
     removeTray: () => services.desktop.removeTray(),
     windows: () => services.desktop.windows.all(),
     createWindow: () => application.createWindow(),
+    staysInDock: app.isMac,
   })
 
   messages.handle('openFullscreenTerminal', async (_, sessionIds) => {
