@@ -2,7 +2,16 @@ import type { Database } from 'better-sqlite3'
 import { finish, type Steps } from '../steps'
 import { columnRecord, rowsInSteps, type WithData } from './database'
 import type { OpencodeMessage } from './message'
-import { groupBy, MAX_SESSION_BYTES, MAX_SESSION_ROWS, type SessionRead, signatureOf } from './session-read'
+import {
+  groupBy,
+  type KnownMessages,
+  MAX_SESSION_BYTES,
+  MAX_SESSION_ROWS,
+  type RowState,
+  type SessionRead,
+  signatureOf,
+} from './session-read'
+import type { ShownMessage } from './shown-message'
 
 interface Counts {
   count: number
@@ -11,8 +20,6 @@ interface Counts {
 type MessageRow = WithData<{ id: string }>
 type PartRow = WithData<{ id: string; message_id: string; time_created: number }>
 
-const PARTS = 'SELECT id, message_id, time_created, data FROM part'
-
 /** A session of the tables `session`, `message` and `part`. */
 export class Layout1Session {
   constructor(
@@ -20,7 +27,7 @@ export class Layout1Session {
     private readonly id: string,
   ) {}
 
-  *read(known: string | undefined): Steps<SessionRead> {
+  *read(known: string | undefined, knownMessages: KnownMessages): Steps<SessionRead> {
     const messages = this.countsOf('message')
     const parts = this.countsOf('part')
     const end = this.end(messages.count)
@@ -30,31 +37,34 @@ export class Layout1Session {
     yield
     if (this.isLarge('octet_length') && this.isLarge('length')) return { kind: 'too_large' }
     yield
-    return { kind: 'session', messages: yield* this.messages(), end, signature }
+    return { kind: 'session', messages: yield* this.messages(knownMessages), end, signature }
   }
 
   /** One message, as long as it belongs to the conversation. */
   message(messageId: string): OpencodeMessage | null {
     const before = this.messagesBefore(messageId)
     if (before === null || before >= this.end(this.countsOf('message').count)) return null
-    const row = finish(
-      rowsInSteps<MessageRow>(this.db.prepare('SELECT id, data FROM message WHERE id = ?'), messageId),
-    )[0]!
-    const parts = rowsInSteps<PartRow>(
-      this.db.prepare(`${PARTS} WHERE message_id = ? AND session_id = ?`),
-      messageId,
-      this.id,
-    )
-    return messageOf(row, finish(parts))
+    return finish(this.load(JSON.stringify([messageId])))[0] ?? null
   }
 
-  private *messages(): Steps<OpencodeMessage[]> {
-    const rows = yield* rowsInSteps<MessageRow>(
-      this.db.prepare('SELECT id, data FROM message WHERE session_id = ? ORDER BY time_created, id'),
-      this.id,
+  private messages(known: KnownMessages): Steps<ShownMessage[]> {
+    const messages = this.db.prepare(`
+      SELECT id AS message_id, time_updated FROM message WHERE session_id = ? ORDER BY time_created, id`)
+    const parts = this.db.prepare('SELECT message_id, time_updated FROM part WHERE session_id = ?')
+    return known.update(messages.all(this.id) as RowState[], parts.all(this.id) as RowState[], ids =>
+      this.load(ids),
     )
-    const parts = yield* rowsInSteps<PartRow>(this.db.prepare(`${PARTS} WHERE session_id = ?`), this.id)
-    const groups = groupBy(parts, part => part.message_id)
+  }
+
+  /** Some of the messages, by a JSON list of their ids. */
+  private *load(ids: string): Steps<OpencodeMessage[]> {
+    const messages = this.db.prepare(`
+      SELECT id, data FROM message WHERE session_id = ? AND id IN (SELECT value FROM json_each(?))`)
+    const parts = this.db.prepare(`
+      SELECT id, message_id, time_created, data FROM part
+      WHERE session_id = ? AND message_id IN (SELECT value FROM json_each(?))`)
+    const rows = yield* rowsInSteps<MessageRow>(messages, this.id, ids)
+    const groups = groupBy(yield* rowsInSteps<PartRow>(parts, this.id, ids), part => part.message_id)
     return rows.map(row => messageOf(row, groups.get(row.id) ?? []))
   }
 

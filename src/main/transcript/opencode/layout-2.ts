@@ -2,13 +2,19 @@ import { finish, type Steps } from '../steps'
 import { columnRecord, type OpencodeStore, rowsInSteps, type WithData } from './database'
 import { adaptOpencodeV2Message } from './layout-2-message'
 import type { OpencodeMessage } from './message'
-import { groupBy, MAX_SESSION_BYTES, MAX_SESSION_ROWS, type SessionRead, signatureOf } from './session-read'
+import {
+  groupBy,
+  type KnownMessages,
+  MAX_SESSION_BYTES,
+  MAX_SESSION_ROWS,
+  type RowState,
+  type SessionRead,
+  signatureOf,
+} from './session-read'
+import type { ShownMessage } from './shown-message'
 
-type MessageRow = WithData<{ id: string; type: string; seq: number; time_created: number }>
+type MessageRow = WithData<{ id: string; type: string; time_created: number }>
 type PartRow = WithData<{ message_id: string; ordinal: number }>
-
-const MESSAGES = 'SELECT id, type, seq, time_created, data FROM session_message'
-const PARTS = 'SELECT message_id, ordinal, data FROM session_part'
 
 /** A session of the tables `session_v2`, `session_message` and, where it exists, `session_part`. */
 export class Layout2Session {
@@ -21,7 +27,7 @@ export class Layout2Session {
     this.db = store.db
   }
 
-  *read(known: string | undefined): Steps<SessionRead> {
+  *read(known: string | undefined, knownMessages: KnownMessages): Steps<SessionRead> {
     const boundary = this.boundary()
     const messages = this.db
       .prepare(`
@@ -37,37 +43,43 @@ export class Layout2Session {
     const size = this.sizeOf('session_message') + (parts.count > 0 ? this.sizeOf('session_part') : 0)
     if (size > MAX_SESSION_BYTES) return { kind: 'too_large' }
     yield
-    const live = yield* this.messages(boundary)
+    const live = yield* this.messages(boundary, knownMessages)
     return { kind: 'session', messages: live, end: live.length, signature }
   }
 
   /** One message, as long as it belongs to the conversation. */
   message(messageId: string): OpencodeMessage | null {
-    const [row] = finish(
-      rowsInSteps<MessageRow>(
-        this.db.prepare(`${MESSAGES} WHERE session_id = ? AND id = ?`),
-        this.id,
-        messageId,
-      ),
-    )
-    const boundary = this.boundary()
-    if (!row || (boundary !== null && row.seq >= boundary)) return null
-    return messageOf(row, finish(this.parts('AND message_id = ?', messageId)))
+    const [message] = this.messageRows(this.boundary()).filter(row => row.message_id === messageId)
+    return message ? finish(this.load(JSON.stringify([messageId])))[0]! : null
   }
 
-  private *messages(boundary: number | null): Steps<OpencodeMessage[]> {
-    const rows = yield* rowsInSteps<MessageRow>(this.db.prepare(`${MESSAGES} WHERE session_id = ?`), this.id)
-    const groups = groupBy(yield* this.parts(), part => part.message_id)
-    return rows
-      .filter(row => boundary === null || row.seq < boundary)
-      .sort((a, b) => a.seq - b.seq)
-      .map(row => messageOf(row, groups.get(row.id) ?? []))
+  private messages(boundary: number | null, known: KnownMessages): Steps<ShownMessage[]> {
+    const parts = this.store.splitParts
+      ? this.db.prepare('SELECT message_id, time_updated FROM session_part WHERE session_id = ?').all(this.id)
+      : []
+    return known.update(this.messageRows(boundary), parts as RowState[], ids => this.load(ids))
   }
 
-  private *parts(condition = '', ...parameters: string[]): Steps<PartRow[]> {
-    if (!this.store.splitParts) return []
-    const query = this.db.prepare(`${PARTS} WHERE session_id = ? ${condition}`)
-    return yield* rowsInSteps<PartRow>(query, this.id, ...parameters)
+  /** The messages that belong to the conversation, in their order. */
+  private messageRows(boundary: number | null): RowState[] {
+    return this.db
+      .prepare(`
+        SELECT id AS message_id, time_updated FROM session_message
+        WHERE session_id = @id AND (@boundary IS NULL OR seq < @boundary) ORDER BY seq`)
+      .all({ id: this.id, boundary }) as RowState[]
+  }
+
+  /** Some of the messages, by a JSON list of their ids. */
+  private *load(ids: string): Steps<OpencodeMessage[]> {
+    const wanted = 'IN (SELECT value FROM json_each(?))'
+    const messages = this.db.prepare(`
+      SELECT id, type, time_created, data FROM session_message WHERE session_id = ? AND id ${wanted}`)
+    const rows = yield* rowsInSteps<MessageRow>(messages, this.id, ids)
+    if (!this.store.splitParts) return rows.map(row => messageOf(row, []))
+    const parts = this.db.prepare(`
+      SELECT message_id, ordinal, data FROM session_part WHERE session_id = ? AND message_id ${wanted}`)
+    const groups = groupBy(yield* rowsInSteps<PartRow>(parts, this.id, ids), part => part.message_id)
+    return rows.map(row => messageOf(row, groups.get(row.id) ?? []))
   }
 
   /** The place of the message to which the person went back: it and all later ones are out of the conversation. */

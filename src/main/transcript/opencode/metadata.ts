@@ -1,18 +1,15 @@
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
-import { asRecord, isRecord, type JsonRecord } from '../json-record'
-import { type OpencodeMessage, wordsIn } from './message'
+import { asRecord } from '../json-record'
+import type { ShownMessage } from './shown-message'
 
 /** Model and use of the context as the latest of the first `end` messages tell them. */
 export function opencodeMeta(
-  messages: readonly OpencodeMessage[],
+  messages: readonly ShownMessage[],
   end = messages.length,
 ): TranscriptMeta | null {
-  const steps = messages
-    .slice(0, end)
-    .map(message => message.data)
-    .filter(data => data.role === 'assistant' && data.summary !== true)
-  const model = steps.findLast(data => wordsIn(data.modelID))?.modelID as string | undefined
-  const tokens = steps.findLast(data => isRecord(data.tokens))?.tokens as JsonRecord | undefined
+  const steps = messages.slice(0, end).filter(message => message.kind === 'step')
+  const model = steps.findLast(step => step.model !== undefined)?.model
+  const tokens = steps.findLast(step => step.tokens !== undefined)?.tokens
   if (model === undefined && tokens === undefined) return null
 
   const cache = asRecord(tokens?.cache)

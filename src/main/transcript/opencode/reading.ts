@@ -1,6 +1,7 @@
 import type { Steps } from '../steps'
 import type { TranscriptReadResult } from '../transcript-reading'
 import { opencodeMeta } from './metadata'
+import { KnownMessages } from './session-read'
 import { readSessionInSteps } from './store'
 import { opencodeTurns } from './turns'
 
@@ -8,6 +9,7 @@ import { opencodeTurns } from './turns'
 export class OpencodeReading {
   readonly agent = 'opencode'
   private signature: string | undefined
+  private readonly messages = new KnownMessages()
   private known: Omit<TranscriptReadResult, 'changed'> = { turns: [], truncated: false, meta: null }
   private changed = false
 
@@ -15,7 +17,7 @@ export class OpencodeReading {
 
   /** Reads the session when it changed since the last time; answers whether there is one that can be read. */
   *advance(store: string | null): Steps<boolean> {
-    const session = yield* readSessionInSteps(store, this.id, this.signature)
+    const session = yield* readSessionInSteps(store, this.id, this.signature, this.messages)
     if (session.kind === 'unchanged') return true
     if (session.kind !== 'session') return false
     const { messages, end, signature } = session

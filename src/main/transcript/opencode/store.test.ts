@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { finish } from '../steps'
+import { OpencodeReading } from './reading'
 import { hasSession, image, readSession, sessionsIn, sessionsTitled, toolOutput } from './store'
 import { opencodeTurns } from './turns'
 
@@ -172,7 +174,7 @@ test.each([
 
   expect(texts('ses_2')).toEqual(['image,Look', 'Done,tool', 'compact', 'More'])
   const read = readSession(path, 'ses_2')
-  expect(read.kind === 'session' && read.messages[1]!.data.modelID).toBe('m1')
+  expect(read.kind === 'session' && read.messages[1]!.model).toBe('m1')
   expect(toolOutput(path, 'ses_2', 'msg_2:1')).toBe('one\ntwo')
   expect(image(path, 'ses_2', 'opencode:msg_2:0')?.data).toBe('AAAA')
   expect(image(path, 'ses_2', 'opencode:msg_1:0')?.data).toBe('BBBB')
@@ -220,6 +222,38 @@ test('a store with both layouts answers each session once, the newer layout firs
   ])
   expect(sessionsIn(path, ['/a'], ids.slice(1))).toEqual([])
   expect(sessionsIn(path, [], ids)).toEqual([])
+})
+
+test.each([
+  ['message', LAYOUT_1, 'session'],
+  ['session_message', LAYOUT_2, 'session_v2'],
+])('rows of "%s" are read once, and again when they were written since', (table, tables, sessions) => {
+  writer.exec(tables)
+  insert(sessions, { id: 'ses_1' })
+  const write = (number: number, time_updated: number, message: string) => {
+    const id = `msg_${number}`
+    writer.prepare(`DELETE FROM ${table} WHERE id = ?`).run(id)
+    const data = { role: 'assistant', error: { message } }
+    const place = table === 'message' ? {} : { type: 'assistant', seq: number }
+    insert(table, { id, session_id: 'ses_1', time_created: number, time_updated, data, ...place })
+  }
+  const reading = new OpencodeReading('ses_1')
+  const shown = () => {
+    finish(reading.advance(path))
+    const parts = reading.answer().turns.flatMap(turn => turn.parts)
+    return parts.map(part => (part.kind === 'text' ? part.text.replace('Error: ', '') : part.kind))
+  }
+  const now = Date.now()
+  write(1, 5, 'one')
+  write(2, now, 'two')
+  expect(shown()).toEqual(['one', 'two'])
+  write(1, 5, 'not read')
+  write(2, now, 'written twice in one moment')
+  write(3, now + 1, 'three')
+  expect(shown()).toEqual(['one', 'written twice in one moment', 'three'])
+  write(1, 6, 'eins')
+  writer.exec(`DELETE FROM ${table} WHERE id = 'msg_2'`)
+  expect(shown()).toEqual(['eins', 'three'])
 })
 
 test('a session of more than 10,000 rows or 64 MiB is not loaded', () => {

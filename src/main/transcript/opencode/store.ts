@@ -4,7 +4,7 @@ import { type OpencodeStore, withStore, withStoreInSteps } from './database'
 import { Layout1Session } from './layout-1'
 import { Layout2Session } from './layout-2'
 import { type InlinePicture, type OpencodeMessage, opencodeImages, opencodeToolText } from './message'
-import type { SessionRead } from './session-read'
+import { KnownMessages, type SessionRead } from './session-read'
 import { type FoundSession, sessionRows, sessionVersion } from './sessions'
 import { storeStamp } from './store-files'
 import { opencodeTerminalTitle, opencodeTitleStart } from './titles'
@@ -33,7 +33,13 @@ export function readSession(path: string | null, id: string, known?: string): Se
   return finish(readSessionInSteps(path, id, known))
 }
 
-export function* readSessionInSteps(path: string | null, id: string, known?: string): Steps<SessionRead> {
+/** As `readSession`; with the messages of the caller's earlier reads only those that changed are read. */
+export function* readSessionInSteps(
+  path: string | null,
+  id: string,
+  known?: string,
+  knownMessages = new KnownMessages(),
+): Steps<SessionRead> {
   const missing: SessionRead = { kind: 'missing' }
   if (path === null || !OPENCODE_SESSION_ID.test(id)) return missing
 
@@ -45,7 +51,7 @@ export function* readSessionInSteps(path: string | null, id: string, known?: str
 
   const read = yield* withStoreInSteps(path, missing, function* (store) {
     const session = sessionIn(store, id)
-    return session ? yield* session.read(known) : missing
+    return session ? yield* session.read(known, knownMessages) : missing
   })
   if (stamp !== null && 'signature' in read) lastReads.set(key, { stamp, signature: read.signature })
   else lastReads.delete(key)

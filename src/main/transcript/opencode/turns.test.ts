@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { ToolPart } from '../../../shared/conversation/turns'
 import type { JsonRecord } from '../json-record'
-import type { OpencodeMessage } from './message'
 import { opencodeMeta } from './metadata'
+import { type ShownMessage, shownMessage } from './shown-message'
 import { opencodeSkillInvocation } from './skill-prompt'
 import { opencodeTurns } from './turns'
 
@@ -11,8 +11,12 @@ const ms = (seconds: number) => START + seconds * 1000
 const iso = (seconds: number) => new Date(ms(seconds)).toISOString()
 
 /** A message created at so many seconds; the time is also its id. */
-function message(seconds: number, data: JsonRecord, ...parts: JsonRecord[]): OpencodeMessage {
-  return { id: `msg_${seconds}`, data: { time: { created: ms(seconds) }, ...data }, parts }
+function message(seconds: number, data: JsonRecord, ...parts: JsonRecord[]): ShownMessage {
+  return shownMessage({
+    id: `msg_${seconds}`,
+    data: { time: { created: ms(seconds) }, ...data },
+    parts,
+  })
 }
 const text = (words: string, more: JsonRecord = {}) => ({ type: 'text', text: words, ...more })
 const asked = (seconds: number, words: string) => message(seconds, { role: 'user' }, text(words))
