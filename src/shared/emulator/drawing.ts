@@ -1,3 +1,6 @@
+/** The page's own; the types of this folder know no page. */
+declare const requestAnimationFrame: (task: () => void) => void
+
 /**
  * What an emulator in a page keeps to itself about drawing. Like the other internals: check it when the emulator's
  * version changes. Without it, everything is drawn one frame later.
@@ -7,7 +10,7 @@ interface DrawingCore {
     _renderRows?(start: number, end: number): void
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
   }
-  _viewport?: { queueSync?(): void }
+  _viewport?: { queueSync?(): void; _sync?(...row: number[]): void }
 }
 
 const coreOf = (emulator: object) => (emulator as { _core?: DrawingCore })._core
@@ -25,4 +28,21 @@ export function noteOnScreen(emulator: object): void {
 /** The emulator measures its scroll area when its content changes, but not when its font or its place does. */
 export function measureScrollArea(emulator: object): void {
   coreOf(emulator)?._viewport?.queueSync?.()
+}
+
+/** By itself the emulator does this for every line that is printed, which takes a fifth of its time. */
+export function measureScrollAreaOncePerFrame(emulator: object): void {
+  const viewport = coreOf(emulator)?._viewport
+  const measure = viewport?._sync?.bind(viewport)
+  if (!viewport || !measure) return
+  let isPlanned = false
+  viewport._sync = (...row) => {
+    if (row.length > 0) return measure(...row)
+    if (isPlanned) return
+    isPlanned = true
+    requestAnimationFrame(() => {
+      isPlanned = false
+      measure()
+    })
+  }
 }

@@ -1,6 +1,8 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
+import { measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
+import { surviveFaults } from '../../../shared/emulator/internals'
 import { terminalColours } from '../design/terminal-colours'
 
 export const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "Courier New", monospace'
@@ -37,6 +39,8 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   const fit = new FitAddon()
   terminal.loadAddon(fit)
   terminal.open(host)
+  measureScrollAreaOncePerFrame(terminal)
+  surviveFaults(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
   return { terminal, fit }
 }
 
