@@ -11,7 +11,9 @@ const FILL =
 
 /** How long a person waits for the next session when they step through many. */
 export default async function switching(): Promise<Measurement[]> {
-  const app = await TestApplication.start({ userData: storeWithSessions() })
+  const userData = storeWithSessions()
+  // An empty home folder: what the person's own shell does at its start is no part of this.
+  const app = await TestApplication.start({ userData, env: { HOME: userData } })
   try {
     const page = await app.page()
     await page.waitForFunction(

@@ -18,16 +18,22 @@ export const readSessionTabs = useSessionTabState.getState
 
 const setTabs = (state: SessionTabState) => useSessionTabState.setState(state, true)
 
-/**
- * Brings back the tabs of the last run and the session that was viewed, then keeps the tabs in step with the
- * screen and stored. To be called once the sessions are loaded.
- */
-export async function restoreSessionTabs(): Promise<void> {
+/** The tabs of the last run; none when they can't be read. */
+export async function readStoredTabs(): Promise<SessionTabState> {
   try {
-    setTabs(normalizeSessionTabs(await window.api.getSessionTabs()))
+    return normalizeSessionTabs(await window.api.getSessionTabs())
   } catch (error) {
     console.error('Failed to read the session tabs:', error)
+    return EMPTY_SESSION_TABS
   }
+}
+
+/**
+ * Brings back tabs and the session that was viewed last, then keeps the tabs in step with the screen and stored. To be
+ * called once the sessions are in the model.
+ */
+export function restoreSessionTabs(stored: SessionTabState): void {
+  setTabs(stored)
   showLastViewed()
 
   follow(screenKey, followScreen)

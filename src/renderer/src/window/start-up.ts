@@ -4,10 +4,10 @@ import { startRemoteSessionStates } from '../sidebar/remote/remote-states'
 import { setScreenStatusOptions } from '../sidebar/status/screen-status'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { applyAfterLoad } from './model/during-load'
-import { changeModel, follow } from './model/model'
+import { changeModel, follow, type WindowModel } from './model/model'
 import { followPushedEvents } from './pushed-events'
 import { reportToMainProcess } from './reports'
-import { restoreSessionTabs } from './session-tabs'
+import { readStoredTabs, restoreSessionTabs } from './session-tabs'
 import { trackSessionInputFocus } from './session-view/input-focus'
 import { isMainAppWindow } from './window-mode'
 
@@ -19,8 +19,15 @@ export async function startWindow(): Promise<void> {
   startRemoteSessionStates()
   follow(({ settings }) => settings, applySettings)
   if (isMainAppWindow) answerShortcuts()
-  await loadModel()
-  await restoreSessionTabs()
+
+  // Everything is read before anything is shown: each session on screen starts a terminal, and what is asked for
+  // after that waits behind them all.
+  const storedTabs = readStoredTabs()
+  const records = await readRecords()
+  const tabs = await storedTabs
+  changeModel(records)
+  applyAfterLoad()
+  restoreSessionTabs(tabs)
   changeModel({ sessionsRestored: true })
 }
 
@@ -34,23 +41,29 @@ function applySettings(settings: AppSettings): void {
   })
 }
 
-/** However it ends, the window can be used afterwards. */
-async function loadModel(): Promise<void> {
-  const settings = window.api.getSettings()
-  settings
-    .then(settings => settings && changeModel({ settings }))
-    .catch(error => console.error('Failed to load settings:', error))
-
+/** What can't be read is left out, so that the window can be used however this ends. */
+async function readRecords(): Promise<Partial<WindowModel>> {
+  const records: { -readonly [Key in keyof WindowModel]?: WindowModel[Key] } = {}
+  const settings = await readSettings()
   try {
-    const showWorktrees = (await settings.catch(() => null))?.showWorktrees ?? true
-    if (showWorktrees) await syncWorktrees()
-    const workspaces = await window.api.getWorkspaces()
-    changeModel({ workspaces })
-    changeModel({ folders: await window.api.getFolders() })
+    if (settings?.showWorktrees ?? true) await syncWorktrees()
+    records.workspaces = await window.api.getWorkspaces()
+    records.folders = await window.api.getFolders()
   } catch (error) {
     console.error('Failed to load workspaces:', error)
   }
-  applyAfterLoad()
+  return records
+}
+
+async function readSettings(): Promise<AppSettings | null> {
+  try {
+    const settings = await window.api.getSettings()
+    if (settings) changeModel({ settings })
+    return settings
+  } catch (error) {
+    console.error('Failed to load settings:', error)
+    return null
+  }
 }
 
 /** Worktrees may have come and gone since the last run; without git the stored ones are shown. */
