@@ -37,7 +37,7 @@ export interface SidebarProps {
   onRemoveWorkspace(workspaceId: string): void
   onAddWorktreeWorkspace(parentWorkspaceId: string, branchName: string): void
   onCreatePlayground(): void
-  onOpenInEditor?(path: string): void
+  onOpenInEditor(path: string): void
   /** Rejects with a sentence for the person. */
   onReloadWorktrees(): Promise<void>
   onReorderWorkspaces(workspaces: readonly Workspace[]): void
@@ -69,7 +69,6 @@ export interface SidebarProps {
   onSetFoldersExpanded(folderIds: readonly string[], expanded: boolean): void
   onReorderFolders(folders: readonly SidebarFolder[]): void
 
-  onOpenSettings?(): void
   inboxSlot?: ReactNode
   footerSlot?: ReactNode
 }

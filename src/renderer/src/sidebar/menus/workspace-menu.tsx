@@ -1,9 +1,10 @@
-import { ChevronRight, CircleStop, Copy, FolderInput, GitBranchPlus, Pin, RefreshCw } from 'lucide-react'
+import { ChevronRight, CircleStop, Copy, FolderInput, GitBranchPlus, Pin } from 'lucide-react'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
 import { Menu, MenuItem, MenuRule } from './menu'
 import styles from './menu.module.css'
 import type { MenuPoint } from './menu-point'
 import { NewTerminalItems } from './new-terminal-items'
+import { PathItems, ReloadWorktrees } from './path-items'
 
 interface WorkspaceContextMenuProps {
   at: MenuPoint
@@ -41,9 +42,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
       <MenuItem icon={<Copy size={12} />} title={name} onChoose={() => props.onCopy(name, 'name')}>
         Copy Name
       </MenuItem>
-      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => props.onCopy(path, 'path')}>
-        Copy Path
-      </MenuItem>
+      <PathItems path={path} onCopy={props.onCopy} />
       {showWorktrees && <ReloadWorktrees onReload={props.onReloadWorktrees} />}
       {sessions.length > 0 && (
         <MenuItem
@@ -70,19 +69,6 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
         </>
       )}
     </Menu>
-  )
-}
-
-export function ReloadWorktrees({ onReload }: { onReload(): Promise<void> }) {
-  return (
-    <MenuItem
-      waits
-      icon={<RefreshCw size={12} />}
-      title="Sync worktree workspaces from git"
-      onChoose={onReload}
-    >
-      Reload Worktrees
-    </MenuItem>
   )
 }
 

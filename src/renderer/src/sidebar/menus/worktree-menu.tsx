@@ -4,7 +4,7 @@ import { PLAIN_TERMINAL } from '../templates/plain-terminal'
 import { Menu, MenuItem, MenuRule } from './menu'
 import type { MenuPoint } from './menu-point'
 import { NewTerminalItems } from './new-terminal-items'
-import { ReloadWorktrees } from './workspace-menu'
+import { PathItems, ReloadWorktrees } from './path-items'
 
 interface WorktreeContextMenuProps {
   at: MenuPoint
@@ -26,9 +26,7 @@ export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: Worktre
           Copy Branch
         </MenuItem>
       )}
-      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => onCopy(path, 'path')}>
-        Copy Path
-      </MenuItem>
+      <PathItems path={path} onCopy={onCopy} />
       <ReloadWorktrees onReload={props.onReloadWorktrees} />
       <MenuRule />
       <NewTerminalItems

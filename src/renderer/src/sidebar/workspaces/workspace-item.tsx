@@ -13,7 +13,7 @@ export interface WorkspaceRowProps extends SessionListProps {
   onToggleExpand(id: string): void
   onContextMenu(event: MouseEvent, id: string): void
   onRemoveWorkspace(id: string): void
-  onOpenInEditor?(path: string): void
+  onOpenInEditor(path: string): void
   onReorderSessions(workspaceId: string, sessions: readonly Workspace['sessions'][number][]): void
 }
 
@@ -68,8 +68,8 @@ export function WorkspaceItem(props: WorkspaceItemProps) {
         }
         actions={
           <>
-            {!isHome && row.onOpenInEditor && (
-              <RowAction kind="editor" title="Open in editor" onClick={() => row.onOpenInEditor?.(path)} />
+            {!isHome && (
+              <RowAction kind="editor" title="Open in editor" onClick={() => row.onOpenInEditor(path)} />
             )}
             <RowAction
               kind="add"

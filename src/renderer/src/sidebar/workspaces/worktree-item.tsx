@@ -28,9 +28,7 @@ export function WorktreeItem({ worktree, ...row }: WorktreeItemProps) {
         onContextMenu={event => row.onContextMenu(event, id)}
         actions={
           <>
-            {row.onOpenInEditor && (
-              <RowAction kind="editor" title="Open in editor" onClick={() => row.onOpenInEditor?.(path)} />
-            )}
+            <RowAction kind="editor" title="Open in editor" onClick={() => row.onOpenInEditor(path)} />
             <RowAction
               kind="add"
               title="New terminal and more"

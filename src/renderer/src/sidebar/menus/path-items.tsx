@@ -1,0 +1,36 @@
+import { Copy, FolderSearch, RefreshCw } from 'lucide-react'
+import { MenuItem } from './menu'
+
+interface PathItemsProps {
+  path: string
+  onCopy(text: string, label: string): void
+}
+
+/** What is done with the folder of a workspace. */
+export function PathItems({ path, onCopy }: PathItemsProps) {
+  const reveal = () =>
+    window.api.revealInFinder(path).catch(error => console.error('Failed to reveal in finder:', error))
+  return (
+    <>
+      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => onCopy(path, 'path')}>
+        Copy Path
+      </MenuItem>
+      <MenuItem waits icon={<FolderSearch size={12} />} title="Open in Finder" onChoose={reveal}>
+        Reveal in Finder
+      </MenuItem>
+    </>
+  )
+}
+
+export function ReloadWorktrees({ onReload }: { onReload(): Promise<void> }) {
+  return (
+    <MenuItem
+      waits
+      icon={<RefreshCw size={12} />}
+      title="Sync worktree workspaces from git"
+      onChoose={onReload}
+    >
+      Reload Worktrees
+    </MenuItem>
+  )
+}
