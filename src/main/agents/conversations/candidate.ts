@@ -17,6 +17,8 @@ const CODEX_HEAD = 512 * 1024
 /** Holds the part of a rollout's first line that says where it ran. */
 const CODEX_HEADER = 8 * 1024
 const FIRST_MESSAGE_CHARS = 200
+/** A message can be a pasted log, and only its beginning is shown. */
+const SEARCHED_CHARS = 8 * 1024
 const LINE_FEED = 10
 
 /** A conversation as the head of its file tells it. */
@@ -93,11 +95,15 @@ function wholeLines(head: Buffer): string {
 
 /** What the person said first, on one line. */
 function firstWords(turns: readonly ConversationTurn[]): string | null {
-  const messages = turns
+  const message = turns
     .filter(turn => turn.role === 'user')
-    .map(turn => turn.parts.flatMap(part => (part.kind === 'text' ? [part.text] : [])).join('\n'))
-  const message = messages.find(text => text.trim() !== '')
+    .map(turn => turn.parts.flatMap(part => (part.kind === 'text' ? [part.text] : [])))
+    .map(texts => texts.join('\n').trim())
+    .find(text => text !== '')
   if (message === undefined) return null
-  const { lines } = maskSecretLines(message.split('\n'))
+  // Without the word at the cut: half a secret wouldn't be recognised as one.
+  const start =
+    message.length <= SEARCHED_CHARS ? message : message.slice(0, SEARCHED_CHARS).replace(/\s\S*$/, '')
+  const { lines } = maskSecretLines(start.split('\n'))
   return beginning(lines.join(' ').replace(/\s+/g, ' ').trim(), FIRST_MESSAGE_CHARS)
 }

@@ -74,7 +74,7 @@ function presenceFolder(path: string): { mark: string; paths: string[] } | null 
 }
 
 /** The one conversation whose lock is among the files. */
-export function lockedConversation(files: readonly string[], folders: readonly string[]): string | null {
+function lockedConversation(files: readonly string[], folders: readonly string[]): string | null {
   const ids = files
     .filter(file => file.endsWith('.lock') && folders.includes(dirname(file)))
     .map(file => basename(file, '.lock').toLowerCase())
