@@ -26,7 +26,7 @@ const START_SLACK_MS = 2_000
 /** ... or this long after it. */
 const START_WINDOW_MS = 30_000
 
-export interface ConversationLink {
+interface ConversationLink {
   cliSessionId: string
   cliToolName: CommandAgent
   cliCommand: string
