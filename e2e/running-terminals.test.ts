@@ -10,6 +10,11 @@ import { TestApplication } from './application'
 const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
 const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 
+declare global {
+  /** How a page that runs with ORVANE_TERM_DEBUG shows its terminals. */
+  var __termDebug: { text(id: string): string }
+}
+
 let home: string
 let env: NodeJS.ProcessEnv
 let app: TestApplication
@@ -17,7 +22,7 @@ let app: TestApplication
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
   writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
-  env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '' }
+  env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', ORVANE_TERM_DEBUG: '1' }
   app = await TestApplication.start({ env })
 })
 afterEach(async () => {
@@ -100,4 +105,7 @@ test('a restart shows the session again, with its agent in its conversation', as
     'the agent',
   )
   expect(await linked()).toBe(conversation)
+  const text = await page.evaluate(id => __termDebug.text(id), id)
+  expect(text).toMatch(/You said: Remember this.+Restored from previous session/s)
+  await page.waitForSelector('header ::-p-text(Main)')
 })
