@@ -32,7 +32,8 @@ try {
     takenKeys: [
       { keys: ['=', '+', '-', '0'], primary: true },
       { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
-      { keys: ['f12'] },
+      // In a development build, the browser's developer tools open with it.
+      ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
     ],
     facts: { termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1' },
   })

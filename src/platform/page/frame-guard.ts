@@ -88,8 +88,7 @@ if (report && settings) {
     'keydown',
     event => {
       const key = event.key.toLowerCase()
-      const alone =
-        ['f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12'].includes(key) && !(key === 'f10' && event.shiftKey)
+      const alone = ['f3', 'f5', 'f6', 'f7', 'f10', 'f11'].includes(key) && !(key === 'f10' && event.shiftKey)
       const sideways = key === 'arrowleft' || key === 'arrowright'
       const history = sideways && (isMac ? event.metaKey && !isTextField(event.target) : event.altKey)
       if (!alone && !history && !(primaryIn(event) && BROWSER_KEYS.includes(key))) return
