@@ -26,8 +26,9 @@ if (!(await claimSingleInstance(app.paths.userData, () => app.emit('activate')))
   process.exit(0)
 }
 
-main = compose(app, updateKey)
+keepRunning()
 try {
+  main = compose(app, updateKey)
   const desktop = await Desktop.start(app, {
     takenKeys: [
       { keys: ['=', '+', '-', '0'], primary: true },
@@ -42,4 +43,13 @@ try {
 } catch (error) {
   console.error(error instanceof CannotStart ? error.message : error)
   process.exit(1)
+}
+
+/** One failed step must not take every running terminal with it. */
+function keepRunning(): void {
+  const log = (error: unknown) => console.error('[application] Unexpected error:', error)
+  process.on('uncaughtException', log)
+  process.on('unhandledRejection', log)
+  // Whoever read the log may have gone.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 }
