@@ -10,7 +10,12 @@ interface DrawingCore {
     _renderRows?(start: number, end: number): void
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
   }
-  _viewport?: { queueSync?(): void; _sync?(...row: number[]): void }
+  _viewport?: {
+    queueSync?(): void
+    _sync?(...row: number[]): void
+    scrollLines?(...args: unknown[]): void
+    scrollToLine?(...args: unknown[]): void
+  }
 }
 
 const coreOf = (emulator: object) => (emulator as { _core?: DrawingCore })._core
@@ -30,19 +35,29 @@ export function measureScrollArea(emulator: object): void {
   coreOf(emulator)?._viewport?.queueSync?.()
 }
 
-/** By itself the emulator does this for every line that is printed, which takes a fifth of its time. */
+/**
+ * By itself the emulator does this for every line that is printed, which takes a fifth of its time. Whoever scrolls
+ * needs it up to date.
+ */
 export function measureScrollAreaOncePerFrame(emulator: object): void {
   const viewport = coreOf(emulator)?._viewport
-  const measure = viewport?._sync?.bind(viewport)
-  if (!viewport || !measure) return
-  let isPlanned = false
+  if (!viewport?._sync || !viewport.scrollLines || !viewport.scrollToLine) return
+  const measure = viewport._sync.bind(viewport)
+  let isOutdated = false
+  const update = () => {
+    if (isOutdated) measure()
+    isOutdated = false
+  }
   viewport._sync = (...row) => {
     if (row.length > 0) return measure(...row)
-    if (isPlanned) return
-    isPlanned = true
-    requestAnimationFrame(() => {
-      isPlanned = false
-      measure()
-    })
+    if (!isOutdated) requestAnimationFrame(update)
+    isOutdated = true
+  }
+  for (const name of ['scrollLines', 'scrollToLine'] as const) {
+    const scroll = viewport[name]!.bind(viewport)
+    viewport[name] = (...args) => {
+      update()
+      scroll(...args)
+    }
   }
 }

@@ -35,8 +35,6 @@ interface ResizeOptions {
   immediate?: boolean
   /** What waits for its time is applied first. */
   flush?: boolean
-  /** The terminal gets the keyboard. */
-  focus?: boolean
 }
 
 /**
@@ -85,8 +83,14 @@ export class SessionTerminal {
     this.boxObserver = new ResizeObserver(() => this.boxChanged())
     this.boxObserver.observe(host)
 
-    // What was printed before is still to be parsed.
-    const clear = () => terminal.write('', () => terminal.clear())
+    const clear = () => {
+      // What was printed before is still to be parsed.
+      terminal.write('', () => {
+        // Otherwise a view that was scrolled up would not follow what comes next.
+        terminal.scrollToBottom()
+        terminal.clear()
+      })
+    }
     this.subscriptions.push(window.api.onTerminalClear(id, clear))
 
     const { cols, rows } = this.initialSize()
@@ -121,14 +125,15 @@ export class SessionTerminal {
       return
     }
     drawWithGpu(this.emulator)
-    if (!this.isInitialised) return
-    applyFont(this.emulator, this.props())
-    // Another view may have given the program its own size.
-    this.ptySize = null
-    const focus = this.props().shouldFocusOnShow?.() ?? true
+    const takesKeyboard = this.props().shouldFocusOnShow?.() ?? true
     this.nextFrame(() => {
+      if (takesKeyboard) this.emulator.focus()
+      if (!this.isInitialised) return
+      applyFont(this.emulator, this.props())
+      // Another view may have given the program its own size.
+      this.ptySize = null
       noteOnScreen(this.emulator)
-      this.requestResize({ immediate: true, flush: true, focus })
+      this.requestResize({ immediate: true, flush: true })
       drawNow(this.emulator)
       this.nextFrame(() => {
         measureScrollArea(this.emulator)
@@ -232,11 +237,11 @@ export class SessionTerminal {
     this.requestResize()
   }
 
-  private requestResize({ immediate, flush, focus }: ResizeOptions = {}): void {
+  private requestResize({ immediate, flush }: ResizeOptions = {}): void {
     if (flush) this.resizing.flush()
     const size = this.getProposedDimensions()
     if (!size) return
-    if (immediate || focus) this.applyTerminalDimensions(size, focus)
+    if (immediate) this.applyTerminalDimensions(size)
     else this.resizing.resize(size.cols, size.rows, false)
   }
 
@@ -246,7 +251,7 @@ export class SessionTerminal {
     return size && Number.isFinite(size.cols) && Number.isFinite(size.rows) ? size : null
   }
 
-  private applyTerminalDimensions({ cols, rows }: TerminalSize, focus = false): void {
+  private applyTerminalDimensions({ cols, rows }: TerminalSize): void {
     const { emulator, id } = this
     const { disablePtyResize } = this.props()
     if (!this.isVisible && !disablePtyResize) return
@@ -255,7 +260,6 @@ export class SessionTerminal {
       drawNow(emulator)
       this.nextFrame(() => measureScrollArea(emulator))
     }
-    if (focus) emulator.focus()
     if (disablePtyResize || (cols === this.ptySize?.cols && rows === this.ptySize.rows)) return
     this.ptySize = { cols, rows }
     debugCountPtyResize(id)

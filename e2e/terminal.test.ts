@@ -1,0 +1,214 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { KeyInput, MouseClickOptions, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+/** What a page offers with ORVANE_TERM_DEBUG set. */
+declare const __termDebug: {
+  text(id: string): string
+  state(id: string): { viewportY: number; baseY: number; rows: number; cols: number }
+}
+
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+
+let home: string
+let env: NodeJS.ProcessEnv
+let app: TestApplication
+let page: Page
+let id: string
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"; cd ~\n`)
+  env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', LC_ALL: 'C.UTF-8', ORVANE_TERM_DEBUG: '1' }
+  await start()
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+})
+
+async function start(options: { userData?: string; env?: NodeJS.ProcessEnv } = {}): Promise<void> {
+  app = await TestApplication.start({ ...options, env: { ...env, ...options.env } })
+  page = await app.page()
+  id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+  await openTerminal()
+  await shows('at-prompt>')
+}
+
+/** The home folder's session, which every Orvane has. The last one on screen comes back by itself. */
+async function openTerminal(): Promise<void> {
+  await (await page.waitForSelector('[data-visible="true"] .xterm, ::-p-text(Open Terminal)'))!.click()
+  await page.waitForSelector('[data-visible="true"] textarea:focus')
+}
+
+const state = () => page.evaluate(id => __termDebug.state(id), id)
+
+/** The rows on the screen, without blank ones at the end. */
+const screen = async () => {
+  const text = await page.evaluate(id => __termDebug.text(id), id)
+  const { viewportY, rows } = await state()
+  return text
+    .split('\n')
+    .slice(viewportY, viewportY + rows)
+    .join('\n')
+    .trimEnd()
+}
+
+const shows = (text: string) => app.until(async () => (await screen()).includes(text), `"${text}"`)
+
+/** Prints a file, with the whole screen to itself. */
+async function print(text: string): Promise<void> {
+  writeFileSync(join(home, 'printed'), `${text}\n`)
+  await page.keyboard.type('clear; cat printed\n')
+  await app.until(async () => (await screen()).startsWith(text.split('\n', 1)[0]!), 'the text')
+}
+
+/** The middle of the cell where the text begins or ends on the screen. */
+async function cellOf(text: string, side: 'start' | 'end' = 'start') {
+  const lines = (await screen()).split('\n')
+  const row = lines.findIndex(line => line.includes(text))
+  const column = lines[row]!.indexOf(text) + (side === 'end' ? text.length - 1 : 0)
+  const { rows, cols } = await state()
+  const box = (await (await page.$('[data-visible="true"] .xterm-screen'))!.boundingBox())!
+  return {
+    x: box.x + ((column + 0.5) * box.width) / cols,
+    y: box.y + ((row + 0.5) * box.height) / rows,
+  }
+}
+
+async function click(text: string, options?: MouseClickOptions): Promise<void> {
+  const { x, y } = await cellOf(text)
+  await page.mouse.move(x, y)
+  await page.mouse.click(x, y, options)
+}
+
+async function press(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
+  for (const modifier of modifiers) await page.keyboard.down(modifier)
+  await page.keyboard.press(key)
+  for (const modifier of modifiers) await page.keyboard.up(modifier)
+}
+
+async function resizeWindow(width: number, height: number): Promise<void> {
+  const devtools = await page.createCDPSession()
+  const { windowId } = await devtools.send('Browser.getWindowForTarget')
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+}
+
+test('what a terminal prints can be opened, copied, paged through and cleared', async () => {
+  const edited = join(home, 'edited')
+  const file = join(home, 'projects/a-rather-long-name/of-a-folder/File.py')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, '')
+  writeFileSync(join(home, 'editor'), `printf '%s\\n' "$*" >> ${edited}\n`)
+  await page.evaluate(async customEditorPath => {
+    await api.saveSettings({ ...(await api.getSettings()), defaultEditor: 'custom', customEditorPath })
+  }, `sh ${home}/editor`)
+  const lastEdited = () => {
+    try {
+      return readFileSync(edited, 'utf8').trimEnd().split('\n').at(-1)!
+    } catch {
+      return ''
+    }
+  }
+
+  const [upper, lower] = [file.slice(0, -12), file.slice(-12)]
+  const indent = ' '.repeat((await state()).cols - upper.length - 2)
+  await print(`See https://example.com/a?b=c, or ./projects\n${indent}${upper}\n    ${lower} and more`)
+  await click('example.com')
+  await app.until(async () => (await app.tell({ do: 'recorded' })).opened.length > 0, 'the link')
+  expect((await app.tell({ do: 'recorded' })).opened).toEqual(['https://example.com/a?b=c'])
+
+  // A double click selects one part of the broken path.
+  await click('a-rather', { count: 2 })
+  await click('a-rather', { button: 'right' })
+  await (await page.waitForSelector('::-p-aria([name="Open in Editor"][role="menuitem"])'))!.click()
+  await app.until(() => lastEdited() !== '', 'the editor')
+  expect(lastEdited()).toBe(`${home} ${file}`)
+
+  const [from, to] = [await cellOf(upper), await cellOf(lower, 'end')]
+  await page.mouse.move(from.x - 3, from.y)
+  await page.mouse.down()
+  await page.mouse.move(to.x + 3, to.y, { steps: 4 })
+  await page.mouse.up()
+  await press('c', 'Control', 'Shift')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(file)
+
+  await print('edit ./printed.sh:12:3 now')
+  writeFileSync(join(home, 'printed.sh'), '')
+  await page.keyboard.down('Control')
+  await click('printed.sh')
+  await page.keyboard.up('Control')
+  await app.until(() => lastEdited().includes('-g'), 'the editor')
+  expect(lastEdited()).toBe(`${home} -g ${home}/printed.sh:12:3`)
+
+  const nasty = join(home, `a;touch harm $(touch harm) 'b' "c" \u202f!*.txt`)
+  writeFileSync(nasty, 'the dropped file')
+  await page.keyboard.type('clear; ls harm; cat ')
+  const devtools = await page.createCDPSession()
+  const data = { items: [], files: [nasty], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devtools.send('Input.dispatchDragEvent', { type, ...to, data })
+  await shows('.txt')
+  await page.keyboard.type('\n')
+  await shows('the dropped file')
+  expect(await screen()).toMatch(/^ls: .*harm/)
+
+  await page.keyboard.type('clear; seq 1 300\n')
+  await shows('300')
+  await press('ArrowUp', 'Meta')
+  expect((await state()).viewportY).toBe(0)
+  const page1 = { sessionId: id, direction: 1 }
+  await page.evaluate(
+    detail => window.dispatchEvent(new CustomEvent('orvane:page-terminal', { detail })),
+    page1,
+  )
+  expect((await state()).viewportY).toBe((await state()).rows - 1)
+  await page.evaluate(id => api.clearTerminal(id), id)
+  await app.until(async () => (await state()).baseY === 0, 'the cleared terminal')
+  expect(await screen()).toBe('at-prompt>')
+})
+
+test('a full-screen program fits its view after each change, and a resumed agent is let in', async () => {
+  writeFileSync(join(home, 'long'), Array.from({ length: 500 }, (_, line) => `line ${line + 1}`).join('\n'))
+  await page.keyboard.type('less long\n')
+  /** less fills the screen up to its last row. */
+  const fits = async () => {
+    const { rows } = await state()
+    const lines = (await screen()).split('\n')
+    return lines.length === rows && lines[0] === 'line 1' && lines[rows - 2] === `line ${rows - 1}`
+  }
+  await app.until(fits, 'the file')
+  const before = await state()
+  await resizeWindow(900, 500)
+  await app.until(async () => (await state()).rows < before.rows && fits(), 'the file in the small window')
+  const small = await state()
+  await press('=', 'Control')
+  await app.until(async () => (await state()).cols < small.cols && fits(), 'the file in larger letters')
+  await page.reload()
+  await openTerminal()
+  await app.until(async () => (await state()) && fits(), 'the file in the new view')
+  await page.keyboard.type('q')
+
+  await page.keyboard.type('clear; claude\n')
+  await shows('? for shortcuts')
+  await page.keyboard.type('Remember this\r')
+  await shows('You said: Remember this')
+  await app.quit()
+
+  const script = join(home, 'trust.mjs')
+  writeFileSync(
+    script,
+    `export default async agent => {
+      const chosen = await agent.choose('trust', { folder: process.cwd() })
+      agent.answer('Chosen: ' + chosen)
+      await agent.message()
+    }`,
+  )
+  await start({ userData: app.userData, env: { ORVANE_AGENT_SCRIPT: script } })
+  await shows('claude --resume')
+  await shows('Chosen: 0')
+})
