@@ -38,7 +38,7 @@ export class TerminalResizeManager {
       this.applyLatest()
     } else {
       this.stopTimer()
-      this.timer = window.setTimeout(() => {
+      this.timer = setTimeout(() => {
         this.timer = null
         this.applyLatest()
       }, RESIZE_DELAY_MS)
@@ -63,7 +63,7 @@ export class TerminalResizeManager {
   }
 
   private stopTimer(): void {
-    if (this.timer !== null) window.clearTimeout(this.timer)
+    if (this.timer !== null) clearTimeout(this.timer)
     this.timer = null
   }
 
@@ -75,10 +75,10 @@ export class TerminalResizeManager {
 
 /** Answers what cancels it. */
 function whenIdle(task: () => void): () => void {
-  if (typeof window.requestIdleCallback !== 'function') {
-    const timer = window.setTimeout(task, RESIZE_DELAY_MS)
-    return () => window.clearTimeout(timer)
+  if (typeof requestIdleCallback !== 'function') {
+    const timer = setTimeout(task, RESIZE_DELAY_MS)
+    return () => clearTimeout(timer)
   }
-  const request = window.requestIdleCallback(task)
-  return () => window.cancelIdleCallback(request)
+  const request = requestIdleCallback(task)
+  return () => cancelIdleCallback(request)
 }
