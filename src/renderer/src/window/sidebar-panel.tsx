@@ -1,5 +1,6 @@
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
 import { Sidebar } from '../sidebar/sidebar'
+import { addFolder } from './add-folder'
 import {
   handleCreateFolder,
   handleMoveWorkspaceToFolder,
@@ -11,7 +12,6 @@ import {
 import { handleReorderFolders, handleReorderSessions, handleReorderWorkspaces } from './edits/orders'
 import { handleAddSession, handleRenameSession, handleToggleSessionPin } from './edits/sessions'
 import {
-  handleAddWorkspace,
   handleAddWorktreeWorkspace,
   handleCreatePlayground,
   handleOpenInEditor,
@@ -31,7 +31,7 @@ const HANDLERS = {
   onClose: () => changeModel({ isSidebarOpen: false }),
   onSelect: selectFromSidebar,
 
-  onAddWorkspace: handleAddWorkspace,
+  onAddWorkspace: addFolder,
   onRemoveWorkspace: handleRemoveWorkspace,
   onAddWorktreeWorkspace: handleAddWorktreeWorkspace,
   onCreatePlayground: handleCreatePlayground,

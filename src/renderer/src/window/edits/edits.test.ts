@@ -1,12 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model/model'
+import { focusTerminalInput } from '../session-view/input-focus'
 import { openTestWindow, testSession, testSettings, testWorkspace } from '../test-window'
 import { handleReorderSessions } from './orders'
 import { handleIgnorePort, handleKillProcess } from './port-monitor'
 import { handleAddSession, handleSetSessionLabels } from './sessions'
 import { changeSettings, handleSaveSettings } from './settings'
 import { handleAddWorktreeWorkspace, handleRemoveWorkspace, refreshWorkspacesFromStore } from './workspaces'
+
+vi.mock('../session-view/input-focus')
 
 afterEach(() => {
   vi.useRealTimers()
@@ -107,6 +110,7 @@ test('a new session comes last in its workspace and is shown', async () => {
   changeModel({ workspaces: [testWorkspace('w', ['a', 'b'])], sessionOrders: { w: ['b', 'a'] } })
   expect(await handleAddSession('w')).toEqual(testSession('new'))
   expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: 'new' })
+  expect(focusTerminalInput).toHaveBeenCalledWith('new')
 
   openTestWindow({ addSession: () => ({ success: false, error: 'That host is turned off' }) })
   expect(await handleAddSession('w')).toBeNull()

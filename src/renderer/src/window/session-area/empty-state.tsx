@@ -1,9 +1,8 @@
 import { FolderPlus, SquareTerminal } from 'lucide-react'
-import { handleAddWorkspace } from '../edits/workspaces'
+import { addFolder } from '../add-folder'
 import { sortedWorkspaces } from '../model/display-order'
 import { useWindow } from '../model/model'
 import { handleSelect } from '../select-session'
-import { focusTerminalInput } from '../session-view/input-focus'
 import styles from './empty-state.module.css'
 import { reportIssue } from './report-issue'
 
@@ -15,13 +14,6 @@ export function EmptyState() {
     return [active, ...workspaces].find(workspace => workspace?.sessions.length)
   })
   const feedbackEmail = useWindow(model => model.settings.feedbackEmail)
-  const addFolder = async () => {
-    const workspace = await handleAddWorkspace()
-    const session = workspace?.sessions[0]
-    if (!session) return
-    handleSelect(workspace, session)
-    focusTerminalInput(session.id)
-  }
 
   return (
     <div className={styles.state}>
