@@ -1,9 +1,10 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import type { PageApi } from '../src/bridge/types'
 
@@ -101,6 +102,12 @@ export class TestApplication {
       if (Date.now() > end) throw new Error(`Waited in vain for ${what}.\n${this.output}`)
       await new Promise(resolve => setTimeout(resolve, 25))
     }
+  }
+
+  /** Starts it once more, which brings the running one forward. Answers what the second start says. */
+  async startAgain(): Promise<string> {
+    const env = { ...process.env, ORVANE_TEST_USERDATA: this.userData, ORVANE_TEST_HEADLESS: '1' }
+    return (await promisify(execFile)(process.execPath, [ENTRY], { env, timeout: 20_000 })).stdout
   }
 
   get hasEnded(): boolean {

@@ -1,7 +1,6 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { TestApplication } from './application'
 
@@ -73,15 +72,8 @@ describe('one application', () => {
     expect(await app.pages()).toHaveLength(1)
   })
 
-  test('comes forward when it is started again', () => {
-    const entry = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
-    const second = spawnSync(process.execPath, [entry], {
-      env: { ...process.env, ORVANE_TEST_USERDATA: app.userData, ORVANE_TEST_HEADLESS: '1' },
-      encoding: 'utf8',
-      timeout: 20_000,
-    })
-    expect(second.status).toBe(0)
-    expect(second.stdout).toContain('runs already')
+  test('comes forward when it is started again', async () => {
+    expect(await app.startAgain()).toContain('runs already')
   })
 })
 

@@ -1,5 +1,5 @@
-import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -7,7 +7,6 @@ import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 
-const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
 const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 
 declare global {
@@ -22,7 +21,13 @@ let app: TestApplication
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
   writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
-  env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', ORVANE_TERM_DEBUG: '1' }
+  env = {
+    HOME: home,
+    SHELL: '/bin/bash',
+    CLAUDE_CONFIG_DIR: '',
+    ORVANE_TERM_DEBUG: '1',
+    ORVANE_SCROLLBACK_SAVE_MS: '200',
+  }
   app = await TestApplication.start({ env })
 })
 afterEach(async () => {
@@ -68,7 +73,7 @@ test('terminals go on in the background until they are terminated, and then noth
   await app.tell({ do: 'answer', button: 'Keep Running in Background' })
   await app.until(() => app.output.includes('[Background Mode] Entered'), 'the background')
 
-  spawnSync(process.execPath, [ENTRY], { env: { ...process.env, ORVANE_TEST_USERDATA: app.userData } })
+  await app.startAgain()
   await app.until(() => app.output.includes('[Background Mode] Exited'), 'the window')
   expect(processes()).toContain('sleep 98766')
   await page.keyboard.down('Control')
@@ -108,4 +113,22 @@ test('a restart shows the session again, with its agent in its conversation', as
   const text = await page.evaluate(id => __termDebug.text(id), id)
   expect(text).toMatch(/You said: Remember this.+Restored from previous session/s)
   await page.waitForSelector('header ::-p-text(Main)')
+})
+
+test('nothing is kept of a session that was ended', async () => {
+  const page = await app.page()
+  const id = await openTerminal(page)
+  const history = join(app.userData, 'scrollback', `${id}.ans`)
+  await app.until(() => existsSync(history), 'its history on disk')
+  await page.evaluate(async id => {
+    const workspace = (await api.getWorkspaces())[0]!
+    await api.killTerminal(id)
+    await api.removeSession(workspace.id, id)
+  }, id)
+  expect(existsSync(history)).toBe(false)
+  const kept = await page.evaluate(
+    async id => [await api.feedbackTerminalContext(id), await api.getRecentSessions()] as const,
+    id,
+  )
+  expect(kept).toEqual([expect.objectContaining({ terminal: null }), []])
 })
