@@ -1,6 +1,6 @@
 import type { IPty } from 'node-pty'
 import type { TerminalAttachResult, TerminalSize, TerminalSnapshot } from '../../shared/terminal'
-import { hasChild, hasChildNow } from './foreground/child-processes'
+import { hasChild, parentProcesses } from './foreground/child-processes'
 import {
   type ForegroundAgent,
   NO_TERMINAL,
@@ -320,18 +320,19 @@ export class TerminalManager {
     return pid !== null && (await hasChild(pid))
   }
 
-  /** Blocks for one short command; whoever polls asks `hasChildProcess`. */
+  /** Blocks for one short command, as do the next two; whoever polls asks `hasChildProcess`. */
   hasRunningProcess(id: string): boolean {
     const pid = this.shellPid(id)
-    return pid !== null && hasChildNow(pid)
+    return pid !== null && parentProcesses().has(pid)
   }
 
   hasAnyRunningProcesses(): boolean {
-    return this.listTerminalIds().some(id => this.hasRunningProcess(id))
+    return this.getRunningProcessCount() > 0
   }
 
   getRunningProcessCount(): number {
-    return this.listTerminalIds().filter(id => this.hasRunningProcess(id)).length
+    const parents = parentProcesses()
+    return [...this.terminals.values()].filter(({ pty }) => parents.has(pty.pid)).length
   }
 
   /** Null while the shell itself is in front, or without a terminal; "unknown" when that cannot be told. */

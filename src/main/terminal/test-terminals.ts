@@ -9,7 +9,7 @@ import { type InputTracker, TerminalManager } from './terminal-manager'
 
 /** The shells' home folder. Its start-up file makes them quick and alike everywhere. */
 export const home = mkdtempSync(join(tmpdir(), 'orvane-terminals-'))
-writeFileSync(join(home, '.bash_profile'), "PS1='$ '; bind 'set enable-bracketed-paste off'")
+writeFileSync(join(home, '.bash_profile'), "PS1='$ '; bind 'set enable-bracketed-paste off' 2>/dev/null")
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 Object.assign(process.env, { HOME: home, LC_ALL: 'C.UTF-8' })
 

@@ -16,16 +16,16 @@ export async function hasChild(pid: number): Promise<boolean> {
   }
 }
 
-/** As `hasChild`, while the caller waits. */
-export function hasChildNow(pid: number): boolean {
+/** Every process that has a child, while the caller waits. None when that cannot be told. */
+export function parentProcesses(): ReadonlySet<number> {
   try {
-    const output = execFileSync('pgrep', ['-P', String(pid)], {
+    const output = execFileSync('ps', ['-axo', 'ppid='], {
       encoding: 'utf8',
       timeout: TIMEOUT_MS,
       stdio: ['ignore', 'pipe', 'ignore'],
     })
-    return output.trim() !== ''
+    return new Set(output.split('\n').map(Number))
   } catch {
-    return false
+    return new Set()
   }
 }

@@ -4,7 +4,7 @@
  * all that, is there at once.
  */
 const PAUSE_ABOVE = 1024 * 1024
-const RESUME_BELOW = 256 * 1024
+const RESUME_BELOW = 512 * 1024
 
 const LOOK_FOR_END_MS = 50
 

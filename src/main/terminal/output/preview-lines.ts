@@ -7,7 +7,7 @@ const SHORTEST_LINE = 4
 const LONGEST_LINE = 1000
 
 /** Output waits unread until somebody asks or this much has piled up, in characters. */
-const UNREAD_LENGTH = 64 * 1024
+const UNREAD_LENGTH = 16 * 1024
 /** Of a flood, only a part is read each time. */
 const READ_INTERVAL_MS = 100
 
