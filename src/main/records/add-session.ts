@@ -48,15 +48,16 @@ export async function addSession(
   commands: StartCommandReader,
   request: NewSessionRequest,
 ): Promise<Result<TerminalSession> | null> {
-  const isStored = () => storedWorkspaces(store).some(workspace => workspace.id === request.workspaceId)
-  if (!isStored()) return null
-  // Comes first, so that nothing waits between the look at the tmux sessions in use and the storing.
+  if (!storedWorkspaces(store).some(workspace => workspace.id === request.workspaceId)) return null
+  const remote = request.remote == null ? undefined : await remoteTarget(hosts, request)
+  if (typeof remote === 'string') return refusal(remote)
+  if (request.type === 'worktree') return null
   await commands.aliasesLoaded()
 
-  const remote = request.remote == null ? undefined : await remoteTarget(hosts, request)
-  if (typeof remote === 'string') return { success: false, error: remote, errorType: 'UNKNOWN_ERROR' }
-  if (request.type === 'worktree') return null
-
+  // No wait from here on: two requests at once could otherwise both find a tmux session free.
+  if (remote && showsHeldTmux(hosts, remote)) {
+    return refusal('Another session already shows that tmux session')
+  }
   const workspaces = storedWorkspaces(store)
   const workspace = workspaces.find(workspace => workspace.id === request.workspaceId)
   if (!workspace) return null
@@ -95,13 +96,16 @@ async function remoteTarget(
   const target = hosts.normalizeTarget({ ...asked, host, hostId, command: initialCommand ?? undefined })
   if (!target) return 'Not a valid ssh host or remote folder'
 
-  const { tmux } = target
-  if (tmux) {
-    const isHeld = hosts
-      .tmuxHeld(target.host)
-      .some(held => held.socket === tmux.socket && held.name === tmux.name)
-    return isHeld ? 'Another session already shows that tmux session' : target
-  }
+  if (target.tmux) return target
   const account = await hosts.claudeAccountFor(claudeAccount)
   return account ? { ...target, claudeAccount: account } : target
+}
+
+function showsHeldTmux(hosts: RemoteSessionHosts, { host, tmux }: RemoteTarget): boolean {
+  if (!tmux) return false
+  return hosts.tmuxHeld(host).some(held => held.socket === tmux.socket && held.name === tmux.name)
+}
+
+function refusal(error: string) {
+  return { success: false as const, error, errorType: 'UNKNOWN_ERROR' as const }
 }

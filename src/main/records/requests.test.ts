@@ -189,6 +189,7 @@ describe('sessions', () => {
   test('open in the chat once, when their saved template says so', async () => {
     const template = { id: 't', name: 'Chat', command: 'claude', openIn: 'chat' as const }
     await records.ask('saveTemplates', [template, { id: 'u', name: 'Shell', command: 'ls' }])
+    await expect(async () => records.ask('saveTemplates', null as never)).rejects.toThrow('no templates')
     expect(await records.ask('getTemplates')).toHaveLength(2)
     const add = async (templateId: string) => {
       const answer = await records.ask(
@@ -245,7 +246,8 @@ describe('a session on another machine', () => {
 
   test('is refused with the reason', async () => {
     const tmux = { socket: 'default', name: 'work' }
-    expect(await add({ hostId: 'box', tmux })).toMatchObject({ success: true })
+    const both = await Promise.all([add({ hostId: 'box', tmux }), add({ hostId: 'box', tmux })])
+    expect(both.map(answer => answer?.success)).toEqual([true, false])
     const refusals: [unknown, string][] = [
       [{ hostId: 'off' }, 'That host is turned off in Settings › Remote hosts'],
       [{ hostId: 'gone' }, 'That host is not in Settings › Remote hosts'],

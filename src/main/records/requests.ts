@@ -108,6 +108,8 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
   })
   requests.handle('getTemplates', () => store.get('customTemplates') ?? [])
   requests.handle('saveTemplates', (_, templates) => {
+    // A window whose templates never loaded must not wipe out the stored ones.
+    if (!Array.isArray(templates)) throw new TypeError('There are no templates to save')
     store.set('customTemplates', templates)
     return true
   })
