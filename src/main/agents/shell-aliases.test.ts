@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -17,12 +17,13 @@ afterEach(() => {
   rmSync(home, { recursive: true })
 })
 
-test('aliases come from the interactive shell, past what its profile prints', async () => {
+test('aliases come from the interactive shell, past what its profile prints and leaves running', async () => {
   writeFileSync(
     join(home, '.bashrc'),
-    "echo Welcome = back\nalias cc='claude --verbose' x='a'\nread -r line\n",
+    "echo Welcome = back\nalias cc='claude --verbose' x='a'\nread -r line\nsleep 600 & echo $! > ~/running\n",
   )
   const aliases = await loadShellAliases('bash')
+  process.kill(Number(readFileSync(join(home, 'running'), 'utf8')))
   expect([...aliases!]).toEqual([
     ['cc', 'claude --verbose'],
     ['x', 'a'],

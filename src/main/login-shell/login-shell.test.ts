@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -13,7 +21,11 @@ let home: string
 beforeEach(() => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'login-shell-')))
   mkdirSync(join(home, '.config/fish'), { recursive: true })
-  const profile = 'echo Welcome back\ncd /\nexport PATH="/opt/agents:$PATH"\n'
+  const profile = `echo Welcome back
+cd /
+export PATH="/opt/agents:$PATH"
+sh -c 'sleep 600 & echo $! >> "$HOME/left-running"'
+`
   for (const name of ['.profile', '.zprofile', '.config/fish/config.fish']) {
     writeFileSync(join(home, name), profile)
   }
@@ -22,6 +34,9 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
+  const leftRunning = join(home, 'left-running')
+  const pids = existsSync(leftRunning) ? readFileSync(leftRunning, 'utf8').trim().split('\n') : []
+  for (const pid of pids) process.kill(Number(pid))
   rmSync(home, { recursive: true })
 })
 

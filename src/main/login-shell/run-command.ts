@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { type ChildProcess, execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
 export interface CommandOptions {
@@ -31,7 +31,27 @@ export function runProgram(
 ): Promise<CommandOutput> {
   const running = runFile(program, args, { cwd, timeout: timeoutMs, maxBuffer: maxOutputBytes })
   running.child.stdin?.end()
+  endOutputWithProcess(running.child)
   return running
+}
+
+/** What a program printed last may arrive this long after its end. */
+const LAST_OUTPUT_MS = 250
+
+/**
+ * A shell's profile can leave programs running that hold the shell's output open. Whoever reads the output would wait
+ * for their end too, which may never come.
+ */
+export function endOutputWithProcess(child: ChildProcess): void {
+  child.once('exit', () => {
+    const closeOutput = () => {
+      child.stdout?.destroy()
+      child.stderr?.destroy()
+    }
+    // An immediate comes after the reading of whatever has arrived, however busy the moment was.
+    const timer = setTimeout(() => setImmediate(closeOutput), LAST_OUTPUT_MS)
+    child.once('close', () => clearTimeout(timer))
+  })
 }
 
 /** Runs a command line through the system's own interpreter. */

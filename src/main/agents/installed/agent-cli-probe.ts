@@ -1,9 +1,7 @@
-import { spawn } from 'node:child_process'
 import type { AgentCliState, AgentCliStatuses } from '../../../shared/agent-links'
-import type { AgentKind } from '../../../shared/agents'
+import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import { runDetachedShell } from '../../login-shell/detached-shell'
 
-/** The commands of the agents, which are also the names that Orvane knows them by. */
-const AGENT_CLIS: readonly AgentKind[] = ['claude', 'codex', 'agy', 'opencode']
 const CLI_CHECK_TIMEOUT_MS = 6000
 const OUTPUT_LIMIT = 64 * 1024
 
@@ -22,8 +20,8 @@ export const unknownAgentCliStatuses = (): AgentCliStatuses => ({
  */
 export async function checkAgentClis(shell: string, run: RunShell = runShell): Promise<AgentCliStatuses> {
   const statuses = unknownAgentCliStatuses()
-  Object.assign(statuses, await probe(run, shell, ['-l', '-c'], AGENT_CLIS))
-  const notFound = AGENT_CLIS.filter(name => statuses[name] !== 'installed')
+  Object.assign(statuses, await probe(run, shell, ['-l', '-c'], AGENT_KINDS))
+  const notFound = AGENT_KINDS.filter(name => statuses[name] !== 'installed')
   if (notFound.length === 0) return statuses
 
   const again = await probe(run, shell, ['-i', '-l', '-c'], notFound)
@@ -62,33 +60,9 @@ function parseProbe(output: string, names: readonly AgentKind[]): Partial<AgentC
 }
 
 /** Answers what the shell printed, however it ended. */
-function runShell(shell: string, args: string[], timeoutMs: number): Promise<string> {
-  return new Promise((resolve, reject) => {
-    // In a session of its own: an interactive shell would otherwise take over the terminal that Orvane runs in.
-    const child = spawn(shell, args, { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
-    let output = ''
-    child.stdout.setEncoding('utf8').on('data', (chunk: string) => {
-      if (output.length < OUTPUT_LIMIT) output += chunk
-    })
-    const timer = setTimeout(() => {
-      reject(new Error('shell check timed out'))
-      child.stdout.destroy()
-      try {
-        // With the programs that its profile started.
-        process.kill(-child.pid!, 'SIGKILL')
-      } catch {
-        // It has ended by itself.
-      }
-    }, timeoutMs)
-    child.once('error', error => {
-      clearTimeout(timer)
-      reject(error)
-    })
-    child.once('close', () => {
-      clearTimeout(timer)
-      resolve(output)
-    })
-  })
+async function runShell(shell: string, args: string[], timeoutMs: number): Promise<string> {
+  const { stdout } = await runDetachedShell(shell, args, { timeoutMs, maxOutputBytes: OUTPUT_LIMIT })
+  return stdout
 }
 
 /** Reads a fixed answer for tests, such as "claude=installed,codex=missing". */
@@ -101,6 +75,6 @@ export function parseAgentCliFake(value: string): AgentCliStatuses {
   return statuses
 }
 
-const isAgentCli = (name: string | undefined): name is AgentKind => AGENT_CLIS.some(cli => cli === name)
+const isAgentCli = (name: string | undefined): name is AgentKind => AGENT_KINDS.some(cli => cli === name)
 const isState = (text: string | undefined): text is AgentCliState =>
   text === 'installed' || text === 'missing' || text === 'unknown'
