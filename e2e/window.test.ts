@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -6,15 +15,23 @@ import { TestApplication } from './application'
 
 let app: TestApplication
 let page: Page
+let home: string
 
 async function start(userData?: string): Promise<void> {
-  app = await TestApplication.start({ userData })
+  app = await TestApplication.start({ userData, env: { HOME: home, SHELL: '/bin/bash' } })
   page = await app.page()
   await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
-beforeEach(() => start())
-afterEach(() => app.dispose())
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  writeFileSync(join(home, '.bash_profile'), "PS1='at-prompt> '\n")
+  await start()
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+})
 
 async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
   for (const modifier of ['Control' as const, ...modifiers]) await page.keyboard.down(modifier)
@@ -27,7 +44,13 @@ const shown = () =>
 
 /** Has the shell that holds the keyboard write its process id into a file, and answers it. */
 async function typeIntoShell(name: string): Promise<number> {
-  const file = join(app.userData, name)
+  const id = (await shown())!
+  const isReady = async () =>
+    (await page.evaluate(id => api.getTerminalPreview(id), id)).some(line => line.includes('at-prompt>'))
+  await app.until(isReady, 'the prompt')
+  await page.waitForFunction(id => document.activeElement?.closest(`[data-session-id="${id}"]`), {}, id)
+
+  const file = join(home, name)
   await page.keyboard.type(`echo $$ > ${file}\n`)
   await app.until(() => existsSync(file) && readFileSync(file, 'utf8') !== '', `${name} to be written`)
   return Number(readFileSync(file, 'utf8'))
@@ -38,33 +61,22 @@ const click = (text: string) => page.locator(`button ::-p-text(${text})`).click(
 test('sessions are opened, switched and ended without leaving the keyboard, also after a restart', async () => {
   await click('Open Terminal')
   const first = await shown()
-  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
   const firstShell = await typeIntoShell('first')
 
   await chord('t')
   await app.until(async () => (await shown()) !== first, 'the new session')
   const second = await shown()
-  await page.waitForFunction(
-    id => document.activeElement?.closest('[data-session-id]')?.getAttribute('data-session-id') === id,
-    {},
-    second,
-  )
   const secondShell = await typeIntoShell('second')
   expect(secondShell).not.toBe(firstShell)
 
   await app.quit()
   await start(app.userData)
   expect(await shown()).toBe(second)
-  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
   await typeIntoShell('again')
 
   await chord('w')
   await app.until(async () => (await shown()) === first, 'the session beside it')
-  await page.waitForFunction(
-    id => document.activeElement?.closest('[data-session-id]')?.getAttribute('data-session-id') === id,
-    {},
-    first,
-  )
+  await typeIntoShell('beside')
   await chord('s', 'Shift')
   await page.waitForFunction(() => document.activeElement?.closest('[data-session-item]'))
   await page.keyboard.press('Enter')
@@ -72,17 +84,16 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
 })
 
 test('a deleted workspace ends what runs in it', async () => {
-  const path = join(app.userData, 'shop')
+  const path = join(home, 'shop')
   mkdirSync(path)
   await click('Add Folder…')
   await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the folder dialog')
   await app.tell({ do: 'answer', path })
-  await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
   const shell = await typeIntoShell('shell')
 
   await page.locator('aside [data-row-button] ::-p-text(shop)').hover()
   await page.locator('[title="Delete workspace"]').click()
-  await page.locator('[role="alertdialog"] ::-p-text(Delete)').click()
+  await page.locator('[role="alertdialog"] button ::-p-text(Delete)').click()
   await app.until(() => !isAlive(shell), 'the shell to end')
   const isRemoved = async () => (await page.evaluate(() => api.getWorkspaces())).length === 1
   await app.until(isRemoved, 'the workspace to go')
