@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -137,7 +137,9 @@ describe('at start', () => {
   })
 
   test('links without a conversation on disk are removed', () => {
-    write(`claude/projects/-code/${ID}.jsonl`)
+    write(`elsewhere/${ID}.jsonl`)
+    mkdirSync(join(folder, 'claude', 'projects'), { recursive: true })
+    symlinkSync(join(folder, 'elsewhere'), join(folder, 'claude', 'projects', '-code'))
     write(`codex/sessions/2026/01/02/rollout-x-${ID.toUpperCase()}_part.jsonl`)
     write(`codex/sessions/2026/01/02/too-deep/rollout-x-${OTHER}.jsonl`)
     write(`agy/brain/${ID}/.system_generated/logs/transcript_full.jsonl`)

@@ -1,5 +1,6 @@
-import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { agyLedger } from '../transcript/locate'
 
 /** The conversations an agent has on disk. */
 export interface ConversationsOnDisk {
@@ -27,12 +28,10 @@ export function codexConversations(codexHome: string): ConversationsOnDisk {
 /** Whether an Antigravity conversation has its ledger of steps; null when its folder cannot be read. */
 export function agyConversationExists(dataDir: string, id: string): boolean | null {
   if (!/^[0-9a-f-]{36}$/i.test(id)) return false
-  const conversations = join(dataDir, 'brain')
-  const ledger = join(conversations, id, '.system_generated', 'logs', 'transcript_full.jsonl')
   try {
-    return statSync(ledger).isFile()
+    return statSync(agyLedger(dataDir, id)).isFile()
   } catch (error) {
-    return isMissing(error) && entriesOf(conversations) !== null ? false : null
+    return isMissing(error) && entriesOf(join(dataDir, 'brain')) !== null ? false : null
   }
 }
 
@@ -43,15 +42,28 @@ function fileNames(folder: string, depth: number): { names: string[]; complete: 
   const names: string[] = []
   let complete = true
   for (const entry of entries) {
-    if (entry.isFile()) {
+    const path = join(folder, entry.name)
+    const target = entry.isSymbolicLink() ? targetOf(path) : entry
+    if (!target) {
+      complete = false
+    } else if (target.isFile()) {
       names.push(entry.name)
-    } else if (entry.isDirectory() && depth > 0) {
-      const below = fileNames(join(folder, entry.name), depth - 1)
+    } else if (target.isDirectory() && depth > 0) {
+      const below = fileNames(path, depth - 1)
       for (const name of below.names) names.push(name)
       complete &&= below.complete
     }
   }
   return { names, complete }
+}
+
+/** What a link leads to; null when that is not there now, as on a drive that isn't mounted. */
+function targetOf(link: string): Stats | null {
+  try {
+    return statSync(link)
+  } catch {
+    return null
+  }
 }
 
 function entriesOf(folder: string): Dirent[] | null {

@@ -22,9 +22,9 @@ export function locateClaude(configDir: string, id: string, cwd?: string): strin
   return path === undefined ? [] : [path]
 }
 
-export function locateAgy(home: string, id: string): string[] {
-  const path = join(home, 'brain', id, '.system_generated', 'logs', 'transcript_full.jsonl')
-  return existsSync(path) ? [path] : []
+/** The file in which Antigravity keeps a conversation. */
+export function agyLedger(dataDir: string, id: string): string {
+  return join(dataDir, 'brain', id, '.system_generated', 'logs', 'transcript_full.jsonl')
 }
 
 function namesIn(folder: string): string[] {

@@ -4,7 +4,7 @@ import { CodexHistory } from './codex/history'
 import { allRollouts, rolloutsOf } from './codex/rollouts'
 import { TranscriptReplacedError, type TranscriptSegment } from './file-cursor'
 import { findRecord } from './find-record'
-import { locateAgy, locateClaude, UUID_LIKE } from './locate'
+import { agyLedger, locateClaude, UUID_LIKE } from './locate'
 import type { TranscriptAgent } from './metadata/fold-metadata'
 import { OpencodeReading } from './opencode/reading'
 import { hasSession, image, toolOutput } from './opencode/store'
@@ -62,7 +62,7 @@ export class TranscriptReader {
       case 'codex':
         return rolloutsOf(finish(allRollouts(this.deps.codexHome())), id)
       case 'agy':
-        return this.deps.agyHome ? locateAgy(this.deps.agyHome(), id) : []
+        return this.locateAgy(id)
     }
   }
 
@@ -74,6 +74,11 @@ export class TranscriptReader {
     const files = locateClaude(this.deps.claudeConfigDir(), id, cwd)
     if (files.length > 0) this.claudeFiles.set(id, files)
     return files
+  }
+
+  private locateAgy(id: string): string[] {
+    const ledger = this.deps.agyHome && agyLedger(this.deps.agyHome(), id)
+    return ledger && existsSync(ledger) ? [ledger] : []
   }
 
   /**
