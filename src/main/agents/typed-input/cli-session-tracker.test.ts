@@ -142,8 +142,9 @@ test("a terminal's own replies do not disturb the line, whole or in pieces", () 
 })
 
 test('replies alone are no input from a person', () => {
-  send('\x1b[I', '\x1b[1;1R', '\x1bP>|term\x1b\\')
+  send('\x1b[I', '\x1b[1;1R', '\x1bP>|term\x1b\\', '\x1b[?2026;2$y')
   expect(tracker.hasReceivedInput('t')).toBe(false)
+  expect(tracker.getPendingInput('t')).toEqual({ text: '', uncertain: false })
   send('l')
   expect(tracker.hasReceivedInput('t')).toBe(true)
   tracker.cleanup('t')

@@ -3,9 +3,9 @@ const MAX_STRING_CHARACTERS = 16_384
 
 /**
  * What a terminal answers by itself, after the CSI introducer: focus in and out, the cursor's position, device
- * attributes, a status report.
+ * attributes, a status report, whether it knows a mode.
  */
-const CSI_REPLY = /^(?:[IO]|\??\d+;\d+R|[?>]?\d+(?:;\d+)*c|\??\d+n)$/
+const CSI_REPLY = /^(?:[IO]|\??\d+;\d+R|[?>]?\d+(?:;\d+)*c|\??\d+n|\??\d+;\d+\$y)$/
 
 /** "osc" and "dcs" are strings that run to a terminator, "csi" ends with its own last letter. */
 type Sequence = 'escape' | 'osc' | 'dcs' | 'csi'
