@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Broadcast, WindowRequests } from '../../bridge/types'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { openStore, type RecordStore } from '../records/store'
+import { findSession } from '../records/stored-session'
 import { type AgentServices, createAgentServices } from './agent-services'
 import {
   classifyAgentProcess,
@@ -15,7 +16,6 @@ import {
   selectForegroundAgentProcess,
 } from './process-inspection'
 import { registerAgentRequests } from './requests'
-import { findSession } from './stored-session'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
 const PROMPT = 'READY>'

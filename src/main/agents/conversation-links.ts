@@ -4,7 +4,7 @@ import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from '../records/store'
-import { findSession, type StoredSession } from './stored-session'
+import { findSession, type StoredSession } from '../records/stored-session'
 
 /** The link between a session and its agent's conversation, kept on the session's record. */
 export class ConversationLinks {

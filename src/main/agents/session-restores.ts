@@ -5,7 +5,7 @@ import { agyStartCommand, opencodeStartCommand } from '../../shared/commands/pla
 import { CONVERSATION_ID, OPENCODE_SESSION_ID } from '../../shared/conversation-ids'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from '../records/store'
-import { findSession } from './stored-session'
+import { findSession } from '../records/stored-session'
 
 /** Brings the sessions' agent conversations back after a start: which ones are due, and what to type for them. */
 export class SessionRestores {

@@ -3,6 +3,7 @@ import { inGivenOrder } from '../../shared/records/order'
 import { parseSessionWorkRole } from '../../shared/records/session-roles'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from './store'
+import { findSession } from './stored-session'
 import { changeWorkspace } from './workspaces'
 
 /** What has to happen around the removal of a session. */
@@ -87,7 +88,7 @@ export function setSessionLabels(
 ): SessionLabels | null {
   if (change.role !== undefined && parseSessionWorkRole(change.role) === 'invalid') return null
   const workspaces = storedWorkspaces(store)
-  const session = workspaces.flatMap(workspace => workspace.sessions).find(({ id }) => id === sessionId)
+  const session = findSession(workspaces, sessionId)?.session
   if (!session) return null
   if (applySessionLabels(session, change)) store.set('workspaces', workspaces)
   return { role: session.role ?? null, tags: session.tags ?? [] }
@@ -96,7 +97,7 @@ export function setSessionLabels(
 /** Answers whether the session still had the mark. */
 export function clearOpenInChat(store: RecordStore, sessionId: string): boolean {
   const workspaces = storedWorkspaces(store)
-  const session = workspaces.flatMap(workspace => workspace.sessions).find(({ id }) => id === sessionId)
+  const session = findSession(workspaces, sessionId)?.session
   if (!session?.openInChat) return false
   delete session.openInChat
   store.set('workspaces', workspaces)

@@ -1,7 +1,7 @@
 import type { Broadcast } from '../../../bridge/types'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
+import { findSession, sessionFolder } from '../../records/stored-session'
 import type { ConversationLinks } from '../conversation-links'
-import { findSession, sessionFolder } from '../stored-session'
 import type { CodexSessionLocator } from './session-locator'
 
 interface CodexCapturesDependencies {

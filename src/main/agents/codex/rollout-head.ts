@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { realPath } from '../../records/folder-paths'
 
 const HEAD_BYTES = 8 * 1024
 const CONVERSATION_ORIGINATORS = new Set(['codex-tui', 'codex_cli_rs', 'codex_vscode'])
@@ -60,17 +60,8 @@ export function parseCodexRolloutHead(text: string, file: string): CodexRolloutM
   const startedAt = Date.parse(timestamp ?? '')
   if (!id || !cwd || Number.isNaN(startedAt)) return null
   try {
-    return { id, cwd: canonicalPath(JSON.parse(cwd)), startedAt, file }
+    return { id, cwd: realPath(JSON.parse(cwd)), startedAt, file }
   } catch {
     return null
-  }
-}
-
-/** The path with its links resolved, or unchanged when that is not possible. */
-export function canonicalPath(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch {
-    return path
   }
 }

@@ -1,7 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { realPath } from '../../records/folder-paths'
 import { findCodexProcess, heldCodexRollouts, isAlive, type RunningProcess } from '../process-inspection'
-import { type CodexRolloutMeta, canonicalPath, readMeta } from './rollout-head'
+import { type CodexRolloutMeta, readMeta } from './rollout-head'
 
 /** A conversation may start this long before the start that was watched ... */
 const START_SLACK_MS = 2_000
@@ -98,7 +99,7 @@ export class CodexSessionLocator {
     const key = terminalId ?? `watch-${++this.lastKey}`
     this.pruneStarts(key)
     const now = this.dependencies.now()
-    const start = { key, cwd: canonicalPath(cwd), startedAt, recordedAt: now }
+    const start = { key, cwd: realPath(cwd), startedAt, recordedAt: now }
     const watch: Watch = {
       start,
       requestedAt: now,
@@ -248,13 +249,13 @@ export class CodexSessionLocator {
         if (!files) return
         const inspected = this.inspected.get(rollout.file) ?? new Set()
         this.inspected.set(rollout.file, inspected.add(process.pid))
-        this.held.set(process.pid, new Set(files.map(canonicalPath)))
+        this.held.set(process.pid, new Set(files.map(realPath)))
       }),
     )
   }
 
   private holds({ process }: Watch, rollout: CodexRolloutMeta): boolean {
-    return process !== null && (this.held.get(process.pid)?.has(canonicalPath(rollout.file)) ?? false)
+    return process !== null && (this.held.get(process.pid)?.has(realPath(rollout.file)) ?? false)
   }
 
   /** Which start a file belongs to that no process holds open. */

@@ -13,9 +13,9 @@ import type { CommandAgent } from '../../../shared/commands/agent-flags'
 import { isPlainWord } from '../../../shared/commands/plain-start-command'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { realPath } from '../../records/folder-paths'
 import type { ForegroundAgent } from '../../terminal/foreground/foreground-agent'
 import { asRecord } from '../../transcript/json-record'
-import { canonicalPath } from '../codex/rollout-head'
 import { splitWords } from '../process-inspection'
 import { AgentConversationError } from './agent-conversation-error'
 import type { ConversationCandidate } from './candidate'
@@ -134,7 +134,7 @@ export class AgentConversations {
     if (!conversation) {
       throw new AgentConversationError(404, 'not_found', 'The conversation file is unavailable.')
     }
-    if (canonicalPath(conversation.cwd) !== canonicalPath(session.cwd)) {
+    if (realPath(conversation.cwd) !== realPath(session.cwd)) {
       const message = 'The conversation belongs to another working folder.'
       throw new AgentConversationError(409, 'cwd_mismatch', message)
     }

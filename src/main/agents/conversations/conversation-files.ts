@@ -2,8 +2,9 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CommandAgent } from '../../../shared/commands/agent-flags'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { realPath } from '../../records/folder-paths'
+import { isRolloutOf } from '../../transcript/codex/rollouts'
 import { claudeProjectSlug } from '../../transcript/locate'
-import { canonicalPath } from '../codex/rollout-head'
 import { type ConversationCandidate, readCandidate } from './candidate'
 
 /** As many conversations as anyone chooses from. */
@@ -39,7 +40,7 @@ export class ConversationFiles {
 
   /** The Codex conversations of a folder, as far as the last months hold them. */
   async codexIn(cwd: string, now: number): Promise<Found> {
-    const realCwd = canonicalPath(cwd)
+    const realCwd = realPath(cwd)
     const candidates: ConversationCandidate[] = []
     let looked = 0
     for await (const { folder, date } of this.codexDays()) {
@@ -56,7 +57,7 @@ export class ConversationFiles {
 
   /** The Claude Code conversations of a folder. One that is reached through a link has them under both its paths. */
   async claudeIn(cwd: string): Promise<Found> {
-    const realCwd = canonicalPath(cwd)
+    const realCwd = realPath(cwd)
     const candidates: ConversationCandidate[] = []
     let looked = 0
     for (const project of new Set([cwd, realCwd].map(claudeProjectSlug))) {
@@ -65,7 +66,7 @@ export class ConversationFiles {
         if (!name.endsWith('.jsonl') || !CONVERSATION_ID.test(name.slice(0, -'.jsonl'.length))) continue
         if (++looked > HEAD_LIMIT) return { candidates, truncated: true }
         const candidate = await readCandidate(join(folder, name), 'claude')
-        if (candidate && canonicalPath(candidate.cwd) === realCwd) candidates.push(candidate)
+        if (candidate && realPath(candidate.cwd) === realCwd) candidates.push(candidate)
       }
     }
     return { candidates, truncated: false }
@@ -81,11 +82,9 @@ export class ConversationFiles {
     return null
   }
 
-  /** Codex may put "_" and more behind the id. */
   private async *rolloutsOf(id: string): AsyncGenerator<string> {
-    const isNamed = new RegExp(`-${id}(?:_.*)?\\.jsonl$`, 'i')
     for await (const { folder } of this.codexDays()) {
-      for (const name of await rolloutNames(folder)) if (isNamed.test(name)) yield join(folder, name)
+      for (const name of await rolloutNames(folder)) if (isRolloutOf(name, id)) yield join(folder, name)
     }
   }
 

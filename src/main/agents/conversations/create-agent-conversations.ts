@@ -1,9 +1,9 @@
 import { type RecordStore, storedWorkspaces } from '../../records/store'
+import { sessionFolder } from '../../records/stored-session'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
 import { claudeConfigDir, codexHome, type Environment } from '../agent-folders'
 import type { AgentServices } from '../agent-services'
-import { sessionFolder } from '../stored-session'
 import { AgentConversations } from './agent-conversations'
 import { connectGuards } from './connect-guards'
 

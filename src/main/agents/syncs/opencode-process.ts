@@ -1,6 +1,6 @@
+import { realPath } from '../../records/folder-paths'
 import { hasSession, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
-import { canonicalPath } from '../codex/rollout-head'
 import type { OpenFiles } from './open-files'
 import { namedSession, opencodeArguments } from './opencode-command'
 import type { ProcessRow } from './session-sync'
@@ -57,7 +57,7 @@ function isPrivateServer(argv: string): boolean {
 
 /** Several sessions of a folder can have the same title: then only one that changed since the start will do. */
 function titledSession(store: string, title: string, cwd: string, startedAt: number): string | null {
-  const sessions = sessionsIn(store, [cwd, canonicalPath(cwd)], sessionsTitled(store, title))
+  const sessions = sessionsIn(store, [cwd, realPath(cwd)], sessionsTitled(store, title))
   const fitting =
     sessions.length === 1 ? sessions : sessions.filter(({ updated }) => updated >= startedAt - START_SLACK_MS)
   return fitting.length === 1 ? fitting[0]!.id : null

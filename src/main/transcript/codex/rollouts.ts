@@ -31,11 +31,14 @@ function* foldersBelow(folder: string, depth: number): Generator<string> {
 
 /** The files of one thread, oldest first: their names begin with the time. */
 export function rolloutsOf(rollouts: readonly string[], id: string): string[] {
-  const thread = id.toLowerCase()
   return rollouts
-    .filter(path => {
-      const name = basename(path).toLowerCase()
-      return name.endsWith(`-${thread}.jsonl`) || name.includes(`-${thread}_`)
-    })
+    .filter(path => isRolloutOf(basename(path), id))
     .sort((one, other) => basename(one).localeCompare(basename(other)))
+}
+
+/** Whether a rollout file's name says that it belongs to a thread. Codex may put "_" and more behind the id. */
+export function isRolloutOf(name: string, id: string): boolean {
+  const file = name.toLowerCase()
+  const thread = id.toLowerCase()
+  return file.endsWith(`-${thread}.jsonl`) || file.includes(`-${thread}_`)
 }
