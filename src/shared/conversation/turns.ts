@@ -48,8 +48,6 @@ export type TurnPart =
   | TaskResultPart
   | SkillPart
 
-export type TurnPartKind = TurnPart['kind']
-
 export interface TextPart {
   kind: 'text'
   text: string

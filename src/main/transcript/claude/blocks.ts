@@ -1,4 +1,4 @@
-import { asRecord, isRecord, type JsonRecord } from '../json-record'
+import { asRecord, isRecord, type JsonRecord, textOf } from '../json-record'
 
 /** The text of a text block; undefined for every other block. */
 export function blockText(block: unknown): string | undefined {
@@ -10,7 +10,7 @@ export function blockText(block: unknown): string | undefined {
 export function claudeResultText(output: unknown): string {
   if (typeof output === 'string') return output
   if (!Array.isArray(output)) return ''
-  return output.map(item => String(asRecord(item).text ?? '')).join('')
+  return output.map(item => textOf(asRecord(item).text)).join('')
 }
 
 /** What a record says: text, or a list of blocks. */

@@ -1,5 +1,5 @@
 import type { ToolPart, TurnPart } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord, textOf } from '../json-record'
 import { toolSummary } from '../tool-part'
 import { messageContent } from './blocks'
 import { invokedSkill } from './commands'
@@ -60,8 +60,8 @@ function openCall(state: ClaudeParseState, name: string, block: JsonRecord): Too
     tool.skill = skill
     tool.summary = skill.name
   }
-  const id = String(block.id ?? '')
-  if (typeof block.id === 'string' && id !== '') {
+  const id = textOf(block.id)
+  if (id !== '') {
     tool.call_id = id
     tool.state = 'pending'
     state.calls.set(id, tool)
