@@ -3,7 +3,7 @@ import { Application } from '../platform/application'
 import { readBuildFacts } from '../platform/build-facts'
 import { CannotStart, Desktop } from '../platform/desktop'
 import { claimSingleInstance } from '../platform/single-instance'
-import { compose, type MainProcess } from './composition/compose'
+import type { MainProcess } from './composition/compose'
 
 const resourcesFolder = fileURLToPath(new URL('..', import.meta.url))
 const { updateKey, ...build } = readBuildFacts(resourcesFolder)
@@ -28,16 +28,20 @@ if (!(await claimSingleInstance(app.paths.userData, () => app.emit('activate')))
 
 keepRunning()
 try {
+  // The browser takes the longest; everything else is read meanwhile.
+  const [desktop, { compose }] = await Promise.all([
+    Desktop.start(app, {
+      takenKeys: [
+        { keys: ['=', '+', '-', '0'], primary: true },
+        { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
+        // In a development build, the browser's developer tools open with it.
+        ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
+      ],
+      facts: { termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1' },
+    }),
+    import('./composition/compose'),
+  ])
   main = compose(app, updateKey)
-  const desktop = await Desktop.start(app, {
-    takenKeys: [
-      { keys: ['=', '+', '-', '0'], primary: true },
-      { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
-      // In a development build, the browser's developer tools open with it.
-      ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
-    ],
-    facts: { termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1' },
-  })
   app.quitOnSignals()
   await main.start(desktop)
 } catch (error) {
