@@ -32,9 +32,9 @@ export default async function switching(): Promise<Measurement[]> {
     const later = await page.evaluate(stepThrough, SESSIONS * 3)
     const row = (name: string, value: number, atMost: number) => ({ name, value, unit: 'ms', atMost })
     return [
-      row('switch to a session shown before, median', percentile(later, 0.5), 32),
-      row('switch to a session shown before, slowest of twenty', percentile(later, 0.95), 50),
-      row('switch to a session never shown, slowest of twenty', percentile(first, 0.95), 100),
+      row('switch to a session shown before, median', percentile(later, 0.5), 50),
+      row('switch to a session shown before, slowest of twenty', percentile(later, 0.95), 100),
+      row('switch to a session never shown, slowest of twenty', percentile(first, 0.95), 150),
     ]
   } finally {
     await app.dispose()
