@@ -17,13 +17,20 @@ import type {
   CommandRewrite,
   SessionRestoreBlocked,
 } from '../shared/agent-links'
+import type { AgentStatusUpdate } from '../shared/agent-status'
 import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
+import type { InboxRequest } from '../shared/organisation/inbox'
+import type { SessionRelation } from '../shared/organisation/relations'
+import type { SessionTabState } from '../shared/organisation/session-tabs'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
 import type { AppSettings } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
+import type { RemoteConnectionInfo } from '../shared/remote/connection'
+import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
 import type { PullRequest, RepositoryView } from '../shared/source-control/github'
 import type { TerminalAttachResult } from '../shared/terminal'
+import type { FeedbackTerminalContext } from '../shared/terminal-context'
 import type { UpdateCheck, UpdateStatus } from '../shared/updates'
 import { local, notice, request, subscription, value } from './members'
 
@@ -119,7 +126,7 @@ export const CONTRACT = {
   onTerminalClear: subscription<[id: string], []>(),
   sendTextToTerminal: request<[terminalId: string, text: string], Result<null>>(),
   onSessionRestoreBlocked: subscription<[], [notice: SessionRestoreBlocked]>(),
-  feedbackTerminalContext: request<[sessionId: string], unknown>(),
+  feedbackTerminalContext: request<[sessionId: string], FeedbackTerminalContext>(),
   getFilePath: local<[file: unknown], Promise<string>>(),
 
   // Agent conversation links
@@ -149,7 +156,7 @@ export const CONTRACT = {
   checkRemoteHost: request<[id: string], unknown>(),
   onRemoteHostsChanged: subscription<[], [payload: unknown]>(),
   listRemoteTmuxSessions: request<[host: string], unknown>(),
-  getRemoteSessionStates: request<[], unknown>(),
+  getRemoteSessionStates: request<[], Record<string, RemoteConnectionInfo>>(),
   remoteRetryNow: request<[sessionId: string], unknown>(),
   remoteNetworkOnline: notice<[]>(),
   onRemoteConversation: subscription<[], [payload: unknown]>(),
@@ -227,13 +234,13 @@ export const CONTRACT = {
   refreshPorts: request<[], unknown>(),
   getHookState: request<[], unknown>(),
   setHookIntegration: request<[settings: unknown], unknown>(),
-  getAgentStatusSnapshot: request<[], unknown>(),
+  getAgentStatusSnapshot: request<[], AgentStatusUpdate[]>(),
   reportObservedStatus: notice<[terminalId: string, status: unknown, source: unknown]>(),
   onAgentStatusUpdate: subscription<[], [payload: unknown]>(),
   getUsageSnapshot: request<[], unknown>(),
   setUsageAlerts: request<[settings: unknown], unknown>(),
   onUsageUpdate: subscription<[], [payload: unknown]>(),
-  getSessionScreenStatuses: request<[], unknown>(),
+  getSessionScreenStatuses: request<[], SessionScreenStatusMessage>(),
   setOnScreenSessions: notice<[sessionIds: string[]]>(),
   setAppPageTabOpen: notice<[tab: string, open: boolean]>(),
   onSessionScreenStatus: subscription<[], [payload: unknown]>(),
@@ -248,7 +255,7 @@ export const CONTRACT = {
   getAllChatThreads: request<[quotes?: boolean], unknown>({ defaults: [true] }),
 
   // Session organisation
-  getSessionRelations: request<[], unknown>(),
+  getSessionRelations: request<[], SessionRelation[]>(),
   onSessionRelations: subscription<[], [payload: unknown]>(),
   addSessionRelation: request<[from: string, to: string], unknown>(),
   removeSessionRelation: request<[a: string, b: string], unknown>(),
@@ -260,11 +267,11 @@ export const CONTRACT = {
   setSessionFoldersExpanded: request<[folderIds: string[], expanded: boolean], unknown>(),
   moveSessionToSessionFolder: request<[sessionId: string, folderId: string], unknown>(),
   reorderSessionFolders: request<[folderIds: string[]], unknown>(),
-  getRecentSessions: request<[], unknown>(),
-  pushRecentSession: request<[sessionId: string], unknown>(),
-  getSessionTabs: request<[], unknown>(),
-  setSessionTabs: request<[state: unknown], unknown>(),
-  getInbox: request<[], unknown>(),
+  getRecentSessions: request<[], string[]>(),
+  pushRecentSession: request<[sessionId: string], void>(),
+  getSessionTabs: request<[], SessionTabState>(),
+  setSessionTabs: request<[state: SessionTabState], void>(),
+  getInbox: request<[], InboxRequest[]>(),
   onInbox: subscription<[], [payload: unknown]>(),
   markInboxRead: request<[id: string], unknown>(),
   markInboxAllRead: request<[], unknown>(),
