@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import type { ChatCommand } from '../../../shared/commands/chat-command'
+import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { asRecord, isRecord } from '../json-record'
 import { readRecordFile } from '../regular-file'
 import { commandsIn, type SearchBudget, skillsIn } from './search'

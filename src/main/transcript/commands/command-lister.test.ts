@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ChatCommand } from '../../../shared/commands/chat-command'
+import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { createChatCommandLister } from './command-lister'
 import { ancestorsToRepoRoot, skillsIn } from './search'
 

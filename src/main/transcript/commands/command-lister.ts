@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { AgentKind } from '../../../shared/agents'
-import { claudeBuiltins, codexBuiltins } from '../../../shared/commands/builtin-commands'
-import type { ChatCommand } from '../../../shared/commands/chat-command'
+import { claudeBuiltins, codexBuiltins } from '../../../shared/conversation/builtin-commands'
+import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { claudePluginCommands, claudeSkillUsage } from './claude-config'
 import { ancestorsToRepoRoot, commandsIn, type SearchBudget, skillsIn } from './search'
 
