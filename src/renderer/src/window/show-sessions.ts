@@ -16,8 +16,10 @@ export function showSessions(refs: readonly string[]): void {
     refs.map(ref => ref.toLowerCase()),
     readModel().workspaces,
   )
-  const [first] = resolution.sessions
-  showNotice(describeSessionLinkProblems(resolution))
+  const [first, ...others] = resolution.sessions
+  // They can't be shown side by side yet.
+  const unshown = others.length > 0 && `Showing the first of ${resolution.sessions.length} sessions`
+  showNotice([describeSessionLinkProblems(resolution), unshown].filter(Boolean).join(' · ') || null)
   if (first) handleSelect(first.workspace, first.session)
 }
 

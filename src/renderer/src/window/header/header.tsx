@@ -1,4 +1,5 @@
 import { PanelLeftOpen } from 'lucide-react'
+import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { sortedWorkspaces } from '../model/display-order'
 import { changeModel, useWindow } from '../model/model'
 import { findWorkspace } from '../model/records'
@@ -10,6 +11,7 @@ import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from './window-con
 
 export function Header() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)
+  const hint = useShortcutHint()
   return (
     <header className={styles.header}>
       <div className={styles.start} style={{ minWidth: isSidebarOpen ? 0 : CLOSED_HEADER_MIN_WIDTH }}>
@@ -21,7 +23,7 @@ export function Header() {
             <button
               type="button"
               className="icon-button"
-              title="Open Sidebar"
+              title={hint('Open Sidebar', 'toggleSidebar', false)}
               aria-label="Open Sidebar"
               onClick={() => changeModel({ isSidebarOpen: true })}
             >

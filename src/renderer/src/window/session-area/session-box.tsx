@@ -28,7 +28,6 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
       data-session-id={sessionId}
       data-visible={visible}
       aria-label={session.name}
-      aria-hidden={!visible}
     >
       <TerminalView
         id={sessionId}
