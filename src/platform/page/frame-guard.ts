@@ -35,9 +35,32 @@ if (report && settings) {
         (!rule.inFrameOf || rule.inFrameOf === scheme),
     )
 
-  /** A dialog of the layer lies over the page: its elements use the keys, nobody else. */
+  const isDialogOpen = () => inTopFrame && document.querySelector('orvane-dialog') !== null
+
+  // First of all, so that no later listener can keep the browser's shortcuts alive by stopping the event.
+  const BROWSER_KEYS = 'rpfgsoujdhwtnl[]+-=0'
+  window.addEventListener(
+    'keydown',
+    event => {
+      const key = event.key.toLowerCase()
+      const alone = ['f3', 'f5', 'f6', 'f7', 'f10', 'f11'].includes(key) && !(key === 'f10' && event.shiftKey)
+      const sideways = key === 'arrowleft' || key === 'arrowright'
+      const history = sideways && (isMac ? event.metaKey && !isTextField(event.target) : event.altKey)
+      if (!alone && !history && !(primaryIn(event) && key.length === 1 && BROWSER_KEYS.includes(key))) return
+      cancelQuietly(event, () => {
+        if (event.repeat || isDialogOpen()) return
+        if (key === 'f10' && !event.shiftKey) tell(['unused-key', 'F10'])
+        else if (primaryIn(event) && !event.shiftKey && !event.altKey) {
+          tell(['unused-key', `CmdOrCtrl+${key.toUpperCase()}`])
+        }
+      })
+    },
+    { capture: true },
+  )
+
+  /** Under a dialog of the layer, the page gets no keys. */
   const isUnderDialog = (event: Event): boolean => {
-    if (!inTopFrame || !document.querySelector('orvane-dialog')) return false
+    if (!isDialogOpen()) return false
     event.stopImmediatePropagation()
     return true
   }
@@ -62,46 +85,6 @@ if (report && settings) {
   window.addEventListener('keyup', onKey, { capture: true })
   window.addEventListener('keypress', isUnderDialog, { capture: true })
 
-  const BROWSER_KEYS = [
-    'r',
-    'p',
-    'f',
-    'g',
-    's',
-    'o',
-    'u',
-    'j',
-    'd',
-    'h',
-    'w',
-    't',
-    'n',
-    'l',
-    '[',
-    ']',
-    '+',
-    '-',
-    '=',
-    '0',
-  ]
-  window.addEventListener(
-    'keydown',
-    event => {
-      const key = event.key.toLowerCase()
-      const alone = ['f3', 'f5', 'f6', 'f7', 'f10', 'f11'].includes(key) && !(key === 'f10' && event.shiftKey)
-      const sideways = key === 'arrowleft' || key === 'arrowright'
-      const history = sideways && (isMac ? event.metaKey && !isTextField(event.target) : event.altKey)
-      if (!alone && !history && !(primaryIn(event) && BROWSER_KEYS.includes(key))) return
-      cancelQuietly(event, () => {
-        if (event.repeat) return
-        if (key === 'f10' && !event.shiftKey) tell(['unused-key', 'F10'])
-        else if (primaryIn(event) && !event.shiftKey && !event.altKey) {
-          tell(['unused-key', `CmdOrCtrl+${key.toUpperCase()}`])
-        }
-      })
-    },
-    { capture: true },
-  )
   // The browser's own menu offers to reload, to go back and to print.
   window.addEventListener('contextmenu', event => cancelQuietly(event), { capture: true })
 

@@ -16,3 +16,13 @@ export function writeStorage(key: string, value: string | null): void {
     // The choice then lasts as long as the page.
   }
 }
+
+/** A stored list of ids; whatever else the text holds is dropped. */
+export function readStoredIds(key: string): string[] {
+  try {
+    const stored: unknown = JSON.parse(readStorage(key) ?? '[]')
+    return Array.isArray(stored) ? stored.filter(id => typeof id === 'string') : []
+  } catch {
+    return []
+  }
+}

@@ -2,6 +2,7 @@ import type { AppSettings } from '../../../shared/records/settings'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { startRemoteSessionStates } from '../sidebar/remote/remote-states'
 import { setScreenStatusOptions } from '../sidebar/status/screen-status'
+import { storedWorkspaceOrder } from './edits/orders'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { applyAfterLoad } from './model/during-load'
 import { changeModel, follow, type WindowModel } from './model/model'
@@ -43,7 +44,9 @@ function applySettings(settings: AppSettings): void {
 
 /** What can't be read is left out, so that the window can be used however this ends. */
 async function readRecords(): Promise<Partial<WindowModel>> {
-  const records: { -readonly [Key in keyof WindowModel]?: WindowModel[Key] } = {}
+  const records: { -readonly [Key in keyof WindowModel]?: WindowModel[Key] } = {
+    workspaceOrder: storedWorkspaceOrder(),
+  }
   const settings = await readSettings()
   try {
     if (settings?.showWorktrees ?? true) await syncWorktrees()

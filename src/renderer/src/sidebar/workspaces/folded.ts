@@ -1,25 +1,15 @@
 import { useMemo, useState } from 'react'
 import type { Workspace } from '../../../../shared/records/workspaces'
-import { readStorage, writeStorage } from '../../window/local-storage'
+import { readStoredIds, writeStorage } from '../../window/local-storage'
 
 const STORAGE_KEY = 'sidebar-folded-workspaces'
-
-/** Takes the ids and drops whatever else the text holds. */
-export function readFolded(text: string | null): string[] {
-  try {
-    const stored: unknown = JSON.parse(text ?? '[]')
-    return Array.isArray(stored) ? stored.filter(id => typeof id === 'string') : []
-  } catch {
-    return []
-  }
-}
 
 /**
  * The workspaces and worktrees that are open. What is kept are the folded ones, so that a new workspace starts
  * open, with its first session in sight.
  */
 export function useExpandedWorkspaces(workspaces: readonly Workspace[]) {
-  const [folded, setFolded] = useState(() => new Set(readFolded(readStorage(STORAGE_KEY))))
+  const [folded, setFolded] = useState(() => new Set(readStoredIds(STORAGE_KEY)))
   const expanded: ReadonlySet<string> = useMemo(
     () => new Set(workspaces.map(({ id }) => id).filter(id => !folded.has(id))),
     [workspaces, folded],

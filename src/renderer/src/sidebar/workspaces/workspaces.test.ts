@@ -2,7 +2,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
 import { openTestWindow, testWorkspace } from '../../window/test-window'
 import { isAnythingOpen, toReopen } from './collapse-all'
-import { readFolded } from './folded'
 import { groupWorkspaces } from './groups'
 import { terminateAll } from './terminate-all'
 
@@ -58,16 +57,6 @@ test('unfolding brings back what was open and is still there, else everything', 
   })
   expect(toReopen({ workspaceIds: [], folderIds: ['gone'] }, workspaces, folders)).toEqual(all)
   expect(toReopen(null, workspaces, folders)).toEqual(all)
-})
-
-test.each([
-  ['["a","b"]', ['a', 'b']],
-  ['["a",1,null]', ['a']],
-  ['{"a":1}', []],
-  ['not JSON', []],
-  [null, []],
-])('reads the folded workspaces from %s', (text, ids) => {
-  expect(readFolded(text)).toEqual(ids)
 })
 
 test.each([

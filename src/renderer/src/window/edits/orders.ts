@@ -1,5 +1,9 @@
 import type { SidebarFolder, TerminalSession, Workspace } from '../../../../shared/records/workspaces'
+import { readStoredIds, writeStorage } from '../local-storage'
 import { changeModel } from '../model/model'
+
+/** The main process answers workspaces by their age, so the window itself remembers how they were arranged. */
+const STORAGE_KEY = 'workspace-order'
 
 /** Dragging passes through many orders; the one it ends with is stored. */
 const REORDER_DELAY_MS = 300
@@ -17,10 +21,13 @@ function storeSoon(what: string, store: () => Promise<unknown>): void {
 
 const idsOf = (items: readonly { id: string }[]) => items.map(item => item.id)
 
+export const storedWorkspaceOrder = () => readStoredIds(STORAGE_KEY)
+
 /** Takes the workspaces that can be dragged; the others come after them. */
 export function handleReorderWorkspaces(workspaces: readonly Workspace[]): void {
   const ids = idsOf(workspaces)
   changeModel({ workspaceOrder: ids })
+  writeStorage(STORAGE_KEY, JSON.stringify(ids))
   storeSoon('workspaces', () => window.api.reorderWorkspaces(ids))
 }
 
