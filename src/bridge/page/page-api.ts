@@ -15,7 +15,8 @@ interface Platform {
 export function buildPageApi(platform: Platform): PageApi {
   const pending = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<Listener>>()
-  let nextId = 1
+  // Answers to the page that stood here before may still come, and must find no request under their number.
+  let nextId = Math.floor(Math.random() * 2 ** 50)
 
   platform.onMessage(([kind, subject, ...rest]) => {
     if (kind === 'event') return hearEvent(listeners, subject as string, rest)
@@ -63,12 +64,14 @@ export function buildPageApi(platform: Platform): PageApi {
 const eventKey = (event: string, keys: unknown[]) => [event, ...keys].join('\0')
 
 function hearEvent(listeners: Map<string, Set<Listener>>, event: string, args: unknown[]): Promise<unknown> {
-  const answers: unknown[] = []
-  for (const listener of [...(listeners.get(event) ?? [])]) answers.push(listener(...args))
-  const forOne = typeof args[0] === 'string' && listeners.get(eventKey(event, args.slice(0, 1)))
-  if (forOne) for (const listener of [...forOne]) answers.push(listener(...args.slice(1)))
-  return Promise.all(answers)
+  const [key, ...rest] = args
+  const forOne = typeof key === 'string' ? listeners.get(eventKey(event, [key])) : undefined
+  return Promise.all([...tell(listeners.get(event), args), ...tell(forOne, rest)])
 }
+
+/** Each listener hears the event, also after one that failed. */
+const tell = (listeners: Set<Listener> = new Set(), payload: unknown[]): Promise<unknown>[] =>
+  [...listeners].map(async listener => listener(...payload))
 
 const withDefaults = (args: unknown[], defaults: unknown[]): unknown[] =>
   Array.from({ length: Math.max(args.length, defaults.length) }, (_, index) =>
