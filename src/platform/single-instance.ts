@@ -14,15 +14,15 @@ const MAX_SOCKET_PATH = 100
 export async function claimSingleInstance(folder: string, onSecondStart: () => void): Promise<boolean> {
   const path = socketPath(folder)
   for (;;) {
-    if (await tellRunning(path)) return false
-    // Nobody answers: what is there was left behind.
-    rmSync(path, { force: true })
     const server = await listen(path, onSecondStart)
     if (server) {
       process.once('exit', () => server.close())
       server.unref()
       return true
     }
+    if (await tellRunning(path)) return false
+    // Nobody answers: what is there was left behind.
+    rmSync(path, { force: true })
   }
 }
 
@@ -44,7 +44,7 @@ function tellRunning(path: string): Promise<boolean> {
   })
 }
 
-/** Nothing when another start was quicker. */
+/** Nothing when there is a socket already. */
 function listen(path: string, onSecondStart: () => void): Promise<Server | null> {
   return new Promise((resolve, reject) => {
     const server = createServer(connection => {
