@@ -160,8 +160,24 @@ test('a page opens no window and does not leave the application', async () => {
     'https://example.invalid/page',
     'mailto:a@example.invalid',
   ])
-  expect(await run(window, 'location.href')).toBe('https://app.orvane.internal/index.html')
-  expect(layer.all()).toHaveLength(1)
+
+  // The browser would show a file or a link that it is given in a window of its own.
+  const link = { mimeType: 'text/uri-list', data: 'https://example.invalid/', title: '', baseURL: '' }
+  for (const dropped of [{ items: [], files: [folder] }, { items: [link] }]) {
+    const data = { ...dropped, dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop'])
+      await window.send('Input.dispatchDragEvent', { type, data, x: 300, y: 300 })
+  }
+  await open('')
+  const { targetInfos } = await browser.pipe.send('Target.getTargets')
+  const pages = targetInfos.filter((target: { type: string }) => target.type === 'page')
+  expect(pages.map((target: { url: string }) => target.url)).toEqual(
+    Array(2).fill('https://app.orvane.internal/index.html'),
+  )
+  const { entries } = await window.send('Page.getNavigationHistory')
+  expect(entries.map((entry: { url: string }) => entry.url)).toEqual([
+    'https://app.orvane.internal/index.html',
+  ])
 })
 
 test('a crashed page is reported, lets go of what it was sent, and comes back; a closed one ends cleanly', async () => {

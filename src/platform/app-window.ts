@@ -100,7 +100,12 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       if (!frame.parentId && !frame.url.startsWith('data:')) this.mainFrameNavigated(frame.url)
     })
     this.listen('Page.domContentEventFired', () => this.hasPage && this.emit('ready'))
-    this.listen('Page.loadEventFired', () => this.hasPage && this.emit('loaded'))
+    this.listen('Page.loadEventFired', () => {
+      if (!this.hasPage) return
+      // A mouse's back button or a swipe would lead to the empty page. A page that is gone by now has no way back.
+      this.send('Page.resetNavigationHistory').catch(() => {})
+      this.emit('loaded')
+    })
     await Promise.all([
       this.send('Runtime.enable'),
       this.send('Page.enable'),

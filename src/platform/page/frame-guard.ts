@@ -38,21 +38,16 @@ if (report && settings) {
   const isDialogOpen = () => inTopFrame && document.querySelector('orvane-dialog') !== null
 
   // First of all, so that no later listener can keep the browser's shortcuts alive by stopping the event.
-  const BROWSER_KEYS = 'rpfgsoujdhwtnl[]+-=0'
   window.addEventListener(
     'keydown',
     event => {
-      const key = event.key.toLowerCase()
-      const alone = ['f3', 'f5', 'f6', 'f7', 'f10', 'f11'].includes(key) && !(key === 'f10' && event.shiftKey)
-      const sideways = key === 'arrowleft' || key === 'arrowright'
-      const history = sideways && (isMac ? event.metaKey && !isTextField(event.target) : event.altKey)
-      if (!alone && !history && !(primaryIn(event) && key.length === 1 && BROWSER_KEYS.includes(key))) return
+      if (!isBrowserKey(event, primaryIn(event))) return
       cancelQuietly(event, () => {
         if (event.repeat || isDialogOpen()) return
-        if (key === 'f10' && !event.shiftKey) tell(['unused-key', 'F10'])
-        else if (primaryIn(event) && !event.shiftKey && !event.altKey) {
-          tell(['unused-key', `CmdOrCtrl+${key.toUpperCase()}`])
-        }
+        const key = event.key.toUpperCase()
+        if (key === 'F10') tell(['unused-key', key])
+        else if (primaryIn(event) && !event.shiftKey && !event.altKey)
+          tell(['unused-key', `CmdOrCtrl+${key}`])
       })
     },
     { capture: true },
@@ -94,6 +89,18 @@ if (report && settings) {
   }
   window.addEventListener('wheel', cancelZoom, { passive: false })
 
+  // A file or link that nobody takes would open in a window of the browser. Text fields take text by themselves.
+  for (const type of ['dragover', 'drop'] as const) {
+    window.addEventListener(type, event => {
+      const { dataTransfer } = event
+      if (event.defaultPrevented || !dataTransfer) return
+      const overText = (event.target as Element | null)?.closest?.('input, textarea, [contenteditable]')
+      if (overText && !dataTransfer.types.includes('Files')) return
+      event.preventDefault()
+      dataTransfer.dropEffect = 'none'
+    })
+  }
+
   // While a frame inside has the keyboard, that frame tells so itself.
   const hasKeyboard = () => document.hasFocus() && document.activeElement?.tagName !== 'IFRAME'
   const reportFocus = () => tell(['focus', hasKeyboard(), address])
@@ -124,6 +131,22 @@ if (report && settings) {
   }
 }
 
+/** By themselves: help, search, reload, the caret and the whole screen. F10 shows our menu instead. */
+const ALONE = ['f1', 'f3', 'f5', 'f6', 'f7', 'f11', 'browserrefresh']
+const WITH_PRIMARY = [...'rpfgsoujdhwtnlq[]+-=0', 'f4']
+/** Its developer tools, and the page that deletes what we keep in it. */
+const WITH_PRIMARY_AND_SHIFT = ['i', 'c', 'delete']
+
+/** Whether the browser would do something of its own with the key. */
+function isBrowserKey({ key, shiftKey }: KeyboardEvent, withPrimary: boolean): boolean {
+  const name = key.toLowerCase()
+  if (name === 'f10') return !shiftKey
+  // The browser's task manager.
+  if (name === 'escape') return shiftKey
+  if (ALONE.includes(name)) return true
+  return withPrimary && (WITH_PRIMARY.includes(name) || (shiftKey && WITH_PRIMARY_AND_SHIFT.includes(name)))
+}
+
 /**
  * Keeps the browser from acting on an event. Done before the page sees it, since the page may stop it on its way;
  * to the page it looks untouched, so that it can still use the event and see whether another part of it did.
@@ -140,9 +163,4 @@ function cancelQuietly(event: Event, ifUnused?: () => void): void {
     },
   })
   if (ifUnused) setTimeout(() => used || ifUnused())
-}
-
-function isTextField(target: EventTarget | null): boolean {
-  const element = target as HTMLElement | null
-  return !!element && (element.isContentEditable || ['INPUT', 'TEXTAREA'].includes(element.tagName))
 }
