@@ -40,6 +40,11 @@ const STANDARD_LABELS = {
   minimize: 'Minimize',
   togglefullscreen: 'Toggle Full Screen',
 }
+/** Those whose keys the browser would take for itself. */
+const STANDARD_ACCELERATORS: Partial<Record<StandardItem, string>> = {
+  hide: 'CmdOrCtrl+H',
+  quit: 'CmdOrCtrl+Q',
+}
 /** Only the system itself could do these. */
 const NOT_HERE: StandardItem[] = ['services', 'hideOthers']
 
@@ -82,7 +87,7 @@ export class ApplicationMenu {
   pressed(accelerator: string): boolean {
     const item = this.sections
       .flatMap(section => section.items)
-      .find(one => 'label' in one && one.accelerator === accelerator)
+      .find(item => acceleratorOf(item) === accelerator)
     return item ? this.click(nameOf(item)) : false
   }
 
@@ -94,7 +99,7 @@ export class ApplicationMenu {
         items: items.map(item => ({
           id: 'type' in item ? null : nameOf(item),
           label: labelOf(item),
-          shortcut: 'label' in item ? shortcutText(item.accelerator, this.application.isMac) : '',
+          shortcut: this.application.isMac ? acceleratorOf(item).replace('CmdOrCtrl+', '⌘') : '',
           enabled: isEnabled(item),
         })),
       })),
@@ -137,10 +142,12 @@ const labelOf = (item: MenuItem): string => {
   return 'label' in item ? item.label : ''
 }
 
+function acceleratorOf(item: MenuItem): string {
+  if ('role' in item) return STANDARD_ACCELERATORS[item.role] ?? ''
+  return 'label' in item ? (item.accelerator ?? '') : ''
+}
+
 function isEnabled(item: MenuItem): boolean {
   if ('role' in item) return !NOT_HERE.includes(item.role)
   return 'label' in item && item.enabled !== false
 }
-
-const shortcutText = (accelerator = '', isMac: boolean): string =>
-  isMac ? accelerator.replace('CmdOrCtrl+', '⌘') : accelerator.replace('CmdOrCtrl', 'Ctrl')
