@@ -188,12 +188,17 @@ class DialogStage {
   }
 
   private async openPlace(): Promise<DialogPlace> {
-    const window = await this.windows.openForDialog(560, 460)
-    window.once('closed', () => {
+    const cancel = () => {
       if (!this.view) return
       this.place = null
       this.heard({ do: 'cancel' })
+    }
+    const window = await this.windows.openForDialog(560, 460).catch(error => {
+      console.error(`[dialogs] No window for a dialog: ${error.message}`)
+      cancel()
+      throw error
     })
+    window.once('closed', cancel)
     return { window, contextId: await this.prepare(window), leave: () => window.close() }
   }
 
