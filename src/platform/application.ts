@@ -43,6 +43,8 @@ export class Application extends EventEmitter<ApplicationEvents> {
   /** In test mode an outside test may look in and answer dialogs. */
   readonly isTest: boolean
   readonly showsNothing: boolean
+  /** There is no display, so nobody sees the windows or can answer a question. */
+  readonly isUnattended: boolean
   private isEnding = false
 
   constructor(
@@ -57,6 +59,7 @@ export class Application extends EventEmitter<ApplicationEvents> {
     const home = homedir()
     this.isTest = !!env.ORVANE_TEST_USERDATA
     this.showsNothing = this.isTest && env.ORVANE_TEST_HEADLESS === '1'
+    this.isUnattended = !this.showsNothing && system === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY
     this.paths = {
       userData: env.ORVANE_TEST_USERDATA || join(settingsFolder(system, home, env), identity.name),
       downloads: env.XDG_DOWNLOAD_DIR || join(home, 'Downloads'),

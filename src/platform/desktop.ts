@@ -121,16 +121,12 @@ export class Desktop {
   }
 }
 
-async function startBrowser(app: Application, program: string): Promise<Browser> {
-  const options = {
+function startBrowser(app: Application, program: string): Promise<Browser> {
+  if (app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
+  return Browser.start({
     program,
     profileFolder: join(app.paths.userData, 'browser'),
+    headless: app.showsNothing || app.isUnattended,
     devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
-  }
-  if (app.showsNothing) return Browser.start({ ...options, headless: true })
-  if (app.system === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
-    console.log('There is no display: Orvane runs without visible windows.')
-    return Browser.start({ ...options, headless: true })
-  }
-  return Browser.start({ ...options, headless: false })
+  })
 }

@@ -28,6 +28,7 @@ beforeEach(() => {
         answer = resolve
       })
     },
+    isUnattended: false,
     logo: () => undefined,
     quit: step('quit'),
     showTray: (tooltip, onClick) => {
@@ -82,6 +83,13 @@ test('a history that takes too long does not hold up the quit', async () => {
   await vi.advanceTimersByTimeAsync(101)
   expect(did).toEqual(['kill', 'quit'])
   vi.useRealTimers()
+})
+
+test('where nobody can answer, the terminals are terminated without a question', async () => {
+  deps.isUnattended = true
+  expect(request(new Quitting(deps))).toBe(true)
+  await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
+  expect(asked).toBeUndefined()
 })
 
 test('the background hides the windows until the tray brings them back', async () => {

@@ -11,6 +11,8 @@ export interface QuittingDependencies {
   /** Writes the terminals' histories that changed. */
   saveHistory(): Promise<void>
   ask(options: MessageBoxOptions): Promise<number>
+  /** Nobody could answer. */
+  isUnattended: boolean
   logo(): string | undefined
   quit(): void
   showTray(tooltip: string, onClick: () => void): Tray
@@ -34,6 +36,10 @@ export class Quitting {
   readonly beforeQuit = (request: QuitRequest): void => {
     if (this.isQuitting || this.deps.terminals.getTerminalCount() === 0) return
     request.stop()
+    if (this.deps.isUnattended) {
+      void this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
+      return
+    }
     // One question is enough, however often the person asks to quit.
     if (this.isAsking) return
     this.isAsking = true

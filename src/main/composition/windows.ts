@@ -30,6 +30,7 @@ export function composeWindows(services: Services): Windows {
     terminals: terminals.host,
     saveHistory: () => terminals.scrollback.saveDirty(),
     ask: options => services.desktop.dialogs.messageBox(options),
+    isUnattended: app.isUnattended,
     logo: () => readLogo(app.paths.resources),
     quit: () => app.quit(),
     showTray: (tooltip, onClick) => services.desktop.showTray(tooltip, onClick),
