@@ -8,6 +8,7 @@ import { ApplicationWindows } from './windows'
 /** What the layer opens: a window without a browser behind it. */
 class FakeWindow extends EventEmitter {
   isDestroyed = false
+  isVisible: boolean
   focusedFrame: AppWindow['focusedFrame'] = null
   readonly posted: unknown[][] = []
   reload = vi.fn()
@@ -17,6 +18,11 @@ class FakeWindow extends EventEmitter {
     readonly options: { hidden?: boolean },
   ) {
     super()
+    this.isVisible = !options.hidden
+  }
+
+  async show() {
+    this.isVisible = true
   }
 
   post(message: unknown[]) {
@@ -90,8 +96,8 @@ test('a page is loaded again after three crashes within a minute, not after a fo
 test('scheduled runs share one hidden window, and a load that failed is tried again', async () => {
   const first = Promise.allSettled([windows.ensureMainWindowForCron(), windows.ensureMainWindowForCron()])
   await vi.advanceTimersByTimeAsync(0)
-  expect(opened.map(({ options }) => options.hidden)).toEqual([true])
   const [window] = opened
+  expect(opened.map(({ isVisible }) => isVisible)).toEqual([false])
   window!.emit('load-failed', -3, 'given up', 'x')
   window!.emit('load-failed', -2, 'no such page', 'x')
   const reason = new Error('the main window did not load: no such page (-2) x')
@@ -107,6 +113,14 @@ test('scheduled runs share one hidden window, and a load that failed is tried ag
   await third
   await windows.ensureMainWindowForCron()
   expect(opened).toHaveLength(1)
+})
+
+test('a person who wants the window while a scheduled run opens it gets to see it', async () => {
+  const run = windows.ensureMainWindowForCron()
+  await windows.createWindow()
+  expect(opened.map(({ isVisible }) => isVisible)).toEqual([true])
+  opened[0]!.emit('loaded')
+  await run
 })
 
 test('a window that still loads is waited for, not loaded anew', async () => {
@@ -129,7 +143,7 @@ test('there is one grid window; the main window knows what it shows', async () =
   second!.emit('ready')
   expect(windows.syncGridSessions(['c'])).toBe(true)
   second!.close()
-  expect(main!.posted.slice(-3)).toEqual([
+  expect(main!.posted).toEqual([
     ['event', 'gridViewStateChanged', true, ['b', 'c']],
     ['event', 'gridViewStateChanged', true, ['c']],
     ['event', 'gridViewStateChanged', false, []],

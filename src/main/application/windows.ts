@@ -49,15 +49,18 @@ export class ApplicationWindows {
     this.opening ??= this.openMainWindow(options).finally(() => {
       this.opening = null
     })
-    return this.opening
+    const window = await this.opening
+    // A scheduled run may have begun to open it, hidden.
+    if (!options.hidden && !window.isVisible) await window.show()
+    return window
   }
 
   async createFullscreenTerminalWindow(sessionIds: string[]): Promise<void> {
-    this.gridWindow?.close()
     const page = `/index.html?${new URLSearchParams({ mode: 'fullscreen', sessions: sessionIds.join(',') })}`
     const window = await this.deps.layer().open(page, { width: 1600, height: 900 })
-    this.grid?.close()
+    const replaced = this.gridWindow
     this.grid = window
+    replaced?.close()
     window.once('ready', () => this.sendToMain('gridViewStateChanged', true, sessionIds))
     window.on('closed', () => {
       if (this.grid !== window) return
@@ -98,7 +101,7 @@ export class ApplicationWindows {
   }
 
   private async loadMainWindow(): Promise<void> {
-    const window = this.mainWindow ?? (await this.createWindow({ hidden: true }))
+    const window = this.mainWindow ?? (await this.createWindow({ hidden: true }).catch(couldNotBeCreated))
     if (this.mainPage === 'failed') {
       this.mainPage = 'loading'
       window.reload()
@@ -181,6 +184,10 @@ export class ApplicationWindows {
   private sendTo<Event extends EventName>(window: AppWindow, event: Event, ...args: EventArgs<Event>): void {
     window.post(['event', event, ...args])
   }
+}
+
+function couldNotBeCreated(cause: unknown): never {
+  throw new Error('the main window could not be created', { cause })
 }
 
 /** Fails with the reason when the window's page does not come. */
