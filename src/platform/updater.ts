@@ -72,7 +72,8 @@ export class Updater extends EventEmitter<UpdaterEvents> {
   /** Also shows a system notice once an update that was found has been downloaded. */
   async checkForUpdatesAndNotify(): Promise<void> {
     this.announces = true
-    await this.checkForUpdates().catch(() => {})
+    // Asked at every start, where it is no error that no feed is set.
+    if (this.options.feedAddress()) await this.checkForUpdates().catch(() => {})
   }
 
   /** Downloads the update that the last check found. */

@@ -57,9 +57,13 @@ export function composeTerminals(services: Services): Terminals {
 
   registerTerminalRequests(messages, host)
   messages.handle('sendTextToTerminal', (_, id, text): Result<null> => {
-    // A terminal whose program has ended takes input too, and nobody reads it.
-    if (!mirror.hasExited(id) && host.writeInput(id, text)) return { success: true, data: null }
-    return { success: false, error: `No program runs in terminal ${id}`, errorType: 'UNKNOWN_ERROR' }
+    try {
+      // A terminal whose program has ended takes input too, and nobody reads it.
+      if (!mirror.hasExited(id) && host.writeInput(id, text)) return { success: true, data: null }
+      throw new Error(`No program runs in terminal ${id}`)
+    } catch (error) {
+      return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }
+    }
   })
   messages.handle('feedbackTerminalContext', (_, sessionId) =>
     buildFeedbackTerminalContext(sessionId, {
