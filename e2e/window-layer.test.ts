@@ -94,6 +94,23 @@ test('32 MiB of bytes arrive whole, there and back, in order with what follows',
   expect(next).toEqual(['next', 'small', undefined, null])
 })
 
+test('a listener that fails on one message hears the next ones', async () => {
+  const { window, heard } = await open('')
+  await run(
+    window,
+    `orvanePlatform.onMessage(([name]) => {
+      if (name === 'bad') throw new Error('broken')
+      say(name)
+    })`,
+  )
+  const long = 'x'.repeat(300_000)
+  for (const name of ['first', 'bad', 'next']) window.post([name, long])
+  await until(() => heard.length === 2)
+  window.post(['last'])
+  await until(() => heard.length === 3)
+  expect(heard).toEqual([['first'], ['next'], ['last']])
+})
+
 test('a page reads plain facts while it loads', async () => {
   const { window } = await open('<script>document.title = orvanePlatform.facts.answer</script>')
   expect(await run(window, 'document.title')).toBe('42')

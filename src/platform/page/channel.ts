@@ -49,6 +49,9 @@ if (window === window.top && post) {
   // The page's own code may put another in its place.
   const fetchText = window.fetch.bind(window)
 
+  /** A listener that fails on one message must not take the next ones with it. */
+  const hear = async (message: unknown): Promise<unknown> => listener(message as unknown[])
+
   const hearParcel = (text: string): HandedOver => {
     const dealt: unknown[] = []
     for (const line of text.split('\n')) {
@@ -56,7 +59,7 @@ if (window === window.top && post) {
         pieces.push(line.slice(MORE_FOLLOWS.length))
         continue
       }
-      dealt.push(listener(decodeText(pieces.join('') + line) as unknown[]))
+      dealt.push(hear(decodeText(pieces.join('') + line)))
       pieces = []
     }
     return { dealt: Promise.all(dealt) }
@@ -73,12 +76,12 @@ if (window === window.top && post) {
       await (await handedOver).dealt
       return
     }
-    const hear = () => listener(kind === 'strings' ? rest : (decodeText(rest[0] as string) as unknown[]))
+    const message = kind === 'strings' ? rest : decodeText(rest[0] as string)
     if (parcels === 0) {
-      await hear()
+      await hear(message)
       return
     }
-    const handedOver = turn.catch(() => {}).then((): HandedOver => ({ dealt: hear() }))
+    const handedOver = turn.catch(() => {}).then((): HandedOver => ({ dealt: hear(message) }))
     turn = handedOver
     await (await handedOver).dealt
   }
@@ -96,7 +99,7 @@ if (window === window.top && post) {
     send,
     onMessage(next) {
       listener = next
-      for (const message of waiting.splice(0)) next(message)
+      for (const message of waiting.splice(0)) void hear(message)
     },
     async filePath(file) {
       const id = nextFile++
