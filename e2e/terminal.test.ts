@@ -142,7 +142,7 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   await page.keyboard.down('Control')
   await click('printed.sh')
   await page.keyboard.up('Control')
-  await app.until(() => lastEdited().includes('-g'), 'the editor')
+  await app.until(() => lastEdited().includes(' -g '), 'the editor')
   expect(lastEdited()).toBe(`${home} -g ${home}/printed.sh:12:3`)
 
   const nasty = join(home, `a;touch harm $(touch harm) 'b' "c" \u202f!*.txt`)
@@ -158,7 +158,7 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   expect(await screen()).toMatch(/^ls: .*harm/)
 
   await page.keyboard.type('clear; seq 1 300\n')
-  await shows('300')
+  await shows('300\nat-prompt>')
   await press('ArrowUp', 'Meta')
   expect((await state()).viewportY).toBe(0)
   const page1 = { sessionId: id, direction: 1 }
@@ -170,6 +170,20 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   await page.evaluate(id => api.clearTerminal(id), id)
   await app.until(async () => (await state()).baseY === 0, 'the cleared terminal')
   expect(await screen()).toBe('at-prompt>')
+})
+
+test('a full history scrolls on from where it stands, also after it was erased and filled again', async () => {
+  await page.mouse.move(700, 300)
+  for (const last of [12_001, 12_002]) {
+    await page.keyboard.type(`clear; seq 1 ${last}\n`)
+    await shows(`${last}\nat-prompt>`)
+    const { baseY } = await state()
+    await page.mouse.wheel({ deltaY: -100 })
+    await app.until(async () => (await state()).viewportY < baseY, 'the lines above')
+    expect((await state()).viewportY).toBeGreaterThan(baseY - 20)
+    await press('ArrowDown', 'Meta')
+    await app.until(async () => (await state()).viewportY === baseY, 'the last lines')
+  }
 })
 
 test('a full-screen program fits its view after each change, and a resumed agent is let in', async () => {

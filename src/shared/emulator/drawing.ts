@@ -12,6 +12,8 @@ interface DrawingCore {
   }
   _viewport?: {
     queueSync?(): void
+    /** Where the person last scrolled to. */
+    _latestYDisp?: number
     _sync?(...row: number[]): void
     scrollLines?(...args: unknown[]): void
     scrollToLine?(...args: unknown[]): void
@@ -45,8 +47,11 @@ export function measureScrollAreaOncePerFrame(emulator: object): void {
   const measure = viewport._sync.bind(viewport)
   let isOutdated = false
   const update = () => {
-    if (isOutdated) measure()
+    if (!isOutdated) return
     isOutdated = false
+    // Otherwise the scroll bar stays behind when the screen has come back to where the person last scrolled to.
+    viewport._latestYDisp = undefined
+    measure()
   }
   viewport._sync = (...row) => {
     if (row.length > 0) return measure(...row)
