@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events'
+import { deflateRawSync } from 'node:zlib'
 import { fromBrowserAddress, schemeOf } from './addresses'
 import type { Browser } from './browser'
 import type { DevtoolsListener, DevtoolsRecord } from './devtools-pipe'
 import type { GuardMessage, KeyInput } from './keys'
-import { decodeText, encodeMessage, MORE_FOLLOWS } from './message-text'
-import { Parcels } from './parcels'
+import { decodeText, encodeMessage, MORE_FOLLOWS, PIECE_LENGTH } from './message-text'
 
 interface WindowEvents {
   /** The page's document stands; it can be shown. */
@@ -35,8 +35,8 @@ export interface PageScripts {
   frame: string
 }
 
-/** Longer messages are fetched by the page. */
-const LONGEST_CALL = 8 * 1024
+/** Longer messages travel packed. */
+const LONGEST_UNPACKED = 8 * 1024
 
 const ABORTED = -3
 const FAILED = -2
@@ -63,9 +63,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private readonly untaken = new Set<() => void>()
   private mainContext: number | null = null
   private unfinishedText: string[] = []
-  private readonly parcels = new Parcels((address, dealt) => {
-    if (this.receiver) this.call(this.receiver, ['parcel', address], dealt)
-  })
   private readonly apartListeners = new Map<string, (text: string) => void>()
 
   constructor(
@@ -200,11 +197,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (this.waiting) this.waiting.push({ message, taken })
     else if (this.receiver && !this.hasCrashed) this.deliver(this.receiver, message, taken)
     else taken()
-  }
-
-  /** What the page fetches of the messages to it; null for any other address. */
-  collectParcel(address: string): string | null {
-    return this.parcels.collect(address)
   }
 
   targetCrashed(reason: string, exitCode: number): void {
@@ -342,14 +334,22 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   private deliver(receiver: string, message: unknown[], taken: () => void): void {
-    if (!this.parcels.isOpen && message.every(value => typeof value === 'string') && isShort(message)) {
-      // A key's echo takes this way: it needs no second round of quoting.
-      this.call(receiver, ['strings', ...message], taken)
+    // Terminal output takes this way: it needs no quoting.
+    const isPlain = isPlainText(message)
+    const values = isPlain ? message.slice(0, -1) : []
+    const last = isPlain ? message.at(-1)! : encodeMessage(message)
+    const kind = isPlain ? 'strings' : 'text'
+    if (last.length <= LONGEST_UNPACKED) {
+      this.call(receiver, [kind, '', ...values, last], taken)
       return
     }
-    const text = encodeMessage(message)
-    if (this.parcels.isOpen || text.length > LONGEST_CALL) this.parcels.add(text, taken)
-    else this.call(receiver, ['text', text], taken)
+    // Of what the way costs, packing saves far more than it takes: terminal output shrinks to a sixth.
+    const packed = deflateRawSync(last, { level: 1 }).toString('base64')
+    let start = 0
+    for (; packed.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
+      this.call(receiver, ['piece', packed.slice(start, start + PIECE_LENGTH)], () => {})
+    }
+    this.call(receiver, [kind, packed.slice(start), ...values], taken)
   }
 
   private call(receiver: string, values: string[], taken: () => void): void {
@@ -394,8 +394,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 }
 
-function isShort(texts: string[]): boolean {
-  let length = 0
-  for (const text of texts) length += text.length
-  return length <= LONGEST_CALL
+/** Texts only, of which the last one may be long. */
+function isPlainText(message: unknown[]): message is string[] {
+  return (
+    message.every(value => typeof value === 'string') &&
+    message.slice(0, -1).every(text => text.length <= LONGEST_UNPACKED)
+  )
 }

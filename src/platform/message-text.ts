@@ -3,8 +3,8 @@
  * argument that is missing arrives as missing. Runs on both sides.
  */
 
-/** Longer texts travel in pieces: with messages above some 256 KiB the browser's pipe gets several times slower. */
-export const PIECE_LENGTH = 128 * 1024
+/** Longer texts travel in pieces: with larger ones the browser's pipe gets several times slower. */
+export const PIECE_LENGTH = 32 * 1024
 /** Begins a piece that is not the last one. No JSON text begins with it. */
 export const MORE_FOLLOWS = '+'
 
@@ -64,7 +64,7 @@ function toBase64(bytes: Uint8Array): string {
   return text
 }
 
-function fromBase64(text: string): Uint8Array {
+export function fromBase64(text: string): Uint8Array {
   if (typeof Buffer !== 'undefined') return Buffer.from(text, 'base64')
   const native = (Uint8Array as unknown as { fromBase64?: (text: string) => Uint8Array }).fromBase64
   if (native) return native(text)

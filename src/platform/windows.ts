@@ -148,7 +148,7 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
       return
     }
     const handler = request.url.startsWith(`${APP_ORIGIN}/`)
-      ? this.answerPage
+      ? this.options.pages
       : this.schemes.get(schemeOf(address))
     if (!handler && !schemeOf(address).startsWith('orvane-')) {
       await pipe.send('Fetch.continueRequest', { requestId })
@@ -172,16 +172,6 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
       })),
       body: request.method === 'HEAD' ? '' : Buffer.from(answer.body).toString('base64'),
     })
-  }
-
-  private readonly answerPage: AddressHandler = request => {
-    for (const window of this.windows.values()) {
-      const parcel = window.collectParcel(request.address)
-      if (parcel === null) continue
-      const headers = { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' }
-      return { status: 200, headers, body: Buffer.from(parcel) }
-    }
-    return this.options.pages(request)
   }
 
   private mayNavigate(frameId: string, address: string): boolean {

@@ -2,7 +2,7 @@
  * The page's end of the message channel, in place before the page's own code. Frames inside the page get
  * nothing of it: the function that reaches the main process is taken off the window at once.
  */
-import { decodeText, encodeMessage, MORE_FOLLOWS, PIECE_LENGTH } from '../message-text'
+import { decodeText, encodeMessage, fromBase64, MORE_FOLLOWS, PIECE_LENGTH } from '../message-text'
 
 interface PlatformPage {
   /** Sends a message to the main process. */
@@ -37,51 +37,35 @@ if (window === window.top && post) {
     waiting.push(message)
     return undefined
   }
-  let pieces: string[] = []
+  const pieces: string[] = []
   const droppedFiles = new Map<number, File>()
   let nextFile = 1
 
   /** Dealing with a message may take longer than handing it over, which is what the next one waits for. */
   type HandedOver = { dealt: unknown }
-  /** How many parcels are on their way, and what comes after the last of them. */
-  let parcels = 0
+  /** How many messages are being unpacked or wait for one that is, and the last of them. */
+  let underway = 0
   let turn: Promise<unknown> = Promise.resolve()
-  // The page's own code may put another in its place.
-  const fetchText = window.fetch.bind(window)
 
   /** A listener that fails on one message must not take the next ones with it. */
   const hear = async (message: unknown): Promise<unknown> => listener(message as unknown[])
 
-  const hearParcel = (text: string): HandedOver => {
-    const dealt: unknown[] = []
-    for (const line of text.split('\n')) {
-      if (line.startsWith(MORE_FOLLOWS)) {
-        pieces.push(line.slice(MORE_FOLLOWS.length))
-        continue
-      }
-      dealt.push(hear(decodeText(pieces.join('') + line)))
-      pieces = []
-    }
-    return { dealt: Promise.all(dealt) }
-  }
-
-  const receive = async (kind: string, ...rest: unknown[]): Promise<void> => {
-    if (kind === 'parcel') {
-      parcels++
-      const text = fetchText(rest[0] as string).then(answer => answer.text())
-      const handedOver = Promise.all([text, turn.catch(() => {})])
-        .finally(() => parcels--)
-        .then(([arrived]) => hearParcel(arrived))
-      turn = handedOver
-      await (await handedOver).dealt
+  /** The last value may come packed, after pieces of itself. */
+  const receive = async (kind: string, packed: string, ...values: string[]): Promise<void> => {
+    if (kind === 'piece') {
+      pieces.push(packed)
       return
     }
-    const message = kind === 'strings' ? rest : decodeText(rest[0] as string)
-    if (parcels === 0) {
-      await hear(message)
+    const read = (all: string[]) => (kind === 'strings' ? all : decodeText(all[0]!))
+    if (packed === '' && underway === 0) {
+      await hear(read(values))
       return
     }
-    const handedOver = turn.catch(() => {}).then((): HandedOver => ({ dealt: hear(message) }))
+    const last = packed && unpack(pieces.splice(0).join('') + packed)
+    underway++
+    const handedOver = Promise.all([last, turn.catch(() => {})])
+      .finally(() => underway--)
+      .then(([text]): HandedOver => ({ dealt: hear(read(packed ? [...values, text] : values)) }))
     turn = handedOver
     await (await handedOver).dealt
   }
@@ -126,4 +110,15 @@ if (window === window.top && post) {
     }),
   })
   post(encodeMessage(['platform:ready']))
+}
+
+async function unpack(packed: string): Promise<string> {
+  const { readable, writable } = new DecompressionStream('deflate-raw')
+  const writer = writable.getWriter()
+  const written = Promise.all([writer.write(fromBase64(packed) as Uint8Array<ArrayBuffer>), writer.close()])
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const bytes of readable) text += decoder.decode(bytes, { stream: true })
+  await written
+  return text
 }
