@@ -63,6 +63,9 @@ function hasFastGpu(): boolean {
   const context = document
     .createElement('canvas')
     .getContext('webgl2', { failIfMajorPerformanceCaveat: true })
+  const info = context?.getExtension('WEBGL_debug_renderer_info')
+  const device = info && context?.getParameter(info.UNMASKED_RENDERER_WEBGL)
   context?.getExtension('WEBGL_lose_context')?.loseContext()
-  return context !== null
+  // Not every browser counts these as slow.
+  return context !== null && !/swiftshader|llvmpipe|software/i.test(String(device))
 }

@@ -1,0 +1,173 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Terminal } from '@xterm/xterm'
+import { spawn } from 'node-pty'
+import type { Page } from 'puppeteer-core'
+import { TestApplication } from '../e2e/application'
+import type { Measurement } from './measurement'
+import { openPlainTerminal } from './plain-terminal'
+
+declare const terminal: Terminal
+/** What a page offers with ORVANE_TERM_DEBUG set. */
+declare const __termDebug: {
+  state(id: string): { cols: number; rows: number } | null
+  text(id: string, maxLines: number): string
+}
+
+const ROUNDS = 5
+const KEYS = 40
+const OUTPUT_LINES = 200_000
+
+/** What a person gets of a terminal in the window, against the same without Orvane around it. */
+export default async function terminalView(): Promise<Measurement[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const app = await TestApplication.start({ env: { ORVANE_TERM_DEBUG: '1' } })
+  let plain: Awaited<ReturnType<typeof openPlainTerminal>> | undefined
+  try {
+    const page = await app.page()
+    const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+    await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
+    await page.waitForSelector('textarea:focus')
+    await wait(1000)
+    const { cols, rows } = (await page.evaluate(id => __termDebug.state(id), id))!
+    plain = await openPlainTerminal(cols, rows)
+
+    const output = join(folder, 'output')
+    writeFileSync(output, logLines(OUTPUT_LINES))
+    const throughShell = () => page.evaluate(timeOutput, id, `cat ${output}`)
+    const direct = () => plain!.page.evaluate(timeDirectWrites, readFileSync(output, 'utf8'))
+    const [shellTime, directTime] = await bestInTurns(throughShell, direct)
+
+    await page.evaluate(id => api.writeTerminal(id, 'clear\n'), id)
+    await wait(500)
+    const echo = await median(() => timeKey(page, id))
+    const plainEcho = await median(() => timeKey(plain!.page))
+    const floodId = 'flood'
+    await page.evaluate(async id => {
+      const { attachToken } = await api.createTerminal(id, '/', 80, 24)
+      api.terminalAttached(id, attachToken)
+      api.writeTerminal(id, 'yes\n')
+    }, floodId)
+    await wait(500)
+    const floodedEcho = await median(() => timeKey(page, id))
+    await page.evaluate(id => api.killTerminal(id), floodId)
+
+    return [
+      {
+        name: 'output of a program, against writing to the emulator',
+        value: directTime / shellTime,
+        atLeast: 0.8,
+      },
+      { name: 'echo of a key, against a page with only the emulator', value: echo / plainEcho, atMost: 1.5 },
+      { name: 'echo of a key during a flood elsewhere, against idle', value: floodedEcho / echo, atMost: 2 },
+      ...(await againstTmux(page, id, join(folder, 'seconds'), cols, rows)),
+    ]
+  } finally {
+    await plain?.close()
+    await app.dispose()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+/** How long a program takes that prints a million lines. It waits for whoever reads them. */
+async function againstTmux(
+  page: Page,
+  id: string,
+  result: string,
+  cols: number,
+  rows: number,
+): Promise<Measurement[]> {
+  if (spawnSync('tmux', ['-V']).error) return []
+  const command = `bash -c 'TIMEFORMAT=%R; time seq 1 1000000' 2> ${result}`
+  const seconds = async () => {
+    let time: RegExpExecArray | null = null
+    while (!time) {
+      await wait(20)
+      time = existsSync(result) ? /^\d+\.\d+$/m.exec(readFileSync(result, 'utf8')) : null
+    }
+    rmSync(result)
+    await wait(500)
+    return Number(time[0])
+  }
+  const here = async () => {
+    await page.evaluate((id, command) => api.writeTerminal(id, `${command}\n`), id, command)
+    return seconds()
+  }
+  const inTmux = async () => {
+    const socket = `bench-${process.pid}`
+    spawn('tmux', ['-L', socket, '-f', '/dev/null', 'new-session', command], {
+      cols,
+      rows,
+      name: 'xterm-256color',
+    })
+    return seconds()
+  }
+  const [ours, tmux] = await bestInTurns(here, inTmux)
+  return [{ name: 'seq 1 1000000, against tmux', value: ours / tmux, atMost: 1 }]
+}
+
+/** The best of several rounds each: whatever else the machine does only ever adds. */
+async function bestInTurns(
+  one: () => Promise<number>,
+  other: () => Promise<number>,
+): Promise<[number, number]> {
+  const times: [number, number] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
+  for (let round = 0; round < ROUNDS; round++) {
+    times[0] = Math.min(times[0], await one())
+    times[1] = Math.min(times[1], await other())
+  }
+  return times
+}
+
+async function median(measure: () => Promise<number>): Promise<number> {
+  const times: number[] = []
+  for (let key = 0; key < KEYS; key++) times.push(await measure())
+  return times.sort((a, b) => a - b)[KEYS / 2]!
+}
+
+/** From a key to the frame that shows it. */
+function timeKey(page: Page, id = ''): Promise<number> {
+  return page.evaluate(async id => {
+    const input = document.querySelector('[data-visible="true"] .xterm textarea, body > .xterm textarea')!
+    const press = (key: string, keyCode: number) =>
+      input.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }))
+    const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))
+    const begin = performance.now()
+    press('q', 81)
+    while (!__termDebug.text(id, 100).includes('q')) await nextFrame()
+    const time = performance.now() - begin
+    press('Backspace', 8)
+    // Not in step with the frames.
+    await new Promise(resolve => setTimeout(resolve, 30 + Math.random() * 16))
+    return time
+  }, id)
+}
+
+/** Runs in Orvane's page. */
+async function timeOutput(id: string, command: string): Promise<number> {
+  const begin = performance.now()
+  const mark = Math.floor(begin)
+  api.writeTerminal(id, `${command}; printf 'after %s\\n' ${mark}\n`)
+  while (!__termDebug.text(id, 100).includes(`after ${mark}`))
+    await new Promise(resolve => setTimeout(resolve, 2))
+  return performance.now() - begin
+}
+
+/** Runs in the plain page. */
+async function timeDirectWrites(text: string): Promise<number> {
+  const output = text.replaceAll('\n', '\r\n')
+  const begin = performance.now()
+  for (let start = 0; start < output.length; start += 65536)
+    terminal.write(output.slice(start, start + 65536))
+  await new Promise<void>(resolve => terminal.write('', resolve))
+  return performance.now() - begin
+}
+
+function logLines(count: number): string {
+  const line = (index: number) =>
+    `\x1b[2m12:00:${String(index % 60).padStart(2, '0')}\x1b[0m \x1b[3${index % 8}mserver\x1b[0m GET /api/items/${index} 200 in ${index % 97} ms`
+  return `${Array.from({ length: count }, (_, index) => line(index)).join('\n')}\n`
+}
