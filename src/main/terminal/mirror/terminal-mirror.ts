@@ -2,6 +2,7 @@ import headless, { type Terminal } from '@xterm/headless'
 import { screenRowText } from '../../../shared/emulator/emulator'
 import { surviveFaults } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
+import { OutputFeed } from '../../../shared/emulator/output-feed'
 import type { TerminalSize, TerminalSnapshot } from '../../../shared/terminal'
 import { EmulatorScreen } from '../screen/emulator-screen'
 import { ScreenReaders } from '../screen/screen-readers'
@@ -28,6 +29,7 @@ export interface ResizeNotice {
 
 interface Mirror {
   terminal: Terminal
+  feed: OutputFeed
   screen: TerminalScreen
   lastOutputAt: number
   outputCount: number
@@ -80,6 +82,7 @@ export class TerminalMirror extends ScreenReaders {
     surviveFaults(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
     const mirror: Mirror = {
       terminal,
+      feed: new OutputFeed(terminal),
       screen: new EmulatorScreen(terminal),
       lastOutputAt: 0,
       outputCount: 0,
@@ -133,9 +136,9 @@ export class TerminalMirror extends ScreenReaders {
 
   /** Drops history and screen but for the cursor's row, as the windows do when a person clears a terminal. */
   clear(id: string): void {
-    const terminal = this.mirrors.get(id)?.terminal
+    const mirror = this.mirrors.get(id)
     // What is not parsed yet was printed before, too.
-    terminal?.write('', () => terminal.clear())
+    mirror?.feed.afterParsing(() => mirror.terminal.clear())
   }
 
   detach(id: string): void {
@@ -238,7 +241,7 @@ export class TerminalMirror extends ScreenReaders {
     if (!mirror) return
     mirror.lastOutputAt = this.now()
     mirror.outputCount++
-    mirror.terminal.write(data, this.terminals.awaitReader(id, data.length))
+    mirror.feed.write(data, this.terminals.awaitReader(id, data.length))
   }
 
   /** Watches the parser; every handler leaves the sequence to the emulator. */
@@ -281,7 +284,7 @@ export class TerminalMirror extends ScreenReaders {
         }
       }
       const timer = setTimeout(finish, FLUSH_TIMEOUT_MS)
-      mirror.terminal.write('', finish)
+      mirror.feed.afterParsing(finish)
     })
   }
 }

@@ -2,6 +2,7 @@ import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
 import { drawNow, measureScrollArea, noteOnScreen } from '../../../shared/emulator/drawing'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
+import { OutputFeed } from '../../../shared/emulator/output-feed'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
 import {
   debugCountPtyResize,
@@ -46,6 +47,7 @@ export class SessionTerminal {
   /** Called with each piece of output after it was handed to the emulator. */
   onOutput: ((text: string) => void) | null = null
 
+  private readonly feed: OutputFeed
   private readonly fit: FitAddon
   private readonly resizing: TerminalResizeManager
   private readonly boxObserver: ResizeObserver
@@ -71,6 +73,7 @@ export class SessionTerminal {
     this.isVisible = props().visible === true
     const { terminal, fit } = openEmulator(host, props())
     this.emulator = terminal
+    this.feed = new OutputFeed(terminal)
     this.fit = fit
     debugRegisterTerminal(id, terminal)
     if (this.isVisible) drawWithGpu(terminal)
@@ -85,7 +88,7 @@ export class SessionTerminal {
 
     const clear = () => {
       // What was printed before is still to be parsed.
-      terminal.write('', () => {
+      this.feed.afterParsing(() => {
         // Otherwise a view that was scrolled up would not follow what comes next.
         terminal.scrollToBottom()
         terminal.clear()
@@ -177,7 +180,7 @@ export class SessionTerminal {
     if (this.gone.signal.aborted) return window.api.terminalAttached(id, answer.attachToken)
     try {
       if (answer.snapshotSize) emulator.resize(answer.snapshotSize.cols, answer.snapshotSize.rows)
-      if (answer.snapshot !== null) emulator.write(answer.snapshot)
+      if (answer.snapshot !== null) this.feed.write(answer.snapshot, () => {})
     } catch (error) {
       this.warn('history restore failed:', error)
     }
@@ -214,7 +217,7 @@ export class SessionTerminal {
       }
       this.unparsed.add(settle)
       try {
-        this.emulator.write(text, settle)
+        this.feed.write(text, settle)
       } catch (error) {
         debugCountWriteError()
         this.warn('write failed:', error)
