@@ -32,7 +32,7 @@ test('Every shell gets a login argument that it takes', () => {
     const output = execFileSync(shell, [...loginArguments(shell), '-c', 'echo started'], { encoding: 'utf8' })
     expect(output).toBe('started\n')
   }
-  expect(loginArguments('/bin/zsh')).toEqual(['--login'])
+  expect(['zsh', 'mksh', 'elvish'].map(loginArguments)).toEqual([['--login'], ['-l'], []])
 })
 
 test.each([

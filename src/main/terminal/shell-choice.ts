@@ -7,7 +7,20 @@ const FALLBACK_SHELLS = ['/bin/zsh', '/bin/bash', '/bin/sh']
 const WINDOWS_SHELLS = ['powershell.exe', 'cmd.exe']
 
 /** These know "-l" only and refuse to start with "--login". */
-const SHORT_LOGIN_SHELLS = new Set(['sh', 'dash', 'ash', 'busybox', 'ksh', 'mksh', 'csh', 'tcsh', 'pwsh'])
+const SHORT_LOGIN_SHELLS = new Set([
+  'sh',
+  'dash',
+  'ash',
+  'busybox',
+  'ksh',
+  'mksh',
+  'lksh',
+  'csh',
+  'tcsh',
+  'pwsh',
+])
+/** Knows no login shells, and refuses to start with either. */
+const SHELL_WITHOUT_LOGIN = 'elvish'
 
 /** The shell to start for the name or path that a person set, or one that exists. */
 export function resolveShell(requested?: string | null): string {
@@ -35,8 +48,9 @@ export function resolveShell(requested?: string | null): string {
 
 /** What makes this shell a login shell. */
 export function loginArguments(shell: string): string[] {
-  if (process.platform === 'win32') return []
-  return [SHORT_LOGIN_SHELLS.has(programName(shell)) ? '-l' : '--login']
+  const name = programName(shell)
+  if (process.platform === 'win32' || name === SHELL_WITHOUT_LOGIN) return []
+  return [SHORT_LOGIN_SHELLS.has(name) ? '-l' : '--login']
 }
 
 /** The name behind links: /bin/sh is another shell on every system. */
