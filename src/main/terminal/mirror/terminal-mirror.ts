@@ -3,6 +3,7 @@ import { screenRowText } from '../../../shared/emulator/emulator'
 import { surviveFaults } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
+import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import type { TerminalSize, TerminalSnapshot } from '../../../shared/terminal'
 import { EmulatorScreen } from '../screen/emulator-screen'
 import { ScreenReaders } from '../screen/screen-readers'
@@ -79,6 +80,7 @@ export class TerminalMirror extends ScreenReaders {
       scrollOnEraseInDisplay: true,
       allowProposedApi: true,
     })
+    countEmojiAsWide(terminal)
     surviveFaults(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
     const mirror: Mirror = {
       terminal,

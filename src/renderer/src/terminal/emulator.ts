@@ -3,6 +3,7 @@ import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
 import { surviveFaults } from '../../../shared/emulator/internals'
+import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
 
 export const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "Courier New", monospace'
@@ -39,6 +40,7 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   const fit = new FitAddon()
   terminal.loadAddon(fit)
   terminal.open(host)
+  countEmojiAsWide(terminal)
   measureScrollAreaOncePerFrame(terminal)
   surviveFaults(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
   return { terminal, fit }
