@@ -185,7 +185,13 @@ export class SessionTerminal {
       this.warn('history restore failed:', error)
     }
     emulator.attachCustomKeyEventHandler(event => handleTerminalKey(event, emulator, this.props()))
-    emulator.onData(data => window.api.writeTerminal(id, data))
+    const type = (data: string) => {
+      // An emulator also answers what programs ask of it. Where two show the same terminal, one answer is enough.
+      if (this.isVisible || !this.props().disablePtyResize) window.api.writeTerminal(id, data)
+    }
+    emulator.onData(type)
+    // The old way to report the mouse. Beyond column 95 it takes bytes that are no text, which would be misread.
+    emulator.onBinary(data => /^[\0-\x7f]*$/.test(data) && type(data))
     // First listen, then confirm: what was held back since the snapshot comes right after.
     this.subscriptions.push(window.api.onTerminalData(id, data => this.write(data)))
     window.api.terminalAttached(id, answer.attachToken)
