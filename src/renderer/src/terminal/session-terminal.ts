@@ -229,7 +229,11 @@ export class SessionTerminal {
         this.warn('write failed:', error)
         settle()
       }
-      this.onOutput?.(text)
+      try {
+        this.onOutput?.(text)
+      } catch (error) {
+        console.error('Failed to detect terminal notification:', error)
+      }
     })
   }
 
