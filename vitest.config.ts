@@ -1,9 +1,24 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
+
+// Tests start login shells. Whatever the person's own profile does, it must not slow them down or change them.
+const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+process.once('exit', () => rmSync(home, { recursive: true, force: true }))
+const env = { HOME: home, LC_ALL: 'C.UTF-8' }
 
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'unit', include: ['{src,test,scripts}/**/*.test.{ts,tsx,mjs}'], testTimeout: 20_000 } },
+      {
+        test: {
+          name: 'unit',
+          include: ['{src,test,scripts}/**/*.test.{ts,tsx,mjs}'],
+          testTimeout: 20_000,
+          env,
+        },
+      },
       // Whole applications with a browser each: one file at a time, or they would starve one another.
       {
         test: {
@@ -12,6 +27,7 @@ export default defineConfig({
           testTimeout: 90_000,
           hookTimeout: 90_000,
           fileParallelism: false,
+          env,
         },
       },
     ],
