@@ -87,9 +87,9 @@ export class Application extends EventEmitter<ApplicationEvents> {
       .finally(() => process.exit(0))
   }
 
-  /** SIGTERM and SIGINT ask to quit, as the menu does. */
+  /** These ask to quit, as the menu does; the last one comes when the terminal that Orvane was started from closes. */
   quitOnSignals(): void {
-    for (const signal of ['SIGTERM', 'SIGINT'] as const) process.on(signal, () => this.quit())
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit())
   }
 }
 
