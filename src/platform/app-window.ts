@@ -5,6 +5,7 @@ import type { Browser } from './browser'
 import type { DevtoolsListener, DevtoolsRecord } from './devtools-pipe'
 import type { GuardMessage, KeyInput } from './keys'
 import { decodeText, encodeMessage, MORE_FOLLOWS, PIECE_LENGTH } from './message-text'
+import { TextStreams } from './text-streams'
 
 interface WindowEvents {
   /** The page's document stands; it can be shown. */
@@ -63,6 +64,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private readonly untaken = new Set<() => void>()
   private mainContext: number | null = null
   private unfinishedText: string[] = []
+  private readonly streams = new TextStreams((message, taken) => this.pass(message, taken))
   private readonly apartListeners = new Map<string, (text: string) => void>()
 
   constructor(
@@ -194,6 +196,16 @@ export class AppWindow extends EventEmitter<WindowEvents> {
    * will never do so.
    */
   post(message: unknown[], taken: () => void = () => {}): void {
+    this.streams.flush()
+    this.pass(message, taken)
+  }
+
+  /** Sends one more text of a stream. `head` names the stream, and comes before the text in the message. */
+  stream(head: string[], text: string, taken: () => void): void {
+    this.streams.add(head, text, taken)
+  }
+
+  private pass(message: unknown[], taken: () => void): void {
     if (this.waiting) this.waiting.push({ message, taken })
     else if (this.receiver && !this.hasCrashed) this.deliver(this.receiver, message, taken)
     else taken()
@@ -300,6 +312,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.waiting = null
     this.unfinishedText = []
     for (const taken of [...this.untaken]) taken()
+    this.streams.flush()
   }
 
   private heardPage(payload: string): void {
@@ -326,7 +339,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         if (this.waiting !== waiting) return
         this.receiver = result.objectId
         this.waiting = null
-        for (const { message, taken } of waiting) this.post(message, taken)
+        for (const { message, taken } of waiting) this.pass(message, taken)
       })
       .catch(() => {
         if (this.waiting === waiting) this.forgetPage()

@@ -3,8 +3,8 @@
  * when most of it has arrived. Enough to keep both busy; little enough that an answer to Ctrl+C, which comes after
  * all that, is there at once.
  */
-const PAUSE_ABOVE = 1024 * 1024
-const RESUME_BELOW = 512 * 1024
+const PAUSE_ABOVE = 4 * 1024 * 1024
+const RESUME_BELOW = 2 * 1024 * 1024
 
 const LOOK_FOR_END_MS = 50
 

@@ -1,0 +1,48 @@
+/** So many messages of a stream keep a page busy while the next one is on its way. */
+const MOST_UNDERWAY = 2
+
+interface Stream {
+  /** What names the stream; its text comes last in a message. */
+  head: string[]
+  texts: string[]
+  taken: (() => void)[]
+  underway: number
+}
+
+/**
+ * Texts that follow one another, such as the output of terminals, on their way to a page. While the page is behind
+ * with a stream, what comes next waits here and travels as one: many small messages cost a page far more.
+ */
+export class TextStreams {
+  private readonly streams = new Map<string, Stream>()
+
+  constructor(private readonly send: (message: string[], taken: () => void) => void) {}
+
+  add(head: string[], text: string, taken: () => void): void {
+    const key = head.join('\0')
+    const stream = this.streams.get(key) ?? { head, texts: [], taken: [], underway: 0 }
+    this.streams.set(key, stream)
+    stream.texts.push(text)
+    stream.taken.push(taken)
+    if (stream.underway < MOST_UNDERWAY) this.pass(key, stream)
+  }
+
+  /** To be called before any other message, which would overtake what waits. */
+  flush(): void {
+    for (const [key, stream] of [...this.streams]) this.pass(key, stream)
+  }
+
+  private pass(key: string, stream: Stream): void {
+    const { head, texts, taken } = stream
+    if (texts.length === 0) return
+    stream.texts = []
+    stream.taken = []
+    stream.underway++
+    this.send([...head, texts.join('')], () => {
+      stream.underway--
+      for (const callback of taken) callback()
+      if (stream.underway < MOST_UNDERWAY) this.pass(key, stream)
+      if (stream.underway === 0) this.streams.delete(key)
+    })
+  }
+}
