@@ -95,6 +95,19 @@ test('a signed update is downloaded when asked and installed when the applicatio
   expect(readdirSync(folder).sort()).toEqual(['built', 'orvane'])
 })
 
+test('a download that the end of the application cuts off leaves nothing behind', async () => {
+  publish('2')
+  const { updater } = startUpdater()
+  await updater.checkForUpdates()
+  const progress = new Promise(resolve => updater.once('progress', resolve))
+  const download = updater.downloadUpdate()
+  await progress
+  updater.installDownloaded()
+  await expect(download).rejects.toThrow()
+  expect(readdirSync(folder).sort()).toEqual(['built', 'orvane'])
+  expect(installed()).toBe('version 1')
+})
+
 test('the running version is no update', async () => {
   publish('1')
   const { updater, heard } = startUpdater()

@@ -93,13 +93,12 @@ export class Updater extends EventEmitter<UpdaterEvents> {
   /** To be called as the last thing before the application ends. */
   installDownloaded(): void {
     const { installation } = this.options
-    if (this.downloadedVersion) {
-      try {
-        replaceFolder(installation, join(this.staging, 'orvane'))
-        rmSync(this.staging, { recursive: true, force: true })
-      } catch (error) {
-        this.emit('error', error as Error)
-      }
+    try {
+      if (this.downloadedVersion) replaceFolder(installation, join(this.staging, 'orvane'))
+      // Nor is half a download of any use later.
+      if (this.downloadedVersion || this.download) rmSync(this.staging, { recursive: true, force: true })
+    } catch (error) {
+      this.emit('error', error as Error)
     }
     if (this.restarts) startAfterExit(join(installation, 'orvane'))
   }
