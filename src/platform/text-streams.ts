@@ -1,12 +1,25 @@
 /** So many messages of a stream keep a page busy while the next one is on its way. */
 const MOST_UNDERWAY = 2
 
+/**
+ * A page that fell this far behind, in characters, is flooded: nobody can read what rushes by. It does best with few
+ * long texts, of which it has to deal only with the end, so the next one waits until it is long, but not for long.
+ */
+const FLOOD_LENGTH = 128 * 1024
+const LONG_TEXT_LENGTH = 1536 * 1024
+const LONGEST_WAIT_MS = 16
+
 interface Stream {
   /** What names the stream; its text comes last in a message. */
   head: string[]
   texts: string[]
+  /** Of the texts together. */
+  length: number
   taken: (() => void)[]
   underway: number
+  /** The last message was long enough to keep the page busy by itself. */
+  isFlood: boolean
+  timer: NodeJS.Timeout | null
 }
 
 /**
@@ -20,11 +33,14 @@ export class TextStreams {
 
   add(head: string[], text: string, taken: () => void): void {
     const key = head.join('\0')
-    const stream = this.streams.get(key) ?? { head, texts: [], taken: [], underway: 0 }
+    const stream = this.streams.get(key) ?? newStream(head)
     this.streams.set(key, stream)
     stream.texts.push(text)
+    stream.length += text.length
     stream.taken.push(taken)
-    if (stream.underway < MOST_UNDERWAY) this.pass(key, stream)
+    const isLong = stream.length >= LONG_TEXT_LENGTH
+    const isExpected = stream.underway === 0 ? !stream.timer : !stream.isFlood
+    if (stream.underway < MOST_UNDERWAY && (isLong || isExpected)) this.pass(key, stream)
   }
 
   /** To be called before any other message, which would overtake what waits. */
@@ -35,14 +51,34 @@ export class TextStreams {
   private pass(key: string, stream: Stream): void {
     const { head, texts, taken } = stream
     if (texts.length === 0) return
-    stream.texts = []
-    stream.taken = []
-    stream.underway++
+    if (stream.timer) clearTimeout(stream.timer)
+    Object.assign(stream, {
+      ...newStream(head),
+      underway: stream.underway + 1,
+      isFlood: stream.length >= FLOOD_LENGTH,
+    })
     this.send([...head, texts.join('')], () => {
       stream.underway--
       for (const callback of taken) callback()
-      if (stream.underway < MOST_UNDERWAY) this.pass(key, stream)
-      if (stream.underway === 0) this.streams.delete(key)
+      this.goOn(key, stream)
     })
   }
+
+  /** The page has dealt with a message. */
+  private goOn(key: string, stream: Stream): void {
+    const { length, underway } = stream
+    if (length < FLOOD_LENGTH || length >= LONG_TEXT_LENGTH) this.pass(key, stream)
+    else if (underway === 0) stream.timer ??= setTimeout(() => this.pass(key, stream), LONGEST_WAIT_MS)
+    if (stream.underway === 0 && stream.length === 0) this.streams.delete(key)
+  }
 }
+
+const newStream = (head: string[]): Stream => ({
+  head,
+  texts: [],
+  length: 0,
+  taken: [],
+  underway: 0,
+  isFlood: false,
+  timer: null,
+})
