@@ -152,7 +152,7 @@ async function timeOutput(id: string, command: string): Promise<number> {
   const mark = Math.floor(begin)
   api.writeTerminal(id, `${command}; printf 'after %s\\n' ${mark}\n`)
   while (!__termDebug.text(id, 100).includes(`after ${mark}`))
-    await new Promise(resolve => setTimeout(resolve, 2))
+    await new Promise(resolve => setTimeout(resolve, 8))
   return performance.now() - begin
 }
 

@@ -357,7 +357,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       return
     }
     // Of what the way costs, packing saves far more than it takes: terminal output shrinks to a sixth.
-    const packed = deflateRawSync(last, { level: 1 }).toString('base64')
+    const packed = pack(last)
     let start = 0
     for (; packed.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
       this.call(receiver, ['piece', packed.slice(start, start + PIECE_LENGTH)], () => {})
@@ -413,4 +413,14 @@ function isPlainText(message: unknown[]): message is string[] {
     message.every(value => typeof value === 'string') &&
     message.slice(0, -1).every(text => text.length <= LONGEST_UNPACKED)
   )
+}
+
+/** Memory that is used again costs far less than new memory for every message. */
+const scratch = Buffer.allocUnsafeSlow(8 * 1024 * 1024)
+const MOST_BYTES_PER_CHARACTER = 3
+
+function pack(text: string): string {
+  const fits = text.length * MOST_BYTES_PER_CHARACTER <= scratch.length
+  const bytes = fits ? scratch.subarray(0, scratch.write(text)) : text
+  return deflateRawSync(bytes, { level: 1 }).toString('base64')
 }

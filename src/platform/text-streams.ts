@@ -12,9 +12,7 @@ const LONGEST_WAIT_MS = 16
 interface Stream {
   /** What names the stream; its text comes last in a message. */
   head: string[]
-  texts: string[]
-  /** Of the texts together. */
-  length: number
+  text: string
   taken: (() => void)[]
   underway: number
   /** The last message was long enough to keep the page busy by itself. */
@@ -35,10 +33,9 @@ export class TextStreams {
     const key = head.join('\0')
     const stream = this.streams.get(key) ?? newStream(head)
     this.streams.set(key, stream)
-    stream.texts.push(text)
-    stream.length += text.length
+    stream.text += text
     stream.taken.push(taken)
-    const isLong = stream.length >= LONG_TEXT_LENGTH
+    const isLong = stream.text.length >= LONG_TEXT_LENGTH
     const isExpected = stream.underway === 0 ? !stream.timer : !stream.isFlood
     if (stream.underway < MOST_UNDERWAY && (isLong || isExpected)) this.pass(key, stream)
   }
@@ -49,15 +46,15 @@ export class TextStreams {
   }
 
   private pass(key: string, stream: Stream): void {
-    const { head, texts, taken } = stream
-    if (texts.length === 0) return
+    const { head, text, taken } = stream
+    if (taken.length === 0) return
     if (stream.timer) clearTimeout(stream.timer)
     Object.assign(stream, {
       ...newStream(head),
       underway: stream.underway + 1,
-      isFlood: stream.length >= FLOOD_LENGTH,
+      isFlood: stream.text.length >= FLOOD_LENGTH,
     })
-    this.send([...head, texts.join('')], () => {
+    this.send([...head, text], () => {
       stream.underway--
       for (const callback of taken) callback()
       this.goOn(key, stream)
@@ -66,17 +63,16 @@ export class TextStreams {
 
   /** The page has dealt with a message. */
   private goOn(key: string, stream: Stream): void {
-    const { length, underway } = stream
-    if (length < FLOOD_LENGTH || length >= LONG_TEXT_LENGTH) this.pass(key, stream)
+    const { underway, text } = stream
+    if (text.length < FLOOD_LENGTH || text.length >= LONG_TEXT_LENGTH) this.pass(key, stream)
     else if (underway === 0) stream.timer ??= setTimeout(() => this.pass(key, stream), LONGEST_WAIT_MS)
-    if (stream.underway === 0 && stream.length === 0) this.streams.delete(key)
+    if (stream.underway === 0 && stream.taken.length === 0) this.streams.delete(key)
   }
 }
 
 const newStream = (head: string[]): Stream => ({
   head,
-  texts: [],
-  length: 0,
+  text: '',
   taken: [],
   underway: 0,
   isFlood: false,

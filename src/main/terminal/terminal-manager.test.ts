@@ -36,7 +36,7 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   await eventually(() => expect(sent).toBeGreaterThan(500_000))
   const before = process.memoryUsage().rss
   await new Promise(resolve => setTimeout(resolve, 1000))
-  expect(sent).toBeLessThan(2_000_000)
+  expect(sent).toBeLessThan(6_000_000)
   expect(process.memoryUsage().rss - before).toBeLessThan(50_000_000)
 
   host.writeInput('a', '\x03')

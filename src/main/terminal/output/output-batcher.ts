@@ -4,8 +4,8 @@ const OUTPUT_FLUSH_MS = 4
 const OUTPUT_FLUSH_BYTES = 256 * 1024
 
 interface PendingOutput {
-  chunks: string[]
-  length: number
+  /** Only ever added to: the parts are not copied until somebody reads the whole. */
+  text: string
   timer: NodeJS.Timeout | null
 }
 
@@ -19,12 +19,11 @@ export class OutputBatcher {
   ) {}
 
   enqueue(id: string, chunk: string): void {
-    const output = this.pending.get(id) ?? { chunks: [], length: 0, timer: null }
+    const output = this.pending.get(id) ?? { text: '', timer: null }
     this.pending.set(id, output)
-    output.chunks.push(chunk)
-    output.length += chunk.length
+    output.text += chunk
     if (this.isHeld(id)) return
-    if (output.length >= OUTPUT_FLUSH_BYTES) this.flush(id)
+    if (output.text.length >= OUTPUT_FLUSH_BYTES) this.flush(id)
     else output.timer ??= setTimeout(() => this.flush(id), OUTPUT_FLUSH_MS)
   }
 
@@ -35,7 +34,7 @@ export class OutputBatcher {
     output.timer = null
     if (this.isHeld(id)) return
     this.pending.delete(id)
-    this.deliver(id, output.chunks.join(''))
+    this.deliver(id, output.text)
   }
 
   /** Forgets what was not delivered. */
