@@ -1,12 +1,4 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
@@ -25,7 +17,6 @@ async function start(userData?: string): Promise<void> {
 
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  writeFileSync(join(home, '.bash_profile'), "PS1='at-prompt> '\n")
   await start()
 })
 afterEach(async () => {
@@ -42,12 +33,9 @@ async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
 const shown = () =>
   page.$eval('[data-session-id][data-visible="true"]', box => (box as HTMLElement).dataset['sessionId'])
 
-/** Has the shell that holds the keyboard write its process id into a file, and answers it. */
+/** Has the shell that holds the keyboard, or soon will, write its process id into a file, and answers it. */
 async function typeIntoShell(name: string): Promise<number> {
   const id = (await shown())!
-  const isReady = async () =>
-    (await page.evaluate(id => api.getTerminalPreview(id), id)).some(line => line.includes('at-prompt>'))
-  await app.until(isReady, 'the prompt')
   await page.waitForFunction(id => document.activeElement?.closest(`[data-session-id="${id}"]`), {}, id)
 
   const file = join(home, name)

@@ -56,6 +56,10 @@ export class SessionTerminal {
   /** Kept when the emulator has parsed what it was given, or never will. */
   private readonly unparsed = new Set<() => void>()
 
+  /** A person may type before there is a shell to read it. */
+  private typedEarly = ''
+  private readonly earlyTyping: { dispose(): void }
+
   private isVisible: boolean
   private isInitialised = false
   private boxSize = { width: 0, height: 0 }
@@ -75,6 +79,9 @@ export class SessionTerminal {
     this.emulator = terminal
     this.feed = new OutputFeed(terminal)
     this.fit = fit
+    this.earlyTyping = terminal.onData(data => {
+      this.typedEarly += data
+    })
     debugRegisterTerminal(id, terminal)
     if (this.isVisible) drawWithGpu(terminal)
     this.resizing = new TerminalResizeManager({
@@ -189,6 +196,8 @@ export class SessionTerminal {
       // An emulator also answers what programs ask of it. Where two show the same terminal, one answer is enough.
       if (this.isVisible || !this.props().disablePtyResize) window.api.writeTerminal(id, data)
     }
+    this.earlyTyping.dispose()
+    if (this.typedEarly) type(this.typedEarly)
     emulator.onData(type)
     // The old way to report the mouse. Beyond column 95 it takes bytes that are no text, which would be misread.
     emulator.onBinary(data => /^[\0-\x7f]*$/.test(data) && type(data))
