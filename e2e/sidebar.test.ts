@@ -83,6 +83,8 @@ test('a day’s work with the mouse, found again after a restart', async () => {
   await press('Enter')
   await named('feature/cart')
   await (await named('feature/cart')).click()
+  // Folding something with the mouse leaves the keyboard in the terminal.
+  expect(await page.evaluate(() => document.activeElement?.closest('section')?.ariaLabel)).toBe('Dev server')
 
   const expected = ['shop', '  Dev server *', '  Main', 'feature/cart']
   expect((await sidebar()).slice(-4)).toEqual(expected)

@@ -24,12 +24,12 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
     isFinished.current = true
     const typed = text.trim()
     onFinish(typed && typed !== name ? typed : null)
+    returnFocusToSession()
   }
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
     finish(event.key === 'Enter' ? event.currentTarget.value : name)
-    returnFocusToSession()
   }
   return (
     <input

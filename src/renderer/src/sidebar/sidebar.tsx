@@ -246,9 +246,11 @@ function SidebarList({ activeSessionId, children }: { activeSessionId: string | 
   )
 }
 
-/** Pressing a small button or opening a menu with the mouse leaves the keyboard in the session. */
+/** The mouse leaves the keyboard in the session, whatever it presses here, unless it chooses another session. */
 function keepKeyboard(event: MouseEvent<HTMLElement>): void {
+  const { target, button } = event
   const isRenaming = document.activeElement instanceof HTMLInputElement
-  const isButton = event.target instanceof Element && event.target.closest('button')
-  if (!isRenaming && (isButton || event.button !== 0)) event.preventDefault()
+  const isOnSession =
+    target instanceof Element && target.closest('[data-session-item]') && !target.closest('button')
+  if (!isRenaming && (button !== 0 || !isOnSession)) event.preventDefault()
 }

@@ -13,7 +13,8 @@ export function Header() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)
   const hint = useShortcutHint()
   return (
-    <header className={styles.header}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: as on any title bar, a press leaves the keyboard alone
+    <header className={styles.header} onMouseDown={event => event.preventDefault()}>
       <div className={styles.start} style={{ minWidth: isSidebarOpen ? 0 : CLOSED_HEADER_MIN_WIDTH }}>
         {!isSidebarOpen && (
           <>
