@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model/model'
+import { withNewSession } from '../model/records'
 import { focusTerminalInput } from '../session-view/input-focus'
 import { openTestWindow, testSession, testSettings, testWorkspace } from '../test-window'
 import { handleReorderSessions } from './orders'
@@ -171,4 +172,16 @@ test('reading the workspaces again keeps the order and what is shown, as far as 
   await refreshWorkspacesFromStore()
   expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: null, workspaceOrder: ['w'] })
   expect(readModel().sessionOrders).toEqual({ w: ['a'] })
+})
+
+test('a session that opens while the folders are read stays', async () => {
+  openTestWindow({
+    getWorkspaces: () => [testWorkspace('w', ['a'])],
+    getFolders: () => {
+      changeModel(({ workspaces }) => ({ workspaces: withNewSession(workspaces, 'w', testSession('b')) }))
+      return []
+    },
+  })
+  await refreshWorkspacesFromStore()
+  expect(readModel().workspaces).toEqual([testWorkspace('w', ['a', 'b'])])
 })

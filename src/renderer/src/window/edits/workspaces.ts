@@ -69,10 +69,9 @@ export async function handleReloadWorktrees(): Promise<void> {
 
 export async function refreshWorkspacesFromStore(): Promise<void> {
   const workspaces = await window.api.getWorkspaces()
-  const folders = await window.api.getFolders()
+  // At once: what is pushed while the folders are read is newer than this answer.
   changeModel(({ workspaceOrder, sessionOrders, activeWorkspaceId, activeSessionId }) => ({
     workspaces,
-    folders,
     workspaceOrder: workspaceOrder.filter(id => findWorkspace(workspaces, id)),
     sessionOrders: Object.fromEntries(
       Object.entries(sessionOrders).flatMap(([id, order]) => {
@@ -83,6 +82,7 @@ export async function refreshWorkspacesFromStore(): Promise<void> {
     activeWorkspaceId: findWorkspace(workspaces, activeWorkspaceId)?.id ?? null,
     activeSessionId: findSession(workspaces, activeSessionId)?.session.id ?? null,
   }))
+  changeModel({ folders: await window.api.getFolders() })
 }
 
 export async function handleTogglePin(workspaceId: string): Promise<void> {
