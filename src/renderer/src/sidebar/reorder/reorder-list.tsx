@@ -71,6 +71,8 @@ function drag(row: HTMLElement, clientY: number, move: (from: number, to: number
   row.dataset.dragging = 'true'
 
   const follow = (event: globalThis.PointerEvent) => {
+    // What the row stands for may end while it is held.
+    if (!row.isConnected) return letGo()
     const lowest = list.offsetHeight - row.offsetHeight
     const top = Math.min(Math.max(pointerInList(event.clientY) - grabbedAt, 0), lowest)
     const rows = [...list.children] as HTMLElement[]
