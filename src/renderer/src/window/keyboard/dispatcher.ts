@@ -123,7 +123,10 @@ function navigationWorkspaces(model: WindowModel) {
 
 function goToSession(direction: Direction): void {
   const model = readModel()
-  const workspace = findWorkspace(navigationWorkspaces(model), model.activeWorkspaceId)
+  // The one on screen may be of a kind that the sidebar doesn't show.
+  const workspace =
+    findWorkspace(navigationWorkspaces(model), model.activeWorkspaceId) ??
+    findWorkspace(sortedWorkspaces(model), model.activeWorkspaceId)
   const entry = stepSession(workspace, viewedSessionId(model), direction)
   if (entry) handleSelect(entry.workspace, entry.session)
 }
