@@ -2,7 +2,8 @@ import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
 import { showHandoffNotice } from '../notices/handoff-notice'
 import { applyChange } from './model/during-load'
-import { changeModel, follow, type readModel } from './model/model'
+import { changeModel, follow, readModel } from './model/model'
+import { onScreenSessionIds } from './model/on-screen'
 import {
   conversationLinkChange,
   type RemoteConversationNotice,
@@ -70,7 +71,7 @@ function showForControlApi(event: ControlApiSessionEvent): void {
     if (event.terminal.command) setSessionPeek(sessionId, event.terminal.command)
     focusTerminalInput(sessionId)
   }
-  shownByControlApi.add(sessionId)
+  if (!onScreenSessionIds(readModel()).includes(sessionId)) shownByControlApi.add(sessionId)
   noteApiShownSession(sessionId)
   changeModel({ pendingFocusSessionId: sessionId })
 }
