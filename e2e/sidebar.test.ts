@@ -78,6 +78,8 @@ test('a day’s work with the mouse, found again after a restart', async () => {
   await page.mouse.down()
   await page.mouse.move(x, y - 40, { steps: 5 })
   await page.mouse.up()
+  // Folded, it opens for the worktree.
+  await (await named('shop')).click()
   await choose('shop', 'New Worktree')
   await page.keyboard.type('feature/cart')
   await press('Enter')

@@ -22,7 +22,9 @@ interface SidebarMenusProps {
   templates: readonly CustomTemplate[]
   onCopy(text: string, label: string): void
   onRename(id: string): void
-  onNewWorktree(workspaceId: string): void
+  onNewWorktree(parent: Workspace): void
+  /** Something new is about to be listed in the workspace. */
+  onOpenUp(workspace: Workspace): void
   onClose(): void
 }
 
@@ -37,8 +39,11 @@ export function SidebarMenus({ menu, sidebar, templates, onCopy, onClose, ...on 
       await showFailure('Reload Failed', error)
     }
   }
-  const addSession = ({ id }: Workspace, template?: CustomTemplate) =>
-    void sidebar.onAddSession(id, 'regular', undefined, template?.command, template?.name, template?.id)
+  const addSession = (workspace: Workspace, template?: CustomTemplate) => {
+    on.onOpenUp(workspace)
+    const { command, name, id } = template ?? {}
+    void sidebar.onAddSession(workspace.id, 'regular', undefined, command, name, id)
+  }
 
   if (menu.kind === 'session') {
     const { session, workspace } = findSession(workspaces, menu.id) ?? {}
@@ -93,7 +98,7 @@ export function SidebarMenus({ menu, sidebar, templates, onCopy, onClose, ...on 
       onReloadWorktrees={reloadWorktrees}
       onTerminateAll={() => void terminateAll(workspace, sidebar.onRemoveSession)}
       onAddSession={template => addSession(workspace, template)}
-      onNewWorktree={() => on.onNewWorktree(workspace.id)}
+      onNewWorktree={() => on.onNewWorktree(workspace)}
     />
   )
 }

@@ -59,7 +59,7 @@ export function Sidebar(props: SidebarProps) {
   const [menu, setMenu] = useState<OpenMenu | null>(null)
   const [renamingId, setRenamingId] = useState<string | null>(null)
   const [isNamingFolder, setIsNamingFolder] = useState(false)
-  const [worktreeParentId, setWorktreeParentId] = useState<string | null>(null)
+  const [worktreeParent, setWorktreeParent] = useState<Workspace | null>(null)
 
   // A session's row is drawn again only when something of its own changed: what all rows share must stay the same.
   const { onRenameSession } = props
@@ -75,13 +75,17 @@ export function Sidebar(props: SidebarProps) {
     [onRenameSession],
   )
 
-  useRenameRequests(sessionId => {
-    const { workspace } = findSession(workspaces, sessionId) ?? {}
-    if (!workspace) return
+  /** Unfolds whatever hides the rows in a workspace. */
+  const openUp = (workspace: Workspace) => {
     const top = findWorkspace(workspaces, workspace.parentWorkspaceId ?? null) ?? workspace
     setExpanded(new Set([...expanded, workspace.id, top.id]))
     const folder = folders.find(folder => folder.id === top.folderId && !folder.isExpanded)
-    if (folder) props.onSetFoldersExpanded([folder.id], true)
+    if (folder && !top.isPinned) props.onSetFoldersExpanded([folder.id], true)
+  }
+  useRenameRequests(sessionId => {
+    const { workspace } = findSession(workspaces, sessionId) ?? {}
+    if (!workspace) return
+    openUp(workspace)
     setRenamingId(sessionId)
   })
 
@@ -167,7 +171,8 @@ export function Sidebar(props: SidebarProps) {
           templates={templates}
           onCopy={copy}
           onRename={setRenamingId}
-          onNewWorktree={setWorktreeParentId}
+          onNewWorktree={setWorktreeParent}
+          onOpenUp={openUp}
           // One that waited for an answer may close when another is open already.
           onClose={() => setMenu(open => (open === menu ? null : open))}
         />
@@ -175,13 +180,14 @@ export function Sidebar(props: SidebarProps) {
       {isNamingFolder && (
         <FolderPrompt onCreate={props.onCreateFolder} onClose={() => close(setIsNamingFolder, false)} />
       )}
-      {worktreeParentId !== null && (
+      {worktreeParent && (
         <BranchPromptModal
           onSubmit={branchName => {
-            props.onAddWorktreeWorkspace(worktreeParentId, branchName)
-            close(setWorktreeParentId, null)
+            openUp(worktreeParent)
+            props.onAddWorktreeWorkspace(worktreeParent.id, branchName)
+            close(setWorktreeParent, null)
           }}
-          onCancel={() => close(setWorktreeParentId, null)}
+          onCancel={() => close(setWorktreeParent, null)}
         />
       )}
     </>
