@@ -44,7 +44,8 @@ async function endSessions(
 
   const others = choice === 'all' ? below : []
   const ending = [sessionId, ...others.map(({ session }) => session.id)]
-  const target = await landingAfter(workspaceId, sessionId, ending, landing)
+  // Others may be on their way out, too.
+  const target = await landingAfter(workspaceId, sessionId, [...ending, ...endingSessions], landing)
 
   await endSession(workspaceId, sessionId)
   const ended = new Set([sessionId, ...(await endAll(others))])
@@ -93,7 +94,9 @@ async function warnOfSessionsLeft(count: number): Promise<void> {
 function leaveModel(ended: ReadonlySet<string>, target: SessionEntry | null): void {
   changeModel(model => {
     const wasShown = model.activeSessionId !== null && ended.has(model.activeSessionId)
-    if (!wasShown || !target) return withoutSessions(model, ended)
+    if (!wasShown || !target || !findSession(model.workspaces, target.session.id)) {
+      return withoutSessions(model, ended)
+    }
     return {
       ...withoutSessions(model, ended),
       activeWorkspaceId: target.workspace.id,

@@ -52,6 +52,17 @@ test.each([
   expect(readModel().activeWorkspaceId).toBe(next === 'x' ? 'other' : 'w')
 })
 
+test('of two sessions that end at once, neither gives way to the other', async () => {
+  openTestWindow(answers)
+  changeModel({
+    workspaces: [testWorkspace('w', ['a', 'b', 'c'])],
+    activeWorkspaceId: 'w',
+    activeSessionId: 'b',
+  })
+  await Promise.all([handleRemoveSession('w', 'b'), handleRemoveSession('w', 'a')])
+  expect(readModel().activeSessionId).toBe('c')
+})
+
 test('asks once however often it is pressed, and a cancelled question ends nothing', async () => {
   const { calls } = openTestWindow({
     ...answers,
