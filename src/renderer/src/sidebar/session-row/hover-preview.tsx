@@ -56,12 +56,21 @@ export function useHoverPreview(
 }
 
 const ASIDE = { opacity: 0, x: -8 }
+const VIEWPORT_MARGIN_PX = 8
+
+/** Beside the lowest rows there is no room for all of it. */
+function moveIntoWindow(panel: HTMLElement | null): void {
+  if (!panel) return
+  const lowest = window.innerHeight - panel.offsetHeight - VIEWPORT_MARGIN_PX
+  if (panel.offsetTop > lowest) panel.style.top = `${lowest}px`
+}
 
 export function HoverPreview({ name, preview }: { name: string; preview: Preview | null }) {
   return createPortal(
     <AnimatePresence>
       {preview && (
         <motion.div
+          ref={moveIntoWindow}
           className={styles.preview}
           style={{ top: preview.top, left: preview.left }}
           initial={ASIDE}
