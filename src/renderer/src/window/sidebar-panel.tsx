@@ -23,6 +23,7 @@ import { handleRemoveSession } from './ending/end-sessions'
 import { sortedWorkspaces } from './model/display-order'
 import { changeModel, readModel, useWindow } from './model/model'
 import { onScreenSessionIds } from './model/on-screen'
+import { revealWorkspace } from './reveal-workspace'
 import { handleSelect } from './select-session'
 import { focusTerminalInput } from './session-view/input-focus'
 
@@ -33,8 +34,9 @@ const HANDLERS = {
 
   onAddWorkspace: addFolder,
   onRemoveWorkspace: handleRemoveWorkspace,
-  onAddWorktreeWorkspace: handleAddWorktreeWorkspace,
-  onCreatePlayground: handleCreatePlayground,
+  onAddWorktreeWorkspace: async (parentId: string, branchName: string) =>
+    revealWorkspace(await handleAddWorktreeWorkspace(parentId, branchName)),
+  onCreatePlayground: async () => revealWorkspace(await handleCreatePlayground()),
   onOpenInEditor: handleOpenInEditor,
   onReloadWorktrees: handleReloadWorktrees,
   onReorderWorkspaces: handleReorderWorkspaces,

@@ -39,14 +39,15 @@ async function removeWorkspace(workspaceId: string): Promise<void> {
   }
 }
 
+/** Answers null when there is no worktree, after telling the person why. */
 export async function handleAddWorktreeWorkspace(
   parentWorkspaceId: string,
   branchName: string,
-): Promise<void> {
+): Promise<Workspace | null> {
   const answer = await window.api.addWorktreeWorkspace(parentWorkspaceId, branchName)
   if (answer.success) {
     addToModel(answer.data)
-    return
+    return answer.data
   }
   await showMessageBox({
     type: 'error',
@@ -54,10 +55,13 @@ export async function handleAddWorktreeWorkspace(
     message: getErrorMessage(answer.errorType, answer.error),
     buttons: ['OK'],
   })
+  return null
 }
 
-export async function handleCreatePlayground(): Promise<void> {
-  addToModel(await window.api.createPlayground())
+export async function handleCreatePlayground(): Promise<Workspace> {
+  const workspace = await window.api.createPlayground()
+  addToModel(workspace)
+  return workspace
 }
 
 /** Rejects with a sentence for the person. */
