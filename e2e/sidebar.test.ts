@@ -142,3 +142,32 @@ test('the same with the keyboard', async () => {
   await named('blog')
   expect(await workspaces()).toEqual(['blog', 'shop'])
 })
+
+test('a session that another is dragged past leaves no preview behind', async () => {
+  await addProject('shop')
+  await page.evaluate(async () => {
+    const settings = await api.getSettings()
+    await api.saveSettings({ ...settings, terminalPreview: { enabled: true, lineCount: 5 } })
+    const shop = (await api.getWorkspaces()).at(-1)!
+    for (const name of ['One', 'Two']) await api.addSession(shop.id, 'regular', undefined, undefined, name)
+  })
+  await page.reload()
+  const dragged = await named('Two')
+  const handle = await dragged.evaluateHandle(
+    row => row.closest('[data-session-item]')!.querySelector('[data-reorder-handle]')!,
+  )
+  const { x, y } = await handle.clickablePoint()
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x, y - 28)
+  await page.mouse.up()
+  expect((await sidebar()).slice(-2)).toEqual(['  Two', '  One'])
+
+  await page.mouse.move(600, 300)
+  await dragged.hover()
+  const hint = 'Disable in Settings → Terminal'
+  const previews = () =>
+    page.$$eval(`::-p-text(${hint})`, hints => hints.map(hint => hint.parentElement?.textContent))
+  await app.until(async () => (await previews()).includes(`Two${hint}`), 'the preview')
+  expect(await previews()).toEqual([`Two${hint}`])
+})

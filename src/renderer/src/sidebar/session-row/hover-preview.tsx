@@ -1,6 +1,6 @@
 import { SquareTerminal } from 'lucide-react'
 import { AnimatePresence, motion } from 'motion/react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { AppSettings } from '../../../../shared/records/settings'
 import styles from './hover-preview.module.css'
@@ -10,6 +10,7 @@ const HOVER_LINGER_MS = 400
 const DEFAULT_LINE_COUNT = 5
 
 interface Preview {
+  row: HTMLElement
   lines: string[]
   top: number
   left: number
@@ -35,11 +36,29 @@ export function useHoverPreview(
     try {
       const lines = await window.api.getTerminalPreview(sessionId, settings?.lineCount ?? DEFAULT_LINE_COUNT)
       const { top, right } = row.getBoundingClientRect()
-      if (isInside.current && lines.length > 0) setPreview({ lines, top, left: right + 8 })
+      if (row.matches(':hover') && lines.length > 0) setPreview({ row, lines, top, left: right + 8 })
     } catch (error) {
       console.error('Failed to get terminal preview:', error)
     }
   }
+  const leave = () => {
+    isInside.current = false
+    clearTimeout(timer.current)
+    if (preview) timer.current = setTimeout(setPreview, HOVER_LINGER_MS, null)
+  }
+
+  // A row that moves in the list slips away from under the pointer without being told that the pointer left.
+  const noticeLoss = useEffectEvent(() => {
+    if (isInside.current && !preview?.row.matches(':hover')) leave()
+  })
+  const isShown = preview !== null
+  useEffect(() => {
+    if (!isShown) return
+    const listen = () => noticeLoss()
+    window.addEventListener('mousemove', listen)
+    return () => window.removeEventListener('mousemove', listen)
+  }, [isShown])
+
   return {
     preview: isWanted ? preview : null,
     enter: (row: HTMLElement) => {
@@ -47,11 +66,7 @@ export function useHoverPreview(
       clearTimeout(timer.current)
       if (isWanted && !preview) timer.current = setTimeout(show, HOVER_DELAY_MS, row)
     },
-    leave: () => {
-      isInside.current = false
-      clearTimeout(timer.current)
-      if (preview) timer.current = setTimeout(setPreview, HOVER_LINGER_MS, null)
-    },
+    leave,
   }
 }
 
