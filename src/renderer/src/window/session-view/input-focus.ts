@@ -1,3 +1,5 @@
+import { dialogInFront } from '../keyboard/focus-place'
+
 /**
  * Where the keyboard goes when a menu, a field or a dialog lets go of it: back into the session that the person
  * typed into last.
@@ -21,7 +23,6 @@ const PAGE_AREAS = [
   .join(', ')
 
 const PAGE_TAB_IN_FRONT = '[data-page-tab][data-active="true"]'
-const DIALOG = '[data-file-preview], [aria-modal="true"]'
 
 export const RETRY_MS = 50
 export const TRIES = 20
@@ -63,7 +64,7 @@ export function noteApiShownSession(sessionId: string): void {
 /** Gives the keyboard back to a session, once it is free and the session can take it. */
 export function returnFocusToSession(): void {
   tryEvery(RETRY_MS, TRIES, () => {
-    if (!keyboardIsLost() || document.querySelector(`${PAGE_TAB_IN_FRONT}, ${DIALOG}`)) return true
+    if (!keyboardIsLost() || document.querySelector(PAGE_TAB_IN_FRONT) || dialogInFront()) return true
     const input = inputToReturnTo()
     input?.focus()
     return input ? document.activeElement === input : !lastInput?.isConnected
