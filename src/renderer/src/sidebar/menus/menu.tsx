@@ -32,14 +32,17 @@ interface MenuProps {
 /** A menu over the whole window. Its host shows it and takes it away when it asks to be closed. */
 export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
   const panel = useCloseOnOutside(onClose)
-  const [place, setPlace] = useState({ left: at.x, top: at.y, isTall: false })
+  const [place, setPlace] = useState({ left: at.x, top: at.y, isTall: false, isNearEdge: false })
 
   useLayoutEffect(() => {
     const height = panel.current!.scrollHeight
     const within = (start: number, size: number, room: number) =>
       Math.max(VIEWPORT_MARGIN_PX, Math.min(start, room - size - VIEWPORT_MARGIN_PX))
+    const left = within(at.x, width, window.innerWidth)
     setPlace({
-      left: within(at.x, width, window.innerWidth),
+      left,
+      // A submenu has room on the left only.
+      isNearEdge: left + 2 * width > window.innerWidth && left > width,
       top: within(at.y, height, window.innerHeight),
       isTall: height > window.innerHeight - 2 * VIEWPORT_MARGIN_PX,
     })
@@ -62,6 +65,7 @@ export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
         className={styles.menu}
         data-sidebar-menu={kind}
         data-tall={place.isTall}
+        data-near-edge={place.isNearEdge}
         role="menu"
         tabIndex={-1}
         aria-label={label}
@@ -81,7 +85,7 @@ export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
 
 const itemsOf = (menu: HTMLElement) =>
   [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]:not(:disabled)')].filter(item =>
-    item.checkVisibility(),
+    item.checkVisibility({ visibilityProperty: true }),
   )
 
 /** For a menu that was opened with the keyboard. */
