@@ -66,6 +66,20 @@ test('hiding worktrees while one is shown turns to its parent', async () => {
   expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: 'w1' })
 })
 
+test('a home workspace that is no longer wanted takes its terminals with it', async () => {
+  const { read: _, ...answers } = storedSettings(testSettings)
+  const { calls } = openTestWindow({
+    ...answers,
+    killTerminal: () => undefined,
+    getWorkspaces: () => [],
+    getFolders: () => [],
+  })
+  changeModel({ workspaces: [testWorkspace('home', ['a', 'b'], { isHome: true })], settings: testSettings })
+  await handleSaveSettings({ ...testSettings, showHomeWorkspace: false })
+  expect(calls.filter(([name]) => name === 'killTerminal').map(([, id]) => id)).toEqual(['a', 'b'])
+  expect(readModel().workspaces).toEqual([])
+})
+
 test('ending a process is logged only when it was reached', async () => {
   const { read, ...answers } = storedSettings(testSettings)
   openTestWindow({ ...answers, killProcess: (pid: number) => pid === 1 })

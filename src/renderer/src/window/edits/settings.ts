@@ -3,7 +3,7 @@ import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model/model'
 import { findWorkspace } from '../model/records'
 import { handleSelect } from '../select-session'
-import { refreshWorkspacesFromStore } from './workspaces'
+import { endTerminalsOf, refreshWorkspacesFromStore } from './workspaces'
 
 let lastWrite: Promise<unknown> = Promise.resolve()
 
@@ -31,7 +31,8 @@ export async function handleSaveSettings(
   const before = readModel().settings
   const after = await changeSettings(stored => withEdits(stored, opened, edited))
 
-  const isHidden = (key: 'showWorktrees' | 'showPlayground') => (before[key] ?? true) && !(after[key] ?? true)
+  const isHidden = (key: 'showWorktrees' | 'showPlayground' | 'showHomeWorkspace') =>
+    (before[key] ?? true) && !(after[key] ?? true)
   const { workspaces, activeWorkspaceId } = readModel()
   const active = findWorkspace(workspaces, activeWorkspaceId)
   if (active?.isPlayground && isHidden('showPlayground')) {
@@ -48,6 +49,8 @@ export async function handleSaveSettings(
     JSON.stringify([settings.showHomeWorkspace ?? true, settings.homeWorkspacePath ?? ''])
   if (homeOf(before) !== homeOf(after)) {
     console.log('[Settings] Home workspace settings changed, reloading workspaces...')
+    // Hidden, it is not kept.
+    if (isHidden('showHomeWorkspace')) await endTerminalsOf(workspaces.find(workspace => workspace.isHome))
     await refreshWorkspacesFromStore()
   }
 }

@@ -27,11 +27,14 @@ export function handleRemoveWorkspace(workspaceId: string): void {
   })
 }
 
+/** For a workspace that goes: without its record nothing would show its terminals, or ever end what runs in them. */
+export async function endTerminalsOf(workspace: Workspace | undefined): Promise<void> {
+  await Promise.all((workspace?.sessions ?? []).map(session => window.api.killTerminal(session.id)))
+}
+
 async function removeWorkspace(workspaceId: string): Promise<void> {
   try {
-    // Without its record nothing would show a terminal, or ever end what runs in it.
-    const sessions = findWorkspace(readModel().workspaces, workspaceId)?.sessions ?? []
-    await Promise.all(sessions.map(session => window.api.killTerminal(session.id)))
+    await endTerminalsOf(findWorkspace(readModel().workspaces, workspaceId))
     await window.api.removeWorkspace(workspaceId)
     changeModel(model => withoutWorkspace(model, workspaceId))
   } catch (error) {
