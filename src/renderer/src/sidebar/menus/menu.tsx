@@ -32,10 +32,10 @@ interface MenuProps {
 /** A menu over the whole window. Its host shows it and takes it away when it asks to be closed. */
 export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
   const panel = useCloseOnOutside(onClose)
-  const [place, setPlace] = useState({ left: at.x, top: at.y, isTall: false, isNearEdge: false })
+  const [place, setPlace] = useState({ left: at.x, top: at.y, isNearEdge: false })
 
   useLayoutEffect(() => {
-    const height = panel.current!.scrollHeight
+    const height = panel.current!.offsetHeight
     const within = (start: number, size: number, room: number) =>
       Math.max(VIEWPORT_MARGIN_PX, Math.min(start, room - size - VIEWPORT_MARGIN_PX))
     const left = within(at.x, width, window.innerWidth)
@@ -44,7 +44,6 @@ export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
       // A submenu has room on the left only.
       isNearEdge: left + 2 * width > window.innerWidth && left > width,
       top: within(at.y, height, window.innerHeight),
-      isTall: height > window.innerHeight - 2 * VIEWPORT_MARGIN_PX,
     })
   }, [at, width, panel])
 
@@ -64,7 +63,6 @@ export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
         ref={panel}
         className={styles.menu}
         data-sidebar-menu={kind}
-        data-tall={place.isTall}
         data-near-edge={place.isNearEdge}
         role="menu"
         tabIndex={-1}
