@@ -1,3 +1,5 @@
+import { returnFocusToSession } from './session-view/input-focus'
+
 export interface MessageBoxOptions {
   type: 'info' | 'warning' | 'error' | 'question'
   title: string
@@ -13,6 +15,8 @@ export interface MessageBoxOptions {
 /** Asks outside the page. Answers the index of the button that was pressed. */
 export async function showMessageBox(options: MessageBoxOptions): Promise<number> {
   const { response } = await window.api.showMessageBox(options)
+  // What had the keyboard before may be gone, such as the prompt whose wish could not be fulfilled.
+  returnFocusToSession()
   return response
 }
 

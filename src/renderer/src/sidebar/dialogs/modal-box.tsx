@@ -22,6 +22,8 @@ export function ModalBox({ label, role = 'dialog', onBackdropClick, testId, chil
       className={styles.backdrop}
       data-window-overlay
       data-testid={testId}
+      // Only another field takes the keyboard from the one that has it.
+      onMouseDown={event => event.target instanceof HTMLInputElement || event.preventDefault()}
       onClick={event => event.target === event.currentTarget && onBackdropClick?.()}
     >
       <dialog ref={box} open className={styles.box} role={role} aria-modal="true" aria-label={label}>

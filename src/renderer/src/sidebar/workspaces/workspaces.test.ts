@@ -5,6 +5,8 @@ import { isAnythingOpen, toReopen } from './collapse-all'
 import { groupWorkspaces } from './groups'
 import { terminateAll } from './terminate-all'
 
+vi.mock('../../window/session-view/input-focus')
+
 afterEach(() => void vi.unstubAllGlobals())
 
 const folder = (id: string, isExpanded = true): SidebarFolder => ({ id, name: id, isExpanded, createdAt: 0 })

@@ -5,6 +5,8 @@ import { openTestWindow, testWorkspace } from '../test-window'
 import { endChoice, endSessionPrompt } from './end-prompt'
 import { handleCloseSession, handleRemoveSession } from './end-sessions'
 
+vi.mock('../session-view/input-focus')
+
 afterEach(() => vi.unstubAllGlobals())
 
 const answers = { killTerminal: () => undefined, removeSession: () => true, hasRunningProcess: () => false }
