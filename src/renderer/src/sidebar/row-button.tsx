@@ -1,4 +1,5 @@
 import type { HTMLAttributes, KeyboardEvent, MouseEvent } from 'react'
+import { returnFocusToSession } from '../window/session-view/input-focus'
 
 interface RowButtonProps extends HTMLAttributes<HTMLDivElement> {
   /** `byHand` is false for a click that no pointer and no key of a person made. */
@@ -9,7 +10,10 @@ interface RowButtonProps extends HTMLAttributes<HTMLDivElement> {
 export function RowButton({ onPress, children, ...attributes }: RowButtonProps) {
   const click = ({ currentTarget, detail }: MouseEvent<HTMLElement>) => {
     const byPointer = detail > 0
-    if (byPointer && document.activeElement === currentTarget) currentTarget.blur()
+    if (byPointer && document.activeElement === currentTarget) {
+      currentTarget.blur()
+      returnFocusToSession()
+    }
     onPress(currentTarget, byPointer)
   }
   const press = (event: KeyboardEvent<HTMLElement>) => {
