@@ -34,7 +34,12 @@ export function PlaygroundPane({ onCreatePlayground, isEmpty, children }: Playgr
       {!isEmpty && <div className={styles.topEdge} {...edge} />}
       <header className={styles.playgroundHead}>
         <h3 className={styles.heading}>PLAYGROUND</h3>
-        <button type="button" className={styles.quietButton} onClick={onCreatePlayground}>
+        <button
+          type="button"
+          className={styles.quietButton}
+          // A double click makes one.
+          onClick={({ detail }) => detail < 2 && onCreatePlayground()}
+        >
           <Plus size={12} />
           New Playground
         </button>
