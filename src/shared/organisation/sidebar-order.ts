@@ -8,10 +8,11 @@ export interface SessionEntry {
 
 /**
  * The ids of the workspaces that are listed under another one. A worktree whose parent was deleted isn't among
- * them: it stands on its own.
+ * them, nor is one of the home workspace or a playground, which list none: it stands on its own.
  */
 export function nestedWorktreeIds(workspaces: readonly Workspace[]): Set<string> {
-  const ids = new Set(workspaces.map(workspace => workspace.id))
+  const parents = workspaces.filter(({ isHome, isPlayground }) => !isHome && !isPlayground)
+  const ids = new Set(parents.map(workspace => workspace.id))
   return new Set(
     workspaces
       .filter(({ parentWorkspaceId }) => parentWorkspaceId && ids.has(parentWorkspaceId))

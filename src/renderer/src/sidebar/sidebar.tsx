@@ -104,7 +104,7 @@ export function Sidebar(props: SidebarProps) {
       {...props}
       {...options}
       workspace={workspace}
-      childWorktrees={showWorktrees && !workspace.isHome ? groups.worktreesOf(workspace.id) : []}
+      childWorktrees={showWorktrees ? groups.worktreesOf(workspace.id) : []}
       expanded={expanded.has(workspace.id)}
       expandedSet={expanded}
       branchInfo={branches[workspace.id]}

@@ -1,5 +1,7 @@
 import { useRef } from 'react'
+import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
 import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
+import { findWorkspace } from '../../window/model/records'
 
 interface Foldable {
   workspaces: readonly Workspace[]
@@ -17,9 +19,9 @@ export interface OpenState {
 
 /** Whether the person sees anything open. */
 export function isAnythingOpen({ workspaces, folders, expanded, showWorktrees }: Foldable): boolean {
-  const byId = new Map(workspaces.map(workspace => [workspace.id, workspace]))
+  const nested = nestedWorktreeIds(workspaces)
   const isVisible = (workspace: Workspace): boolean => {
-    const parent = byId.get(workspace.parentWorkspaceId ?? '')
+    const parent = nested.has(workspace.id) && findWorkspace(workspaces, workspace.parentWorkspaceId ?? null)
     if (parent) return showWorktrees && expanded.has(parent.id) && isVisible(parent)
     const { folderId, isPinned, isHome, isPlayground } = workspace
     if (!folderId || isPinned || isHome || isPlayground) return true

@@ -30,6 +30,9 @@ export function groupWorkspaces(
     regular: unpinned.filter(({ folderId }) => !folderId || !folderIds.has(folderId)),
     playgrounds: workspaces.filter(workspace => workspace.isPlayground),
     nestedWorktrees,
-    worktreesOf: parentId => workspaces.filter(workspace => workspace.parentWorkspaceId === parentId),
+    worktreesOf: parentId =>
+      workspaces.filter(
+        ({ id, parentWorkspaceId }) => parentWorkspaceId === parentId && nestedWorktrees.has(id),
+      ),
   }
 }

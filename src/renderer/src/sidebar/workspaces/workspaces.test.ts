@@ -20,6 +20,7 @@ test('every workspace has its place, whatever it belonged to before', () => {
       testWorkspace('of a deleted folder', [], { folderId: 'gone' }),
       testWorkspace('tree', [], { parentWorkspaceId: 'filed' }),
       testWorkspace('of a deleted workspace', [], { parentWorkspaceId: 'gone' }),
+      testWorkspace('of home', [], { parentWorkspaceId: 'home' }),
       testWorkspace('play', [], { isPlayground: true }),
     ],
     [folder('f')],
@@ -29,7 +30,7 @@ test('every workspace has its place, whatever it belonged to before', () => {
   expect(ids(groups.pinned)).toEqual(['pinned'])
   expect(ids(groups.inFolder('f'))).toEqual(['filed'])
   expect(ids(groups.worktreesOf('filed'))).toEqual(['tree'])
-  expect(ids(groups.regular)).toEqual(['of a deleted folder', 'of a deleted workspace'])
+  expect(ids(groups.regular)).toEqual(['of a deleted folder', 'of a deleted workspace', 'of home'])
   expect(ids(groups.playgrounds)).toEqual(['play'])
 })
 
