@@ -33,11 +33,12 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   })
   window.isSlow = true
   run('yes')
-  await eventually(() => expect(sent).toBeGreaterThan(500_000))
-  const before = process.memoryUsage().rss
-  await new Promise(resolve => setTimeout(resolve, 1000))
-  expect(sent).toBeLessThan(6_000_000)
-  expect(process.memoryUsage().rss - before).toBeLessThan(50_000_000)
+  await eventually(() => expect(sent).toBeGreaterThan(4_000_000))
+  await new Promise(resolve => setTimeout(resolve, 200))
+  const held = sent
+  expect(held).toBeLessThan(6_000_000)
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect(sent).toBe(held)
 
   host.writeInput('a', '\x03')
   window.catchUp()
