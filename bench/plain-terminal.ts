@@ -5,13 +5,15 @@ import { fileURLToPath } from 'node:url'
 import { spawn } from 'node-pty'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { WebSocketServer } from 'ws'
+import { OutputBatcher } from '../src/main/terminal/output/output-batcher'
 import { findBrowser } from '../src/platform/browser-location'
 
 const file = (path: string) => readFileSync(fileURLToPath(new URL(`../${path}`, import.meta.url)), 'utf8')
 
 /**
  * What Orvane's terminals are measured against: a page with the same emulator and nothing else, and a shell behind it
- * by the shortest way. The page has `terminal`, and reads it as Orvane's page does.
+ * by the shortest way, its output batched as it is for our windows. The page has `terminal`, and reads it as Orvane's
+ * page does.
  */
 export async function openPlainTerminal(
   cols: number,
@@ -42,7 +44,11 @@ export async function openPlainTerminal(
   })
   new WebSocketServer({ server }).on('connection', connection => {
     const shell = spawn('bash', ['--norc'], { cols, rows, name: 'xterm-256color' })
-    shell.onData(text => connection.send(text))
+    const batches = new OutputBatcher(
+      () => false,
+      (_id, text) => connection.send(text),
+    )
+    shell.onData(text => batches.enqueue('', text))
     connection.on('message', data => shell.write(String(data)))
     connection.on('close', () => shell.kill())
   })
