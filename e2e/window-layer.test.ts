@@ -142,11 +142,17 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
     expression: '(() => { const box = doc.getBoundingClientRect(); return [box.x + 20, box.y + 20] })()',
     returnByValue: true,
   })
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    const [x, y] = result.value
-    await window.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+  const click = async () => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const [x, y] = result.value
+      await window.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+    }
   }
-  await until(() => window.focusedFrame?.isMain === false)
+  // Until the browser has drawn the frame, a click on it reaches the page around it.
+  await until(async () => {
+    await click()
+    return window.focusedFrame?.isMain === false
+  })
   expect(window.focusedFrame?.address).toBe('orvane-doc://token1/a.html')
   await press()
   await until(() => keys.length === 2)
