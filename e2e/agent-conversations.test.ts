@@ -49,6 +49,6 @@ test('a conversation ties itself to its session, and is found again and resumed 
     expect((await session()).cliSessionId).toBe(first)
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
   }
 })

@@ -130,7 +130,8 @@ export class TestApplication {
   /** Quits and removes everything it kept. */
   async dispose(): Promise<void> {
     await this.quit()
-    rmSync(this.userData, { recursive: true, force: true, maxRetries: 5 })
+    // The browser's helpers may write for a moment longer.
+    rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 

@@ -15,7 +15,7 @@ const system = `${process.platform}-${process.arch}`
 
 test('an application that was packaged and unpacked runs, and replaces itself with a signed update', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-installed-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
   const { privateKey } = generateKeyPairSync('ed25519', {
     publicKeyEncoding: { type: 'spki', format: 'pem' },
     privateKeyEncoding: { type: 'pkcs8', format: 'pem' },

@@ -32,7 +32,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
 })
 
 /** Shows the home folder's session, which every Orvane has, and answers its id once its shell waits for input. */

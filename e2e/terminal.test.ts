@@ -28,7 +28,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
 })
 
 async function start(options: { userData?: string; env?: NodeJS.ProcessEnv } = {}): Promise<void> {

@@ -53,7 +53,7 @@ afterEach(async () => {
 })
 afterAll(async () => {
   await browser.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 
 /** Opens a window on a page whose script reaches the main process as `say`. */

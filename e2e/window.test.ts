@@ -21,7 +21,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
 })
 
 async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
