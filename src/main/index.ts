@@ -45,8 +45,11 @@ try {
   app.quitOnSignals()
   await main.start(desktop)
 } catch (error) {
-  console.error(error instanceof CannotStart ? error.message : error)
-  process.exit(1)
+  // Quitting while the first window opens takes the browser away from it.
+  if (!app.isEnding) {
+    console.error(error instanceof CannotStart ? error.message : error)
+    process.exit(1)
+  }
 }
 
 /** One failed step must not take every running terminal with it. */

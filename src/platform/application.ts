@@ -45,7 +45,8 @@ export class Application extends EventEmitter<ApplicationEvents> {
   readonly showsNothing: boolean
   /** There is no display, so nobody sees the windows or can answer a question. */
   readonly isUnattended: boolean
-  private isEnding = false
+  /** A request to quit went through. */
+  isEnding = false
 
   constructor(
     readonly identity: ApplicationIdentity,

@@ -53,6 +53,8 @@ export class Browser {
   onExit: () => void = () => {}
   readonly pipe: DevtoolsPipe
   private isClosing = false
+  /** Programs that ask the running browser for a window. */
+  private readonly requests = new Set<ChildProcess>()
 
   private constructor(
     private readonly options: BrowserOptions,
@@ -141,6 +143,8 @@ export class Browser {
         [...browserArguments(this.options, false), `--window-size=${width},${height}`, `--app=${address}`],
         { stdio: 'ignore' },
       )
+      this.requests.add(request)
+      request.once('exit', () => this.requests.delete(request))
       request.once('error', error => {
         stop()
         reject(error)
@@ -151,6 +155,8 @@ export class Browser {
   /** Ends the browser with all its windows. */
   async close(): Promise<void> {
     this.isClosing = true
+    // One that finds no browser any more would become one itself.
+    for (const request of this.requests) request.kill('SIGKILL')
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
     this.pipe.send('Browser.close').catch(() => {})
