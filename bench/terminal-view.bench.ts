@@ -3,21 +3,20 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Terminal } from '@xterm/xterm'
 import { spawn } from 'node-pty'
 import type { Page } from 'puppeteer-core'
 import { TestApplication } from '../e2e/application'
 import type { Measurement } from './measurement'
 import { openPlainTerminal } from './plain-terminal'
 
-declare const terminal: Terminal
 /** What a page offers with ORVANE_TERM_DEBUG set. */
 declare const __termDebug: {
   state(id: string): { cols: number; rows: number } | null
   text(id: string, maxLines: number): string
+  write(id: string, text: string): Promise<void>
 }
 
-const ROUNDS = 5
+const ROUNDS = 10
 const KEYS = 40
 const OUTPUT_LINES = 200_000
 
@@ -33,14 +32,13 @@ export default async function terminalView(): Promise<Measurement[]> {
     await page.waitForSelector('textarea:focus')
     await wait(1000)
     const { cols, rows } = (await page.evaluate(id => __termDebug.state(id), id))!
-    plain = await openPlainTerminal(cols, rows)
-
     const output = join(folder, 'output')
     writeFileSync(output, logLines(OUTPUT_LINES))
     const throughShell = () => page.evaluate(timeOutput, id, `cat ${output}`)
-    const direct = () => plain!.page.evaluate(timeDirectWrites, readFileSync(output, 'utf8'))
+    const direct = () => page.evaluate(timeDirectWrites, id, readFileSync(output, 'utf8'))
     const [shellTime, directTime] = await bestInTurns(throughShell, direct)
 
+    plain = await openPlainTerminal(cols, rows)
     await page.evaluate(id => api.writeTerminal(id, 'clear\n'), id)
     await wait(500)
     const echo = await median(() => timeKey(page, id))
@@ -156,13 +154,14 @@ async function timeOutput(id: string, command: string): Promise<number> {
   return performance.now() - begin
 }
 
-/** Runs in the plain page. */
-async function timeDirectWrites(text: string): Promise<number> {
+/** Runs in Orvane's page: the same output, handed to the same emulator. */
+async function timeDirectWrites(id: string, text: string): Promise<number> {
   const output = text.replaceAll('\n', '\r\n')
   const begin = performance.now()
+  let parsed = Promise.resolve()
   for (let start = 0; start < output.length; start += 65536)
-    terminal.write(output.slice(start, start + 65536))
-  await new Promise<void>(resolve => terminal.write('', resolve))
+    parsed = __termDebug.write(id, output.slice(start, start + 65536))
+  await parsed
   return performance.now() - begin
 }
 

@@ -3,8 +3,8 @@
  * argument that is missing arrives as missing. Runs on both sides.
  */
 
-/** Longer texts travel in pieces: with larger ones the browser's pipe gets several times slower. */
-export const PIECE_LENGTH = 32 * 1024
+/** Longer texts travel in pieces: browsers take much longer over larger ones. */
+export const PIECE_LENGTH = 16 * 1024
 /** Begins a piece that is not the last one. No JSON text begins with it. */
 export const MORE_FOLLOWS = '+'
 

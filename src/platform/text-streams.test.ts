@@ -8,17 +8,17 @@ test('texts join while the page is behind, and each is answered when it has deal
   const add = (id: string, text: string) => streams.add(['output', id], text, () => taken.push(text))
   const messages = () => sent.map(({ message }) => message.join(' '))
 
-  for (const text of ['1', '2', '3', '4']) add('a', text)
+  for (const text of ['1', '2', '3', '4', '5']) add('a', text)
   add('b', 'x')
-  expect(messages()).toEqual(['output a 1', 'output a 2', 'output b x'])
+  expect(messages()).toEqual(['output a 1', 'output a 2', 'output a 3', 'output b x'])
 
   sent[0]!.taken()
-  expect(messages().slice(3)).toEqual(['output a 34'])
+  expect(messages().slice(4)).toEqual(['output a 45'])
   expect(taken).toEqual(['1'])
   for (const { taken } of sent.slice(1)) taken()
-  expect(taken).toEqual(['1', '2', 'x', '3', '4'])
+  expect(taken).toEqual(['1', '2', '3', 'x', '4', '5'])
 
-  for (const text of ['5', '6', '7']) add('a', text)
+  for (const text of ['6', '7', '8', '9']) add('a', text)
   streams.flush()
-  expect(messages().slice(4)).toEqual(['output a 5', 'output a 6', 'output a 7'])
+  expect(messages().slice(5)).toEqual(['output a 6', 'output a 7', 'output a 8', 'output a 9'])
 })

@@ -112,13 +112,25 @@ if (window === window.top && post) {
   post(encodeMessage(['platform:ready']))
 }
 
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
+/** Used again for every text: new memory is the dearest part of unpacking. */
+let unpacked = new Uint8Array(1024 * 1024)
+
 async function unpack(packed: string): Promise<string> {
   const { readable, writable } = new DecompressionStream('deflate-raw')
   const writer = writable.getWriter()
   const written = Promise.all([writer.write(fromBase64(packed) as Uint8Array<ArrayBuffer>), writer.close()])
-  const decoder = new TextDecoder()
-  let text = ''
-  for await (const bytes of readable) text += decoder.decode(bytes, { stream: true })
+  const pieces: Uint8Array[] = []
+  for await (const piece of readable) pieces.push(piece)
   await written
-  return text
+
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
+  if (length > unpacked.length) unpacked = new Uint8Array(2 * length)
+  let end = 0
+  for (const piece of pieces) {
+    unpacked.set(piece, end)
+    end += piece.length
+  }
+  // In one go: a text in parts would be copied once more when somebody reads it.
+  return decoder.decode(unpacked.subarray(0, length))
 }

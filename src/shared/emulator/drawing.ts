@@ -1,5 +1,10 @@
 /** The page's own; the types of this folder know no page. */
 declare const requestAnimationFrame: (task: () => void) => void
+declare const setTimeout: (task: () => void, ms: number) => unknown
+declare const clearTimeout: (timer: unknown) => void
+
+/** While more output waits, pictures of it come no more often than this. */
+const BEHIND_DRAW_INTERVAL_MS = 80
 
 /**
  * What an emulator in a page keeps to itself about drawing. Like the other internals: check it when the emulator's
@@ -7,7 +12,7 @@ declare const requestAnimationFrame: (task: () => void) => void
  */
 interface DrawingCore {
   _renderService?: {
-    _renderRows?(start: number, end: number): void
+    _renderRows?(start: number, end: number, isUrgent?: boolean): void
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
   }
   _viewport?: {
@@ -24,7 +29,36 @@ const coreOf = (emulator: object) => (emulator as { _core?: DrawingCore })._core
 
 /** Draws in this step. After a resize the emulator waits for the next frame, and this one would show it empty. */
 export function drawNow(emulator: { readonly rows: number }): void {
-  coreOf(emulator)?._renderService?._renderRows?.(0, emulator.rows - 1)
+  coreOf(emulator)?._renderService?._renderRows?.(0, emulator.rows - 1, true)
+}
+
+/**
+ * By itself the emulator draws between any two parts of its output. When it falls behind, that takes more than half of
+ * its time, for pictures that nobody can read.
+ */
+export function drawSeldomWhile(isBehind: () => boolean, emulator: object): void {
+  const service = coreOf(emulator)?._renderService
+  const draw = service?._renderRows?.bind(service)
+  if (!service || !draw) return
+  let drawnAt = 0
+  let undrawn: { start: number; end: number } | null = null
+  let timer: unknown
+  service._renderRows = (start, end, isUrgent = false) => {
+    const rows = {
+      start: Math.min(start, undrawn?.start ?? start),
+      end: Math.max(end, undrawn?.end ?? end),
+    }
+    clearTimeout(timer)
+    const left = drawnAt + BEHIND_DRAW_INTERVAL_MS - Date.now()
+    if (left > 0 && !isUrgent && isBehind()) {
+      undrawn = rows
+      timer = setTimeout(() => service._renderRows?.(rows.start, rows.end), left)
+      return
+    }
+    undrawn = null
+    drawnAt = Date.now()
+    draw(rows.start, rows.end)
+  }
 }
 
 /** The emulator draws nothing while it is out of sight, and learns late that it came back. */

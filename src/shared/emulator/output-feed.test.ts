@@ -1,6 +1,7 @@
 import headless from '@xterm/headless'
-import { expect, test } from 'vitest'
-import { leaveOutUnseen, OutputFeed } from './output-feed'
+import { expect, test, vi } from 'vitest'
+import { OutputFeed } from './output-feed'
+import { WaitingOutput } from './waiting-output'
 
 const open = () => new headless.Terminal({ cols: 40, rows: 10, scrollback: 50, allowProposedApi: true })
 
@@ -39,6 +40,11 @@ test.each([
     text: `${'\x1b[0;1;31mred\x1b[39m\x1b[K\r\n'.repeat(500)}\x1b[44m${numbers(0, 80)}`,
     isShortened: true,
   },
+  {
+    what: 'a title in the middle',
+    text: `${numbers(0, 500)}\x1b]0;title\x07\x1b[7m${numbers(500, 1000)}`,
+    isShortened: true,
+  },
   { what: 'a title in every line', text: '\x1b]0;title\x07line\r\n'.repeat(500), isShortened: false },
   { what: 'line feeds alone', text: 'a\n'.repeat(1000), isShortened: false },
   { what: 'a scroll region', before: '\x1b[3;6r', text: numbers(0, 1000), isShortened: false },
@@ -46,14 +52,20 @@ test.each([
 ])(
   'an emulator ends up the same without lines that nobody could see: $what',
   async ({ before = '', text, isShortened }) => {
-    const whole = open()
-    const spared = open()
-    for (const terminal of [whole, spared]) await write(terminal, `first\r\nsecond${before}`)
-    const shortened = leaveOutUnseen(text, spared)
-    expect(shortened.length < text.length).toBe(isShortened)
-    await write(whole, text)
-    await write(spared, shortened)
-    expect(contents(spared)).toBe(contents(whole))
+    // The second length cuts lines and control sequences in every place.
+    for (const pieceLength of [text.length, 97]) {
+      const whole = open()
+      const spared = open()
+      for (const terminal of [whole, spared]) await write(terminal, `first\r\nsecond${before}`)
+      const waiting = new WaitingOutput()
+      for (let start = 0; start < text.length; start += pieceLength)
+        waiting.add(text.slice(start, start + pieceLength))
+      const shortened = waiting.takeSeen(spared).join('')
+      expect(shortened.length < text.length).toBe(isShortened)
+      await write(whole, text)
+      await write(spared, shortened)
+      expect(contents(spared)).toBe(contents(whole))
+    }
   },
 )
 
@@ -81,5 +93,20 @@ test('everything written is answered in order, and a look in between sees exactl
   await write(whole, '')
   expect(seen).toBe(contents(whole))
   await write(whole, numbers(26 * 500, 40 * 500))
+  expect(contents(fed)).toBe(contents(whole))
+})
+
+test('after a flood the emulator rests, and goes on by itself', async () => {
+  const whole = open()
+  const fed = open()
+  const feed = new OutputFeed(fed)
+  for (let part = 0; part < 20; part++) {
+    const text = numbers(part * 500, part * 500 + 500)
+    whole.write(text)
+    await new Promise<void>(resolve => feed.write(text, resolve))
+  }
+  expect(feed.isBehind).toBe(true)
+  await vi.waitUntil(() => !feed.isBehind)
+  await write(whole, '')
   expect(contents(fed)).toBe(contents(whole))
 })

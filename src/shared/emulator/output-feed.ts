@@ -1,8 +1,10 @@
-import type { Emulator } from './emulator'
-import { emulatorInternals } from './internals'
+import { type ScrollingEmulator, WaitingOutput } from './waiting-output'
 
-interface FedEmulator extends Emulator {
-  readonly options: { scrollback?: number }
+/** Both the page and Node.js have them; the types of this folder know neither. */
+declare const setTimeout: (task: () => void, ms: number) => unknown
+declare const clearTimeout: (timer: unknown) => void
+
+interface FedEmulator extends ScrollingEmulator {
   write(text: string, parsed: () => void): void
 }
 
@@ -10,104 +12,98 @@ interface FedEmulator extends Emulator {
 const WRITE_LENGTH = 32 * 1024
 
 /**
- * Gives an emulator its program's output. What arrives while the emulator is busy waits here, and when that is so
- * much that its beginning would have left the history before anybody could see it, the emulator is spared that part.
- * It ends up in the same state, and a flood of lines takes a fraction of the time.
+ * While a program prints more than anybody could see, the emulator rests so long after each part, unless the program
+ * pauses before. It draws fewer pictures of what rushes by, and is spared more of it.
+ */
+const REST_MS = 60
+const PAUSE_MS = 12
+/** More than this does not wait for the end of a rest; in characters. */
+const LONGEST_WAITING = 4 * 1024 * 1024
+
+/**
+ * Gives an emulator its program's output. What arrives while the emulator is busy waits, and when that is so much that
+ * its beginning would have left the history before anybody could see it, the emulator is spared that part. It ends up
+ * in the same state, and a flood of lines takes a fraction of the time.
  */
 export class OutputFeed {
-  private waiting = ''
+  private readonly waiting = new WaitingOutput()
   private callbacks: (() => void)[] = []
   private writing = 0
+  /** When the emulator goes on at the latest; 0 when it is not resting. */
+  private restUntil = 0
+  private timer: unknown
 
   constructor(private readonly emulator: FedEmulator) {}
 
-  /** Calls `parsed` once the emulator is past this text. */
-  write(text: string, parsed: () => void): void {
-    this.waiting += text
-    this.callbacks.push(parsed)
-    if (this.writing === 0) this.pass(leaveOutUnseen(this.waiting, this.emulator))
+  /** There is output that the emulator has yet to parse. */
+  get isBehind(): boolean {
+    return this.writing > 0 || this.waiting.length > 0
+  }
+
+  /** Calls `taken` when there is room for more: the emulator is past this text, or rests. */
+  write(text: string, taken: () => void): void {
+    this.waiting.add(text)
+    if (this.restUntil > 0 && this.waiting.length < LONGEST_WAITING) {
+      this.rest()
+      taken()
+      return
+    }
+    this.callbacks.push(taken)
+    if (this.writing === 0) this.goOn()
   }
 
   /** Calls back when the emulator is past everything so far, and before it gets to anything later. */
   afterParsing(then: () => void): void {
+    this.endRest()
     this.callbacks.push(then)
     // What the emulator is still parsing may change what follows, so nothing is left out here.
-    this.pass(this.waiting)
+    this.pass(this.waiting.take())
   }
 
-  private pass(text: string): void {
+  private goOn(): void {
+    this.endRest()
+    const { length } = this.waiting
+    const texts = this.waiting.takeSeen(this.emulator)
+    this.pass(texts, texts.reduce((sum, text) => sum + text.length, 0) < length)
+  }
+
+  private pass(texts: string[], isFlood = false): void {
     const callbacks = this.callbacks
-    this.waiting = ''
     this.callbacks = []
-    let start = 0
-    for (; text.length - start > WRITE_LENGTH; start += WRITE_LENGTH) {
-      this.give(text.slice(start, start + WRITE_LENGTH), [])
+    for (const text of texts) {
+      for (let start = 0; start < text.length; start += WRITE_LENGTH)
+        this.give(text.slice(start, start + WRITE_LENGTH), () => {})
     }
-    this.give(text.slice(start), callbacks)
+    this.give('', () => {
+      for (const callback of callbacks) callback()
+      if (this.writing > 0) return
+      if (isFlood) this.beginRest()
+      else if (this.callbacks.length > 0) this.goOn()
+    })
   }
 
-  private give(text: string, callbacks: (() => void)[]): void {
+  private give(text: string, parsed: () => void): void {
     this.writing++
     this.emulator.write(text, () => {
       this.writing--
-      for (const callback of callbacks) callback()
-      if (this.writing === 0 && this.callbacks.length > 0)
-        this.pass(leaveOutUnseen(this.waiting, this.emulator))
+      parsed()
     })
   }
-}
 
-/**
- * The text without whole lines that are pushed out of screen and history by the lines behind them. Of what stands in
- * them, only the colours last. A control character that could change more ends the search. The emulator must have
- * parsed everything before this text.
- */
-export function leaveOutUnseen(text: string, emulator: FedEmulator): string {
-  const linesKept = (emulator.options.scrollback ?? 0) + 2 * emulator.rows
-  if (text.length < 2 * linesKept || !scrollsIntoHistory(emulator)) return text
-  const end = startOfLastLines(text, linesKept)
-  const { start, colours } = harmlessLinesBefore(text, end)
-  return start < end ? text.slice(0, start) + colours + text.slice(end) : text
-}
-
-/** On the normal screen, with nothing above or below that stays in place. */
-function scrollsIntoHistory(emulator: FedEmulator): boolean {
-  const internals = emulatorInternals(emulator)
-  if (!internals || emulator.buffer.active.type !== 'normal') return false
-  const { scrollTop, scrollBottom } = internals.buffer
-  return scrollTop === 0 && scrollBottom === emulator.rows - 1
-}
-
-/** Where the last so many lines begin; 0 when there are fewer, or a line that does not end in CR LF. */
-function startOfLastLines(text: string, lines: number): number {
-  let end = text.length
-  for (let count = 0; count <= lines; count++) {
-    end = text.lastIndexOf('\n', end - 1)
-    if (end <= 0) return 0
+  private beginRest(): void {
+    this.restUntil = Date.now() + REST_MS
+    this.rest()
+    for (const taken of this.callbacks.splice(0)) taken()
   }
-  return text.charAt(end - 1) === '\r' ? end + 1 : 0
-}
 
-/** Where the whole lines before `end` begin that change nothing but themselves and the colours of what follows. */
-function harmlessLinesBefore(text: string, end: number): { start: number; colours: string } {
-  let start = 0
-  let colours: string[] = []
-  CONTROL.lastIndex = 0
-  for (let match = CONTROL.exec(text); match && match.index < end; match = CONTROL.exec(text)) {
-    const [sequence, final] = match
-    if (final === undefined) {
-      start = match.index + sequence.length
-      colours = []
-    } else if (final === 'm') {
-      // A reset makes all before it pointless.
-      if (RESET.test(sequence)) colours = []
-      colours.push(sequence)
-    }
+  private rest(): void {
+    clearTimeout(this.timer)
+    const left = Math.max(0, this.restUntil - Date.now())
+    this.timer = setTimeout(() => this.goOn(), Math.min(left, PAUSE_MS))
   }
-  const lineEnd = text.indexOf('\r\n', start)
-  return { start: lineEnd < 0 ? end : lineEnd + 2, colours: colours.join('') }
-}
 
-/** Colours and erasing in a line, as whole sequences with their last letter, or any other control character. */
-const CONTROL = /\x1b\[[\d;:]*([mK])|[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g
-const RESET = /^\x1b\[0?m$/
+  private endRest(): void {
+    clearTimeout(this.timer)
+    this.restUntil = 0
+  }
+}

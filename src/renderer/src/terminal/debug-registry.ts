@@ -56,6 +56,9 @@ const inspector = {
         lines.push(active.getLine(row)!.translateToString(true))
       return lines.join('\n')
     }),
+  /** Gives the emulator a text past everything that Orvane has around it; resolves when it has been parsed. */
+  write: (id: string, text: string) =>
+    ask(id, terminal => new Promise<void>(resolve => terminal.write(text, resolve))),
   selection: (id: string) => ask(id, terminal => terminal.getSelection()),
   scrollLines: (id: string, count: number) => ask(id, terminal => terminal.scrollLines(count)),
   scrollToTop: (id: string) => ask(id, terminal => terminal.scrollToTop()),

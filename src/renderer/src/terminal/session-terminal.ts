@@ -1,6 +1,6 @@
 import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
-import { drawNow, measureScrollArea, noteOnScreen } from '../../../shared/emulator/drawing'
+import { drawNow, drawSeldomWhile, measureScrollArea, noteOnScreen } from '../../../shared/emulator/drawing'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
@@ -78,6 +78,7 @@ export class SessionTerminal {
     const { terminal, fit } = openEmulator(host, props())
     this.emulator = terminal
     this.feed = new OutputFeed(terminal)
+    drawSeldomWhile(() => this.feed.isBehind, terminal)
     this.fit = fit
     this.earlyTyping = terminal.onData(data => {
       this.typedEarly += data

@@ -16,6 +16,8 @@ const CLAUDE_CODE_ACTIVITY =
   /(?:Think|Knead|Percolat|Discombobulat|Spelunk|Churn|Suss)ing…|bypass permissions|Enter to select|Tab\/Arrow keys|esc to interrupt|ctrl\+o to show thinking|Claude Code v\d/
 
 const BUFFER_LENGTH = 4000
+/** No agent prints more at once. Of a flood, only the end is read. */
+const LONGEST_CHUNK = 64 * 1024
 const TOOL_TIMEOUT_MS = 10 * 60_000
 const POLL_INTERVAL_MS = 500
 
@@ -32,7 +34,7 @@ export class TerminalPatternMatcher {
   private lastBufferHash = ''
 
   processWithStatus(chunk: string): void {
-    const plain = withoutControlSequences(chunk)
+    const plain = withoutControlSequences(chunk.slice(-LONGEST_CHUNK))
     if (/\S/.test(plain)) this.buffer = (this.buffer + plain.slice(-BUFFER_LENGTH)).slice(-BUFFER_LENGTH)
     this.detectTool(plain)
   }
