@@ -14,6 +14,7 @@ interface DrawingCore {
   _renderService?: {
     _renderRows?(start: number, end: number, isUrgent?: boolean): void
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
+    handleSelectionChanged?(start: unknown, end: unknown, isColumn: boolean): void
   }
   _viewport?: {
     queueSync?(): void
@@ -58,6 +59,19 @@ export function drawSeldomWhile(isBehind: () => boolean, emulator: object): void
     undrawn = null
     drawnAt = Date.now()
     draw(rows.start, rows.end)
+  }
+}
+
+/** By itself the emulator draws a screen that scrolled once more, for the selection, also when there is none. */
+export function drawSelectionOnlyIfAny(emulator: object): void {
+  const service = coreOf(emulator)?._renderService
+  const draw = service?.handleSelectionChanged?.bind(service)
+  if (!service || !draw) return
+  let wasSelected = false
+  service.handleSelectionChanged = (start, end, isColumn) => {
+    const isSelected = start !== undefined || end !== undefined
+    if (isSelected || wasSelected) draw(start, end, isColumn)
+    wasSelected = isSelected
   }
 }
 

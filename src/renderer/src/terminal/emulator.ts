@@ -1,7 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
-import { measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
+import { drawSelectionOnlyIfAny, measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
 import { surviveFaults } from '../../../shared/emulator/internals'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
@@ -41,6 +41,7 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   terminal.loadAddon(fit)
   terminal.open(host)
   countEmojiAsWide(terminal)
+  drawSelectionOnlyIfAny(terminal)
   measureScrollAreaOncePerFrame(terminal)
   surviveFaults(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
   return { terminal, fit }
