@@ -46,7 +46,7 @@ export async function openPlainTerminal(
     const shell = spawn('bash', ['--norc'], { cols, rows, name: 'xterm-256color' })
     const batches = new OutputBatcher(
       () => false,
-      (_id, text) => connection.send(text),
+      (_id, texts) => connection.send(texts.join('')),
     )
     shell.onData(text => batches.enqueue('', text))
     connection.on('message', data => shell.write(String(data)))

@@ -112,7 +112,8 @@ function start() {
   const lastTexts = new Map<string, string>()
   let onData: (id: string) => void = () => {}
   const host = new TerminalManager({
-    terminalData(id, text, taken) {
+    terminalData(id, texts, taken) {
+      const text = texts.join('')
       lengths.set(id, (lengths.get(id) ?? 0) + text.length)
       lastTexts.set(id, text)
       onData(id)

@@ -26,12 +26,12 @@ export class WindowMessages implements WindowRequests {
   }
 
   /** Sends an event to every window; `taken` is called once all of them have dealt with it. */
-  deliver(event: string, key: string, text: string, taken: () => void): void {
+  deliver(event: string, key: string, texts: string[], taken: () => void): void {
     const windows = this.windows()?.all() ?? []
     let open = windows.length
     if (open === 0) taken()
     for (const window of windows) {
-      window.stream(['event', event, key], text, () => {
+      window.stream(['event', event, key], texts, () => {
         if (--open === 0) taken()
       })
     }

@@ -36,6 +36,14 @@ export interface PageScripts {
   frame: string
 }
 
+/** A message on its way to the page. */
+interface Message {
+  /** "strings" are the message as they are; "text" is the whole message as one JSON text. */
+  kind: 'strings' | 'text'
+  values: string[]
+  texts: string[]
+}
+
 /** Longer messages travel packed. */
 const LONGEST_UNPACKED = 8 * 1024
 
@@ -59,12 +67,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private address = ''
   /** The page's receiving function: held by id, or being fetched while messages wait. */
   private receiver: string | null = null
-  private waiting: { message: unknown[]; taken(): void }[] | null = null
+  private waiting: { message: Message; taken(): void }[] | null = null
   /** Called when the page answers, or when it is gone: a crashed page answers nothing. */
   private readonly untaken = new Set<() => void>()
   private mainContext: number | null = null
   private unfinishedText: string[] = []
-  private readonly streams = new TextStreams((message, taken) => this.pass(message, taken))
+  private readonly streams = new TextStreams((head, texts, taken) =>
+    this.pass({ kind: 'strings', values: head, texts }, taken),
+  )
   private readonly apartListeners = new Map<string, (text: string) => void>()
 
   constructor(
@@ -197,17 +207,20 @@ export class AppWindow extends EventEmitter<WindowEvents> {
    */
   post(message: unknown[], taken: () => void = () => {}): void {
     this.streams.flush()
-    this.pass(message, taken)
+    this.pass({ kind: 'text', values: [], texts: [encodeMessage(message)] }, taken)
   }
 
-  /** Sends one more text of a stream. `head` names the stream, and comes before the text in the message. */
-  stream(head: string[], text: string, taken: () => void): void {
-    this.streams.add(head, text, taken)
+  /**
+   * Sends one more text of a stream, in the parts it came in. `head` names the stream, and comes before the text in the
+   * message.
+   */
+  stream(head: string[], texts: string[], taken: () => void): void {
+    this.streams.add(head, texts, taken)
   }
 
-  private pass(message: unknown[], taken: () => void): void {
+  private pass(message: Message, taken: () => void): void {
     if (this.waiting) this.waiting.push({ message, taken })
-    else if (this.receiver && !this.hasCrashed) this.deliver(this.receiver, message, taken)
+    else if (this.receiver && !this.hasCrashed) this.tell(this.receiver, message, taken)
     else taken()
   }
 
@@ -346,18 +359,15 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       })
   }
 
-  private deliver(receiver: string, message: unknown[], taken: () => void): void {
-    // Terminal output takes this way: it needs no quoting.
-    const isPlain = isPlainText(message)
-    const values = isPlain ? message.slice(0, -1) : []
-    const last = isPlain ? message.at(-1)! : encodeMessage(message)
-    const kind = isPlain ? 'strings' : 'text'
-    if (last.length <= LONGEST_UNPACKED) {
-      this.call(receiver, [kind, '', ...values, last], taken)
+  /** Tells the page the values and, after them, one more that may be long. `texts` are the parts of that one. */
+  private tell(receiver: string, { kind, values, texts }: Message, taken: () => void): void {
+    const length = texts.reduce((sum, text) => sum + text.length, 0)
+    if (length <= LONGEST_UNPACKED) {
+      this.call(receiver, [kind, '', ...values, texts.join('')], taken)
       return
     }
     // Of what the way costs, packing saves far more than it takes: terminal output shrinks to a sixth.
-    const packed = pack(last)
+    const packed = pack(texts, length)
     let start = 0
     for (; packed.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
       this.call(receiver, ['piece', packed.slice(start, start + PIECE_LENGTH)], () => {})
@@ -407,20 +417,15 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 }
 
-/** Texts only, of which the last one may be long. */
-function isPlainText(message: unknown[]): message is string[] {
-  return (
-    message.every(value => typeof value === 'string') &&
-    message.slice(0, -1).every(text => text.length <= LONGEST_UNPACKED)
-  )
-}
-
 /** Memory that is used again costs far less than new memory for every message. */
 const scratch = Buffer.allocUnsafeSlow(8 * 1024 * 1024)
 const MOST_BYTES_PER_CHARACTER = 3
 
-function pack(text: string): string {
-  const fits = text.length * MOST_BYTES_PER_CHARACTER <= scratch.length
-  const bytes = fits ? scratch.subarray(0, scratch.write(text)) : text
-  return deflateRawSync(bytes, { level: 1 }).toString('base64')
+/** None of the texts ends within a character. */
+function pack(texts: string[], length: number): string {
+  const fits = length * MOST_BYTES_PER_CHARACTER <= scratch.length
+  const bytes = fits ? scratch : Buffer.allocUnsafe(length * MOST_BYTES_PER_CHARACTER)
+  let end = 0
+  for (const text of texts) end += bytes.write(text, end)
+  return deflateRawSync(bytes.subarray(0, end), { level: 1 }).toString('base64')
 }

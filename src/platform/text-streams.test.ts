@@ -3,9 +3,11 @@ import { TextStreams } from './text-streams'
 
 test('texts join while the page is behind, and each is answered when it has dealt with it', () => {
   const sent: { message: string[]; taken: () => void }[] = []
-  const streams = new TextStreams((message, taken) => sent.push({ message, taken }))
+  const streams = new TextStreams((head, texts, taken) =>
+    sent.push({ message: [...head, texts.join('')], taken }),
+  )
   const taken: string[] = []
-  const add = (id: string, text: string) => streams.add(['output', id], text, () => taken.push(text))
+  const add = (id: string, text: string) => streams.add(['output', id], [text], () => taken.push(text))
   const messages = () => sent.map(({ message }) => message.join(' '))
 
   for (const text of ['1', '2', '3', '4', '5']) add('a', text)

@@ -4,7 +4,7 @@ const MOST_UNDERWAY = 3
 interface Stream {
   /** What names the stream; its text comes last in a message. */
   head: string[]
-  text: string
+  texts: string[]
   taken: (() => void)[]
   underway: number
 }
@@ -16,13 +16,13 @@ interface Stream {
 export class TextStreams {
   private readonly streams = new Map<string, Stream>()
 
-  constructor(private readonly send: (message: string[], taken: () => void) => void) {}
+  constructor(private readonly send: (head: string[], texts: string[], taken: () => void) => void) {}
 
-  add(head: string[], text: string, taken: () => void): void {
+  add(head: string[], texts: string[], taken: () => void): void {
     const key = head.join('\0')
-    const stream = this.streams.get(key) ?? { head, text: '', taken: [], underway: 0 }
+    const stream = this.streams.get(key) ?? { head, texts: [], taken: [], underway: 0 }
     this.streams.set(key, stream)
-    stream.text += text
+    for (const text of texts) stream.texts.push(text)
     stream.taken.push(taken)
     if (stream.underway < MOST_UNDERWAY) this.pass(key, stream)
   }
@@ -33,12 +33,12 @@ export class TextStreams {
   }
 
   private pass(key: string, stream: Stream): void {
-    const { head, text, taken } = stream
+    const { head, texts, taken } = stream
     if (taken.length > 0) {
-      stream.text = ''
+      stream.texts = []
       stream.taken = []
       stream.underway++
-      this.send([...head, text], () => {
+      this.send(head, texts, () => {
         stream.underway--
         for (const callback of taken) callback()
         this.pass(key, stream)

@@ -24,7 +24,7 @@ export function composeTerminals(services: Services): Terminals {
   const { app, store, messages, agents } = services
   const host = new TerminalManager(
     {
-      terminalData: (id, text, taken) => messages.deliver('terminalData', id, text, taken),
+      terminalData: (id, texts, taken) => messages.deliver('terminalData', id, texts, taken),
       terminalClear: id => messages.broadcast('terminalClear', id),
     },
     agents.tracker,

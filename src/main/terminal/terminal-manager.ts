@@ -74,7 +74,7 @@ export class TerminalManager {
   )
   private readonly batches = new OutputBatcher(
     id => this.holds.isHeld(id),
-    (id, text) => this.deliver(id, text),
+    (id, texts) => this.deliver(id, texts),
   )
 
   constructor(
@@ -380,12 +380,13 @@ export class TerminalManager {
     this.events.emit('output', id, chunk)
   }
 
-  private deliver(id: string, text: string): void {
+  private deliver(id: string, texts: string[]): void {
     const backlog = this.terminals.get(id)?.backlog
-    this.windows.terminalData(id, text, () => backlog?.remove(text.length))
+    const length = texts.reduce((sum, text) => sum + text.length, 0)
+    this.windows.terminalData(id, texts, () => backlog?.remove(length))
     for (const sink of this.remoteSinks.get(id) ?? []) {
       try {
-        sink(text)
+        sink(texts.join(''))
       } catch (error) {
         console.error(`[TerminalManager] remote view of ${id} failed:`, error)
       }

@@ -20,8 +20,8 @@ export class TestWindow implements WindowOutput {
   private readonly views = new Map<string, ((text: string) => void)[]>()
   private readonly untaken: (() => void)[] = []
 
-  terminalData(id: string, text: string, taken: () => void): void {
-    for (const view of this.views.get(id) ?? []) view(text)
+  terminalData(id: string, texts: string[], taken: () => void): void {
+    for (const view of this.views.get(id) ?? []) view(texts.join(''))
     this.untaken.push(taken)
     if (!this.isSlow) this.catchUp()
   }

@@ -4,8 +4,8 @@ const OUTPUT_FLUSH_MS = 4
 const OUTPUT_FLUSH_BYTES = 256 * 1024
 
 interface PendingOutput {
-  /** Only ever added to: the parts are not copied until somebody reads the whole. */
-  text: string
+  texts: string[]
+  length: number
   timer: NodeJS.Timeout | null
 }
 
@@ -15,15 +15,17 @@ export class OutputBatcher {
 
   constructor(
     private readonly isHeld: (id: string) => boolean,
-    private readonly deliver: (id: string, text: string) => void,
+    /** Gets a batch in the pieces it came in: to join them is dear, and not everybody needs it. */
+    private readonly deliver: (id: string, texts: string[]) => void,
   ) {}
 
   enqueue(id: string, chunk: string): void {
-    const output = this.pending.get(id) ?? { text: '', timer: null }
+    const output = this.pending.get(id) ?? { texts: [], length: 0, timer: null }
     this.pending.set(id, output)
-    output.text += chunk
+    output.texts.push(chunk)
+    output.length += chunk.length
     if (this.isHeld(id)) return
-    if (output.text.length >= OUTPUT_FLUSH_BYTES) this.flush(id)
+    if (output.length >= OUTPUT_FLUSH_BYTES) this.flush(id)
     else output.timer ??= setTimeout(() => this.flush(id), OUTPUT_FLUSH_MS)
   }
 
@@ -34,7 +36,7 @@ export class OutputBatcher {
     output.timer = null
     if (this.isHeld(id)) return
     this.pending.delete(id)
-    this.deliver(id, output.text)
+    this.deliver(id, output.texts)
   }
 
   /** Forgets what was not delivered. */

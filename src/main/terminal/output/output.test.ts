@@ -11,7 +11,7 @@ function start() {
   const holds: OutputHolds = new OutputHolds(timedOut, id => batches.flush(id))
   const batches = new OutputBatcher(
     id => holds.isHeld(id),
-    (_id, text) => delivered.push(text),
+    (_id, texts) => delivered.push(texts.join('')),
   )
   return { delivered, timedOut, holds, batches }
 }

@@ -7,7 +7,7 @@ export interface WindowOutput {
    * latest when the window is gone, and at once when none is open. The program in the terminal waits while too much
    * is not taken yet, so a `taken` that never comes stops it.
    */
-  terminalData(id: string, text: string, taken: () => void): void
+  terminalData(id: string, texts: string[], taken: () => void): void
   /** Tells every view of the terminal to clear itself. */
   terminalClear(id: string): void
 }
