@@ -100,13 +100,15 @@ test('after a flood the emulator rests, and goes on by itself', async () => {
   const whole = open()
   const fed = open()
   const feed = new OutputFeed(fed)
-  for (let part = 0; part < 20; part++) {
-    const text = numbers(part * 500, part * 500 + 500)
+  for (const text of [numbers(0, 20_000), 'more\r\n', 'and more']) {
     whole.write(text)
     await new Promise<void>(resolve => feed.write(text, resolve))
   }
   expect(feed.isBehind).toBe(true)
   await vi.waitUntil(() => !feed.isBehind)
+  const writes = vi.spyOn(fed, 'write')
+  await new Promise(resolve => setTimeout(resolve, 50))
+  expect(writes.mock.calls.length).toBeLessThan(2)
   await write(whole, '')
   expect(contents(fed)).toBe(contents(whole))
 })

@@ -11,9 +11,12 @@ interface FedEmulator extends ScrollingEmulator {
 /** An emulator parses one write without a break, so a long text is given to it in pieces of this length. */
 const WRITE_LENGTH = 32 * 1024
 
+/** A program that printed this much without letting the emulator catch up floods it; in characters. */
+const FLOOD_LENGTH = 64 * 1024
+
 /**
- * While a program prints more than anybody could see, the emulator rests so long after each part, unless the program
- * pauses before. It draws fewer pictures of what rushes by, and is spared more of it.
+ * During a flood of lines, the emulator rests so long after each part, unless the program pauses before. It draws fewer
+ * pictures of what rushes by, and is spared more of it.
  */
 const REST_MS = 60
 const PAUSE_MS = 12
@@ -29,6 +32,8 @@ export class OutputFeed {
   private readonly waiting = new WaitingOutput()
   private callbacks: (() => void)[] = []
   private writing = 0
+  /** What was passed on since the emulator last had nothing to do. */
+  private lengthInARow = 0
   /** When the emulator goes on at the latest; 0 when it is not resting. */
   private restUntil = 0
   private timer: unknown
@@ -62,9 +67,9 @@ export class OutputFeed {
 
   private goOn(): void {
     this.endRest()
-    const { length } = this.waiting
-    const texts = this.waiting.takeSeen(this.emulator)
-    this.pass(texts, texts.reduce((sum, text) => sum + text.length, 0) < length)
+    this.lengthInARow = this.waiting.length === 0 ? 0 : this.lengthInARow + this.waiting.length
+    const isFlood = this.lengthInARow > FLOOD_LENGTH && this.waiting.isScrolling(this.emulator)
+    this.pass(this.waiting.takeSeen(this.emulator), isFlood)
   }
 
   private pass(texts: string[], isFlood = false): void {
@@ -79,6 +84,7 @@ export class OutputFeed {
       if (this.writing > 0) return
       if (isFlood) this.beginRest()
       else if (this.callbacks.length > 0) this.goOn()
+      else this.lengthInARow = 0
     })
   }
 

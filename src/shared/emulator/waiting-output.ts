@@ -37,6 +37,11 @@ export class WaitingOutput {
     return pieces
   }
 
+  /** Lines that only scroll by: if more of them wait for a little while, some need not be parsed. */
+  isScrolling(emulator: ScrollingEmulator): boolean {
+    return scrollsIntoHistory(emulator) && afterLast(OTHER_CONTROL, this.pieces.at(-1) ?? '') === 0
+  }
+
   /**
    * Answers everything but whole lines that the lines behind them push out of screen and history. Of what stands in
    * them, only the colours last. What could change more is kept, with all before it. The emulator must have parsed
