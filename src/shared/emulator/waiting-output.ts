@@ -39,7 +39,7 @@ export class WaitingOutput {
 
   /** Lines that only scroll by: if more of them wait for a little while, some need not be parsed. */
   isScrolling(emulator: ScrollingEmulator): boolean {
-    return scrollsIntoHistory(emulator) && afterLast(OTHER_CONTROL, this.pieces.at(-1) ?? '') === 0
+    return scrollsIntoHistory(emulator) && (this.pieces.at(-1) ?? '').search(OTHER_CONTROL) < 0
   }
 
   /**
