@@ -11,9 +11,8 @@ import { findBrowser } from '../src/platform/browser-location'
 const file = (path: string) => readFileSync(fileURLToPath(new URL(`../${path}`, import.meta.url)), 'utf8')
 
 /**
- * What Orvane's terminals are measured against: a page with the same emulator and nothing else, and a shell behind it
- * by the shortest way, its output batched as it is for our windows. The page has `terminal`, and reads it as Orvane's
- * page does.
+ * What the echo of a key in Orvane is measured against: a page with the same emulator and nothing else, and a shell
+ * behind it by the shortest way, its output batched as it is for our windows. Its text is read as in Orvane's page.
  */
 export async function openPlainTerminal(
   cols: number,
@@ -23,7 +22,7 @@ export async function openPlainTerminal(
     <style>${file('node_modules/@xterm/xterm/css/xterm.css')}</style>
     <body><script>${file('node_modules/@xterm/xterm/lib/xterm.js')}</script>
     <script>
-      terminal = new Terminal({ cols: ${cols}, rows: ${rows}, scrollback: 10000, fontSize: 14, allowProposedApi: true })
+      const terminal = new Terminal({ cols: ${cols}, rows: ${rows}, scrollback: 10000, fontSize: 14, allowProposedApi: true })
       terminal.open(document.body)
       const shell = new WebSocket(location.href.replace('http', 'ws'))
       shell.onmessage = ({ data }) => terminal.write(data)

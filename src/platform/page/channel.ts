@@ -113,8 +113,9 @@ if (window === window.top && post) {
 }
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
-/** Used again for every text that fits: new memory is the dearest part of unpacking. */
-const scratch = new Uint8Array(4 * 1024 * 1024)
+/** Used again for every text that fits: new memory is the dearest part of unpacking. Frames never need it. */
+let scratch: Uint8Array | undefined
+const SCRATCH_BYTES = 4 * 1024 * 1024
 
 async function unpack(packed: string): Promise<string> {
   const { readable, writable } = new DecompressionStream('deflate-raw')
@@ -125,7 +126,8 @@ async function unpack(packed: string): Promise<string> {
   await written
 
   const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
-  const unpacked = length <= scratch.length ? scratch : new Uint8Array(length)
+  scratch ??= new Uint8Array(SCRATCH_BYTES)
+  const unpacked = length <= SCRATCH_BYTES ? scratch : new Uint8Array(length)
   let end = 0
   for (const piece of pieces) {
     unpacked.set(piece, end)

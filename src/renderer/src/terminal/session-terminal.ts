@@ -53,8 +53,8 @@ export class SessionTerminal {
   private readonly boxObserver: ResizeObserver
   private readonly gone = new AbortController()
   private readonly subscriptions: (() => void)[] = []
-  /** Kept when the emulator has parsed what it was given, or never will. */
-  private readonly unparsed = new Set<() => void>()
+  /** Called when the emulator has room for more than it was given, or will never parse it. */
+  private readonly untaken = new Set<() => void>()
 
   /** A person may type before there is a shell to read it. */
   private typedEarly = ''
@@ -122,7 +122,7 @@ export class SessionTerminal {
     endGpuDrawing(this.emulator)
     this.emulator.dispose()
     // The program must not wait for a view that has gone.
-    for (const settle of [...this.unparsed]) settle()
+    for (const settle of [...this.untaken]) settle()
   }
 
   /** The view came on screen or left it. */
@@ -223,15 +223,15 @@ export class SessionTerminal {
     this.fontChanged()
   }
 
-  /** Answers a promise that is kept when the text has been parsed: the program waits when too much has not. */
+  /** Answers a promise that is kept when there is room for more: the program waits while there is not. */
   private write(text: string): Promise<void> {
     debugCountWrite(this.id, text.length)
     return new Promise(resolve => {
       const settle = () => {
-        this.unparsed.delete(settle)
+        this.untaken.delete(settle)
         resolve()
       }
-      this.unparsed.add(settle)
+      this.untaken.add(settle)
       try {
         this.feed.write(text, settle)
       } catch (error) {
