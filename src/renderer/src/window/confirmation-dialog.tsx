@@ -2,7 +2,7 @@ import { ConfirmationModal } from '../sidebar/dialogs/confirmation-modal'
 import { changeModel, useWindow } from './model/model'
 import { returnFocusToSession } from './session-view/input-focus'
 
-/** Asks before something is deleted. */
+/** Asks before something that cannot be undone. */
 export function ConfirmationDialog() {
   const confirmation = useWindow(model => model.confirmation)
   if (!confirmation) return null
@@ -14,8 +14,8 @@ export function ConfirmationDialog() {
     <ConfirmationModal
       title={confirmation.title}
       message={confirmation.message}
-      confirmText="Delete"
-      isDangerous
+      confirmText={confirmation.confirmText}
+      isDangerous={confirmation.isDangerous}
       onCancel={close}
       onConfirm={() => {
         confirmation.onConfirm()

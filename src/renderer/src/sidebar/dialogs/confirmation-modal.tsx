@@ -1,11 +1,11 @@
-import { useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { useEscapeKey } from '../escape-key'
 import { ModalBox } from './modal-box'
 import styles from './modal-box.module.css'
 
 export interface ConfirmationModalProps {
   title: string
-  message: string
+  message: ReactNode
   onConfirm(): void
   onCancel(): void
   confirmText?: string

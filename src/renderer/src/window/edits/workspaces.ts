@@ -22,6 +22,8 @@ export function handleRemoveWorkspace(workspaceId: string): void {
     confirmation: {
       title: 'Delete Workspace',
       message: 'Are you sure you want to delete this workspace? This action cannot be undone.',
+      confirmText: 'Delete',
+      isDangerous: true,
       onConfirm: () => void removeWorkspace(workspaceId),
     },
   })

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { create } from 'zustand'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../../../shared/records/settings'
 import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
@@ -35,7 +36,12 @@ export interface WindowModel {
 /** A question about something that cannot be undone. */
 export interface Confirmation {
   title: string
-  message: string
+  /** What happens then, and what is lost. */
+  message: ReactNode
+  /** What the button does, such as "Delete Worktree". */
+  confirmText: string
+  /** Something is lost for good. */
+  isDangerous: boolean
   onConfirm(): void
 }
 
