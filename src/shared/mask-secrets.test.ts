@@ -67,6 +67,15 @@ test('a secret that a program broke over lines', () => {
   expect(maskSecretLines(lines, { joinLines: false })).toEqual({ lines, masked: 0 })
 })
 
+test.each([
+  [['POSTGRES_PASSWORD: hunter2', 'POSTGRES_REPLICATION_PASSWORD: hunter3']],
+  [['password: hunter2', `Bearer ${x(40)}`]],
+])('secrets in lines that follow each other: %j', lines => {
+  const apart = maskSecretLines(lines, { joinLines: false })
+  expect(apart.masked).toBe(2)
+  expect(maskSecretLines(lines)).toEqual(apart)
+})
+
 test('the home folder and the user name', () => {
   const mask = (line: string, username: string) =>
     maskSecretLines([line], { homeDir: '/Users/dev', username }).lines[0]

@@ -76,16 +76,24 @@ function leavesPrivateKeyOpen(line: string): boolean {
   return afterEnds.length === 0 || PRIVATE_KEY_BEGIN.test(afterEnds.at(-1)!)
 }
 
-function maskLine(
-  line: string,
-  { homeDir = '', username = '' }: MaskOptions,
-): { text: string; masked: number } {
+function maskLine(line: string, options: MaskOptions): { text: string; masked: number } {
+  const { text, masked } = coverSecrets(line)
+  return { text: shownText(text, options), masked }
+}
+
+/** Stands for one character of a secret, so that the others keep their places. No text holds it. */
+const COVER = '\uffff'
+const COVERED = new RegExp(`${COVER}+`, 'g')
+
+function coverSecrets(line: string): { text: string; masked: number } {
   let masked = 0
   const hide = (secret: string): string => {
-    if (secret !== MASK) masked++
-    return MASK
+    if (secret === MASK) return secret
+    const cover = COVER.repeat(secret.length)
+    if (secret !== cover) masked++
+    return cover
   }
-  let text = line
+  const text = line
     .replace(SERVICE_TOKEN, hide)
     .replace(JSON_WEB_TOKEN, (match, laterParts?: string) => (laterParts ? hide(match) : match))
     .replace(SECRET_ASSIGNMENT, (match, name: string, assigned?: string, value?: string) =>
@@ -93,9 +101,14 @@ function maskLine(
     )
     .replace(AUTHORISATION, (_match, scheme: string, value: string) => scheme + hide(value))
     .replace(URL_CREDENTIALS, (_match, user: string, password: string) => user + hide(password))
+  return { text, masked }
+}
+
+function shownText(covered: string, { homeDir = '', username = '' }: MaskOptions): string {
+  let text = covered.replace(COVERED, MASK)
   if (homeDir.length > 1) text = text.replaceAll(homeDir, '~')
   if (username.length >= MIN_USERNAME_LENGTH) text = text.replaceAll(`${username}@`, 'user@')
-  return { text, masked }
+  return text
 }
 
 /** Undoes the line breaks that a program put into a secret, where the terminal knows of no wrap. */
@@ -109,10 +122,19 @@ function joinSplitSecrets(lines: readonly string[], options: MaskOptions): strin
   return joined
 }
 
-/** Two lines belong together when masking hides more of them joined than apart. */
+/** Two lines belong together when masking hides more of them joined than apart, and all that it hides apart. */
 function breaksSecret(above: string, below: string, options: MaskOptions): boolean {
   const isTokenCharacter = (character = '') => /[\w\-+/=.:@]/.test(character)
   if (!isTokenCharacter(above.at(-1)) || !isTokenCharacter(below[0])) return false
-  const visible = (text: string) => maskLine(text, options).text.replaceAll(MASK, '').length
-  return visible(above + below) < visible(above) + visible(below)
+  const apart = [coverSecrets(above).text, coverSecrets(below).text]
+  const joined = coverSecrets(above + below).text
+  const visible = (covered: string) => shownText(covered, options).replaceAll(MASK, '').length
+  return visible(joined) < visible(apart[0]!) + visible(apart[1]!) && coversAll(joined, apart.join(''))
+}
+
+function coversAll(covered: string, other: string): boolean {
+  for (let index = other.indexOf(COVER); index >= 0; index = other.indexOf(COVER, index + 1)) {
+    if (covered[index] !== COVER) return false
+  }
+  return true
 }
