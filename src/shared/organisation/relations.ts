@@ -1,4 +1,5 @@
 import type { TerminalSession, Workspace } from '../records/workspaces'
+import { groupBy } from './group-by'
 import type { SessionEntry } from './sidebar-order'
 
 /** Two sessions that belong together. At most one record joins a pair, in either direction. */
@@ -17,24 +18,74 @@ export interface SessionRelation {
   dismissed?: true
 }
 
-/** The most levels that a tree of relations reaches up and down. */
-export const MAX_TREE_DEPTH = 6
-
-export const RELATED_ORDERS = [
-  { key: 'newest', label: 'Newest first' },
-  { key: 'oldest', label: 'Oldest first' },
-  { key: 'name', label: 'Name' },
-  { key: 'viewed', label: 'Recently viewed' },
-] as const
-
-export type RelatedOrder = (typeof RELATED_ORDERS)[number]['key']
-
 /** Every session with its workspace, by the session's id. */
 export function sessionIndex(workspaces: readonly Workspace[]): Map<string, SessionEntry> {
   return new Map(
     workspaces.flatMap(workspace =>
       (workspace.sessions ?? []).map(session => [session.id, { workspace, session }] as const),
     ),
+  )
+}
+
+/**
+ * What places a session under another one, and what only ties the two. Whoever put a session under another by hand
+ * decided its place: of several such pairs the newest counts, and no other pair places that session.
+ */
+export interface RelationSplit {
+  tree: SessionRelation[]
+  aside: SessionRelation[]
+}
+
+export function splitTreeRelations(
+  relations: readonly SessionRelation[],
+  present: (sessionId: string) => boolean,
+): RelationSplit {
+  const shown = relations.filter(
+    ({ dismissed, from, to }) => !dismissed && from !== to && present(from) && present(to),
+  )
+  const byHand = new Map<string, SessionRelation>()
+  for (const relation of shown) {
+    if (relation.kind !== 'manual') continue
+    const known = byHand.get(relation.to)
+    if (!known || relation.at > known.at) byHand.set(relation.to, relation)
+  }
+  const places = (relation: SessionRelation) => (byHand.get(relation.to) ?? relation) === relation
+  return { tree: shown.filter(places), aside: shown.filter(relation => !places(relation)) }
+}
+
+/** Whether the child would end up above itself if it were put under the parent. */
+export function wouldMakeLoop(
+  relations: readonly SessionRelation[],
+  parentId: string,
+  childId: string,
+  workspaces: readonly Workspace[],
+): boolean {
+  const index = sessionIndex(workspaces)
+  const parentsOf = groupBy(splitTreeRelations(relations, id => index.has(id)).tree, ({ to }) => to)
+  const above = new Set([parentId])
+  for (const id of above) {
+    if (id === childId) return true
+    for (const { from } of parentsOf.get(id) ?? []) above.add(from)
+  }
+  return false
+}
+
+/** The pairs made by hand that keep the child elsewhere, though it is related to this parent as well. */
+export function handParentsInTheWay(
+  relations: readonly SessionRelation[],
+  parentId: string,
+  childId: string,
+  workspaces: readonly Workspace[],
+): SessionRelation[] {
+  const index = sessionIndex(workspaces)
+  const intoChild = relations.filter(
+    ({ dismissed, from, to }) => !dismissed && to === childId && index.has(from) && index.has(to),
+  )
+  const own = intoChild.find(({ from }) => from === parentId)
+  if (!own) return []
+  return intoChild.filter(
+    relation =>
+      relation !== own && relation.kind === 'manual' && (own.kind !== 'manual' || relation.at > own.at),
   )
 }
 
