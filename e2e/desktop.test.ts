@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { TestApplication } from './application'
@@ -77,14 +77,29 @@ describe('one application', () => {
   })
 })
 
-test('a damaged store is set aside and said, and the application starts', async () => {
+test('a damaged or missing store costs no terminal history, and the person hears what was kept', async () => {
   app = await TestApplication.start()
+  const { userData } = app
+  const histories = join(userData, 'scrollback')
+  const keptFolders = () => readdirSync(userData).filter(name => name.startsWith('scrollback.set-aside-'))
+  for (const spoil of [(file: string) => writeFileSync(file, '{"workspaces": ['), rmSync]) {
+    await app.quit()
+    mkdirSync(histories, { recursive: true })
+    writeFileSync(join(histories, 'lost.ans'), 'work')
+    spoil(join(userData, 'config.json'))
+    app = await TestApplication.start({ userData })
+    await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the notice')
+    const [{ detail }] = (await app.tell({ do: 'dialogs' })).dialogs
+    expect(detail).toContain(join(userData, keptFolders().at(-1)!))
+    // The notice holds nothing up.
+    expect(await (await app.page()).evaluate(() => api.createFolder('New'))).toMatchObject({ name: 'New' })
+  }
+  const damaged = readdirSync(userData).find(name => name.startsWith('config.json.damaged-'))
+  expect(readFileSync(join(userData, damaged!), 'utf8')).toBe('{"workspaces": [')
+
   await app.quit()
-  writeFileSync(join(app.userData, 'config.json'), '{"workspaces": [')
-  app = await TestApplication.start({ userData: app.userData })
-  const kept = readdirSync(app.userData).find(name => name.startsWith('config.json.damaged-'))
-  expect(readFileSync(join(app.userData, kept!), 'utf8')).toBe('{"workspaces": [')
-  expect(app.output).toContain(kept)
-  expect(await (await app.page()).evaluate(() => api.getFolders())).toEqual([])
+  app = await TestApplication.start({ userData })
+  expect(keptFolders().map(name => readdirSync(join(userData, name)))).toEqual([['lost.ans'], ['lost.ans']])
+  expect((await app.tell({ do: 'dialogs' })).dialogs).toEqual([])
   await app.dispose()
 })

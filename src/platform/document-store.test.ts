@@ -51,6 +51,15 @@ test('listeners hear of their own key until they end', () => {
   expect(heard).toHaveBeenCalledTimes(1)
 })
 
+test('a byte order mark is no damage', () => {
+  const text = '\uFEFF{"names": ["a"]}'
+  open()
+  writeFileSync(file, text)
+  const store = open()
+  expect(store).toMatchObject({ isNew: false, setAsideAs: null })
+  expect(store.get('names')).toEqual(['a'])
+})
+
 test.each(['{"names": [', '[]', ''])('a damaged document (%j) is set aside and kept', text => {
   open().set('names', ['old'])
   writeFileSync(file, text)
@@ -58,9 +67,10 @@ test.each(['{"names": [', '[]', ''])('a damaged document (%j) is set aside and k
   const store = open()
   expect(log).toHaveBeenCalledOnce()
   log.mockRestore()
+  expect(store.isNew).toBe(true)
   expect(readFileSync(store.setAsideAs!, 'utf8')).toBe(text)
   store.set('names', ['new'])
   expect(open().get('names')).toEqual(['new'])
-  expect(open().setAsideAs).toBeNull()
+  expect(open()).toMatchObject({ isNew: false, setAsideAs: null })
   expect(readFileSync(store.setAsideAs!, 'utf8')).toBe(text)
 })

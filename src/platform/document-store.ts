@@ -10,9 +10,11 @@ import { dirname } from 'node:path'
  */
 export class DocumentStore<Document extends object> {
   /**
-   * Where an earlier document was set aside because it could not be read; null in a normal start. While it is
-   * set, nothing may be deleted just because the store does not name it.
+   * The document is a new one: there was none, or none that could be read. What earlier runs kept may then not be
+   * deleted just because the store doesn't name it.
    */
+  readonly isNew: boolean
+  /** Where an earlier document was set aside because it could not be read. */
   readonly setAsideAs: string | null
   private readonly document: Partial<Document>
   private readonly listeners = new Map<keyof Document, Set<() => void>>()
@@ -20,10 +22,13 @@ export class DocumentStore<Document extends object> {
   constructor(
     private readonly file: string,
     private readonly defaults: Partial<Document>,
+    /** What a new document holds from its first writing on. */
+    initial: Partial<Document> = {},
   ) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
     const { document, setAsideAs } = readDocument<Document>(file)
-    this.document = document
+    this.document = document ?? { ...initial }
+    this.isNew = document === null
     this.setAsideAs = setAsideAs
   }
 
@@ -63,21 +68,33 @@ export class DocumentStore<Document extends object> {
   }
 }
 
-function readDocument<Document>(file: string): { document: Partial<Document>; setAsideAs: string | null } {
-  if (!existsSync(file)) return { document: {}, setAsideAs: null }
+interface ReadDocument<Document> {
+  /** Null when there is none that can be read. */
+  document: Partial<Document> | null
+  setAsideAs: string | null
+}
+
+function readDocument<Document>(file: string): ReadDocument<Document> {
+  if (!existsSync(file)) return { document: null, setAsideAs: null }
   try {
-    const document = JSON.parse(readFileSync(file, 'utf8'))
+    // Some editors and tools put a byte order mark in front.
+    const document = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''))
     if (typeof document !== 'object' || document === null || Array.isArray(document)) {
       throw new Error('it holds no JSON object')
     }
     chmodSync(file, 0o600)
     return { document, setAsideAs: null }
   } catch (error) {
-    const setAsideAs = `${file}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`
+    const setAsideAs = `${file}.damaged-${timeInName()}`
     renameSync(file, setAsideAs)
     console.error(
       `[store] ${file} could not be read (${(error as Error).message}); it was kept as ${setAsideAs}`,
     )
-    return { document: {}, setAsideAs }
+    return { document: null, setAsideAs }
   }
+}
+
+/** The time as part of a file's name. */
+export function timeInName(time = new Date()): string {
+  return time.toISOString().replace(/[:.]/g, '-')
 }

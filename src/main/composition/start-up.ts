@@ -1,4 +1,6 @@
+import type { MessageBoxOptions } from '../../platform/dialogs'
 import { fixPath } from '../login-shell/fix-path'
+import { lostRecordsNotice } from '../records/lost-records'
 import { storedSettings } from '../records/store'
 import { prepareRestores } from './agents'
 import type { Services } from './services'
@@ -7,7 +9,7 @@ import type { Services } from './services'
 export async function startUp(services: Services): Promise<void> {
   const { app, desktop, windows, schedule } = services
   await fixPath(app.system)
-  readWhatIsStored(services)
+  const lost = readWhatIsStored(services)
   startServices(services)
 
   windows.start()
@@ -15,19 +17,32 @@ export async function startUp(services: Services): Promise<void> {
   const window = await windows.application.createWindow()
   // Scheduled prompts need a page that starts their terminals.
   window.once('loaded', () => schedule.crons.start())
+  if (lost && !app.isUnattended) void desktop.dialogs.messageBox(lost)
   desktop.power.on('resume', () => schedule.crons.tick())
   desktop.power.on('unlock-screen', () => schedule.crons.tick())
 }
 
-/** Before the first window, which brings back the sessions. */
-function readWhatIsStored(services: Services): void {
-  const { store, terminals, controlApi, organisation, status } = services
+/** Before the first window, which brings back the sessions. Answers what the person has to hear of it. */
+function readWhatIsStored(services: Services): MessageBoxOptions | null {
+  const { store, controlApi, organisation, status } = services
+  // Before anything is written: the next start would take the new store for a complete one.
+  const histories = cleanHistories(services)
   prepareRestores(services)
-  // A store that could not be read names no session, and yet their histories may be all that is left of them.
-  if (!store.setAsideAs) terminals.scrollback.prune()
   controlApi.service.pruneSpentEphemeral()
   organisation.prune()
   status.applySessionStatusSetting(storedSettings(store))
+  return lostRecordsNotice(store.setAsideAs, histories)
+}
+
+/** A new store names no session, and yet their histories may be all that is left of them. */
+function cleanHistories({ store, terminals }: Services): string | null {
+  try {
+    if (store.isNew) return terminals.scrollback.setAside()
+    terminals.scrollback.prune()
+  } catch (error) {
+    console.error('[application] Terminal histories could not be looked through:', error)
+  }
+  return null
 }
 
 function startServices({ app, agents, terminals, sessionSyncs, updater, controlApi, phone }: Services): void {

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { DocumentStore } from '../../platform/document-store'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../shared/records/workspaces'
@@ -32,15 +31,9 @@ export interface StoreDocument {
 export type RecordStore = DocumentStore<StoreDocument>
 
 export function openStore(file: string, downloadsFolder: string): RecordStore {
-  const defaults = {
-    workspaces: [],
-    customTemplates: [],
-    settings: DEFAULT_SETTINGS,
-    playgroundPath: downloadsFolder,
-  }
-  const store: RecordStore = new DocumentStore<StoreDocument>(file, defaults)
-  if (!existsSync(file)) store.set('playgroundPath', downloadsFolder)
-  return store
+  const playgroundPath = downloadsFolder
+  const defaults = { workspaces: [], customTemplates: [], settings: DEFAULT_SETTINGS, playgroundPath }
+  return new DocumentStore<StoreDocument>(file, defaults, { playgroundPath })
 }
 
 export function storedWorkspaces(store: RecordStore): Workspace[] {

@@ -129,6 +129,17 @@ test('Pruning deletes the files of sessions that are gone, and no others', () =>
   expect(readdirSync(folder).sort()).toEqual(['a.ans', 'gone.ans.tmp', 'notes.txt'])
 })
 
+test('Histories whose sessions may be missing by a fault are kept where no pruning reaches them', () => {
+  mkdirSync(folder, { recursive: true })
+  for (const name of ['a.ans', 'lost.ans']) writeFileSync(join(folder, name), name)
+  const { store } = startStore()
+  const kept = store.setAside()!
+  store.prune()
+  expect(readFileSync(join(kept, 'lost.ans'), 'utf8')).toBe('lost.ans')
+  expect(readdirSync(folder)).toEqual(['a.ans'])
+  expect(store.setAside()).toBeNull()
+})
+
 test.each([
   ['500', 500],
   ['0', 30_000],

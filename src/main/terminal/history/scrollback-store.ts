@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { timeInName } from '../../../platform/document-store'
 import type { TerminalMirror } from '../mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal-manager'
 
@@ -90,13 +91,28 @@ export class ScrollbackStore {
 
   /** Deletes the files of sessions that are gone. */
   prune(): void {
-    if (!existsSync(this.folder)) return
+    for (const name of this.namesOfUnkept()) removeFile(join(this.folder, name))
+  }
+
+  /**
+   * In place of `prune` where sessions may be missing by a fault: moves their files to a folder that no start
+   * cleans. Answers that folder, or null when there was nothing to move.
+   */
+  setAside(): string | null {
+    const names = this.namesOfUnkept()
+    if (names.length === 0) return null
+    const folder = `${this.folder}.set-aside-${timeInName()}`
+    mkdirSync(folder, { mode: 0o700 })
+    for (const name of names) renameSync(join(this.folder, name), join(folder, name))
+    return folder
+  }
+
+  private namesOfUnkept(): string[] {
+    if (!existsSync(this.folder)) return []
     const kept = this.keptIds()
-    for (const name of readdirSync(this.folder)) {
-      if (name.endsWith(FILE_SUFFIX) && !kept.has(name.slice(0, -FILE_SUFFIX.length))) {
-        removeFile(join(this.folder, name))
-      }
-    }
+    return readdirSync(this.folder).filter(
+      name => name.endsWith(FILE_SUFFIX) && !kept.has(name.slice(0, -FILE_SUFFIX.length)),
+    )
   }
 
   private async save(): Promise<void> {
