@@ -172,7 +172,7 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   expect(await screen()).toBe('at-prompt>')
 })
 
-test('a full history scrolls on from where it stands, also after it was erased and filled again', async () => {
+test('a full history scrolls on from where it stands, and a view follows once it is erased', async () => {
   await page.mouse.move(700, 300)
   for (const last of [12_001, 12_002]) {
     await page.keyboard.type(`clear; seq 1 ${last}\n`)
@@ -184,6 +184,16 @@ test('a full history scrolls on from where it stands, also after it was erased a
     await press('ArrowDown', 'Meta')
     await app.until(async () => (await state()).viewportY === baseY, 'the last lines')
   }
+
+  // A test watcher begins its next run while the person reads further up.
+  await press('ArrowUp', 'Meta')
+  const run = "printf '\\033[2J\\033[3J\\033[H'; seq 1 100\n"
+  await page.evaluate((id, run) => api.writeTerminal(id, run), id, run)
+  const drawn = () =>
+    page.$$eval('[data-visible="true"] .xterm-rows > div', rows =>
+      rows.map(row => row.textContent).join('\n'),
+    )
+  await app.until(async () => /\n100 *\nat-prompt>/.test(await drawn()), 'the new run')
 })
 
 test('a full-screen program fits its view after each change, and a resumed agent is let in', async () => {

@@ -26,6 +26,10 @@ interface DrawingCore {
   }
 }
 
+interface ScrolledEmulator {
+  readonly buffer: { readonly active: { readonly viewportY: number; readonly baseY: number } }
+}
+
 const coreOf = (emulator: object) => (emulator as { _core?: DrawingCore })._core
 
 /** Draws in this step. After a resize the emulator waits for the next frame, and this one would show it empty. */
@@ -62,15 +66,19 @@ export function drawSeldomWhile(isBehind: () => boolean, emulator: object): void
   }
 }
 
-/** By itself the emulator draws a screen that scrolled once more, for the selection, also when there is none. */
-export function drawSelectionOnlyIfAny(emulator: object): void {
+/**
+ * By itself the emulator draws a screen that scrolled once more, for the selection, also when there is none. Only a
+ * view that was scrolled up needs that: what is printed below it may push other lines into it.
+ */
+export function drawSelectionOnlyIfAny(emulator: ScrolledEmulator): void {
   const service = coreOf(emulator)?._renderService
   const draw = service?.handleSelectionChanged?.bind(service)
   if (!service || !draw) return
   let wasSelected = false
   service.handleSelectionChanged = (start, end, isColumn) => {
     const isSelected = start !== undefined || end !== undefined
-    if (isSelected || wasSelected) draw(start, end, isColumn)
+    const { viewportY, baseY } = emulator.buffer.active
+    if (isSelected || wasSelected || viewportY < baseY) draw(start, end, isColumn)
     wasSelected = isSelected
   }
 }

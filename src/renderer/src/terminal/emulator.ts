@@ -9,6 +9,8 @@ import { terminalColours } from '../design/terminal-colours'
 export const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "Courier New", monospace'
 const DEFAULT_FONT_SIZE = 14
 const SCROLLBACK_LINES = 10_000
+/** The parameter of "erase in display" for all that was scrolled away. */
+const ERASE_HISTORY = 3
 const BACKGROUND = '#0f0f12'
 
 export interface TerminalFont {
@@ -43,8 +45,17 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   countEmojiAsWide(terminal)
   drawSelectionOnlyIfAny(terminal)
   measureScrollAreaOncePerFrame(terminal)
+  followWhenHistoryIsErased(terminal)
   surviveFaults(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
   return { terminal, fit }
+}
+
+/** Where the person had scrolled to is gone then. Test watchers begin each run like that. */
+function followWhenHistoryIsErased(terminal: Terminal): void {
+  terminal.parser.registerCsiHandler({ final: 'J' }, ([parameter]) => {
+    if (parameter === ERASE_HISTORY) terminal.scrollToBottom()
+    return false
+  })
 }
 
 /** Answers whether anything changed: each change measures the font and draws everything anew. */
