@@ -1,17 +1,26 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { type IPty, spawn } from 'node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Broadcast, WindowRequests } from '../../bridge/types'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { openStore, type RecordStore } from '../records/store'
 import { findSession } from '../records/stored-session'
+import { eventually, startHost } from '../terminal/test-terminals'
 import { type AgentServices, createAgentServices } from './agent-services'
 import {
-  classifyAgentProcess,
   heldCodexRollouts,
+  isAlive,
   readAgentProcesses,
   selectForegroundAgentProcess,
 } from './process-inspection'
@@ -26,7 +35,7 @@ let project: string
 let store: RecordStore
 let services: AgentServices
 let events: unknown[][]
-let terminals: Map<string, { pty: IPty; output: string }>
+let terminals: ReturnType<typeof startHost>
 let ask: (name: string, ...args: unknown[]) => Promise<unknown>
 
 beforeEach(() => {
@@ -34,6 +43,10 @@ beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'agents-')))
   project = join(folder, 'project')
   mkdirSync(project)
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', join(folder, 'claude'))
+  vi.stubEnv('CODEX_HOME', join(folder, 'codex'))
+  writeFileSync(join(folder, '.bash_profile'), `PS1='${PROMPT}'; PATH="${STAND_INS}:$PATH"\n`)
   store = openStore(join(folder, 'config.json'), folder)
   const session = (id: string): TerminalSession => ({ id, name: id, cwd: project, type: 'regular' })
   const sessions = [session('a'), session('b')]
@@ -41,13 +54,13 @@ beforeEach(() => {
   store.set('settings', { ...store.get('settings')!, defaultShell: 'bash' })
 
   events = []
-  terminals = new Map()
   services = createAgentServices({
     store,
     broadcast: ((...event: unknown[]) => events.push(event)) as Broadcast,
     codexHome: join(folder, 'codex'),
-    listPtyPids: () => new Map([...terminals].map(([id, { pty }]) => [pty.pid, id])),
-    foregroundAgent,
+    listPtyPids: () => terminals.host.listPtyPids(),
+    screens: () => terminals.mirror,
+    foregroundAgent: id => terminals.host.foregroundAgent(id),
     connect: async (terminalId, { agent, id }, { baseCommand }) =>
       services.links.persistDetectedSession({
         terminalId,
@@ -57,6 +70,7 @@ beforeEach(() => {
       }),
     noteCliSession: () => {},
   })
+  terminals = startHost(services.tracker)
   const handlers = new Map<string, (...args: unknown[]) => unknown>()
   const requests: WindowRequests = {
     handle: (name, handler) => void handlers.set(name, handler as never),
@@ -67,56 +81,29 @@ beforeEach(() => {
 })
 
 afterEach(async () => {
-  for (const id of terminals.keys()) services.captures.stopCodexCapture(id)
-  for (const { pty } of terminals.values()) {
-    const ended = new Promise(resolve => pty.onExit(resolve))
-    pty.kill()
-    await ended
-  }
+  const shells = terminals.host.listPtyPids()
+  for (const id of shells.values()) services.captures.stopCodexCapture(id)
+  const rows = (await readAgentProcesses()) ?? []
+  const running = rows.filter(({ ppid }) => shells.has(ppid))
+  terminals.host.killAll()
+  await eventually(() => expect(running.filter(({ pid }) => isAlive(pid))).toEqual([]))
   vi.restoreAllMocks()
+  vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
-async function foregroundAgent(terminalId: string) {
-  const rows = await readAgentProcesses()
-  const row = rows && selectForegroundAgentProcess(rows, terminals.get(terminalId)!.pty.pid)
-  return row ? { kind: classifyAgentProcess(row) ?? 'other', argv: row.argv } : { kind: 'unknown' }
-}
-
 /** A terminal with a shell at its prompt, the stand-ins on its PATH. */
-async function openTerminal(id: string) {
-  const pty = spawn('bash', ['--norc', '--noprofile'], {
-    cwd: project,
-    cols: 100,
-    rows: 30,
-    env: {
-      PATH: `${STAND_INS}:${process.env['PATH']}`,
-      HOME: folder,
-      PS1: PROMPT,
-      TERM: 'xterm-256color',
-      CLAUDE_CONFIG_DIR: join(folder, 'claude'),
-      CODEX_HOME: join(folder, 'codex'),
-    },
-  })
-  const terminal = { pty, output: '' }
-  pty.onData(data => {
-    terminal.output += data
-  })
-  terminals.set(id, terminal)
+async function openTerminal(id: string): Promise<void> {
+  const { attachToken } = await terminals.host.attachView(id, project, 100, 30, 'bash')
+  terminals.host.releaseHold(id, attachToken)
   await shows(id, PROMPT)
 }
 
 const shows = (id: string, text: string) =>
-  vi.waitFor(() => expect(terminals.get(id)!.output).toContain(text), 10_000)
-
-/** Sends input as a window does, past the tracker. */
-function send(id: string, ...chunks: string[]): void {
-  const { pty } = terminals.get(id)!
-  for (const chunk of chunks) {
-    if (!services.tracker.processInput(id, chunk, data => pty.write(data))) pty.write(chunk)
-  }
+  eventually(() => expect(terminals.mirror.screen(id).join('\n')).toContain(text))
+const send = (id: string, ...chunks: string[]) => {
+  for (const chunk of chunks) terminals.host.writeInput(id, chunk)
 }
-
 const type = (id: string, text: string) => send(id, ...text)
 const stored = (id: string) => findSession(store.get('workspaces')!, id)!.session
 
@@ -148,8 +135,26 @@ test('a typed Claude Code start runs under the conversation id that its session 
   // To the agent the same word is a message.
   await shows('a', '? for shortcuts')
   type('a', 'claude\r')
-  await shows('a', 'You said: claude\r')
+  await shows('a', 'You said: claude')
   expect(stored('a').cliSessionId).toBe(running.sessionId)
+})
+
+test("text that merely begins with an agent's name reaches its reader unchanged", async () => {
+  await openTerminal('a')
+  const cases: [command: string, shown: string, end: string][] = [
+    ['cat <<END > out', '>', 'END\r'],
+    ["printf '%s' '", '>', "' > out\r"],
+    ['read name; echo "$name" > out', 'out', ''],
+    ['read -p "Agent: " name; echo "$name" > out', 'Agent:', ''],
+  ]
+  for (const [command, shown, end] of cases) {
+    type('a', `${command}\r`)
+    await eventually(() => expect(terminals.mirror.screen('a').at(-1)).toMatch(new RegExp(`${shown}$`)))
+    type('a', `claude\r${end}`)
+    await eventually(() => expect(readFileSync(join(project, 'out'), 'utf8').trim()).toBe('claude'))
+    rmSync(join(project, 'out'))
+  }
+  expect(stored('a').cliSessionId).toBeUndefined()
 })
 
 test('a start typed behind a pasted command runs just as the line shows it', async () => {
@@ -183,7 +188,7 @@ test('two Codex starts in one folder are linked, each to the conversation that i
   expect(services.captures.codexAwaitingFirstMessage.size).toBe(0)
   expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex -m o3' })
   for (const id of ['a', 'b']) {
-    const { pid } = terminals.get(id)!.pty
+    const pid = terminals.host.shellPid(id)!
     const codex = selectForegroundAgentProcess((await readAgentProcesses())!, pid)!
     const [file] = (await heldCodexRollouts(codex.pid))!
     expect(file).toContain(stored(id).cliSessionId)
@@ -207,7 +212,9 @@ test('a typed Codex resume is linked once that Codex runs', async () => {
   const id = stored('a').cliSessionId
   type('a', '/quit\r')
   await ask('clearSessionCliInfo', 'w', 'a')
-  await vi.waitFor(async () => expect(await foregroundAgent('a')).toMatchObject({ kind: 'other' }), 10_000)
+  await eventually(async () =>
+    expect(await terminals.host.foregroundAgent('a')).toMatchObject({ kind: 'shell' }),
+  )
 
   type('a', `codex --yolo resume ${id}\r`)
   await vi.waitFor(() => expect(stored('a').cliSessionId).toBe(id), 10_000)

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Broadcast } from '../../bridge/types'
 import type { DetectedCliSession } from '../../shared/agent-links'
 import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
+import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import { resolveShell } from '../terminal/shell-choice'
 import { CodexCaptures } from './codex/captures'
 import { CodexResumeCheck, type CodexResumeCheckDependencies } from './codex/resume-check'
@@ -9,8 +10,8 @@ import { CodexSessionLocator } from './codex/session-locator'
 import { ConversationLinks } from './conversation-links'
 import { SessionRestores } from './session-restores'
 import { loadShellAliases } from './shell-aliases'
-import { shellInFront } from './shell-in-front'
 import { CLISessionTracker } from './typed-input/cli-session-tracker'
+import { isTypedCommand } from './typed-input/typed-command'
 
 interface AgentServicesDependencies {
   store: RecordStore
@@ -18,6 +19,7 @@ interface AgentServicesDependencies {
   codexHome: string
   /** The terminals' shells by process id. */
   listPtyPids(): ReadonlyMap<number, string>
+  screens(): TerminalMirror
   foregroundAgent: CodexResumeCheckDependencies['foregroundAgent']
   /** Links a conversation by hand, after its checks. */
   connect: CodexResumeCheckDependencies['connect']
@@ -32,15 +34,13 @@ export type AgentServices = ReturnType<typeof createAgentServices>
  * it, so none of the callbacks is used before this returns.
  */
 export function createAgentServices(dependencies: AgentServicesDependencies) {
-  const { store, broadcast, codexHome, listPtyPids, foregroundAgent, connect, noteCliSession } = dependencies
+  const { store, broadcast, codexHome, listPtyPids, screens, foregroundAgent, connect, noteCliSession } =
+    dependencies
 
   const shellPidOf = (terminalId: string) =>
     [...listPtyPids()].find(([, terminal]) => terminal === terminalId)?.[0]
   const tracker = new CLISessionTracker({
-    shellInFront: terminalId => {
-      const shellPid = shellPidOf(terminalId)
-      return shellPid !== undefined && shellInFront(shellPid)
-    },
+    isAtPrompt: (terminalId, line) => isTypedCommand(terminalId, line, shellPidOf(terminalId), screens()),
   })
 
   const readAliases = async () => {

@@ -52,6 +52,7 @@ beforeEach(() => {
     broadcast: () => {},
     codexHome: codexHome(env, home),
     listPtyPids: () => terminals.host.listPtyPids(),
+    screens: () => terminals.mirror,
     foregroundAgent: id => terminals.host.foregroundAgent(id),
     connect: (...args) => conversations.connect(...args),
     noteCliSession: () => {},

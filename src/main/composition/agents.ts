@@ -19,6 +19,7 @@ export function composeAgents(services: Services): AgentServices {
     broadcast: messages.broadcast,
     codexHome: codexHome(process.env, app.paths.home),
     listPtyPids: () => services.terminals.host.listPtyPids(),
+    screens: () => services.terminals.mirror,
     foregroundAgent: id => services.terminals.host.foregroundAgent(id),
     connect: (...link) => services.agentConversations.connect(...link),
     noteCliSession: session => services.schedule.loops.noteCliSession(session),

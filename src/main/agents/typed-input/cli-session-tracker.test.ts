@@ -6,15 +6,15 @@ const ID = '01234567-89ab-cdef-0123-456789abcdef'
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 
-let shellInFront: ReturnType<typeof vi.fn<(terminalId: string) => boolean>>
+let isAtPrompt: ReturnType<typeof vi.fn<(terminalId: string, line: string) => Promise<boolean>>>
 let tracker: CLISessionTracker
 let detected: DetectedCliSession[]
 let codexStarts: string[]
 let codexResumes: [id: string, baseCommand: string][]
 
 beforeEach(() => {
-  shellInFront = vi.fn(() => true)
-  tracker = new CLISessionTracker({ shellInFront })
+  isAtPrompt = vi.fn(async () => true)
+  tracker = new CLISessionTracker({ isAtPrompt })
   tracker.setAliases(
     new Map([
       ['cldy', 'claude --dangerously-skip-permissions'],
@@ -30,8 +30,8 @@ beforeEach(() => {
   tracker.onCodexResumed = (_, id, baseCommand) => codexResumes.push([id, baseCommand])
 })
 
-/** Sends chunks as a terminal host does and answers what reaches the program. */
-function send(...chunks: string[]): string {
+/** Sends chunks as a terminal host does and answers what reaches the program, also after a wait. */
+async function send(...chunks: string[]): Promise<string> {
   let reached = ''
   for (const chunk of chunks) {
     const taken = tracker.processInput('t', chunk, data => {
@@ -39,6 +39,7 @@ function send(...chunks: string[]): string {
     })
     if (!taken) reached += chunk
   }
+  await new Promise(resolve => setImmediate(resolve))
   return reached
 }
 
@@ -54,8 +55,8 @@ describe('a Claude Code start typed key by key', () => {
     ['wrong\x03claude', 'claude'],
     ['wrong\x15claude', 'claude'],
     ['vim a\rclaude', 'claude'],
-  ])('%j gets a conversation id', (typed, line) => {
-    const reached = send(...keys(typed), '\r')
+  ])('%j gets a conversation id', async (typed, line) => {
+    const reached = await send(...keys(typed), '\r')
     const id = detected[0]?.cliSessionId
     expect(detected).toEqual([
       { terminalId: 't', cliToolName: 'claude', cliSessionId: id, baseCommand: line },
@@ -77,17 +78,17 @@ describe('a Claude Code start typed key by key', () => {
     'claude \\',
     'git commit -m "first && claude second"',
     'echo claude',
-  ])('%j passes unchanged', line => {
-    expect(send(...keys(line), '\r')).toBe(`${line}\r`)
+  ])('%j passes unchanged', async line => {
+    expect(await send(...keys(line), '\r')).toBe(`${line}\r`)
     expect(detected).toEqual([])
-    expect(shellInFront).not.toHaveBeenCalled()
+    expect(isAtPrompt).not.toHaveBeenCalled()
   })
 
-  test('the same word typed into another program stays as it is', () => {
-    shellInFront.mockReturnValue(false)
-    expect(send(...keys('claude\rcodex\r'))).toBe('claude\rcodex\r')
+  test('the same word typed into another program stays as it is', async () => {
+    isAtPrompt.mockResolvedValue(false)
+    expect(await send(...keys('claude\rcodex\r'))).toBe('claude\rcodex\r')
     expect([detected, codexStarts]).toEqual([[], []])
-    expect(shellInFront).toHaveBeenCalledTimes(2)
+    expect(isAtPrompt).toHaveBeenCalledTimes(2)
   })
 })
 
@@ -103,26 +104,26 @@ describe('a line that single keys do not tell whole', () => {
     ['a letter outside ASCII', [...keys('é\x7fclaude')]],
     ['Escape before Enter', [...keys('claude'), '\x1b']],
     ['Ctrl+U inside the line', [...keys('xx'), '\x1b[D', '\x15', ...keys('claude')]],
-  ])('passes Enter on after %s, and the next line is known again', (_, chunks) => {
-    expect(send(...chunks, '\r')).toBe(`${chunks.join('')}\r`)
+  ])('passes Enter on after %s, and the next line is known again', async (_, chunks) => {
+    expect(await send(...chunks, '\r')).toBe(`${chunks.join('')}\r`)
     expect(detected).toEqual([])
-    send('\r', ...keys('claude\r'))
+    await send('\r', ...keys('claude\r'))
     expect(detected).toHaveLength(1)
   })
 
-  test('Ctrl+U after a paste begins a known line', () => {
-    send('cd /tmp && ', '\x15', ...keys('claude\r'))
+  test('Ctrl+U after a paste begins a known line', async () => {
+    await send('cd /tmp && ', '\x15', ...keys('claude\r'))
     expect(detected).toHaveLength(1)
   })
 
-  test('Alt+Enter adds a line to the command instead of submitting it', () => {
-    expect(send(...keys('claude'), '\x1b\r', ...keys('claude\r'))).toBe('claude\x1b\rclaude\r')
+  test('Alt+Enter adds a line to the command instead of submitting it', async () => {
+    expect(await send(...keys('claude'), '\x1b\r', ...keys('claude\r'))).toBe('claude\x1b\rclaude\r')
     expect(detected).toEqual([])
   })
 })
 
-test("a terminal's own replies do not disturb the line, whole or in pieces", () => {
-  send(
+test("a terminal's own replies do not disturb the line, whole or in pieces", async () => {
+  await send(
     'c',
     '\x1b[I',
     'l',
@@ -137,15 +138,15 @@ test("a terminal's own replies do not disturb the line, whole or in pieces", () 
     '\r',
   )
   expect(detected).toHaveLength(1)
-  send('\x1b[12;')
+  await send('\x1b[12;')
   expect(tracker.getPendingInput('t')).toEqual({ text: '', uncertain: true })
 })
 
-test('replies alone are no input from a person', () => {
-  send('\x1b[I', '\x1b[1;1R', '\x1bP>|term\x1b\\', '\x1b[?2026;2$y')
+test('replies alone are no input from a person', async () => {
+  await send('\x1b[I', '\x1b[1;1R', '\x1bP>|term\x1b\\', '\x1b[?2026;2$y')
   expect(tracker.hasReceivedInput('t')).toBe(false)
   expect(tracker.getPendingInput('t')).toEqual({ text: '', uncertain: false })
-  send('l')
+  await send('l')
   expect(tracker.hasReceivedInput('t')).toBe(true)
   tracker.cleanup('t')
   expect(tracker.hasReceivedInput('t')).toBe(false)
@@ -161,8 +162,8 @@ test.each([
   [`codex resume ${ID}`, false],
   ['codex --help', false],
   ['codexx', false],
-])('typing %j reports a Codex start: %j', (line, reported) => {
-  expect(send(...keys(line), '\r')).toBe(`${line}\r`)
+])('typing %j reports a Codex start: %j', async (line, reported) => {
+  expect(await send(...keys(line), '\r')).toBe(`${line}\r`)
   expect(codexStarts).toEqual(reported ? [line] : [])
 })
 
@@ -173,12 +174,12 @@ test.each<[line: string, baseCommand: string | null]>([
   ['again', null],
   [`codex resume ${ID} 'prompt'`, null],
   ['codex resume', null],
-])('the Codex resume %j is reported, typed or pasted', (line, baseCommand) => {
+])('the Codex resume %j is reported, typed or pasted', async (line, baseCommand) => {
   const expected = baseCommand === null ? [] : [[ID, baseCommand]]
-  send(...keys(line), '\r')
+  await send(...keys(line), '\r')
   expect(codexResumes).toEqual(expected)
   codexResumes = []
-  send(`${PASTE_START}${line}${PASTE_END}`, '\r')
+  await send(`${PASTE_START}${line}${PASTE_END}`, '\r')
   expect(codexResumes).toEqual(expected)
 })
 
@@ -193,8 +194,8 @@ test.each<[chunks: string[], text: string, uncertain: boolean]>([
   [['ab', '\t'], 'ab', true],
   [['a😀', '\x7f'], 'a', false],
   [[`x${'y'.repeat(16_384)}`], 'y'.repeat(16_384), true],
-])('after %j something is still pending', (chunks, text, uncertain) => {
-  send(...chunks)
+])('after %j something is still pending', async (chunks, text, uncertain) => {
+  await send(...chunks)
   expect(tracker.getPendingInput('t')).toEqual({ text, uncertain })
 })
 

@@ -12,8 +12,8 @@ import { TypedLine } from './typed-line'
 const ERASE_LINE = '\x15'
 
 export interface CliSessionTrackerDependencies {
-  /** Whether a shell's prompt takes what is typed into this terminal. Asked only for a line that starts an agent. */
-  shellInFront(terminalId: string): boolean
+  /** Whether a shell reads this typed line as a command. Asked only for a line that starts an agent. */
+  isAtPrompt(terminalId: string, line: string): Promise<boolean>
 }
 
 interface TerminalInput {
@@ -21,6 +21,16 @@ interface TerminalInput {
   pending: PendingInput
   line: TypedLine
   hasReceived: boolean
+  /** What came since an Enter that still waits, in order. */
+  held: string[] | null
+}
+
+/** A line of single keys that Enter ended. */
+interface SubmittedLine {
+  text: string
+  /** It is certainly what the shell shows. */
+  exact: boolean
+  enter: string
 }
 
 /**
@@ -45,11 +55,15 @@ export class CLISessionTracker {
   readonly resolveAlias = (name: string): string | undefined => this.aliases.get(name)
 
   /**
-   * Sees a chunk of input before the terminal gets it. True means that the line was written here through `write`,
-   * and the chunk must not be passed on; otherwise it goes on unchanged.
+   * Sees a chunk of input before the terminal gets it. True means that it is written from here through `write`, now or
+   * soon, and must not be passed on; otherwise it goes on unchanged.
    */
   processInput(terminalId: string, data: string, write: (data: string) => void): boolean {
     const terminal = this.terminalOf(terminalId)
+    if (terminal.held) {
+      terminal.held.push(data)
+      return true
+    }
     const hadHalfReply = terminal.replies.halfRead
     const input = terminal.replies.feed(data)
     if (input === '') return false
@@ -65,7 +79,7 @@ export class CLISessionTracker {
     }
     const { text, exact } = terminal.line
     terminal.line.observe(input, terminal.pending.pasting)
-    return isEnter && this.submit(terminalId, text.trim(), exact, write)
+    return isEnter && this.submit(terminalId, { text: text.trim(), exact, enter: input }, write)
   }
 
   /** Gives a start command of ours, such as a template's, its conversation id. */
@@ -101,8 +115,8 @@ export class CLISessionTracker {
   getPendingInput(terminalId: string): { text: string; uncertain: boolean } {
     const terminal = this.terminals.get(terminalId)
     if (!terminal) return { text: '', uncertain: false }
-    const { pending, replies } = terminal
-    return { text: pending.text, uncertain: pending.uncertain || replies.halfRead }
+    const { pending, replies, held } = terminal
+    return { text: pending.text, uncertain: pending.uncertain || replies.halfRead || held !== null }
   }
 
   hasReceivedInput(terminalId: string): boolean {
@@ -121,27 +135,52 @@ export class CLISessionTracker {
         pending: new PendingInput(),
         line: new TypedLine(),
         hasReceived: false,
+        held: null,
       }
       this.terminals.set(terminalId, terminal)
     }
     return terminal
   }
 
-  /** Enter after a line of single keys. `exact`: the line is certainly what the shell shows. */
-  private submit(terminalId: string, line: string, exact: boolean, write: (data: string) => void): boolean {
-    const rewrite = exact ? this.rewriteCommand(line) : null
-    if (!rewrite && !this.isCodexStart(line)) return false
-    // The same words typed into an editor, an agent or a login prompt are no command.
-    if (!this.dependencies.shellInFront(terminalId)) return false
-    if (!rewrite) {
-      this.onCodexStarted?.(terminalId, line)
+  /** Holds the Enter of a line that starts an agent, and all that follows, until it is known who reads the line. */
+  private submit(terminalId: string, line: SubmittedLine, write: (data: string) => void): boolean {
+    const rewrite = line.exact ? this.rewriteCommand(line.text) : null
+    if (!rewrite && !this.isCodexStart(line.text)) return false
+    const terminal = this.terminalOf(terminalId)
+    const held: string[] = []
+    terminal.held = held
+    void this.isCommand(terminalId, line.text).then(isCommand => {
+      if (this.terminals.get(terminalId) !== terminal) return
+      if (isCommand && rewrite) {
+        write(ERASE_LINE)
+        write(`${rewrite.command}\r`)
+      } else {
+        write(line.enter)
+      }
+      terminal.held = null
+      for (const data of held) if (!this.processInput(terminalId, data, write)) write(data)
+      if (isCommand) this.reportStart(terminalId, line.text, rewrite)
+    })
+    return true
+  }
+
+  /** The same words typed into an editor, an agent or a login prompt are no command. */
+  private async isCommand(terminalId: string, line: string): Promise<boolean> {
+    try {
+      return await this.dependencies.isAtPrompt(terminalId, line)
+    } catch (error) {
+      console.error('[cli-session] could not tell who reads the line:', error)
       return false
     }
-    write(ERASE_LINE)
-    write(`${rewrite.command}\r`)
+  }
+
+  private reportStart(terminalId: string, line: string, rewrite: CommandRewrite | null): void {
+    if (!rewrite) {
+      this.onCodexStarted?.(terminalId, line)
+      return
+    }
     const { cliToolName, cliSessionId, baseCommand } = rewrite
     this.onSessionDetected?.({ terminalId, cliToolName, cliSessionId, baseCommand })
-    return true
   }
 
   private reportCodexResume(terminalId: string, line: string): void {

@@ -16,8 +16,10 @@ export class EmulatorScreen implements TerminalScreen {
 
   textBeforeCursor(): string {
     const buffer = this.terminal.buffer.active
-    const line = buffer.getLine(buffer.baseY + buffer.cursorY)
-    return line?.translateToString(false, 0, buffer.cursorX) ?? ''
+    let row = buffer.baseY + buffer.cursorY
+    let text = buffer.getLine(row)?.translateToString(false, 0, buffer.cursorX) ?? ''
+    while (buffer.getLine(row)?.isWrapped) text = (buffer.getLine(--row)?.translateToString() ?? '') + text
+    return text
   }
 
   private linesBetween(start: number, end: number): ScreenLine[] {

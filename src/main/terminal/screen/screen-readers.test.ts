@@ -30,11 +30,26 @@ test('a full-screen program is read instead of the shell behind it', async () =>
 
 test.each([
   ['$ echo "one\r\ndquote> ', true],
+  ['for then dquote> ', true],
   ['dquote> more', false],
+  ['user@host> ', false],
   ['$ ', false],
   ['old text> \r> ', true],
 ])('a shell that waits for the rest of a command: %j', async (text, waits) => {
   expect((await showing(text)).hasContinuationPrompt('a')).toBe(waits)
+})
+
+test.each<[text: string, editing: boolean, atPrompt: boolean | null]>([
+  ['~/project ❯ claude', true, true],
+  ['a long way from home: claude ', true, true],
+  ['$ clau', true, null],
+  ['claude', true, false],
+  ['heredoc> claude', true, false],
+  ['$ claude', false, true],
+  ['Name: claude', false, false],
+])('a typed line that a shell takes for a command: %j, edited %j', async (text, editing, atPrompt) => {
+  const readers = await showing(text, { cols: 20 })
+  expect(readers.hasAtPrompt('a', 'claude', editing)).toBe(atPrompt)
 })
 
 test('a terminal that nobody mirrors reads as an empty one', async () => {

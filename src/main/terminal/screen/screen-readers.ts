@@ -1,12 +1,12 @@
 import { screenShowsBusy } from './busy'
 import { readClaudeInput } from './claude-input'
 import { readCodexInput } from './codex-input'
-import { showsContinuationPrompt } from './continuation-prompt'
 import type { InputBoxReading } from './input-box'
 import { readOpencodeInput } from './opencode-input'
 import { questionRegion, showsQuestion } from './question'
 import { joinWrapped, screenRows, tailLines, tailRows } from './rows'
 import { readScreenStatus, type ScreenStatus } from './screen-status'
+import { showsContinuationPrompt, standsAtPrompt } from './shell-prompt'
 import { type ScreenSummary, screenSummary } from './summary'
 import type { TerminalScreen } from './terminal-screen'
 
@@ -38,6 +38,11 @@ export abstract class ScreenReaders {
 
   hasContinuationPrompt(id: string): boolean {
     return this.read(id, showsContinuationPrompt, false)
+  }
+
+  /** As `standsAtPrompt`. */
+  hasAtPrompt(id: string, line: string, editing: boolean): boolean | null {
+    return this.read(id, screen => standsAtPrompt(screen, line, editing), null)
   }
 
   /** Claude Code's input box; null when none is drawn. */

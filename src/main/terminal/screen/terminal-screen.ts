@@ -29,6 +29,6 @@ export interface TerminalScreen {
   shown(): ScreenLine[]
   /** The history, oldest line first, then the rows shown. */
   lines(): ScreenLine[]
-  /** The text of the cursor's row that stands before the cursor. */
+  /** The text of the cursor's line that stands before the cursor, soft-wrapped rows joined. */
   textBeforeCursor(): string
 }

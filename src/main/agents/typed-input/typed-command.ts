@@ -1,0 +1,33 @@
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import { shellInFront } from '../shell-in-front'
+
+/** How long a line may take to show itself after its last key. */
+const ECHO_MS = 300
+const LOOK_MS = 10
+
+type Screens = Pick<TerminalMirror, 'flush' | 'hasAtPrompt' | 'bracketedPaste'>
+
+/** Whether a line that was typed stands at a prompt of the shell in front, which will take it for a command. */
+export async function isTypedCommand(
+  terminalId: string,
+  line: string,
+  shellPid: number | undefined,
+  screens: Screens,
+): Promise<boolean> {
+  if (shellPid === undefined) return false
+  const [atPrompt, inFront] = await Promise.all([
+    showsAtPrompt(terminalId, line, screens),
+    shellInFront(shellPid),
+  ])
+  return atPrompt && inFront
+}
+
+async function showsAtPrompt(terminalId: string, line: string, screens: Screens): Promise<boolean> {
+  const deadline = Date.now() + ECHO_MS
+  for (;;) {
+    await screens.flush(terminalId)
+    const atPrompt = screens.hasAtPrompt(terminalId, line, screens.bracketedPaste(terminalId))
+    if (atPrompt !== null || Date.now() >= deadline) return atPrompt ?? false
+    await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+  }
+}

@@ -1,0 +1,61 @@
+import type { TerminalScreen } from './terminal-screen'
+
+/** What zsh names before the ">" of a continuation prompt: the constructs that aren't closed yet. */
+const OPEN_CONSTRUCTS = new Set([
+  'dquote',
+  'quote',
+  'bquote',
+  'cmdsubst',
+  'mathsubst',
+  'braceparam',
+  'heredoc',
+  'heredocd',
+  'pipe',
+  'errpipe',
+  'cmdand',
+  'cmdor',
+  'if',
+  'then',
+  'elif',
+  'elif-then',
+  'else',
+  'for',
+  'foreach',
+  'while',
+  'until',
+  'repeat',
+  'select',
+  'do',
+  'case',
+  'function',
+  'subsh',
+  'cursh',
+  'array',
+  'math',
+  'cond',
+  'always',
+])
+/** How prompts end that a shell without a line editor shows. */
+const PLAIN_PROMPT = /[$#%❯]$/
+
+/** Whether the shell waits for the rest of a command. A command typed now would become part of it. */
+export function showsContinuationPrompt(screen: TerminalScreen): boolean {
+  return isContinuationPrompt(screen.textBeforeCursor().trim())
+}
+
+function isContinuationPrompt(prompt: string): boolean {
+  if (!prompt.endsWith('>')) return false
+  const constructs = prompt.slice(0, -1).split(' ')
+  return constructs.every(name => name === '' || OPEN_CONSTRUCTS.has(name))
+}
+
+/**
+ * Whether a line that was typed stands behind a prompt at which a shell reads commands. Null while the line isn't on
+ * the screen. `editing`: a line editor is at work, which a program that merely reads a line does without.
+ */
+export function standsAtPrompt(screen: TerminalScreen, line: string, editing: boolean): boolean | null {
+  const shown = screen.textBeforeCursor().trimEnd()
+  if (!shown.endsWith(line)) return null
+  const prompt = shown.slice(0, shown.length - line.length).trim()
+  return prompt !== '' && !isContinuationPrompt(prompt) && (editing || PLAIN_PROMPT.test(prompt))
+}
