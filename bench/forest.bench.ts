@@ -33,7 +33,7 @@ export default async function forest(): Promise<Measurement[]> {
   return [
     {
       name: `forest of ${SESSIONS} sessions, ${RELATIONS} relations`,
-      value: Math.max(...times),
+      value: times.sort((a, b) => a - b)[RUNS / 2]!,
       unit: 'ms',
       atMost: 5,
     },

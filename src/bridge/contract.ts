@@ -18,9 +18,12 @@ import type {
   SessionRestoreBlocked,
 } from '../shared/agent-links'
 import type { AgentStatusUpdate } from '../shared/agent-status'
+import type { ChatThread, ListedThread } from '../shared/conversation/threads'
 import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
+import type { Checklist, ChecklistPatch } from '../shared/organisation/checklists'
 import type { InboxRequest } from '../shared/organisation/inbox'
 import type { SessionRelation } from '../shared/organisation/relations'
+import type { SessionFolder } from '../shared/organisation/session-folders'
 import type { SessionTabState } from '../shared/organisation/session-tabs'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
@@ -252,39 +255,42 @@ export const CONTRACT = {
   releaseAiSession: request<[sessionId: string], unknown>(),
   onControlApiSession: subscription<[], [payload: unknown]>(),
   peekSessions: request<[sessionIds: string[]], unknown>(),
-  getAllChatThreads: request<[quotes?: boolean], unknown>({ defaults: [true] }),
+  getAllChatThreads: request<[quotes?: boolean], ListedThread[]>({ defaults: [true] }),
 
   // Session organisation
   getSessionRelations: request<[], SessionRelation[]>(),
-  onSessionRelations: subscription<[], [payload: unknown]>(),
-  addSessionRelation: request<[from: string, to: string], unknown>(),
-  removeSessionRelation: request<[a: string, b: string], unknown>(),
-  getSessionFolders: request<[], unknown>(),
-  onSessionFolders: subscription<[], [payload: unknown]>(),
-  createSessionFolder: request<[name: string], unknown>(),
-  renameSessionFolder: request<[folderId: string, name: string], unknown>(),
-  removeSessionFolder: request<[folderId: string], unknown>(),
-  setSessionFoldersExpanded: request<[folderIds: string[], expanded: boolean], unknown>(),
-  moveSessionToSessionFolder: request<[sessionId: string, folderId: string], unknown>(),
-  reorderSessionFolders: request<[folderIds: string[]], unknown>(),
+  onSessionRelations: subscription<[], [relations: SessionRelation[]]>(),
+  addSessionRelation: request<[from: string, to: string], boolean>(),
+  removeSessionRelation: request<[a: string, b: string], boolean>(),
+  getSessionFolders: request<[], SessionFolder[]>(),
+  onSessionFolders: subscription<[], [folders: SessionFolder[]]>(),
+  createSessionFolder: request<[name: string], SessionFolder | null>(),
+  renameSessionFolder: request<[folderId: string, name: string], boolean>(),
+  removeSessionFolder: request<[folderId: string], boolean>(),
+  setSessionFoldersExpanded: request<[folderIds: string[], expanded: boolean], boolean>(),
+  moveSessionToSessionFolder: request<[sessionId: string, folderId: string | null], boolean>(),
+  reorderSessionFolders: request<[folderIds: string[]], boolean>(),
   getRecentSessions: request<[], string[]>(),
   pushRecentSession: request<[sessionId: string], void>(),
   getSessionTabs: request<[], SessionTabState>(),
   setSessionTabs: request<[state: SessionTabState], void>(),
   getInbox: request<[], InboxRequest[]>(),
-  onInbox: subscription<[], [payload: unknown]>(),
-  markInboxRead: request<[id: string], unknown>(),
-  markInboxAllRead: request<[], unknown>(),
-  clearInboxRead: request<[], unknown>(),
-  getChecklists: request<[], unknown>(),
-  onChecklists: subscription<[], [payload: unknown]>(),
-  createChecklist: request<[title: string, workspaceId: string], unknown>(),
-  updateChecklist: request<[id: string, patch: unknown], unknown>(),
-  removeChecklist: request<[id: string], unknown>(),
-  addChecklistItem: request<[id: string, text: string], unknown>(),
-  updateChecklistItem: request<[id: string, itemId: string, patch: unknown], unknown>(),
-  removeChecklistItem: request<[id: string, itemId: string], unknown>(),
-  getChatThreads: request<[sessionId: string], unknown>(),
+  onInbox: subscription<[], [requests: InboxRequest[]]>(),
+  markInboxRead: request<[id: string], void>(),
+  markInboxAllRead: request<[], void>(),
+  clearInboxRead: request<[], number>(),
+  getChecklists: request<[], Checklist[]>(),
+  onChecklists: subscription<[], [checklists: Checklist[]]>(),
+  createChecklist: request<[title: string, workspaceId?: string], string | null>(),
+  updateChecklist: request<[id: string, patch: ChecklistPatch], boolean>(),
+  removeChecklist: request<[id: string], boolean>(),
+  addChecklistItem: request<[id: string, text: string | string[]], boolean>(),
+  updateChecklistItem: request<
+    [id: string, itemId: string, patch: { text?: string; done?: boolean }],
+    boolean
+  >(),
+  removeChecklistItem: request<[id: string, itemId: string], boolean>(),
+  getChatThreads: request<[sessionId: string], ChatThread[]>(),
 
   // Conversation and chat
   getConversation: request<[sessionId: string, limit?: number], unknown>(),

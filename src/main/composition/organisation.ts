@@ -1,42 +1,76 @@
+import { chatThreadParentIds } from '../organisation/chat-threads'
 import { ChecklistStore } from '../organisation/checklist-store'
 import { InboxStore } from '../organisation/inbox-store'
 import { RecentSessions } from '../organisation/recent-sessions'
+import {
+  registerChecklistRequests,
+  registerInboxRequests,
+  registerRelationRequests,
+  registerSessionFolderRequests,
+  registerThreadRequests,
+  registerViewRequests,
+} from '../organisation/requests'
 import { SessionFolders } from '../organisation/session-folders'
 import { SessionRelations } from '../organisation/session-relations'
 import { SessionTabs } from '../organisation/session-tabs'
-import { registerViewRequests } from '../organisation/view-requests'
-import { storedSessionIds } from '../records/store'
+import { storedSessionIds, storedWorkspaces } from '../records/store'
 import type { Services } from './services'
 
 export interface Organisation {
-  recentSessions: RecentSessions
-  sessionTabs: SessionTabs
+  relations: SessionRelations
+  folders: SessionFolders
+  inbox: InboxStore
   checklists: ChecklistStore
-  /** Drops what belongs to sessions that are gone. */
+  /** However a session ended, nothing here names it any more. */
+  forgetSession(sessionId: string): void
+  /** Drops what belongs to sessions and workspaces that are gone. */
   prune(): void
 }
 
 export function composeOrganisation(services: Services): Organisation {
-  const { store, messages } = services
+  const { store, messages, terminals } = services
+  const { broadcast } = messages
+  let threadParents: ReadonlySet<string> = new Set()
+  const relations = new SessionRelations(store, shown => {
+    threadParents = chatThreadParentIds(shown)
+    broadcast('sessionRelations', shown)
+  })
+  threadParents = chatThreadParentIds(relations.list())
+  const folders = new SessionFolders(store)
   const recentSessions = new RecentSessions(store)
   const sessionTabs = new SessionTabs(store)
-  const relations = new SessionRelations()
-  const folders = new SessionFolders()
-  const inbox = new InboxStore()
-  const checklists = new ChecklistStore()
+  const inbox = new InboxStore(store, requests => broadcast('inbox', requests))
+  const checklists = new ChecklistStore(store, all => broadcast('checklists', all))
 
+  registerRelationRequests(messages, relations)
+  registerSessionFolderRequests(messages, folders)
+  registerInboxRequests(messages, inbox)
+  registerChecklistRequests(messages, checklists)
   registerViewRequests(messages, recentSessions, sessionTabs, id =>
     services.controlApi.service.revealSession(id),
   )
-  messages.handle('getSessionRelations', () => relations.list())
-  messages.handle('getSessionFolders', () => folders.list())
-  messages.handle('getInbox', () => inbox.list())
-  messages.handle('getChecklists', () => checklists.list())
+  registerThreadRequests(messages, () => threadParents, {
+    relations: () => relations.list(),
+    sessions: () =>
+      storedWorkspaces(store).flatMap(workspace =>
+        workspace.sessions.map(({ id, name }) => ({ id, name, workspaceName: workspace.name })),
+      ),
+    screen: terminals.mirror,
+  })
 
-  const prune = () => {
-    const ids = storedSessionIds(store)
-    recentSessions.prune(ids)
-    sessionTabs.prune(ids)
+  const ofSessions = [relations, recentSessions, sessionTabs, inbox]
+  return {
+    relations,
+    folders,
+    inbox,
+    checklists,
+    forgetSession: id => {
+      for (const part of ofSessions) part.forget(id)
+    },
+    prune: () => {
+      const ids = storedSessionIds(store)
+      for (const part of ofSessions) part.prune(ids)
+      checklists.prune(new Set(storedWorkspaces(store).map(({ id }) => id)))
+    },
   }
-  return { recentSessions, sessionTabs, checklists, prune }
 }

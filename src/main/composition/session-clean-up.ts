@@ -5,8 +5,7 @@ export function forgetSession(services: Services, id: string): void {
   const { terminals, organisation, agents, sessionSyncs, phone } = services
   terminals.scrollback.forget(id)
   terminals.eventLog.forget(id)
-  organisation.recentSessions.forget(id)
-  organisation.sessionTabs.forget(id)
+  organisation.forgetSession(id)
   agents.captures.stopCodexCapture(id)
   agents.restores.pendingSessionRestores.delete(id)
   sessionSyncs.forget(id)

@@ -13,6 +13,15 @@ export interface ChatThread {
   replies?: number
 }
 
+/** A thread in the list of all. */
+export interface ListedThread extends ChatThread {
+  parentId: string
+  parentName: string
+  workspaceName: string
+  /** The answer that it was forked from, in short. */
+  quote: string
+}
+
 export type ThreadStatus = 'waiting' | 'working' | 'idle'
 
 /** What a thread's name ends with, so that it can be told apart where sessions are listed. */
