@@ -127,6 +127,14 @@ export class TestApplication {
     await (await this.connection)?.disconnect()
   }
 
+  /** Ends it without giving it the time to do anything about it. */
+  async kill(): Promise<void> {
+    const ended = new Promise(resolve => this.process.once('exit', resolve))
+    this.process.kill('SIGKILL')
+    await ended
+    await (await this.connection)?.disconnect()
+  }
+
   /** Quits and removes everything it kept. */
   async dispose(): Promise<void> {
     await this.quit()
