@@ -1,39 +1,54 @@
 import type { Page } from 'puppeteer-core'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 
 /** What a page offers with ORVANE_TERM_DEBUG set. */
 declare const __termDebug: { text(id: string, maxLines: number): string }
 
 let app: TestApplication
+let first: Page
+/** The terminal that both windows show. */
+let id: string
 
+beforeEach(async () => {
+  app = await TestApplication.start({ env: { SHELL: '/bin/bash', ORVANE_TERM_DEBUG: '1' } })
+  first = await app.page()
+  id = await first.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+  await showsPrompt(first)
+})
 afterEach(() => app.dispose())
 
-test('windows that attach at different moments show every line of a running program once', async () => {
-  app = await TestApplication.start({ env: { SHELL: '/bin/bash', ORVANE_TERM_DEBUG: '1' } })
-  const first = await app.page()
-  const id = await first.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
-  const numbers = (page: Page) =>
-    page.evaluate(
-      id =>
-        __termDebug
-          .text(id, 30_000)
-          .split('\n')
-          .filter(line => /^\d+$/.test(line)),
-      id,
-    )
-
-  const command = 'for i in $(seq 9); do seq $((i * 1000)) $((i * 1000 + 999)); sleep 0.2; done\n'
-  await app.until(
-    () => first.evaluate(id => '__termDebug' in globalThis && __termDebug.text(id, 9) !== '', id),
+const showsPrompt = (page: Page) =>
+  app.until(
+    () => page.evaluate(id => '__termDebug' in globalThis && __termDebug.text(id, 9) !== '', id),
     'the prompt',
   )
-  await first.evaluate((id, command) => api.writeTerminal(id, command), id, command)
-  await app.until(async () => (await numbers(first)).length > 1000, 'the first numbers')
+
+const type = (command: string) =>
+  first.evaluate((id, command) => api.writeTerminal(id, `${command}\n`), id, command)
+
+const numbers = (page: Page) =>
+  page.evaluate(
+    id =>
+      __termDebug
+        .text(id, 30_000)
+        .split('\n')
+        .filter(line => /^\d+$/.test(line)),
+    id,
+  )
+
+async function openSecondWindow(): Promise<Page> {
   await first.evaluate(id => api.openFullscreenTerminal([id]), id)
   await app.until(async () => (await app.pages()).length === 2, 'the second window')
   const second = (await app.pages()).find(page => page.url().includes('mode=fullscreen'))!
   await second.waitForFunction(() => '__termDebug' in globalThis)
+  return second
+}
+
+test('windows that attach at different moments show every line of a running program once', async () => {
+  await type('for i in $(seq 9); do seq $((i * 1000)) $((i * 1000 + 999)); sleep 0.2; done')
+  await app.until(async () => (await numbers(first)).length > 1000, 'the first numbers')
+  const second = await openSecondWindow()
 
   const expected = Array.from({ length: 9000 }, (_, index) => String(index + 1000))
   for (const page of [first, second]) {
@@ -44,4 +59,21 @@ test('windows that attach at different moments show every line of a running prog
   const seen = await numbers(second)
   expect(seen.length).toBeGreaterThan(2000)
   expect(seen).toEqual(expected.slice(-seen.length))
+})
+
+test('a window that hangs holds up no program, and shows where it is when it answers again', async () => {
+  const second = await openSecondWindow()
+  await showsPrompt(second)
+  const hangs = second.evaluate(() => {
+    const end = Date.now() + 9000
+    while (Date.now() < end);
+    return true
+  })
+  await type('seq 1000000')
+  await app.until(async () => (await numbers(first)).at(-1) === '1000000', 'the last number')
+  expect(await Promise.race([hangs, false])).toBe(false)
+
+  await app.until(async () => (await numbers(second)).at(-1) === '1000000', 'the last number there')
+  await type('echo 42')
+  await app.until(async () => (await numbers(second)).at(-1) === '42', 'what comes next')
 })

@@ -125,6 +125,8 @@ export const CONTRACT = {
   writeTerminal: notice<[id: string, data: string]>(),
   writeRestoredTerminal: notice<[sessionId: string, data: string]>(),
   onTerminalData: subscription<[id: string], [data: string]>(),
+  /** The page hung and missed output: the terminal's view has to attach anew. */
+  onTerminalGap: subscription<[id: string], []>(),
   clearTerminal: notice<[id: string]>(),
   onTerminalClear: subscription<[id: string], []>(),
   sendTextToTerminal: request<[terminalId: string, text: string], Result<null>>(),

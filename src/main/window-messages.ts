@@ -1,4 +1,4 @@
-import type { Broadcast, Caller, NoticeName, RequestName, WindowRequests } from '../bridge/types'
+import type { Broadcast, Caller, EventName, NoticeName, RequestName, WindowRequests } from '../bridge/types'
 import type { AppWindow } from '../platform/app-window'
 import type { WindowLayer } from '../platform/windows'
 
@@ -44,6 +44,7 @@ export class WindowMessages implements WindowRequests {
       if (kind === 'request') this.answer(window, caller, rest as [number, RequestName, ...never[]])
       else if (kind === 'notice') this.hear(caller, rest as [NoticeName, ...never[]])
     })
+    window.on('stream-gap', ([, , id]) => window.post(['event', 'terminalGap' satisfies EventName, id]))
   }
 
   private async answer(

@@ -24,6 +24,8 @@ interface WindowEvents {
   /** The page asked for a window of its own, or to leave the application. */
   'open-request': [address: string]
   message: [message: unknown[]]
+  /** The page hung and missed texts of a stream; it has answered again. */
+  'stream-gap': [head: string[]]
   /** The person brought a hidden window back. */
   'shown-by-person': []
 }
@@ -72,8 +74,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private readonly untaken = new Set<() => void>()
   private mainContext: number | null = null
   private unfinishedText: string[] = []
-  private readonly streams = new TextStreams((head, texts, taken) =>
-    this.pass({ kind: 'strings', values: head, texts }, taken),
+  private readonly streams = new TextStreams(
+    (head, texts, taken) => this.pass({ kind: 'strings', values: head, texts }, taken),
+    head => this.emit('stream-gap', head),
   )
   private readonly apartListeners = new Map<string, (text: string) => void>()
 
@@ -341,8 +344,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   private findReceiver(): void {
+    // The empty page that the window was opened with may have reported before, and messages may wait for it.
+    this.forgetPage()
     const waiting: NonNullable<AppWindow['waiting']> = []
-    this.receiver = null
     this.waiting = waiting
     const expression =
       '(() => { const it = window.__orvaneReceiver; delete window.__orvaneReceiver; return it })()'

@@ -1,12 +1,17 @@
 /** So many messages of a stream keep a page busy while the next one is on its way. */
 const MOST_UNDERWAY = 3
+/** A page that leaves a message unanswered for so long hangs. Whoever writes the texts must not wait for it. */
+const PATIENCE_MS = 5000
 
 interface Stream {
   /** What names the stream; its text comes last in a message. */
   head: string[]
   texts: string[]
   taken: (() => void)[]
-  underway: number
+  /** For each message on its way, who waits for it. */
+  underway: Set<(() => void)[]>
+  /** The page was given up: it gets no more of the stream until it has answered. */
+  isCut: boolean
 }
 
 /**
@@ -16,15 +21,23 @@ interface Stream {
 export class TextStreams {
   private readonly streams = new Map<string, Stream>()
 
-  constructor(private readonly send: (head: string[], texts: string[], taken: () => void) => void) {}
+  constructor(
+    private readonly send: (head: string[], texts: string[], taken: () => void) => void,
+    /** A page that hung has caught up with what it was sent, and lacks what came after. */
+    private readonly onGap: (head: string[]) => void,
+  ) {}
 
   add(head: string[], texts: string[], taken: () => void): void {
     const key = head.join('\0')
-    const stream = this.streams.get(key) ?? { head, texts: [], taken: [], underway: 0 }
+    const stream = this.streams.get(key) ?? { head, texts: [], taken: [], underway: new Set(), isCut: false }
     this.streams.set(key, stream)
+    if (stream.isCut) {
+      taken()
+      return
+    }
     for (const text of texts) stream.texts.push(text)
     stream.taken.push(taken)
-    if (stream.underway < MOST_UNDERWAY) this.pass(key, stream)
+    if (stream.underway.size < MOST_UNDERWAY) this.pass(key, stream)
   }
 
   /** To be called before any other message, which would overtake what waits. */
@@ -33,16 +46,32 @@ export class TextStreams {
   }
 
   private pass(key: string, stream: Stream): void {
-    const { head, texts, taken } = stream
+    const { head, texts, taken, underway } = stream
     if (taken.length > 0) {
       stream.texts = []
       stream.taken = []
-      stream.underway++
+      underway.add(taken)
+      const patience = setTimeout(() => this.cut(stream), PATIENCE_MS)
       this.send(head, texts, () => {
-        stream.underway--
-        for (const callback of taken) callback()
+        clearTimeout(patience)
+        underway.delete(taken)
+        settle(taken)
         this.pass(key, stream)
       })
-    } else if (stream.underway === 0) this.streams.delete(key)
+    } else if (underway.size === 0) {
+      this.streams.delete(key)
+      if (stream.isCut) this.onGap(head)
+    }
   }
+
+  private cut(stream: Stream): void {
+    stream.isCut = true
+    stream.texts = []
+    for (const taken of [stream.taken, ...stream.underway]) settle(taken)
+  }
+}
+
+/** Calls each once, also when the page's answer comes after all. */
+function settle(callbacks: (() => void)[]): void {
+  for (const callback of callbacks.splice(0)) callback()
 }

@@ -74,9 +74,18 @@ export function TerminalView(props: TerminalViewProps) {
   const closeMenu = useCallback(() => setSelection(null), [])
 
   useEffect(() => {
-    const opened = new SessionTerminal(id, cwd, host.current!, () => latestProps.current)
+    const open = () => new SessionTerminal(id, cwd, host.current!, () => latestProps.current)
+    let opened = open()
     setTerminal(opened)
+    const endGaps = window.api.onTerminalGap(id, () => {
+      const hadKeyboard = host.current!.contains(document.activeElement)
+      opened.dispose()
+      opened = open()
+      setTerminal(opened)
+      if (hadKeyboard) opened.emulator.focus()
+    })
     return () => {
+      endGaps()
       setTerminal(null)
       opened.dispose()
     }
