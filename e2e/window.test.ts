@@ -51,7 +51,7 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   const first = await shown()
   const firstShell = await typeIntoShell('first')
 
-  await chord('t')
+  await chord('t', 'Shift')
   await app.until(async () => (await shown()) !== first, 'the new session')
   const second = await shown()
   const secondShell = await typeIntoShell('second')
@@ -62,13 +62,39 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   expect(await shown()).toBe(second)
   await typeIntoShell('again')
 
-  await chord('w')
+  await page.keyboard.type('exit\n')
+  await chord('s', 'Shift')
+  await page.waitForFunction(() => document.activeElement?.closest('[data-session-item]'))
+  await page.keyboard.press('ContextMenu')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
   await app.until(async () => (await shown()) === first, 'the session beside it')
   await typeIntoShell('beside')
   await chord('s', 'Shift')
   await page.waitForFunction(() => document.activeElement?.closest('[data-session-item]'))
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
+})
+
+test('the keys of the shell do their work in the shell', async () => {
+  await click('Open Terminal')
+  const shell = await typeIntoShell('first')
+  // Each takes back what was typed before it.
+  await page.keyboard.type('wrong')
+  await chord('w')
+  await page.keyboard.type('wrong too')
+  await chord('a')
+  await chord('k')
+  expect(await typeIntoShell('second')).toBe(shell)
+  await chord('r')
+  await page.keyboard.type('second')
+  await chord('g')
+  expect(await typeIntoShell('third')).toBe(shell)
+  expect(await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions.length)).toBe(1)
+
+  await chord('w', 'Shift')
+  await click('Open Terminal')
+  expect(await typeIntoShell('fourth')).toBe(shell)
 })
 
 test('a deleted workspace ends what runs in it', async () => {

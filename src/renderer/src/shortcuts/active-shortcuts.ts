@@ -1,9 +1,9 @@
 import { create } from 'zustand'
-import { DEFAULT_SHORTCUTS, effectiveShortcuts, type ShortcutAction, type ShortcutTable } from './bindings'
+import { effectiveShortcuts, type ShortcutAction, type ShortcutTable } from './bindings'
 import { formatBinding, shortcutDescription, withShortcut } from './format'
 
 /** The bindings in force: those that buttons and menus show, and that key presses are matched against. */
-const useActive = create<{ table: ShortcutTable }>(() => ({ table: DEFAULT_SHORTCUTS }))
+const useActive = create<{ table: ShortcutTable }>(() => ({ table: effectiveShortcuts(null) }))
 
 export const activeShortcuts = () => useActive.getState().table
 

@@ -1,3 +1,5 @@
+import { isMac } from './platform-keys'
+
 /** A chord and how it is written. Without a code the action has none. */
 export interface ShortcutBinding {
   /** The key as it is shown. */
@@ -329,6 +331,7 @@ export const SHORTCUT_LABELS: Readonly<
 
 export const UNBOUND: ShortcutBinding = { key: '', modifiers: [], code: '' }
 
+/** As on macOS, where no chord takes a key from the programs in the terminals. */
 export const DEFAULT_SHORTCUTS = Object.fromEntries(
   SHORTCUT_ACTIONS.map(action => [action, defaultBinding(SHORTCUTS[action])]),
 ) as ShortcutTable
@@ -344,17 +347,42 @@ function defaultBinding({ chord, key }: Shortcut): ShortcutBinding {
   }
 }
 
+/**
+ * The defaults of a platform. Outside macOS, Control with a letter or a bracket belongs to the programs in the
+ * terminals: such a chord takes Shift as well there, and where another action has that one, it is left out.
+ */
+export function platformShortcuts(mac = isMac): ShortcutTable {
+  if (mac) return DEFAULT_SHORTCUTS
+  const bindings = SHORTCUT_ACTIONS.map(action => [action, besidePrograms(DEFAULT_SHORTCUTS[action])])
+  return Object.fromEntries(bindings)
+}
+
+function besidePrograms(binding: ShortcutBinding): ShortcutBinding {
+  if (binding.modifiers.join() !== 'mod' || !/^[a-z[\]]$/.test(binding.code)) return binding
+  const shifted: ShortcutBinding = { ...binding, modifiers: ['mod', 'shift'] }
+  return Object.values(DEFAULT_SHORTCUTS).some(other => isSameChord(other, shifted)) ? UNBOUND : shifted
+}
+
 /** Lays the person's bindings over the defaults. A default gives way to any binding that holds its chord. */
 export function effectiveShortcuts(
   overrides: Readonly<Record<string, ShortcutBinding>> | null | undefined,
+  mac = isMac,
 ): ShortcutTable {
-  const own = overrides ?? {}
+  const defaults = platformShortcuts(mac)
+  // Settings that were brought along from macOS may name every action. They don't take the programs' keys here.
+  const isForeign = (action: ShortcutAction, binding: ShortcutBinding) =>
+    defaults[action] !== DEFAULT_SHORTCUTS[action] && isSameChord(binding, DEFAULT_SHORTCUTS[action])
+  const own = Object.fromEntries(
+    Object.entries(overrides ?? {}).filter(
+      ([action, binding]) => !binding?.code || !isForeign(action as ShortcutAction, binding),
+    ),
+  )
   const taken = Object.values(own).filter(binding => binding?.code)
-  const defaults = SHORTCUT_ACTIONS.map(action => {
-    const binding = DEFAULT_SHORTCUTS[action]
+  const free = SHORTCUT_ACTIONS.map(action => {
+    const binding = defaults[action]
     return [action, taken.some(other => isSameChord(other, binding)) ? UNBOUND : binding]
   })
-  return { ...Object.fromEntries(defaults), ...own }
+  return { ...Object.fromEntries(free), ...own }
 }
 
 export function isSameChord(a: ShortcutBinding, b: ShortcutBinding): boolean {

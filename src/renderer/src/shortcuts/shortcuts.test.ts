@@ -3,7 +3,9 @@ import {
   DEFAULT_SHORTCUTS,
   effectiveShortcuts,
   isSameChord,
+  platformShortcuts,
   SHORTCUT_ACTIONS,
+  type ShortcutAction,
   type ShortcutBinding,
   type ShortcutModifier,
   UNBOUND,
@@ -28,15 +30,43 @@ test('no two actions share a chord, and every one carries the primary modifier',
 })
 
 test('a default gives way to whatever the person bound to its chord', () => {
-  expect(effectiveShortcuts(null)).toEqual(DEFAULT_SHORTCUTS)
+  expect(effectiveShortcuts(null, true)).toEqual(DEFAULT_SHORTCUTS)
   const own = { toggleMemo: bound('B', 'mod'), gone: bound('n', 'alt', 'mod'), closeTab: UNBOUND }
-  const table = effectiveShortcuts(own)
+  const table = effectiveShortcuts(own, true)
   expect(table).toMatchObject({ ...own, toggleSidebar: UNBOUND, memoNewPage: UNBOUND })
   expect(table.closeSession).toEqual(DEFAULT_SHORTCUTS.closeSession)
-  expect(effectiveShortcuts({ a: bound('x', 'mod'), b: bound('x', 'mod') })).toMatchObject({
+  expect(effectiveShortcuts({ a: bound('x', 'mod'), b: bound('x', 'mod') }, true)).toMatchObject({
     a: bound('x', 'mod'),
     b: bound('x', 'mod'),
   })
+})
+
+test('outside macOS, Control with a letter or a bracket stays with the programs in the terminals', () => {
+  const table = platformShortcuts(false)
+  for (const { code, modifiers } of Object.values(table)) {
+    if (modifiers.length === 1) expect(code).toMatch(/^[\d,`]$/)
+  }
+  const keys = (actions: ShortcutAction[]) => actions.map(action => formatBinding(table[action], false))
+  expect(keys(['toggleSidebar', 'clearSession', 'renameSession', 'newSession', 'closeTab'])).toEqual([
+    'Ctrl+Shift+B',
+    'Ctrl+Shift+K',
+    'Ctrl+Shift+R',
+    'Ctrl+Shift+T',
+    'Ctrl+Shift+W',
+  ])
+  // Another action has the same keys with Shift.
+  const keyless = SHORTCUT_ACTIONS.filter(action => DEFAULT_SHORTCUTS[action].code && !table[action].code)
+  expect(keyless).toEqual([
+    'nextSession',
+    'prevSession',
+    'fileSearch',
+    'closeSession',
+    'toggleMemo',
+    'findInChat',
+  ])
+  // A whole table that was stored on macOS, and one key of the person's own.
+  const own = { ...DEFAULT_SHORTCUTS, toggleSidebar: bound('y', 'mod') }
+  expect(effectiveShortcuts(own, false)).toEqual({ ...table, toggleSidebar: bound('y', 'mod') })
 })
 
 const press = (key: string, code: string, held: string): KeyPress => ({

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import {
+  closeSessionTab,
   EMPTY_SESSION_TABS,
   normalizeSessionTabs,
   pruneSessionTabs,
@@ -7,7 +8,7 @@ import {
   showSessionTabs,
   withTabIds,
 } from '../../../shared/organisation/session-tabs'
-import { follow, readModel, type WindowModel } from './model/model'
+import { changeModel, follow, readModel, type WindowModel } from './model/model'
 import { onScreenSessionIds, viewedSessionId } from './model/on-screen'
 import { findSession } from './model/records'
 import { handleSelect } from './select-session'
@@ -67,6 +68,19 @@ function followScreen(): void {
   if (!hasTabs(model)) return
   const preview = model.settings.previewSessionTabs ?? true
   setTabs(showSessionTabs(readSessionTabs(), onScreenSessionIds(model), viewedSessionId(model), preview))
+}
+
+/** Closes the tab of the session on screen and goes to the one beside it. The session keeps running. */
+export function closeViewedTab(): void {
+  const model = readModel()
+  const tabs = readSessionTabs()
+  const viewedId = viewedSessionId(model)
+  if (!hasTabs(model) || viewedId === null || !tabs.ids.includes(viewedId)) return
+  const { ids, neighbor } = closeSessionTab(tabs.ids, viewedId)
+  setTabs(withTabIds(tabs, ids, neighbor))
+  const entry = findSession(model.workspaces, neighbor)
+  if (entry) handleSelect(entry.workspace, entry.session)
+  else changeModel({ activeSessionId: null })
 }
 
 function dropTabsOfEndedSessions(workspaces: WindowModel['workspaces']): void {

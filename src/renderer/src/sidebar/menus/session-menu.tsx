@@ -21,7 +21,7 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
   const { id, name, isPinned } = session
   const keysOf = useShortcutKeys()
   return (
-    <Menu kind="session" label={name} at={at} width={192} onClose={props.onClose}>
+    <Menu kind="session" label={name} at={at} width={224} onClose={props.onClose}>
       <MenuItem
         icon={<Eraser size={12} />}
         title="Clear scrollback buffer"

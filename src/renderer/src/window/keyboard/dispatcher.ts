@@ -2,8 +2,8 @@ import { withoutThreadSessions } from '../../../../shared/organisation/relations
 import { sidebarWorkspaceOrder } from '../../../../shared/organisation/sidebar-order'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
-import { SHORTCUT_ACTIONS, type ShortcutAction } from '../../shortcuts/bindings'
-import { matchShortcut } from '../../shortcuts/platform-keys'
+import { SHORTCUT_ACTIONS, type ShortcutAction, type ShortcutBinding } from '../../shortcuts/bindings'
+import { keyFromCode, matchShortcut } from '../../shortcuts/platform-keys'
 import { requestTerminalPage } from '../../terminal/page-events'
 import { handleAddSession, handleClearSession } from '../edits/sessions'
 import { handleCloseSession } from '../ending/end-sessions'
@@ -12,6 +12,7 @@ import { changeModel, readModel, type WindowModel } from '../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../model/on-screen'
 import { findSession, findWorkspace } from '../model/records'
 import { handleSelect } from '../select-session'
+import { closeViewedTab } from '../session-tabs'
 import { focusTerminalNow, returnFocusToSession } from '../session-view/input-focus'
 import { dialogInFront, typingInField } from './focus-place'
 import { NewTabChord } from './new-tab-chord'
@@ -28,10 +29,10 @@ function take(event: KeyboardEvent): void {
 }
 
 function isTaken(event: KeyboardEvent): boolean {
-  if (newTab.press(event.key)) return true
+  const table = activeShortcuts()
+  if (newTab.press(chordKey(event, table.newSession))) return true
   if (!event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey) return false
 
-  const table = activeShortcuts()
   const matches = (action: ShortcutAction) => matchShortcut(event, table[action])
   const pane = (Object.keys(PANE_ACTIONS) as (keyof typeof PANE_ACTIONS)[]).find(matches)
   const sessionId = viewedSessionId(readModel())
@@ -43,12 +44,21 @@ function isTaken(event: KeyboardEvent): boolean {
     if (!event.repeat && !dialogInFront()) closeViewedSession()
     return true
   }
+  if (matches('closeTab')) {
+    if (!event.repeat && !dialogInFront()) closeViewedTab()
+    return true
+  }
   if (typingInField(event) || dialogInFront()) return false
   if (matches('newSession')) return startNewTab()
 
   const action = SHORTCUT_ACTIONS.find(action => ACTIONS[action] && matches(action))
   if (action) ACTIONS[action]!()
   return action !== undefined
+}
+
+/** The key that follows New Tab. With Shift still held from that shortcut, a digit is one all the same. */
+function chordKey({ key, code, shiftKey }: KeyboardEvent, { modifiers }: ShortcutBinding): string {
+  return (shiftKey && modifiers.includes('shift') && keyFromCode(code)) || key
 }
 
 /** What also works from a field beside the session. */
