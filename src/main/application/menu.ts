@@ -1,9 +1,10 @@
 import type { AppWindow } from '../../platform/app-window'
-import type { MenuSection } from '../../platform/menu'
+import type { MenuItem, MenuSection } from '../../platform/menu'
 import { type PluginFrameClose, pluginFrameFocused } from './plugin-frame-close'
 
 interface MenuDependencies {
   applicationName: string
+  isMac: boolean
   mainWindow(): AppWindow | null
   pluginFrameClose: PluginFrameClose
 }
@@ -11,20 +12,18 @@ interface MenuDependencies {
 /** The application menu. Its Close item is our own: in a plugin's frame it closes the plugin, not the window. */
 export function applicationMenu(deps: MenuDependencies): MenuSection[] {
   const separator = { type: 'separator' } as const
+  const macItems: MenuItem[] = [
+    { role: 'services' },
+    separator,
+    { role: 'hide' },
+    { role: 'hideOthers' },
+    { role: 'unhide' },
+    separator,
+  ]
   return [
     {
       label: deps.applicationName,
-      items: [
-        { role: 'about' },
-        separator,
-        { role: 'services' },
-        separator,
-        { role: 'hide' },
-        { role: 'hideOthers' },
-        { role: 'unhide' },
-        separator,
-        { role: 'quit' },
-      ],
+      items: [{ role: 'about' }, separator, ...(deps.isMac ? macItems : []), { role: 'quit' }],
     },
     {
       label: 'Edit',

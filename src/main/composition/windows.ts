@@ -52,6 +52,7 @@ export function composeWindows(services: Services): Windows {
     desktop.menu.set(
       applicationMenu({
         applicationName: app.identity.name,
+        isMac: app.isMac,
         mainWindow: () => application.mainWindow,
         pluginFrameClose,
       }),

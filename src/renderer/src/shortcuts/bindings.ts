@@ -1,3 +1,4 @@
+import { fileManagerWords } from './file-manager'
 import { isMac } from './platform-keys'
 
 /** A chord and how it is written. Without a code the action has none. */
@@ -200,8 +201,8 @@ const SHORTCUTS = {
   revealInFinder: {
     group: 'actions',
     chord: 'mod shift o',
-    label: 'Reveal in Finder',
-    description: 'Show the selected path in Finder, or the session folder',
+    label: fileManagerWords().reveal,
+    description: fileManagerWords().description,
   },
   openInEditor: {
     group: 'actions',

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { fileManagerWords } from '../shortcuts/file-manager'
 import { openInEditor, revealInFinder } from './paths/open-paths'
 import styles from './selection-menu.module.css'
 
@@ -68,7 +69,7 @@ export function SelectionMenu({ selection, cwd, onClose }: SelectionMenuProps) {
   return createPortal(
     <div ref={menu} className={styles.menu} role="menu">
       {item('Open in Editor', () => openInEditor(candidates, cwd))}
-      {item('Reveal in Finder', () => revealInFinder(candidates, cwd))}
+      {item(fileManagerWords().reveal, () => revealInFinder(candidates, cwd))}
       {item('Open as Link', () =>
         window.api.openExternal(/^https?:\/\//i.test(text) ? text : `https://${text}`),
       )}

@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
+import { isMac } from '../shortcuts/platform-keys'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
 import { onTerminalRequests } from './page-events'
@@ -173,7 +174,7 @@ export function TerminalView(props: TerminalViewProps) {
           <button
             type="button"
             className="icon-button small"
-            title="Scroll to top (⌘↑)"
+            title={isMac ? 'Scroll to top (⌘↑)' : 'Scroll to top'}
             aria-label="Scroll to top"
             onClick={() => terminal?.emulator.scrollToTop()}
           >
@@ -182,7 +183,7 @@ export function TerminalView(props: TerminalViewProps) {
           <button
             type="button"
             className="icon-button small"
-            title="Scroll to bottom (⌘↓)"
+            title={isMac ? 'Scroll to bottom (⌘↓)' : 'Scroll to bottom'}
             aria-label="Scroll to bottom"
             onClick={() => terminal?.emulator.scrollToBottom()}
           >

@@ -1,4 +1,5 @@
 import { Copy, FolderSearch, RefreshCw } from 'lucide-react'
+import { fileManagerWords } from '../../shortcuts/file-manager'
 import { MenuItem } from './menu'
 
 interface PathItemsProps {
@@ -8,6 +9,7 @@ interface PathItemsProps {
 
 /** What is done with the folder of a workspace. */
 export function PathItems({ path, onCopy }: PathItemsProps) {
+  const words = fileManagerWords()
   const reveal = () =>
     window.api.revealInFinder(path).catch(error => console.error('Failed to reveal in finder:', error))
   return (
@@ -15,8 +17,8 @@ export function PathItems({ path, onCopy }: PathItemsProps) {
       <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => onCopy(path, 'path')}>
         Copy Path
       </MenuItem>
-      <MenuItem waits icon={<FolderSearch size={12} />} title="Open in Finder" onChoose={reveal}>
-        Reveal in Finder
+      <MenuItem waits icon={<FolderSearch size={12} />} title={words.hint} onChoose={reveal}>
+        {words.reveal}
       </MenuItem>
     </>
   )
