@@ -7,8 +7,11 @@ import { drawBuffer } from './draw-buffer'
 /** History lines that a mirror keeps, and the most that a snapshot carries. */
 export const MIRROR_SCROLLBACK = 2000
 
-/** History and screen, with all that a running program has set, for a view that goes on from here. */
-export function liveSnapshot(terminal: Terminal): TerminalSnapshot {
+/**
+ * History and screen, with all that a running program has set, for a view that goes on from here. `unfinished` is the
+ * beginning of a control sequence whose end the view gets as the program's next output.
+ */
+export function liveSnapshot(terminal: Terminal, unfinished = ''): TerminalSnapshot {
   const { cols, rows, buffer } = terminal
   const next = emulatorInternals(terminal)?.style as CellStyle | undefined
   let data = drawBuffer(
@@ -20,7 +23,7 @@ export function liveSnapshot(terminal: Terminal): TerminalSnapshot {
   if (buffer.active.type === 'alternate') {
     data += `\x1b[?1049h\x1b[H${drawBuffer(buffer.active, rows, 0, next)}`
   }
-  return { data: data + modeSequences(terminal), cols, rows }
+  return { data: data + modeSequences(terminal) + unfinished, cols, rows }
 }
 
 /** The lines to keep: a later shell finds no modes set and no program's screen. */

@@ -88,6 +88,34 @@ test('A snapshot holds what was printed before it was asked for, and nothing lat
   expect(data).not.toContain('later')
 })
 
+test.each([
+  ['a colour', '\x1b[1;38:2::9:8:7m'],
+  ['a mode', '\x1b[?25l'],
+  ['a colour with a line break inside', '\x1b[1\r\n;31m'],
+  ['a character set', '\x1b(0'],
+  ['a title', '\x1b]2;a title\x07'],
+  ['a link', '\x1b]8;;http://a/é\x1b\\'],
+  ['a question', '\x1bP$qm\x07\x1b\\'],
+  ['a message', '\x1b_some text\x1b\\'],
+  ['one that is given up', '\x1b[31\x18'],
+])('A view that attaches within %s goes on like one that was there before', async (_what, sequence) => {
+  for (let cut = 1; cut < sequence.length; cut++) {
+    const { events, mirror } = startMirror()
+    events.emit('created', 'a', 80, 5)
+    events.emit('output', 'a', '\x1b[0mbefore ')
+    // A character for itself, as a slow line brings them.
+    for (const character of sequence.slice(0, cut)) events.emit('output', 'a', character)
+    const snapshot = mirror.snapshot('a')
+    const rest = `${sequence.slice(cut)}after qqq`
+    events.emit('output', 'a', rest)
+    events.emit('created', 'view', 80, 5)
+    events.emit('output', 'view', (await snapshot)!.data)
+    events.emit('output', 'view', rest)
+    const [shown, expected] = [await mirror.snapshot('view'), await mirror.snapshot('a')]
+    expect(shown, `after ${cut} characters`).toEqual(expected)
+  }
+})
+
 test('Saved history and its marker are laid into the history, also of a terminal that was looked at before', async () => {
   const { events, mirror } = startMirror()
   mirror.attach('a')

@@ -11,6 +11,7 @@ import type { TerminalScreen } from '../screen/terminal-screen'
 import type { TerminalManager } from '../terminal-manager'
 import { type EraseStats, EraseStatsWindow, formatEraseStats, formatEraseStatsForResize } from './erase-stats'
 import { diskSnapshot, liveSnapshot, MIRROR_SCROLLBACK } from './snapshot'
+import { UnfinishedSequence } from './unfinished-sequence'
 
 const DEFAULT_COLS = 80
 const DEFAULT_ROWS = 30
@@ -39,6 +40,7 @@ interface Mirror {
   partial: boolean
   title: string | undefined
   eraseStats: EraseStatsWindow
+  unfinished: UnfinishedSequence
   /** Saved history is being laid in, which counts for nothing. */
   seeding: boolean
 }
@@ -92,6 +94,7 @@ export class TerminalMirror extends ScreenReaders {
       partial: this.terminals.hasTerminal(id),
       title: undefined,
       eraseStats: new EraseStatsWindow(),
+      unfinished: new UnfinishedSequence(),
       seeding: false,
     }
     terminal.onTitleChange(title => {
@@ -124,9 +127,11 @@ export class TerminalMirror extends ScreenReaders {
   snapshot(id: string, { forDisk = false } = {}): Promise<TerminalSnapshot | null> {
     const mirror = this.mirrors.get(id)
     if (!mirror) return Promise.resolve(null)
+    // The emulator has taken it in, but shows nothing of it yet.
+    const unfinished = mirror.unfinished.text
     return this.afterParsing(mirror, () => {
       if (this.mirrors.get(id) !== mirror) return null
-      return forDisk ? diskSnapshot(mirror.terminal) : liveSnapshot(mirror.terminal)
+      return forDisk ? diskSnapshot(mirror.terminal) : liveSnapshot(mirror.terminal, unfinished)
     })
   }
 
@@ -243,6 +248,7 @@ export class TerminalMirror extends ScreenReaders {
     if (!mirror) return
     mirror.lastOutputAt = this.now()
     mirror.outputCount++
+    mirror.unfinished.add(data)
     mirror.feed.write(data, this.terminals.awaitReader(id, data.length))
   }
 
