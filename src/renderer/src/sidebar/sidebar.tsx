@@ -10,16 +10,14 @@ import {
 } from 'react'
 import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/list-notices'
+import { menuPointOf } from '../ui/menu-point'
 import { findSession, findWorkspace } from '../window/model/records'
-import { returnFocusToSession } from '../window/session-view/input-focus'
 import { BranchPromptModal } from './dialogs/branch-prompt-modal'
 import { FolderPrompt } from './dialogs/folder-prompt'
 import { edgeDrag } from './edge-drag'
 import { FoldersView, type WorkspaceOptions } from './folders-view'
-import { menuPointOf } from './menus/menu-point'
 import { SidebarMoreMenu } from './menus/more-menu'
-import { CopyNotice, useCopyWithNotice } from './notices/copy-notice'
-import { DropNotice, useDropNotice } from './notices/drop-notice'
 import { PlaygroundPane } from './playground-pane'
 import { stepThroughRows } from './row-button'
 import styles from './sidebar.module.css'
@@ -178,26 +176,20 @@ export function Sidebar(props: SidebarProps) {
         />
       )}
       {isNamingFolder && (
-        <FolderPrompt onCreate={props.onCreateFolder} onClose={() => close(setIsNamingFolder, false)} />
+        <FolderPrompt onCreate={props.onCreateFolder} onClose={() => setIsNamingFolder(false)} />
       )}
       {worktreeParent && (
         <BranchPromptModal
           onSubmit={branchName => {
             openUp(worktreeParent)
             props.onAddWorktreeWorkspace(worktreeParent.id, branchName)
-            close(setWorktreeParent, null)
+            setWorktreeParent(null)
           }}
-          onCancel={() => close(setWorktreeParent, null)}
+          onCancel={() => setWorktreeParent(null)}
         />
       )}
     </>
   )
-}
-
-/** Takes a prompt away and gives the keyboard back. */
-function close<Value>(setOpen: (value: Value) => void, closed: Value): void {
-  setOpen(closed)
-  returnFocusToSession()
 }
 
 /** The workspaces without the sessions that no list shows, unless they are on screen. */

@@ -1,4 +1,5 @@
-import { HandoffNoticeToast } from '../notices/handoff-notice'
+import { HandoffNoticeToast } from '../ui/handoff-notice'
+import { Toasts } from '../ui/toast'
 import styles from './app.module.css'
 import { BusyOverlay } from './busy-overlay'
 import { ConfirmationDialog } from './confirmation-dialog'
@@ -25,7 +26,9 @@ export function App() {
       </div>
       <Slot name="dialogs" />
       <ConfirmationDialog />
-      <HandoffNoticeToast />
+      <Toasts>
+        <HandoffNoticeToast />
+      </Toasts>
       {!isRestored && <BusyOverlay title="Restoring sessions…" />}
     </>
   )

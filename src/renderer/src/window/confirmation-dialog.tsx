@@ -1,15 +1,11 @@
-import { ConfirmationModal } from '../sidebar/dialogs/confirmation-modal'
+import { ConfirmationModal } from '../ui/confirmation-modal'
 import { changeModel, useWindow } from './model/model'
-import { returnFocusToSession } from './session-view/input-focus'
 
 /** Asks before something that cannot be undone. */
 export function ConfirmationDialog() {
   const confirmation = useWindow(model => model.confirmation)
   if (!confirmation) return null
-  const close = () => {
-    changeModel({ confirmation: null })
-    returnFocusToSession()
-  }
+  const close = () => changeModel({ confirmation: null })
   return (
     <ConfirmationModal
       title={confirmation.title}

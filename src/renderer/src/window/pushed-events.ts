@@ -1,6 +1,6 @@
 import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
-import { showHandoffNotice } from '../notices/handoff-notice'
+import { showHandoffNotice } from '../ui/handoff-notice'
 import { applyChange } from './model/during-load'
 import { changeModel, follow, readModel } from './model/model'
 import { onScreenSessionIds } from './model/on-screen'

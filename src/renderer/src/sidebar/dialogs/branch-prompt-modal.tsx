@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
-import { ModalBox } from './modal-box'
-import styles from './modal-box.module.css'
+import { Button } from '../../ui/button'
+import { Dialog, DialogButtons, DialogTitle } from '../../ui/dialog'
+import { TextField } from '../../ui/field'
 
 interface BranchPromptModalProps {
   onSubmit(branchName: string): void
@@ -17,28 +18,22 @@ export function BranchPromptModal({ onSubmit, onCancel }: BranchPromptModalProps
     setBranchName('')
   }
   return (
-    <ModalBox label="Enter Branch Name">
-      <form className={styles.form} onSubmit={submit}>
-        <h2 className={styles.title}>Enter Branch Name</h2>
-        <input
-          className="field"
-          // biome-ignore lint/a11y/noAutofocus: the field is what the box is for
-          autoFocus
+    <Dialog label="Enter Branch Name">
+      <form onSubmit={submit}>
+        <DialogTitle>Enter Branch Name</DialogTitle>
+        <TextField
           placeholder="feature/my-branch"
           aria-label="Branch name"
-          spellCheck={false}
           value={branchName}
           onChange={event => setBranchName(event.target.value)}
         />
-        <div className={styles.buttons}>
-          <button type="button" className="button" onClick={onCancel}>
-            Cancel
-          </button>
-          <button type="submit" className="button primary" disabled={!branchName}>
+        <DialogButtons>
+          <Button onClick={onCancel}>Cancel</Button>
+          <Button type="submit" kind="primary" disabled={!branchName}>
             Create
-          </button>
-        </div>
+          </Button>
+        </DialogButtons>
       </form>
-    </ModalBox>
+    </Dialog>
   )
 }

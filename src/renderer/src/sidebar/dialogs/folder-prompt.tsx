@@ -1,7 +1,6 @@
 import type { KeyboardEvent } from 'react'
-import { useEscapeKey } from '../escape-key'
-import { ModalBox } from './modal-box'
-import styles from './modal-box.module.css'
+import { Dialog, DialogTitle } from '../../ui/dialog'
+import { FieldNote, TextField } from '../../ui/field'
 
 interface FolderPromptProps {
   onCreate(name: string): void
@@ -10,7 +9,6 @@ interface FolderPromptProps {
 
 /** Asks for the name of a new folder. */
 export function FolderPrompt({ onCreate, onClose }: FolderPromptProps) {
-  useEscapeKey(onClose)
   const submit = ({ key, currentTarget, nativeEvent }: KeyboardEvent<HTMLInputElement>) => {
     if (key !== 'Enter' || nativeEvent.isComposing) return
     const name = currentTarget.value.trim()
@@ -18,18 +16,10 @@ export function FolderPrompt({ onCreate, onClose }: FolderPromptProps) {
     onClose()
   }
   return (
-    <ModalBox label="New Folder" onBackdropClick={onClose}>
-      <h2 className={styles.title}>New Folder</h2>
-      <input
-        className="field"
-        // biome-ignore lint/a11y/noAutofocus: the field is what the box is for
-        autoFocus
-        placeholder="Folder name"
-        aria-label="Folder name"
-        spellCheck={false}
-        onKeyDown={submit}
-      />
-      <p className={styles.hint}>Press Enter to create, Escape to cancel</p>
-    </ModalBox>
+    <Dialog label="New Folder" onDismiss={onClose}>
+      <DialogTitle>New Folder</DialogTitle>
+      <TextField placeholder="Folder name" aria-label="Folder name" onKeyDown={submit} />
+      <FieldNote>Press Enter to create, Escape to cancel</FieldNote>
+    </Dialog>
   )
 }

@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
-import { Menu, MenuItem } from './menu'
-import type { MenuPoint } from './menu-point'
+import { Menu, MenuItem } from '../../ui/menu'
+import type { MenuPoint } from '../../ui/menu-point'
 
 interface FolderContextMenuProps {
   at: MenuPoint
@@ -14,10 +14,10 @@ interface FolderContextMenuProps {
 export function FolderContextMenu({ at, folder, onRename, onDelete, onClose }: FolderContextMenuProps) {
   return (
     <Menu kind="folder" label={folder.name} at={at} width={144} onClose={onClose}>
-      <MenuItem icon={<Pencil size={12} />} onChoose={onRename}>
+      <MenuItem icon={<Pencil size={14} />} onChoose={onRename}>
         Rename
       </MenuItem>
-      <MenuItem danger icon={<Trash2 size={12} />} onChoose={onDelete}>
+      <MenuItem danger icon={<Trash2 size={14} />} onChoose={onDelete}>
         Delete Folder
       </MenuItem>
     </Menu>

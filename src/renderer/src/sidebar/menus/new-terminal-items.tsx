@@ -1,9 +1,9 @@
 import { SquareTerminal } from 'lucide-react'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
+import { MenuHeading, MenuItem, useCloseMenu } from '../../ui/menu'
 import { AgentTemplateRows } from '../templates/agent-template-rows'
 import { PLAIN_TERMINAL } from '../templates/plain-terminal'
 import { TemplateIcon } from '../templates/template-icon'
-import { MENU_ITEM_CLASS, MenuHeading, MenuItem, useCloseMenu } from './menu'
 
 interface NewTerminalItemsProps {
   templates: readonly CustomTemplate[]
@@ -18,7 +18,6 @@ export function NewTerminalItems({ templates, onPick }: NewTerminalItemsProps) {
       <MenuHeading>New Terminal</MenuHeading>
       <AgentTemplateRows
         customTemplates={templates}
-        rowClassName={MENU_ITEM_CLASS}
         iconSize={14}
         onPick={(_, template) => {
           onPick(template)

@@ -1,6 +1,6 @@
 import { Copy, FolderSearch, RefreshCw } from 'lucide-react'
 import { fileManagerWords } from '../../shortcuts/file-manager'
-import { MenuItem } from './menu'
+import { MenuItem } from '../../ui/menu'
 
 interface PathItemsProps {
   path: string
@@ -14,10 +14,10 @@ export function PathItems({ path, onCopy }: PathItemsProps) {
     window.api.revealInFinder(path).catch(error => console.error('Failed to reveal in finder:', error))
   return (
     <>
-      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => onCopy(path, 'path')}>
+      <MenuItem icon={<Copy size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
         Copy Path
       </MenuItem>
-      <MenuItem waits icon={<FolderSearch size={12} />} title={words.hint} onChoose={reveal}>
+      <MenuItem waits icon={<FolderSearch size={14} />} title={words.hint} onChoose={reveal}>
         {words.reveal}
       </MenuItem>
     </>
@@ -28,7 +28,7 @@ export function ReloadWorktrees({ onReload }: { onReload(): Promise<void> }) {
   return (
     <MenuItem
       waits
-      icon={<RefreshCw size={12} />}
+      icon={<RefreshCw size={14} />}
       title="Sync worktree workspaces from git"
       onChoose={onReload}
     >

@@ -1,8 +1,8 @@
 import { Copy, Eraser, Hash, Pencil, Pin, Trash2 } from 'lucide-react'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
-import { Menu, MenuItem, MenuRule } from './menu'
-import type { MenuPoint } from './menu-point'
+import { Menu, MenuItem, MenuRule } from '../../ui/menu'
+import type { MenuPoint } from '../../ui/menu-point'
 
 interface SessionContextMenuProps {
   at: MenuPoint
@@ -23,7 +23,7 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
   return (
     <Menu kind="session" label={name} at={at} width={224} onClose={props.onClose}>
       <MenuItem
-        icon={<Eraser size={12} />}
+        icon={<Eraser size={14} />}
         title="Clear scrollback buffer"
         hint={keysOf('clearSession')}
         onChoose={props.onClear}
@@ -31,14 +31,14 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
         Clear Terminal
       </MenuItem>
       <MenuRule />
-      <MenuItem icon={<Copy size={12} />} title={name} onChoose={() => onCopy(name, 'name')}>
+      <MenuItem icon={<Copy size={14} />} title={name} onChoose={() => onCopy(name, 'name')}>
         Copy Name
       </MenuItem>
-      <MenuItem icon={<Copy size={12} />} title={path} onChoose={() => onCopy(path, 'path')}>
+      <MenuItem icon={<Copy size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
         Copy Path
       </MenuItem>
       <MenuItem
-        icon={<Hash size={12} />}
+        icon={<Hash size={14} />}
         title={`${id} — the ID the AI Control API uses for this session`}
         onChoose={() => onCopy(id, 'session ID')}
       >
@@ -46,7 +46,7 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
       </MenuItem>
       <MenuRule />
       <MenuItem
-        icon={<Pin size={12} color={isPinned ? 'var(--accent)' : undefined} />}
+        icon={<Pin size={14} color={isPinned ? 'var(--accent)' : undefined} />}
         title={
           isPinned
             ? 'Let it move with the recently viewed sessions again'
@@ -56,10 +56,10 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
       >
         {isPinned ? 'Unpin' : 'Pin to Top'}
       </MenuItem>
-      <MenuItem icon={<Pencil size={12} />} hint={keysOf('renameSession')} onChoose={props.onRename}>
+      <MenuItem icon={<Pencil size={14} />} hint={keysOf('renameSession')} onChoose={props.onRename}>
         Rename
       </MenuItem>
-      <MenuItem danger icon={<Trash2 size={12} />} hint={keysOf('closeSession')} onChoose={props.onDelete}>
+      <MenuItem danger icon={<Trash2 size={14} />} hint={keysOf('closeSession')} onChoose={props.onDelete}>
         Delete
       </MenuItem>
     </Menu>

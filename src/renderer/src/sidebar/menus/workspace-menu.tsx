@@ -1,8 +1,7 @@
-import { ChevronRight, CircleStop, Copy, FolderInput, GitBranchPlus, Pin } from 'lucide-react'
+import { CircleStop, Copy, FolderInput, GitBranchPlus, Pin } from 'lucide-react'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
-import { Menu, MenuItem, MenuRule } from './menu'
-import styles from './menu.module.css'
-import type { MenuPoint } from './menu-point'
+import { Menu, MenuItem, MenuRule, Submenu } from '../../ui/menu'
+import type { MenuPoint } from '../../ui/menu-point'
 import { NewTerminalItems } from './new-terminal-items'
 import { PathItems, ReloadWorktrees } from './path-items'
 
@@ -28,7 +27,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
   return (
     <Menu kind="workspace" label={name} at={at} width={176} onClose={onClose}>
       <MenuItem
-        icon={<Pin size={12} color={isPinned ? 'var(--accent)' : undefined} />}
+        icon={<Pin size={14} color={isPinned ? 'var(--accent)' : undefined} />}
         onChoose={props.onTogglePin}
       >
         {isPinned ? 'Unpin' : 'Pin to Top'}
@@ -39,7 +38,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
           <MoveToFolder folders={folders} current={workspace.folderId} onMove={props.onMoveToFolder} />
         </>
       )}
-      <MenuItem icon={<Copy size={12} />} title={name} onChoose={() => props.onCopy(name, 'name')}>
+      <MenuItem icon={<Copy size={14} />} title={name} onChoose={() => props.onCopy(name, 'name')}>
         Copy Name
       </MenuItem>
       <PathItems path={path} onCopy={props.onCopy} />
@@ -47,7 +46,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
       {sessions.length > 0 && (
         <MenuItem
           danger
-          icon={<CircleStop size={12} />}
+          icon={<CircleStop size={14} />}
           title={`Terminate all ${sessions.length} terminal(s)`}
           onChoose={props.onTerminateAll}
         >
@@ -60,7 +59,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
         <>
           <MenuRule />
           <MenuItem
-            icon={<GitBranchPlus size={12} />}
+            icon={<GitBranchPlus size={14} />}
             title="Create git worktree"
             onChoose={props.onNewWorktree}
           >
@@ -81,25 +80,14 @@ interface MoveToFolderProps {
 function MoveToFolder({ folders, current, onMove }: MoveToFolderProps) {
   const others = folders.filter(folder => folder.id !== current)
   return (
-    <div className={styles.withSubmenu}>
-      <button type="button" role="menuitem" aria-haspopup="menu" className={styles.item}>
-        <span className={styles.icon}>
-          <FolderInput size={12} />
-        </span>
-        Move to Folder
-        <ChevronRight size={12} className={styles.hint} />
-      </button>
-      <div className={styles.submenu}>
-        <div className={styles.submenuPanel}>
-          {current && <MenuItem onChoose={() => onMove(null)}>Remove from Folder</MenuItem>}
-          {current && others.length > 0 && <MenuRule />}
-          {others.map(folder => (
-            <MenuItem key={folder.id} onChoose={() => onMove(folder.id)}>
-              {folder.name}
-            </MenuItem>
-          ))}
-        </div>
-      </div>
-    </div>
+    <Submenu icon={<FolderInput size={14} />} label="Move to Folder">
+      {current && <MenuItem onChoose={() => onMove(null)}>Remove from Folder</MenuItem>}
+      {current && others.length > 0 && <MenuRule />}
+      {others.map(folder => (
+        <MenuItem key={folder.id} onChoose={() => onMove(folder.id)}>
+          {folder.name}
+        </MenuItem>
+      ))}
+    </Submenu>
   )
 }

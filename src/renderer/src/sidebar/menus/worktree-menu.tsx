@@ -1,8 +1,8 @@
 import { Copy } from 'lucide-react'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
+import { Menu, MenuItem, MenuRule } from '../../ui/menu'
+import type { MenuPoint } from '../../ui/menu-point'
 import { PLAIN_TERMINAL } from '../templates/plain-terminal'
-import { Menu, MenuItem, MenuRule } from './menu'
-import type { MenuPoint } from './menu-point'
 import { NewTerminalItems } from './new-terminal-items'
 import { PathItems, ReloadWorktrees } from './path-items'
 
@@ -22,7 +22,7 @@ export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: Worktre
   return (
     <Menu kind="worktree" label={name} at={at} width={192} onClose={props.onClose}>
       {branchName && (
-        <MenuItem icon={<Copy size={12} />} title={branchName} onChoose={() => onCopy(branchName, 'branch')}>
+        <MenuItem icon={<Copy size={14} />} title={branchName} onChoose={() => onCopy(branchName, 'branch')}>
           Copy Branch
         </MenuItem>
       )}

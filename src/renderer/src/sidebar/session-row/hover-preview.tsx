@@ -1,5 +1,4 @@
 import { SquareTerminal } from 'lucide-react'
-import { AnimatePresence, motion } from 'motion/react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { AppSettings } from '../../../../shared/records/settings'
@@ -70,7 +69,6 @@ export function useHoverPreview(
   }
 }
 
-const ASIDE = { opacity: 0, x: -8 }
 const VIEWPORT_MARGIN_PX = 8
 
 /** Beside the lowest rows there is no room for all of it. */
@@ -81,27 +79,25 @@ function moveIntoWindow(panel: HTMLElement | null): void {
 }
 
 export function HoverPreview({ name, preview }: { name: string; preview: Preview | null }) {
+  // It is drawn until it has faded away.
+  const [drawn, setDrawn] = useState(preview)
+  if (preview && preview !== drawn) setDrawn(preview)
+  if (!drawn) return null
   return createPortal(
-    <AnimatePresence>
-      {preview && (
-        <motion.div
-          ref={moveIntoWindow}
-          className={styles.preview}
-          style={{ top: preview.top, left: preview.left }}
-          initial={ASIDE}
-          animate={{ opacity: 1, x: 0 }}
-          exit={ASIDE}
-          transition={{ duration: 0.15 }}
-        >
-          <header className={styles.head}>
-            <SquareTerminal size={12} />
-            <span className="truncate">{name}</span>
-            <span className={styles.hint}>Disable in Settings → Terminal</span>
-          </header>
-          <pre className={styles.lines}>{preview.lines.join('\n')}</pre>
-        </motion.div>
-      )}
-    </AnimatePresence>,
+    <div
+      ref={moveIntoWindow}
+      className={styles.preview}
+      style={{ top: drawn.top, left: drawn.left }}
+      data-leaving={!preview}
+      onAnimationEnd={() => !preview && setDrawn(null)}
+    >
+      <header className={styles.head}>
+        <SquareTerminal size={12} />
+        <span className="truncate">{name}</span>
+        <span className={styles.hint}>Disable in Settings → Terminal</span>
+      </header>
+      <pre className={styles.lines}>{drawn.lines.join('\n')}</pre>
+    </div>,
     document.body,
   )
 }

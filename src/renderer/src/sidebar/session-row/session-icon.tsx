@@ -1,6 +1,6 @@
 import { Bot, SquareTerminal } from 'lucide-react'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
-import { SessionRoleIcon } from '../../marks/session-role-icon'
+import { SessionRoleIcon } from '../../ui/session-role-icon'
 import { LogoPicture } from '../templates/template-icon'
 import { useTemplateLogo } from '../templates/templates'
 import { describeLabels } from './labels'

@@ -2,7 +2,8 @@ import type { MouseEvent } from 'react'
 import type { AgentKind } from '../../../../shared/agents'
 import { type AgentTemplate, builtinTemplatesFor } from '../../../../shared/records/builtin-templates'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
-import { PreviewMark } from '../../marks/preview-mark'
+import { MenuRow } from '../../ui/menu'
+import { PreviewMark } from '../../ui/preview-mark'
 import { useAgentCliStatus } from './agent-cli-status'
 import { AgentLogo } from './agent-logo'
 import styles from './agent-template-rows.module.css'
@@ -23,40 +24,32 @@ const PREVIEW_AGENTS: readonly AgentKind[] = ['agy', 'opencode']
 interface AgentTemplateRowsProps {
   customTemplates: readonly CustomTemplate[]
   onPick(event: MouseEvent, template: CustomTemplate): void
-  rowClassName: string
   iconSize: number
 }
 
 /** One menu row for each agent that none of the person's own templates starts. */
-export function AgentTemplateRows({
-  customTemplates,
-  onPick,
-  rowClassName,
-  iconSize,
-}: AgentTemplateRowsProps) {
+export function AgentTemplateRows({ customTemplates, onPick, iconSize }: AgentTemplateRowsProps) {
   const statuses = useAgentCliStatus()
   return builtinTemplatesFor(customTemplates).map(({ agent, ...template }) => {
     const isMissing = statuses[agent] === 'missing'
     return (
-      <button
+      <MenuRow
         key={template.id}
-        type="button"
-        role="menuitem"
-        className={`${rowClassName} ${isMissing ? styles.missing : ''}`}
+        className={isMissing ? styles.missing : undefined}
         data-builtin-template={agent}
         data-cli-status={statuses[agent]}
         title={isMissing ? INSTALL_HINT[agent] : runsHint(template)}
         onMouseDown={event => event.stopPropagation()}
         onClick={event => onPick(event, template)}
+        icon={<AgentLogo agent={agent} size={iconSize} className={styles.logo} />}
+        end={
+          <span className={styles.end}>
+            {isMissing ? 'Not installed' : <code className={styles.command}>{template.command}</code>}
+          </span>
+        }
       >
-        <AgentLogo agent={agent} size={iconSize} className={styles.logo} />
-        <span className="truncate">
-          {PREVIEW_AGENTS.includes(agent) ? <PreviewMark>{template.name}</PreviewMark> : template.name}
-        </span>
-        <span className={styles.end}>
-          {isMissing ? 'Not installed' : <code className={styles.command}>{template.command}</code>}
-        </span>
-      </button>
+        {PREVIEW_AGENTS.includes(agent) ? <PreviewMark>{template.name}</PreviewMark> : template.name}
+      </MenuRow>
     )
   })
 }

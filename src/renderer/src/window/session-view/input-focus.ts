@@ -1,3 +1,4 @@
+import { setKeyboardHome } from '../../ui/keyboard'
 import { dialogInFront } from '../keyboard/focus-place'
 
 /**
@@ -34,8 +35,9 @@ let activeSplitSession: string | null = null
 /** Brought on screen by the control API: the person has not turned to it yet. */
 let apiShownSession: string | null = null
 
-/** Watches where the person types. Answers the function that stops it. */
+/** Watches where the person types, and brings the keyboard back there when menus and dialogs let go of it. Answers the function that stops it. */
 export function trackSessionInputFocus(): () => void {
+  setKeyboardHome(returnFocusToSession)
   const noteInput = ({ target }: FocusEvent) => {
     if (target instanceof HTMLElement && target.matches(SESSION_INPUT) && isInSession(target)) {
       lastInput = target

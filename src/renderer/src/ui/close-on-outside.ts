@@ -1,13 +1,12 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
-import { useEscapeKey } from '../escape-key'
+import { useKeyLayer } from './keyboard'
 
 /** Marks what belongs to an open menu without lying inside its panel. */
 export const SUBMENU_ATTRIBUTE = 'data-sidebar-submenu'
 
-/** Closes a menu on Escape and on a press outside it. Answers the reference for the menu's panel. */
-export function useCloseOnOutside(onClose: () => void): RefObject<HTMLDivElement | null> {
+/** Closes a menu on a press outside it. Answers the reference for the menu's panel. */
+export function useCloseOnPressOutside(onClose: () => void): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
-  useEscapeKey(onClose)
   const closeOutside = useEffectEvent((target: EventTarget | null) => {
     const isInside =
       target instanceof Element &&
@@ -20,4 +19,13 @@ export function useCloseOnOutside(onClose: () => void): RefObject<HTMLDivElement
     return () => window.removeEventListener('pointerdown', listen, true)
   }, [])
   return panel
+}
+
+/** The same, and on Escape, which nothing below hears of then. */
+export function useCloseOnOutside(onClose: () => void): RefObject<HTMLDivElement | null> {
+  useKeyLayer(({ key }) => {
+    if (key === 'Escape') onClose()
+    return key === 'Escape'
+  })
+  return useCloseOnPressOutside(onClose)
 }

@@ -1,7 +1,6 @@
-import { Info, X } from 'lucide-react'
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import styles from './handoff-notice.module.css'
+import { DismissButton, Toast } from './toast'
 
 /** A word about text or a command that stayed where it was, or waits in a session's terminal. */
 interface HandoffNotice {
@@ -35,18 +34,10 @@ export function HandoffNoticeToast() {
   }, [notice])
 
   if (!notice) return null
+  const dismiss = () => dismissHandoffNotice(notice.id)
   return (
-    <div key={notice.id} className={styles.toast} role="status">
-      <Info size={16} className={styles.icon} />
-      <span className={styles.text}>{notice.text}</span>
-      <button
-        type="button"
-        className="icon-button small"
-        aria-label="Dismiss"
-        onClick={() => dismissHandoffNotice(notice.id)}
-      >
-        <X size={14} />
-      </button>
-    </div>
+    <Toast key={notice.id} tone="info" end={<DismissButton onClick={dismiss} />}>
+      {notice.text}
+    </Toast>
   )
 }

@@ -1,0 +1,143 @@
+import { type MouseEvent, type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import styles from './dialog.module.css'
+import { returnKeyboard, useKeyLayer } from './keyboard'
+
+interface DialogProps {
+  /** Its accessible name. */
+  label: string
+  role?: 'dialog' | 'alertdialog'
+  /** Escape, and a click beside the box. Without it the dialog stays until one of its buttons is pressed. */
+  onDismiss?(): void
+  /** In pixels. */
+  width?: number
+  /** Marks the element that covers the window. */
+  testId?: string
+  children: ReactNode
+}
+
+/**
+ * A box in the middle of the window. Its host shows it and takes it away. Until then everything behind it is out of
+ * reach, for the mouse, the keyboard and for code that would give the keyboard to a terminal.
+ *
+ * The keyboard starts on the element with `data-autofocus`, else in the first field, else on the first button.
+ */
+export function Dialog({ label, role = 'dialog', onDismiss, width, testId, children }: DialogProps) {
+  const cover = useRef<HTMLDivElement>(null)
+  const box = useRef<HTMLDialogElement>(null)
+  useOwnKeyboard(cover, box)
+  useKeyLayer(event => {
+    if (event.key === 'Tab') return turnAround(event, box.current!)
+    if (event.key !== 'Escape' || event.isComposing) return false
+    onDismiss?.()
+    return true
+  })
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves the box with Escape or its buttons
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the same
+    <div
+      ref={cover}
+      className={styles.cover}
+      data-window-overlay
+      data-testid={testId}
+      onMouseDown={keepKeyboard}
+      onClick={event => event.target === event.currentTarget && onDismiss?.()}
+    >
+      <dialog
+        ref={box}
+        open
+        className={styles.box}
+        style={{ width }}
+        role={role}
+        aria-modal
+        aria-label={label}
+      >
+        {children}
+      </dialog>
+    </div>,
+    document.body,
+  )
+}
+
+const FIELDS = 'input, textarea, select, [role="combobox"]'
+const STOPS = `:is(${FIELDS}, button, a[href], [tabindex]):not(:disabled, [tabindex="-1"])`
+
+/** Takes the keyboard from the page while the dialog is shown, and gives it back. */
+function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const holder = document.activeElement
+    const behind = [...document.body.children].filter(
+      (element): element is HTMLElement =>
+        element instanceof HTMLElement && element !== cover.current && !element.inert,
+    )
+    for (const element of behind) element.inert = true
+    const start = ['[data-autofocus]', FIELDS, STOPS].map(kind =>
+      box.current!.querySelector<HTMLElement>(kind),
+    )
+    start.find(Boolean)?.focus()
+    return () => {
+      for (const element of behind) element.inert = false
+      returnKeyboard(holder)
+    }
+  }, [cover, box])
+}
+
+/** Tab goes round inside the box, and into it when nothing in it has the keyboard. */
+function turnAround({ shiftKey }: KeyboardEvent, box: HTMLElement): boolean {
+  const stops = [...box.querySelectorAll<HTMLElement>(STOPS)].filter(stop => stop.checkVisibility())
+  const focused = document.activeElement
+  if (box.contains(focused) && focused !== (shiftKey ? stops[0] : stops.at(-1))) return false
+  const next = shiftKey ? stops.at(-1) : stops[0]
+  next?.focus()
+  return true
+}
+
+/** A press on something that is no field leaves the keyboard where it is. */
+function keepKeyboard(event: MouseEvent): void {
+  if (event.target instanceof Element && !event.target.closest('input, textarea, [contenteditable]')) {
+    event.preventDefault()
+  }
+}
+
+/** The question that the dialog asks, or the name of its form. */
+export const DialogTitle = ({ children }: { children: ReactNode }) => (
+  <h2 className={styles.title}>{children}</h2>
+)
+
+/** What happens then, and what is lost. */
+export const DialogText = ({ children }: { children: ReactNode }) => (
+  <div className={styles.text}>{children}</div>
+)
+
+/** Cancel, then the main button at the right. A note stands at the left. */
+export function DialogButtons({ note, children }: { note?: ReactNode; children: ReactNode }) {
+  return (
+    <div className={styles.buttons}>
+      {note && <p className={styles.note}>{note}</p>}
+      {children}
+    </div>
+  )
+}
+
+/** Fields below each other, all at one edge, with their labels beside them. */
+export const FormRows = ({ children }: { children: ReactNode }) => (
+  <div className={styles.rows}>{children}</div>
+)
+
+interface FormRowProps {
+  label: string
+  /** The id of the field. */
+  htmlFor: string
+  children: ReactNode
+}
+
+export function FormRow({ label, htmlFor, children }: FormRowProps) {
+  return (
+    <>
+      <label className={styles.label} htmlFor={htmlFor}>
+        {label}
+      </label>
+      <div className={styles.field}>{children}</div>
+    </>
+  )
+}

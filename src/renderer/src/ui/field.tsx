@@ -1,0 +1,79 @@
+import { Search, X } from 'lucide-react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
+import { IconButton } from './button'
+import { classes } from './classes'
+import styles from './field.module.css'
+
+interface TextFieldProps extends Omit<ComponentProps<'input'>, 'size'> {
+  size?: 'small' | 'medium'
+  /** What is wrong with what was typed. It stands under the field, and the text stays. */
+  problem?: string | null
+}
+
+/** One line of text. It needs an `aria-label` where no label names it. */
+export function TextField({ size = 'medium', problem, className, ...props }: TextFieldProps) {
+  const noteId = useId()
+  return (
+    <>
+      <input
+        className={classes(styles.field, styles[size], className)}
+        spellCheck={false}
+        autoComplete="off"
+        aria-invalid={problem ? true : undefined}
+        aria-describedby={problem ? noteId : undefined}
+        {...props}
+      />
+      {problem && (
+        <FieldNote id={noteId} isProblem>
+          {problem}
+        </FieldNote>
+      )}
+    </>
+  )
+}
+
+export function TextArea({ className, ...props }: ComponentProps<'textarea'>) {
+  return <textarea className={classes(styles.field, styles.area, className)} {...props} />
+}
+
+interface FieldNoteProps {
+  id?: string
+  isProblem?: boolean
+  children: ReactNode
+}
+
+/** Under a field: what it does, or what is wrong. */
+export const FieldNote = ({ id, isProblem, children }: FieldNoteProps) => (
+  <p
+    id={id}
+    className={classes(styles.note, isProblem && styles.problem)}
+    role={isProblem ? 'alert' : undefined}
+  >
+    {children}
+  </p>
+)
+
+interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'size' | 'value'> {
+  value: string
+  onClear(): void
+}
+
+export function SearchField({ value, onClear, className, ...props }: SearchFieldProps) {
+  return (
+    <div className={classes(styles.search, className)}>
+      <Search size={14} />
+      <input className={`${styles.field} ${styles.small}`} spellCheck={false} value={value} {...props} />
+      {value && (
+        <IconButton
+          size="tiny"
+          title="Clear"
+          // The keyboard stays in the field.
+          onMouseDown={event => event.preventDefault()}
+          onClick={onClear}
+        >
+          <X size={14} />
+        </IconButton>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,43 @@
+import { useEffectEvent, useLayoutEffect } from 'react'
+
+/** What lies over the page and hears keys before it, the newest last. */
+const layers: object[] = []
+
+/**
+ * Hands every key to `take` before any element of the page gets it, for as long as the component is shown and nothing
+ * newer lies above it. `take` answers whether the key is dealt with.
+ */
+export function useKeyLayer(take: (event: KeyboardEvent) => boolean): void {
+  const offer = useEffectEvent(take)
+  useLayoutEffect(() => {
+    const layer = {}
+    const hear = (event: KeyboardEvent) => {
+      if (layers.at(-1) !== layer || isElsewhere(event.target) || !offer(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    layers.push(layer)
+    window.addEventListener('keydown', hear, true)
+    return () => {
+      layers.splice(layers.indexOf(layer), 1)
+      window.removeEventListener('keydown', hear, true)
+    }
+  }, [])
+}
+
+/** Message boxes of the desktop lie above the page, in an element of their own kind, and keep their keys. */
+const isElsewhere = (target: EventTarget | null) =>
+  target instanceof Element && target.localName.includes('-')
+
+let goHome = () => {}
+
+/** Says where the keyboard goes when what had it is gone. Each page has its own place for that. */
+export function setKeyboardHome(go: () => void): void {
+  goHome = go
+}
+
+/** Puts the keyboard back where it was; when that can't have it any more, into its place in this page. */
+export function returnKeyboard(holder: Element | null): void {
+  if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
+  goHome()
+}

@@ -1,0 +1,301 @@
+import { Check, ChevronRight } from 'lucide-react'
+import {
+  type ComponentProps,
+  createContext,
+  type KeyboardEvent as ReactKeyboardEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { classes } from './classes'
+import { useCloseOnPressOutside } from './close-on-outside'
+import { returnKeyboard, useKeyLayer } from './keyboard'
+import styles from './menu.module.css'
+import type { MenuPoint } from './menu-point'
+
+const VIEWPORT_MARGIN_PX = 8
+
+const CloseContext = createContext(() => {})
+/** For entries that draw themselves. */
+export const useCloseMenu = () => useContext(CloseContext)
+
+interface MenuProps {
+  /** Finds the menu in the page. */
+  kind: string
+  label: string
+  at: MenuPoint
+  width: number
+  onClose(): void
+  children: ReactNode
+}
+
+/**
+ * A menu over the whole window. Its host shows it and takes it away when it asks to be closed.
+ *
+ * The mouse leaves the keyboard where it was. The first key that is none of the application's shortcuts brings it into
+ * the menu: nothing typed while one is open reaches a shell.
+ */
+export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
+  const panel = useCloseOnPressOutside(onClose)
+  const place = usePlace(panel, at, width)
+  useKeyLayer(event => {
+    if (event.key === 'Escape') onClose()
+    else if (panel.current!.contains(document.activeElement) || isShortcut(event)) return false
+    else stepThrough(panel.current!, event.key)
+    return true
+  })
+  useLayoutEffect(() => {
+    const menu = panel.current!
+    const holder = document.activeElement
+    if (at.byKeyboard) (menu.querySelector<HTMLElement>('[aria-checked="true"]') ?? itemsOf(menu)[0])?.focus()
+    return () => {
+      if (menu.contains(document.activeElement)) returnKeyboard(holder)
+    }
+  }, [at, panel])
+
+  return createPortal(
+    <CloseContext value={onClose}>
+      <div
+        ref={panel}
+        className={styles.menu}
+        data-sidebar-menu={kind}
+        role="menu"
+        tabIndex={-1}
+        aria-label={label}
+        style={{ ...place, width }}
+        onKeyDown={handleKey}
+        onClick={event => event.stopPropagation()}
+        // The keyboard stays where it was while the mouse chooses.
+        onMouseDownCapture={event => event.preventDefault()}
+        onContextMenu={event => event.preventDefault()}
+      >
+        {children}
+      </div>
+    </CloseContext>,
+    document.body,
+  )
+}
+
+/** Where it was asked for, as far as it fits into the window. */
+function usePlace(panel: ReturnType<typeof useCloseOnPressOutside>, at: MenuPoint, width: number) {
+  const [place, setPlace] = useState({ left: at.x, top: at.y })
+  useLayoutEffect(() => {
+    const height = panel.current!.offsetHeight
+    setPlace({ left: within(at.x, width, window.innerWidth), top: within(at.y, height, window.innerHeight) })
+  }, [at, width, panel])
+  return place
+}
+
+const within = (start: number, size: number, room: number) =>
+  Math.max(VIEWPORT_MARGIN_PX, Math.min(start, room - size - VIEWPORT_MARGIN_PX))
+
+const ITEMS = '[role^="menuitem"]:not(:disabled)'
+const PANEL = '[role="menu"]'
+
+const itemsOf = (menu: Element) =>
+  [...menu.querySelectorAll<HTMLElement>(ITEMS)].filter(item => item.closest(PANEL) === menu)
+
+const isShortcut = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
+
+function handleKey(event: ReactKeyboardEvent<HTMLElement>): void {
+  if (isShortcut(event.nativeEvent) || !stepThrough(event.currentTarget, event.key)) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** Arrows go from entry to entry, letters to the next one that begins with them. Answers whether the key is one. */
+function stepThrough(panel: HTMLElement, key: string): boolean {
+  const current = document.activeElement!.closest<HTMLElement>(ITEMS)
+  const menu = (panel.contains(current) && current?.closest(PANEL)) || panel
+  const items = itemsOf(menu)
+  const index = current ? items.indexOf(current) : -1
+  const steps: Record<string, number | undefined> = {
+    ArrowDown: (index + 1) % items.length,
+    ArrowUp: Math.max(index, 0) - 1,
+    Home: 0,
+    End: -1,
+    Tab: index,
+  }
+  if (key in steps) items.at(steps[key]!)?.focus()
+  else if (key.length === 1 && key !== ' ') {
+    const begins = (item: HTMLElement) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase())
+    const next = [...items.slice(index + 1), ...items.slice(0, index + 1)].find(begins)
+    next?.focus()
+  } else return false
+  return true
+}
+
+interface MenuItemProps {
+  icon?: ReactNode
+  title?: string
+  /** Keys, or few words, at the end. */
+  hint?: ReactNode
+  /** What is chosen, of several or by itself, has a check mark. */
+  checked?: boolean
+  danger?: boolean
+  disabled?: boolean
+  /** The menu closes afterwards; when the answer is a promise and `waits` is set, once it has settled. */
+  onChoose(): unknown
+  waits?: boolean
+  children: ReactNode
+}
+
+export function MenuItem({
+  icon,
+  hint,
+  checked,
+  danger,
+  onChoose,
+  waits,
+  children,
+  ...button
+}: MenuItemProps) {
+  const close = useCloseMenu()
+  const choose = async () => {
+    const outcome = onChoose()
+    if (waits) await outcome
+    close()
+  }
+  return (
+    <MenuRow
+      {...button}
+      role={checked === undefined ? 'menuitem' : 'menuitemradio'}
+      aria-checked={checked}
+      icon={icon}
+      danger={danger}
+      onClick={choose}
+      end={
+        <>
+          {hint && (
+            <span className={styles.hint} aria-hidden>
+              {hint}
+            </span>
+          )}
+          {checked && <Check size={14} className={styles.mark} />}
+        </>
+      }
+    >
+      {children}
+    </MenuRow>
+  )
+}
+
+interface MenuRowProps extends ComponentProps<'button'> {
+  icon?: ReactNode
+  danger?: boolean
+  end?: ReactNode
+}
+
+/** An entry without a behaviour of its own. */
+export function MenuRow({ icon, danger, end, className, children, ...props }: MenuRowProps) {
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      className={classes(styles.item, danger && styles.danger, className)}
+      // With the keyboard in the menu, only one entry is lit: the one under the pointer.
+      onPointerMove={({ currentTarget }) => {
+        if (currentTarget.closest(PANEL)?.contains(document.activeElement)) currentTarget.focus()
+      }}
+      {...props}
+    >
+      {icon !== undefined && <span className={styles.icon}>{icon}</span>}
+      <span className={`truncate ${styles.name}`}>{children}</span>
+      {end}
+    </button>
+  )
+}
+
+export const MenuRule = () => <hr className={styles.rule} />
+
+export const MenuHeading = ({ children }: { children: ReactNode }) => (
+  <div className={styles.heading}>{children}</div>
+)
+
+/** It stays for a moment, so that the pointer can cross to it on any way. */
+const SUBMENU_LINGER_MS = 300
+
+interface SubmenuProps {
+  icon?: ReactNode
+  /** What is chosen in it. */
+  hint?: ReactNode
+  label: string
+  width?: number
+  children: ReactNode
+}
+
+/** An entry that opens further ones beside it. */
+export function Submenu({ icon, hint, label, width = 160, children }: SubmenuProps) {
+  const [isOpen, setIsOpen] = useState(false)
+  const row = useRef<HTMLDivElement>(null)
+  const panel = useRef<HTMLDivElement>(null)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  useLayoutEffect(() => {
+    if (isOpen) placeBeside(panel.current!, row.current!)
+  }, [isOpen])
+
+  const show = (isShown: boolean, delayMs = 0) => {
+    clearTimeout(timer.current)
+    if (delayMs > 0) timer.current = setTimeout(setIsOpen, delayMs, isShown)
+    else setIsOpen(isShown)
+  }
+  const handleKey = (event: ReactKeyboardEvent) => {
+    const isInside = panel.current?.contains(event.target as Node) ?? false
+    const isTaken = event.key === (isInside ? 'ArrowLeft' : 'ArrowRight')
+    if (!isTaken) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (isInside) row.current!.querySelector('button')!.focus()
+    show(!isInside)
+    if (!isInside) requestAnimationFrame(() => itemsOf(panel.current!)[0]?.focus())
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys come from the entries inside
+    <div
+      ref={row}
+      onPointerEnter={() => show(true)}
+      onPointerLeave={() => show(false, SUBMENU_LINGER_MS)}
+      onKeyDown={handleKey}
+    >
+      <MenuRow
+        icon={icon}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => show(true)}
+        end={
+          <>
+            {hint && <span className={styles.hint}>{hint}</span>}
+            <ChevronRight size={14} className={styles.mark} />
+          </>
+        }
+      >
+        {label}
+      </MenuRow>
+      {isOpen && (
+        <div
+          ref={panel}
+          className={`${styles.menu} ${styles.submenu}`}
+          role="menu"
+          aria-label={label}
+          style={{ width }}
+        >
+          {children}
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** At the right of its entry, where there is room; its first entry at the same height. */
+function placeBeside(panel: HTMLElement, row: HTMLElement): void {
+  const menu = row.closest(PANEL)!.getBoundingClientRect()
+  const hasRoom = menu.right + panel.offsetWidth + VIEWPORT_MARGIN_PX <= window.innerWidth
+  const top = within(row.getBoundingClientRect().top - 4, panel.offsetHeight, window.innerHeight)
+  panel.style.left = `${hasRoom ? menu.right + 4 : menu.left - panel.offsetWidth - 4}px`
+  panel.style.top = `${top}px`
+}
