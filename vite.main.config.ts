@@ -3,9 +3,10 @@ import { defineConfig } from 'vite'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
-/** The main process. Packages stay outside and are loaded from node_modules. */
+/** The main process. Packages stay outside and are loaded from node_modules, save where that takes longer. */
 export default defineConfig({
   publicDir: false,
+  ssr: { noExternal: ['zod'] },
   build: {
     ssr: path('src/main/index.ts'),
     outDir: path('dist/main'),

@@ -31,13 +31,13 @@ function readWhatIsStored(services: Services): MessageBoxOptions | null {
   controlApi.service.pruneSpentEphemeral()
   organisation.prune()
   status.applySessionStatusSetting(storedSettings(store))
-  return lostRecordsNotice(store.setAsideAs, histories)
+  return lostRecordsNotice(store, histories)
 }
 
-/** A new store names no session, and yet their histories may be all that is left of them. */
+/** Where the store lacks sessions by a fault, their histories may be all that is left of them. */
 function cleanHistories({ store, terminals }: Services): string | null {
   try {
-    if (store.isNew) return terminals.scrollback.setAside()
+    if (store.found !== 'all') return terminals.scrollback.setAside()
     terminals.scrollback.prune()
   } catch (error) {
     console.error('[application] Terminal histories could not be looked through:', error)

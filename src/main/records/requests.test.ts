@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { hostname, tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { AppSettings } from '../../shared/records/settings'
+import type { RequestName } from '../../bridge/types'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import type { RemoteTarget, TerminalSession, Workspace } from '../../shared/records/workspaces'
 import { playgroundName } from './playgrounds'
 import { openRecords, type Records } from './test-records'
@@ -288,4 +289,77 @@ test('a store that could not be read is kept, and everything works from a new on
   await addWorkspace('b')
   expect(openRecords(folder).store.get('workspaces')).toHaveLength(2)
   expect(JSON.parse(readFileSync(records.file, 'utf8')).playgroundPath).toBe(join(folder, 'Downloads'))
+})
+
+test('one useless record costs no other', async () => {
+  const a = await addWorkspace('a')
+  const document = JSON.parse(readFileSync(records.file, 'utf8'))
+  const { sessions: _, ...bare } = { ...a, id: 'bare', name: null }
+  const spoilt = { ...a, sessions: [null, { ...a.sessions[0], memo: 5, cwd: undefined }, { name: 'no id' }] }
+  document.workspaces = [null, bare, spoilt, { id: 'no path' }]
+  document.folders = {}
+  document.settings = { theme: 'light', fontSize: 'big', hooks: { enabled: false }, ofLater: 1 }
+  writeFileSync(records.file, JSON.stringify(document))
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  records = openRecords(folder)
+  expect(records.store.found).toBe('part')
+  expect(await records.ask('getWorkspaces')).toMatchObject([
+    { isHome: true },
+    { ...bare, name: 'a', sessions: [] },
+    a,
+  ])
+  expect(await records.ask('getFolders')).toEqual([])
+  const { fontSize, hooks } = DEFAULT_SETTINGS
+  expect(await records.ask('getSettings')).toEqual({
+    ...DEFAULT_SETTINGS,
+    theme: 'light',
+    fontSize,
+    hooks: { ...hooks, enabled: false },
+    ofLater: 1,
+  })
+})
+
+test('whatever a page sends, what is stored stays of use', async () => {
+  const { id, sessions } = await addWorkspace('a')
+  const sessionId = sessions[0]!.id
+  const { id: folderId } = await records.ask('createFolder', 'One')
+  const requests: [RequestName, ...unknown[]][] = [
+    ['addSession', id, 'regular', undefined, 'ls', 'name', 'template', undefined],
+    ['renameSession', id, sessionId, 'name'],
+    ['updateSessionMemo', id, sessionId, 'memo', []],
+    ['reorderSessions', id, [sessionId]],
+    ['setSessionLabels', sessionId, { tags: ['a'] }],
+    ['moveWorkspaceToFolder', id, folderId],
+    ['reorderWorkspaces', [id]],
+    ['createFolder', 'name'],
+    ['renameFolder', folderId, 'name'],
+    ['setFoldersExpanded', [folderId], true],
+    ['reorderFolders', [folderId]],
+    ['saveSettings', DEFAULT_SETTINGS],
+    ['saveTemplates', [{ id: 't', name: 'T', command: 'ls' }]],
+  ]
+  for (const [name, ...args] of requests) {
+    for (const [place] of args.entries()) {
+      for (const wrong of [
+        null,
+        undefined,
+        5,
+        '',
+        [],
+        [null],
+        {},
+        { fontSize: 'big' },
+        { tags: 5 },
+        { role: 'boss' },
+      ]) {
+        await records.ask(name, ...(args.with(place, wrong) as never)).catch(() => {})
+      }
+    }
+  }
+  const before = records.store.get('workspaces')
+  expect(before).toMatchObject([{ id }])
+  records = openRecords(folder)
+  expect(records.store.found).toBe('all')
+  expect(records.store.get('workspaces')).toEqual(before)
 })

@@ -1,5 +1,6 @@
 import { DocumentStore } from '../../platform/document-store'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
+import { CUSTOM_TEMPLATES, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../shared/records/workspaces'
 
 /** Everything Orvane keeps between runs, apart from terminal histories and logs. */
@@ -32,8 +33,16 @@ export type RecordStore = DocumentStore<StoreDocument>
 
 export function openStore(file: string, downloadsFolder: string): RecordStore {
   const playgroundPath = downloadsFolder
-  const defaults = { workspaces: [], customTemplates: [], settings: DEFAULT_SETTINGS, playgroundPath }
-  return new DocumentStore<StoreDocument>(file, defaults, { playgroundPath })
+  return new DocumentStore<StoreDocument>(file, {
+    defaults: { workspaces: [], customTemplates: [], settings: DEFAULT_SETTINGS, playgroundPath },
+    initial: { playgroundPath },
+    shapes: {
+      workspaces: WORKSPACES,
+      folders: SIDEBAR_FOLDERS,
+      customTemplates: CUSTOM_TEMPLATES,
+      settings: SETTINGS,
+    },
+  })
 }
 
 export function storedWorkspaces(store: RecordStore): Workspace[] {

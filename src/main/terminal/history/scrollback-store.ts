@@ -101,7 +101,7 @@ export class ScrollbackStore {
   setAside(): string | null {
     const names = this.namesOfUnkept()
     if (names.length === 0) return null
-    const folder = `${this.folder}.set-aside-${timeInName()}`
+    const folder = `${this.folder}.set-aside-${timeInName(new Date())}`
     mkdirSync(folder, { mode: 0o700 })
     for (const name of names) renameSync(join(this.folder, name), join(folder, name))
     return folder

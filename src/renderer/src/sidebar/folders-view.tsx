@@ -2,6 +2,7 @@ import { FolderPlus } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import type { Workspace } from '../../../shared/records/workspaces'
 import { ReorderList } from './reorder/reorder-list'
+import { RowBoundary } from './row-boundary'
 import styles from './sidebar.module.css'
 import type { SidebarProps } from './sidebar-props'
 import { FolderItem } from './workspaces/folder-item'
@@ -41,16 +42,18 @@ export function FoldersView({ sidebar, groups, renderWorkspace, renamingId, ...o
             on.onRenameEnd()
           }
           return (
-            <FolderItem
-              folder={folder}
-              fontSize={sidebar.fontSize}
-              count={sidebar.showSessionCount ? workspaces.length : 0}
-              onToggle={() => sidebar.onToggleFolderExpanded(folder.id)}
-              onContextMenu={event => on.onFolderMenu(event, folder.id)}
-              onRename={folder.id === renamingId ? rename : undefined}
-            >
-              {workspaces.map(workspace => renderWorkspace(workspace))}
-            </FolderItem>
+            <RowBoundary of={folder}>
+              <FolderItem
+                folder={folder}
+                fontSize={sidebar.fontSize}
+                count={sidebar.showSessionCount ? workspaces.length : 0}
+                onToggle={() => sidebar.onToggleFolderExpanded(folder.id)}
+                onContextMenu={event => on.onFolderMenu(event, folder.id)}
+                onRename={folder.id === renamingId ? rename : undefined}
+              >
+                {workspaces.map(workspace => renderWorkspace(workspace))}
+              </FolderItem>
+            </RowBoundary>
           )
         }}
       </ReorderList>

@@ -19,6 +19,7 @@ import { edgeDrag } from './edge-drag'
 import { FoldersView, type WorkspaceOptions } from './folders-view'
 import { SidebarMoreMenu } from './menus/more-menu'
 import { PlaygroundPane } from './playground-pane'
+import { RowBoundary } from './row-boundary'
 import { stepThroughRows } from './row-button'
 import styles from './sidebar.module.css'
 import { SidebarHeader } from './sidebar-header'
@@ -97,23 +98,24 @@ export function Sidebar(props: SidebarProps) {
     props.onReorderSessions(workspaceId, [...sessions, ...unlisted])
   }
   const renderWorkspace = (workspace: Workspace, options?: WorkspaceOptions) => (
-    <WorkspaceItem
-      key={workspace.id}
-      {...props}
-      {...options}
-      workspace={workspace}
-      childWorktrees={showWorktrees ? groups.worktreesOf(workspace.id) : []}
-      expanded={expanded.has(workspace.id)}
-      expandedSet={expanded}
-      branchInfo={branches[workspace.id]}
-      renamingSessionId={renamingId}
-      onToggleExpand={toggleExpand}
-      onContextMenu={openWorkspaceMenu}
-      onSessionContextMenu={openSessionMenu}
-      onRenameSession={renameSession}
-      onRenameCancel={endRenaming}
-      onReorderSessions={reorderSessions}
-    />
+    <RowBoundary key={workspace.id} of={workspace}>
+      <WorkspaceItem
+        {...props}
+        {...options}
+        workspace={workspace}
+        childWorktrees={showWorktrees ? groups.worktreesOf(workspace.id) : []}
+        expanded={expanded.has(workspace.id)}
+        expandedSet={expanded}
+        branchInfo={branches[workspace.id]}
+        renamingSessionId={renamingId}
+        onToggleExpand={toggleExpand}
+        onContextMenu={openWorkspaceMenu}
+        onSessionContextMenu={openSessionMenu}
+        onRenameSession={renameSession}
+        onRenameCancel={endRenaming}
+        onReorderSessions={reorderSessions}
+      />
+    </RowBoundary>
   )
 
   return (

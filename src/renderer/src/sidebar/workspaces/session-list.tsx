@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react'
 import type { AppSettings } from '../../../../shared/records/settings'
 import type { TerminalSession, Workspace } from '../../../../shared/records/workspaces'
 import { ReorderList } from '../reorder/reorder-list'
+import { RowBoundary } from '../row-boundary'
 import { SessionItem } from '../session-row/session-item'
 import type { SidebarProps } from '../sidebar-props'
 
@@ -38,26 +39,28 @@ export function WorkspaceSessions({ workspace, onReorderSessions, ...list }: Wor
       {session => {
         const status = list.sessionStatuses[session.id]
         return (
-          <SessionItem
-            session={session}
-            workspace={workspace}
-            isActive={session.id === list.activeSessionId}
-            sessionStatus={status?.status}
-            awaitingInput={status?.awaitingInput}
-            isClaudeCodeSession={status?.isClaudeCode}
-            showStatusInSidebar={showsStatus(list.hooksSettings)}
-            fontSize={list.fontSize}
-            terminalPreview={list.terminalPreview}
-            onSelect={list.onSelect}
-            onRemove={list.onRemoveSession}
-            onRename={list.onRenameSession}
-            isRenaming={session.id === list.renamingSessionId}
-            onContextMenu={list.onSessionContextMenu}
-            onRenameCancel={list.onRenameCancel}
-            isInSplit={list.splitLayout?.sessionIds.includes(session.id)}
-            onDragStartSession={list.onDragStartSession}
-            onDragEndSession={list.onDragEndSession}
-          />
+          <RowBoundary of={session}>
+            <SessionItem
+              session={session}
+              workspace={workspace}
+              isActive={session.id === list.activeSessionId}
+              sessionStatus={status?.status}
+              awaitingInput={status?.awaitingInput}
+              isClaudeCodeSession={status?.isClaudeCode}
+              showStatusInSidebar={showsStatus(list.hooksSettings)}
+              fontSize={list.fontSize}
+              terminalPreview={list.terminalPreview}
+              onSelect={list.onSelect}
+              onRemove={list.onRemoveSession}
+              onRename={list.onRenameSession}
+              isRenaming={session.id === list.renamingSessionId}
+              onContextMenu={list.onSessionContextMenu}
+              onRenameCancel={list.onRenameCancel}
+              isInSplit={list.splitLayout?.sessionIds.includes(session.id)}
+              onDragStartSession={list.onDragStartSession}
+              onDragEndSession={list.onDragEndSession}
+            />
+          </RowBoundary>
         )
       }}
     </ReorderList>

@@ -1,6 +1,7 @@
 import { Folder, GitBranch, House, Pin } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import type { Workspace } from '../../../../shared/records/workspaces'
+import { RowBoundary } from '../row-boundary'
 import type { BranchInfo } from './branches'
 import { GroupRow, RowAction } from './group-row'
 import { type SessionListProps, WorkspaceSessions } from './session-list'
@@ -86,12 +87,9 @@ export function WorkspaceItem(props: WorkspaceItemProps) {
         <div className={styles.body}>
           {sessions.length > 0 && <WorkspaceSessions {...row} workspace={workspace} />}
           {childWorktrees.map(worktree => (
-            <WorktreeItem
-              key={worktree.id}
-              {...worktreeRow}
-              worktree={worktree}
-              expanded={expandedSet.has(worktree.id)}
-            />
+            <RowBoundary key={worktree.id} of={worktree}>
+              <WorktreeItem {...worktreeRow} worktree={worktree} expanded={expandedSet.has(worktree.id)} />
+            </RowBoundary>
           ))}
         </div>
       )}

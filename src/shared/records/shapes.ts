@@ -1,0 +1,155 @@
+import * as z from 'zod/mini'
+import { AGENT_KINDS } from '../agents'
+import { SESSION_WORK_ROLES } from './session-roles'
+import { type AppSettings, DEFAULT_SETTINGS } from './settings'
+import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from './workspaces'
+
+/*
+ * What the stored records must look like to be used. Fields that are not named here are kept as they are. A field
+ * with a fallback may be missing or wrong without costing its record.
+ */
+
+const text = z.string()
+const id = text.check(z.minLength(1))
+const mark = z.optional(z.literal(true))
+const fallback = z._default
+
+const aiControl = { client: text, since: z.number() }
+
+const remoteTarget = z.looseObject({
+  host: id,
+  hostId: z.optional(text),
+  cwd: z.optional(text),
+  command: z.optional(text),
+  claudeAccount: z.optional(
+    z.looseObject({
+      via: z.enum(['oxsw', 'fixed']),
+      name: z.optional(text),
+      note: z.optional(z.enum(['oxsw_missing', 'oxsw_failed', 'no_active_alias'])),
+    }),
+  ),
+  tmux: z.optional(z.looseObject({ socket: z.enum(['orvane', 'default']), name: text })),
+  conversation: z.optional(z.looseObject({ agent: z.literal('claude'), id: text })),
+})
+
+const session: z.ZodMiniType<TerminalSession> = z.looseObject({
+  id,
+  name: fallback(text, 'Terminal'),
+  cwd: fallback(text, ''),
+  type: fallback(z.literal('regular'), 'regular'),
+  initialCommand: z.optional(text),
+  remote: z.optional(remoteTarget),
+  templateId: z.optional(text),
+  openInChat: mark,
+  aiControl: z.optional(z.looseObject(aiControl)),
+  sessionFolderId: z.optional(text),
+  hidden: mark,
+  role: z.optional(z.enum(SESSION_WORK_ROLES)),
+  tags: z.optional(z.array(text)),
+  memo: z.optional(text),
+  memoPages: z.optional(z.array(text)),
+  isPinned: mark,
+  cliToolName: z.optional(z.enum(AGENT_KINDS)),
+  cliSessionId: z.optional(text),
+  cliCommand: z.optional(text),
+})
+
+const workspaceFields = z.looseObject({
+  id,
+  name: fallback(text, ''),
+  path: id,
+  sessions: fallback(z.array(session), []),
+  createdAt: fallback(z.number(), 0),
+  isHome: mark,
+  isPlayground: mark,
+  isPinned: z.optional(z.boolean()),
+  folderId: z.optional(text),
+  parentWorkspaceId: z.optional(text),
+  branchName: z.optional(text),
+  baseBranch: z.optional(text),
+  aiRegistration: z.optional(z.looseObject({ ...aiControl, ephemeral: z.optional(z.boolean()) })),
+})
+
+/** The folder tells what a workspace or session lacks. */
+const workspace: z.ZodMiniType<Workspace> = z.pipe(
+  workspaceFields,
+  z.transform(({ name, sessions, ...workspace }) => ({
+    ...workspace,
+    name: name || workspace.path.split('/').at(-1) || 'Untitled',
+    sessions: sessions.map(session => (session.cwd ? session : { ...session, cwd: workspace.path })),
+  })),
+)
+
+const folder: z.ZodMiniType<SidebarFolder> = z.looseObject({
+  id,
+  name: fallback(text, 'Untitled'),
+  isExpanded: fallback(z.boolean(), true),
+  createdAt: fallback(z.number(), 0),
+})
+
+const template: z.ZodMiniType<CustomTemplate> = z.looseObject({
+  id,
+  name: text,
+  icon: z.optional(text),
+  description: z.optional(text),
+  command: text,
+  openIn: z.optional(z.enum(['terminal', 'chat'])),
+  logo: z.optional(text),
+})
+
+export const WORKSPACES = z.array(workspace)
+export const SIDEBAR_FOLDERS = z.array(folder)
+export const CUSTOM_TEMPLATES = z.array(template)
+
+const flag = z.optional(z.boolean())
+const texts = z.optional(z.array(text))
+const anyObject = z.optional(z.record(text, z.unknown()))
+
+export const SETTINGS = z.looseObject({
+  ...fieldsLike(DEFAULT_SETTINGS),
+  customEditorPath: z.optional(text),
+  showHomeWorkspace: flag,
+  homeWorkspacePath: z.optional(text),
+  worktreePath: z.optional(text),
+  showSessionStatus: flag,
+  portMonitorEnabled: flag,
+  statusCommand: z.optional(text),
+  statusActionCommand: z.optional(text),
+  updateFeed: z.optional(text),
+  showWorktrees: flag,
+  showPlayground: flag,
+  showSessionTree: flag,
+  showSessionCount: flag,
+  showSessionTabs: flag,
+  previewSessionTabs: flag,
+  showSourceControl: flag,
+  showAiBadge: flag,
+  hiddenHeaderButtons: texts,
+  hasCompletedOnboarding: flag,
+  markUnseenDone: flag,
+  summarizeCollapsedBranches: flag,
+  terminalFontFamily: z.optional(text),
+  terminalFileLinks: flag,
+  terminalLinkSchemes: texts,
+  terminalPreview: z.optional(z.looseObject({ enabled: flag, lineCount: z.optional(z.number()) })),
+  feedbackEmail: z.optional(text),
+  github: anyObject,
+  controlApi: anyObject,
+  phone: anyObject,
+  loopDetection: anyObject,
+  chat: anyObject,
+  keyboard: anyObject,
+}) as unknown as z.ZodMiniType<AppSettings>
+
+/** The fields of an object of defaults, each of which stands in where its field is missing or wrong. */
+function fieldsLike(defaults: object): Record<string, z.ZodMiniType> {
+  return Object.fromEntries(
+    Object.entries(defaults).map(([name, value]) => [name, fallback(shapeLike(value), value)]),
+  )
+}
+
+function shapeLike(value: unknown): z.ZodMiniType {
+  if (Array.isArray(value)) return z.array(z.unknown())
+  if (typeof value === 'object') return z.looseObject(fieldsLike(value!))
+  return { string: text, number: z.number(), boolean: z.boolean() }[typeof value as 'string']
+}
