@@ -1,19 +1,25 @@
-import { FolderPlus, SquareTerminal } from 'lucide-react'
+import { FolderPlus, Plus, SquareTerminal } from 'lucide-react'
+import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { addFolder } from '../add-folder'
+import { handleAddSession } from '../edits/sessions'
 import { sortedWorkspaces } from '../model/display-order'
 import { useWindow } from '../model/model'
+import { findWorkspace } from '../model/records'
 import { handleSelect } from '../select-session'
 import styles from './empty-state.module.css'
 import { reportIssue } from './report-issue'
 
-/** What stands where a session would be, with the two ways to get one. */
+/** What stands where a session would be, with the ways to get one. */
 export function EmptyState() {
-  const nearest = useWindow(model => {
-    const workspaces = sortedWorkspaces(model)
-    const active = workspaces.find(workspace => workspace.id === model.activeWorkspaceId)
-    return [active, ...workspaces].find(workspace => workspace?.sessions.length)
-  })
+  const workspaces = useWindow(sortedWorkspaces)
+  const activeId = useWindow(model => model.activeWorkspaceId)
+  const hint = useShortcutHint()
+  const chosen = findWorkspace(workspaces, activeId)
+  const nearest = [chosen, ...workspaces].find(workspace => workspace?.sessions.length)
+  // With no session anywhere, the first workspace is as good as chosen.
+  const home = chosen ?? (nearest ? undefined : workspaces[0])
   const feedbackEmail = useWindow(model => model.settings.feedbackEmail)
+  const newTerminal = `New terminal in ${home?.name}`
 
   return (
     <div className={styles.state}>
@@ -25,7 +31,20 @@ export function EmptyState() {
         Choose a session in the sidebar, or add a project folder to work in with terminals and agents.
       </p>
       <div className={styles.actions}>
-        <button type="button" className="button primary large" onClick={addFolder}>
+        {home && (
+          <button
+            type="button"
+            className="button primary large"
+            // The keys need a workspace that is chosen.
+            title={chosen ? hint(newTerminal, 'newSession', false) : newTerminal}
+            // A double click makes one.
+            onClick={({ detail }) => detail < 2 && handleAddSession(home.id)}
+          >
+            <Plus size={16} />
+            New Terminal
+          </button>
+        )}
+        <button type="button" className={`button large ${home ? '' : 'primary'}`} onClick={addFolder}>
           <FolderPlus size={16} />
           Add Folder…
         </button>
