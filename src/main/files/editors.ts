@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs'
 import type { AppSettings } from '../../shared/records/settings'
 import { execWithShell, runProgramWithShell, shellWord } from '../login-shell/login-shell'
+import type { CommandFailure } from '../login-shell/run-command'
 
 /** A program that is started with arguments, or a command line that they are added to. */
 type Editor = { program: string; args?: string[] } | { commandLine: string }
@@ -18,6 +20,7 @@ export async function openFolderInEditor(
   kind = defaultEditor || 'vscode',
   platform = process.platform,
 ): Promise<string> {
+  if (!existsSync(folder)) throw new Error(`The folder “${folder}” was not found.`)
   await start(folderEditor(kind, customEditorPath?.trim(), platform), ['.'], folder)
   return kind
 }
@@ -68,10 +71,19 @@ function isApplicationOpener(command: string): boolean {
   return command.startsWith('open -a')
 }
 
+/** What a shell ends with when it finds no such program. */
+const NOT_FOUND = 127
+
 async function start(editor: Editor, args: string[], cwd?: string): Promise<void> {
-  if ('program' in editor) {
-    await runProgramWithShell(editor.program, [...(editor.args ?? []), ...args], { cwd, ...NO_LIMIT })
-  } else {
-    await execWithShell([editor.commandLine, ...args.map(shellWord)].join(' '), { cwd, ...NO_LIMIT })
+  try {
+    if ('program' in editor) {
+      await runProgramWithShell(editor.program, [...(editor.args ?? []), ...args], { cwd, ...NO_LIMIT })
+    } else {
+      await execWithShell([editor.commandLine, ...args.map(shellWord)].join(' '), { cwd, ...NO_LIMIT })
+    }
+  } catch (error) {
+    if ((error as CommandFailure).code !== NOT_FOUND) throw error
+    const name = 'program' in editor ? editor.program : editor.commandLine.split(' ', 1)[0]
+    throw new Error(`“${name}” was not found.`, { cause: error })
   }
 }

@@ -80,7 +80,9 @@ test('a folder opens in the editor of the settings', async () => {
   await ask('openInEditor', project)
   expect(await started()).toEqual(['my editor', project, '.'])
   expect(await ask('openInEditor', project, 'ed')).toMatchObject({ error: 'Unknown editor type: ed' })
-  expect(await ask('openInEditor', project, 'antigravity')).toMatchObject({ success: false })
+  settings.customEditorPath = 'gone editor'
+  expect(await ask('openInEditor', project)).toMatchObject({ error: '“gone editor” was not found.' })
+  expect(await ask('openInEditor', '/gone')).toMatchObject({ error: 'The folder “/gone” was not found.' })
 })
 
 test.each<[string, number | undefined, number | undefined, string[]]>([

@@ -1,6 +1,8 @@
 import { WebLinksAddon } from '@xterm/addon-web-links'
 import type { IDisposable, Terminal } from '@xterm/xterm'
 import { isLinkAllowed } from '../../../shared/link-schemes'
+import { openAddress } from '../open-outside'
+import { showToast } from '../ui/toast'
 
 type OpenLink = (uri: string) => void
 
@@ -9,12 +11,10 @@ export function openLinkExternally(uri: string, extraSchemes?: readonly string[]
   if (!isLinkAllowed(uri, extraSchemes)) {
     const scheme = uri.split(':', 1)[0]
     console.warn('[Terminal] Blocked link with a scheme that is not allowed:', scheme)
+    showToast({ tone: 'failed', text: `Links with “${scheme}:” are not opened from a terminal.` })
     return
   }
-  window.api
-    .openExternal(uri)
-    .then(answer => answer.success || console.warn('[Terminal] Failed to open a link:', answer.error))
-    .catch(error => console.error('[Terminal] Failed to open a link:', error))
+  void openAddress(uri)
 }
 
 /** Finds links in the output, web addresses unless there is another pattern. */

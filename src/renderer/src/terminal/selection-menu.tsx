@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { openAddress, openInEditor, revealInFinder } from '../open-outside'
 import { fileManagerWords } from '../shortcuts/file-manager'
-import { openInEditor, revealInFinder } from './paths/open-paths'
 import styles from './selection-menu.module.css'
 
 /** Between the menu and the window's edges. */
@@ -60,7 +60,7 @@ export function SelectionMenu({ selection, cwd, onClose }: SelectionMenuProps) {
       role="menuitem"
       onClick={() => {
         onClose()
-        action().catch(error => console.error(`[Terminal] ${label} failed:`, error))
+        void action()
       }}
     >
       {label}
@@ -70,9 +70,7 @@ export function SelectionMenu({ selection, cwd, onClose }: SelectionMenuProps) {
     <div ref={menu} className={styles.menu} role="menu">
       {item('Open in Editor', () => openInEditor(candidates, cwd))}
       {item(fileManagerWords().reveal, () => revealInFinder(candidates, cwd))}
-      {item('Open as Link', () =>
-        window.api.openExternal(/^https?:\/\//i.test(text) ? text : `https://${text}`),
-      )}
+      {item('Open as Link', () => openAddress(/^https?:\/\//i.test(text) ? text : `https://${text}`))}
     </div>,
     document.body,
   )

@@ -9,11 +9,11 @@ import {
   useState,
 } from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
+import { openFolderInEditor, openInEditor, revealInFinder } from '../open-outside'
 import { isMac } from '../shortcuts/platform-keys'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
 import { onTerminalRequests } from './page-events'
-import { openInEditor, revealInFinder } from './paths/open-paths'
 import { joinedPathForCopy, selectedPathCandidates } from './paths/wrapped-paths'
 import { SelectionMenu, type TerminalSelection } from './selection-menu'
 import { SessionTerminal } from './session-terminal'
@@ -106,7 +106,7 @@ export function TerminalView(props: TerminalViewProps) {
         const selected = emulator.getSelection().trim()
         const candidates = selectedPathCandidates(emulator) ?? (selected ? [selected] : null)
         if (target === 'finder') return revealInFinder(candidates ?? [cwd], cwd)
-        return candidates ? openInEditor(candidates, cwd) : window.api.openInEditor(cwd)
+        return candidates ? openInEditor(candidates, cwd) : openFolderInEditor(cwd)
       },
       direction => emulator.scrollLines(direction * Math.max(1, emulator.rows - 1)),
     )

@@ -1,4 +1,5 @@
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import { openFolderInEditor } from '../open-outside'
 import { Sidebar } from '../sidebar/sidebar'
 import { addFolder } from './add-folder'
 import {
@@ -14,7 +15,6 @@ import { handleAddSession, handleRenameSession, handleToggleSessionPin } from '.
 import {
   handleAddWorktreeWorkspace,
   handleCreatePlayground,
-  handleOpenInEditor,
   handleReloadWorktrees,
   handleRemoveWorkspace,
   handleTogglePin,
@@ -37,7 +37,7 @@ const HANDLERS = {
   onAddWorktreeWorkspace: async (parentId: string, branchName: string) =>
     revealWorkspace(await handleAddWorktreeWorkspace(parentId, branchName)),
   onCreatePlayground: async () => revealWorkspace(await handleCreatePlayground()),
-  onOpenInEditor: handleOpenInEditor,
+  onOpenInEditor: openFolderInEditor,
   onReloadWorktrees: handleReloadWorktrees,
   onReorderWorkspaces: handleReorderWorkspaces,
   onTogglePin: handleTogglePin,

@@ -1,4 +1,5 @@
 import { Copy, FolderSearch, RefreshCw } from 'lucide-react'
+import { revealFolder } from '../../open-outside'
 import { fileManagerWords } from '../../shortcuts/file-manager'
 import { MenuItem } from '../../ui/menu'
 
@@ -10,14 +11,17 @@ interface PathItemsProps {
 /** What is done with the folder of a workspace. */
 export function PathItems({ path, onCopy }: PathItemsProps) {
   const words = fileManagerWords()
-  const reveal = () =>
-    window.api.revealInFinder(path).catch(error => console.error('Failed to reveal in finder:', error))
   return (
     <>
       <MenuItem icon={<Copy size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
         Copy Path
       </MenuItem>
-      <MenuItem waits icon={<FolderSearch size={14} />} title={words.hint} onChoose={reveal}>
+      <MenuItem
+        waits
+        icon={<FolderSearch size={14} />}
+        title={words.hint}
+        onChoose={() => revealFolder(path)}
+      >
         {words.reveal}
       </MenuItem>
     </>

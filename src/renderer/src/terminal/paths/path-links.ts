@@ -1,6 +1,6 @@
 import type { IBuffer, IDisposable, ILink, ILinkProvider, Terminal } from '@xterm/xterm'
+import { openFileInEditor } from '../../open-outside'
 import { type CellEntry, readRow, textOf } from './buffer-rows'
-import { openFileInEditor } from './open-paths'
 
 /** Longer lines are not read to their ends, in either direction. */
 const MAX_LINE_LENGTH = 2048
@@ -62,14 +62,7 @@ export class FilePathLinkProvider implements ILinkProvider {
 
 /** File paths in the terminal open in the editor, relative ones from the folder. */
 export function registerFilePathLinks(terminal: Terminal, cwd: string): IDisposable {
-  const open: OpenPath = async (path, line, column) => {
-    try {
-      const { success, error } = await openFileInEditor({ path, line, column }, cwd)
-      if (!success) console.warn('[FilePathLink] Failed to open file:', error)
-    } catch (error) {
-      console.error('[FilePathLink] Error:', error)
-    }
-  }
+  const open: OpenPath = (path, line, column) => void openFileInEditor({ path, line, column }, cwd)
   return terminal.registerLinkProvider(new FilePathLinkProvider(terminal, open))
 }
 

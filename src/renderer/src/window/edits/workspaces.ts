@@ -100,12 +100,3 @@ export async function handleTogglePin(workspaceId: string): Promise<void> {
     workspaces: withWorkspace(workspaces, workspaceId, workspace => ({ ...workspace, isPinned })),
   }))
 }
-
-export async function handleOpenInEditor(path: string): Promise<void> {
-  try {
-    const answer = await window.api.openInEditor(path)
-    if (!answer.success) console.error('Failed to open in editor:', answer.error)
-  } catch (error) {
-    console.error('Failed to open in editor:', error)
-  }
-}

@@ -1,0 +1,73 @@
+import { showToast } from './ui/toast'
+
+/** What people open from the window in other programs. A notice says when that fails, and why. */
+
+/** A file as programs print it, such as src/app.py:42:7. */
+export interface FilePlace {
+  path: string
+  line?: number
+  column?: number
+}
+
+const POSITION = /:(\d+)(?::(\d+))?$/
+
+export function readFilePlace(text: string): FilePlace {
+  const [suffix = '', line, column] = POSITION.exec(text) ?? []
+  return {
+    path: text.slice(0, text.length - suffix.length),
+    line: line ? Number(line) : undefined,
+    column: column ? Number(column) : undefined,
+  }
+}
+
+export function openFolderInEditor(folder: string): Promise<void> {
+  return sayWhyNot(async () => problemOf(await window.api.openInEditor(folder)))
+}
+
+export function openFileInEditor({ path, line, column }: FilePlace, cwd: string): Promise<void> {
+  return sayWhyNot(async () => problemOf(await window.api.openFileInEditor(path, cwd, line, column)))
+}
+
+/** Opens the first of the texts that names a file. */
+export function openInEditor(candidates: readonly string[], cwd: string): Promise<void> {
+  return sayWhyNot(async () => {
+    const problems: string[] = []
+    for (const { path, line, column } of candidates.map(readFilePlace)) {
+      const problem = problemOf(await window.api.openFileInEditor(path, cwd, line, column))
+      if (problem === null) return null
+      problems.push(problem)
+    }
+    // A file that exists and doesn't open says more than a guess that names none.
+    return problems.find(problem => !problem.startsWith('File not found')) ?? problems[0] ?? null
+  })
+}
+
+export function revealFolder(folder: string): Promise<void> {
+  return sayWhyNot(async () =>
+    (await window.api.revealInFinder(folder)) ? null : `The folder “${folder}” was not found.`,
+  )
+}
+
+/** Shows the first of the texts that names a file or a folder in the system's file manager. */
+export function revealInFinder(candidates: readonly string[], cwd: string): Promise<void> {
+  return sayWhyNot(async () => {
+    for (const candidate of candidates) {
+      if (await window.api.revealInFinder(readFilePlace(candidate).path, cwd)) return null
+    }
+    return `“${candidates[0]}” was not found.`
+  })
+}
+
+export function openAddress(address: string): Promise<void> {
+  return sayWhyNot(async () => problemOf(await window.api.openExternal(address)))
+}
+
+const problemOf = (answer: { success: true } | { success: false; error: string }) =>
+  answer.success ? null : answer.error
+
+async function sayWhyNot(open: () => Promise<string | null>): Promise<void> {
+  const problem = await open().catch((error: Error) => error.message)
+  if (problem === null) return
+  console.error('Could not be opened:', problem)
+  showToast({ tone: 'failed', text: problem })
+}
