@@ -1,15 +1,5 @@
-import {
-  chmodSync,
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
-import { dirname } from 'node:path'
 import type { ZodMiniType } from 'zod/mini'
+import { SafeFile } from './safe-file'
 import { salvage } from './salvage'
 
 /** What the start found of the document. Only when it is all, something may be deleted since nothing names it. */
@@ -25,8 +15,7 @@ export interface DocumentOptions<Document> {
 }
 
 /**
- * The settings-and-records document: one JSON object in one owner-only file, held in memory and written whole,
- * through a temporary file and a rename, at every change.
+ * The settings-and-records document: one JSON object in one file, held in memory and written whole at every change.
  *
  * `get` answers a copy that the caller may change; nothing is stored before `set`. To change a
  * value, read it after the last wait, in the same step that sets it: what was read earlier may be out of date.
@@ -35,15 +24,19 @@ export class DocumentStore<Document extends object> {
   readonly found: FoundDocument
   /** Where the document was kept as it was, when not all of it could be used. */
   readonly setAsideAs: string | null
+  /** Hears how every writing ended: null when it went well. */
+  onSaved: (error: Error | null) => void = () => {}
   private readonly document: Partial<Document>
+  private readonly file: SafeFile
   private readonly listeners = new Map<keyof Document, Set<() => void>>()
 
   constructor(
-    private readonly file: string,
+    path: string,
     private readonly options: DocumentOptions<Document>,
   ) {
-    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-    const { document, found, setAsideAs } = readDocument(file, options.shapes)
+    this.file = new SafeFile(path)
+    this.file.onFlushFailed = error => this.onSaved(error)
+    const { document, found, setAsideAs } = readDocument(this.file, options.shapes)
     this.document = document ?? { ...options.initial }
     this.found = found
     this.setAsideAs = setAsideAs
@@ -56,18 +49,25 @@ export class DocumentStore<Document extends object> {
 
   /** Stores a value whole; `undefined` removes the key. Throws when the value can't be used or written. */
   set<Key extends keyof Document>(key: Key, value: Document[Key] | undefined): void {
-    const before = this.document[key]
-    if (value === undefined) delete this.document[key]
-    else this.document[key] = structuredClone(this.checked(key, value))
+    this.change({ [key]: value } as { [Key in keyof Document]?: Document[Key] | undefined })
+  }
+
+  /** Stores several values in one writing, so that there is never only one of them. */
+  change(values: { [Key in keyof Document]?: Document[Key] | undefined }): void {
+    const keys = Object.keys(values) as (keyof Document)[]
+    const before = { ...this.document }
+    const after = Object.fromEntries(keys.map(key => [key, structuredClone(this.checked(key, values[key]))]))
+    Object.assign(this.document, after)
     try {
-      this.write()
+      this.file.write(JSON.stringify(this.document, null, 2))
     } catch (error) {
       // What the application goes on with is what the file holds.
-      if (before === undefined) delete this.document[key]
-      else this.document[key] = before
+      for (const key of keys) this.document[key] = before[key]
+      this.onSaved(error as Error)
       throw error
     }
-    for (const listener of [...(this.listeners.get(key) ?? [])]) listener()
+    this.onSaved(null)
+    for (const listener of keys.flatMap(key => [...(this.listeners.get(key) ?? [])])) listener()
   }
 
   /** Calls the listener after every change of a key; answers a function that ends this. */
@@ -78,19 +78,16 @@ export class DocumentStore<Document extends object> {
     return () => listeners.delete(listener)
   }
 
-  private checked<Key extends keyof Document>(key: Key, value: Document[Key]): Document[Key] {
+  private checked<Key extends keyof Document>(
+    key: Key,
+    value: Document[Key] | undefined,
+  ): Document[Key] | undefined {
     const shape = this.options.shapes?.[key]
-    if (!shape) return value
+    if (!shape || value === undefined) return value
     const { success, data, error } = shape.safeParse(value)
     if (success) return data
     const place = [key, ...error.issues[0]!.path].join('.')
     throw new TypeError(`That can't be stored: ${place} has a value of a wrong kind`)
-  }
-
-  private write(): void {
-    const temporary = `${this.file}.${process.pid}.tmp`
-    writeFileSync(temporary, JSON.stringify(this.document, null, 2), { mode: 0o600 })
-    renameSync(temporary, this.file)
   }
 }
 
@@ -101,26 +98,27 @@ interface ReadDocument<Document> {
 }
 
 function readDocument<Document>(
-  file: string,
+  file: SafeFile,
   shapes: DocumentOptions<Document>['shapes'],
 ): ReadDocument<Document> {
-  if (!existsSync(file)) return { document: null, found: 'none', setAsideAs: null }
-  // One name for one state of the file, however often it is read before it changes.
-  const aside = `${file}.damaged-${timeInName(statSync(file).mtime)}`
   let document: Partial<Document>
   try {
-    document = parseDocument(readFileSync(file, 'utf8'))
-    chmodSync(file, 0o600)
+    const text = file.read()
+    if (text === null) return { document: null, found: 'none', setAsideAs: null }
+    document = parseDocument(text)
   } catch (error) {
-    renameSync(file, aside)
-    console.error(`[store] ${file} could not be read (${(error as Error).message}); it was kept as ${aside}`)
-    return { document: null, found: 'damaged', setAsideAs: aside }
+    const setAsideAs = file.moveAside()
+    console.error(
+      `[store] The stored records could not be read (${(error as Error).message}); see ${setAsideAs}`,
+    )
+    const { document } = readDocument(file, shapes)
+    return { document, found: document ? 'part' : 'damaged', setAsideAs }
   }
   const leftOut = keepUsable(document, shapes)
   if (leftOut.length === 0) return { document, found: 'all', setAsideAs: null }
-  copyFileSync(file, aside)
-  console.error(`[store] Not all of ${file} could be used; it was kept as ${aside}. Left out:`, leftOut)
-  return { document, found: 'part', setAsideAs: aside }
+  const setAsideAs = file.copyAside()
+  console.error(`[store] Not all stored records could be used; see ${setAsideAs}. Left out:`, leftOut)
+  return { document, found: 'part', setAsideAs }
 }
 
 function parseDocument<Document>(text: string): Partial<Document> {
@@ -140,9 +138,4 @@ function keepUsable<Document>(
     document[key] = value
     return leftOut.map(path => [key, ...path].join('.'))
   })
-}
-
-/** The time as part of a file's name. */
-export function timeInName(time: Date): string {
-  return time.toISOString().replace(/[:.]/g, '-')
 }

@@ -1,15 +1,27 @@
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import { fixPath } from '../login-shell/fix-path'
 import { lostRecordsNotice } from '../records/lost-records'
+import { SaveFailures } from '../records/save-failures'
 import { storedSettings } from '../records/store'
 import { prepareRestores } from './agents'
 import type { Services } from './services'
 
 /** Turns the built services into a running application. */
 export async function startUp(services: Services): Promise<void> {
-  const { app, desktop, windows, schedule } = services
+  const { app, store, desktop, terminals, windows, schedule } = services
+  // Over the first window, and not before there is one.
+  let showNotices = () => {}
+  const opened = new Promise<void>(resolve => {
+    showNotices = resolve
+  })
+  const tell = (notice: MessageBoxOptions) => void opened.then(() => desktop.dialogs.messageBox(notice))
+  const failures = new SaveFailures(tell)
+  store.onSaved = error => failures.heard('records', error)
+  terminals.scrollback.onSaved = error => failures.heard('histories', error)
+
   await fixPath(app.system)
   const lost = readWhatIsStored(services)
+  if (lost) tell(lost)
   startServices(services)
 
   windows.start()
@@ -17,7 +29,7 @@ export async function startUp(services: Services): Promise<void> {
   const window = await windows.application.createWindow()
   // Scheduled prompts need a page that starts their terminals.
   window.once('loaded', () => schedule.crons.start())
-  if (lost && !app.isUnattended) void desktop.dialogs.messageBox(lost)
+  if (!app.isUnattended) showNotices()
   desktop.power.on('resume', () => schedule.crons.tick())
   desktop.power.on('unlock-screen', () => schedule.crons.tick())
 }
@@ -26,22 +38,28 @@ export async function startUp(services: Services): Promise<void> {
 function readWhatIsStored(services: Services): MessageBoxOptions | null {
   const { store, controlApi, organisation, status } = services
   // Before anything is written: the next start would take the new store for a complete one.
-  const histories = cleanHistories(services)
-  prepareRestores(services)
-  controlApi.service.pruneSpentEphemeral()
-  organisation.prune()
+  const histories = tidyUp(() => cleanHistories(services)) ?? null
+  tidyUp(() => prepareRestores(services))
+  tidyUp(() => controlApi.service.pruneSpentEphemeral())
+  tidyUp(() => organisation.prune())
   status.applySessionStatusSetting(storedSettings(store))
   return lostRecordsNotice(store, histories)
 }
 
+/** Nothing of this keeps the application from starting; on a full disk, it is done at a later start. */
+function tidyUp<Answer>(step: () => Answer): Answer | undefined {
+  try {
+    return step()
+  } catch (error) {
+    console.error('[application] What is stored could not be tidied up:', error)
+    return undefined
+  }
+}
+
 /** Where the store lacks sessions by a fault, their histories may be all that is left of them. */
 function cleanHistories({ store, terminals }: Services): string | null {
-  try {
-    if (store.found !== 'all') return terminals.scrollback.setAside()
-    terminals.scrollback.prune()
-  } catch (error) {
-    console.error('[application] Terminal histories could not be looked through:', error)
-  }
+  if (store.found !== 'all') return terminals.scrollback.setAside()
+  terminals.scrollback.prune()
   return null
 }
 

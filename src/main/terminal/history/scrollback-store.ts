@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { timeInName } from '../../../platform/document-store'
+import { timeInName } from '../../../platform/safe-file'
 import type { TerminalMirror } from '../mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal-manager'
 
@@ -36,6 +36,8 @@ export class ScrollbackStore {
   private taken = new Set<string>()
   private saving: Promise<void> | null = null
   private timer: NodeJS.Timeout | null = null
+  /** Hears how every run ended that had something to save: null when all went well. */
+  onSaved: (error: Error | null) => void = () => {}
 
   constructor(
     private readonly folder: string,
@@ -121,11 +123,13 @@ export class ScrollbackStore {
       mkdirSync(this.folder, { recursive: true, mode: 0o700 })
     } catch (error) {
       console.warn(`[ScrollbackStore] could not create ${this.folder}:`, error)
+      this.onSaved(error as Error)
       return
     }
     const kept = this.keptIds()
     this.taken = this.dirty
     this.dirty = new Set()
+    let failure: Error | null = null
     for (const id of this.taken) {
       const file = this.fileOf(id)
       if (!file || !kept.has(id)) continue
@@ -137,11 +141,15 @@ export class ScrollbackStore {
         renameSync(`${file}.tmp`, file)
       } catch (error) {
         console.warn(`[ScrollbackStore] could not save ${id}:`, error)
+        failure = error as Error
+        // On a full disk, half a file is in the way.
+        removeFile(`${file}.tmp`)
         this.markDirty(id)
       }
       // Lets output and typing through between two terminals.
       await setImmediate()
     }
+    this.onSaved(failure)
   }
 
   private fileOf(id: string): string | null {
@@ -159,6 +167,6 @@ function removeFile(file: string): void {
   try {
     rmSync(file, { force: true })
   } catch {
-    // It is tried again at the next start.
+    // It is tried again later.
   }
 }

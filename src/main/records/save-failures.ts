@@ -1,0 +1,34 @@
+import type { MessageBoxOptions } from '../../platform/dialogs'
+
+const NO_SPACE = ['ENOSPC', 'EDQUOT']
+
+/** Tells the person when something can't be saved: once, and again only after everything could be saved meanwhile. */
+export class SaveFailures {
+  private readonly failing = new Set<string>()
+
+  constructor(private readonly tell: (notice: MessageBoxOptions) => void) {}
+
+  /** Hears of one kind of things how saving it ended; no error means that it went well. */
+  heard(kind: string, error: NodeJS.ErrnoException | null): void {
+    if (!error) {
+      this.failing.delete(kind)
+      return
+    }
+    if (this.failing.size === 0) this.tell(saveFailureNotice(error))
+    this.failing.add(kind)
+  }
+}
+
+function saveFailureNotice({ code, message }: NodeJS.ErrnoException): MessageBoxOptions {
+  const isFull = NO_SPACE.includes(code ?? '')
+  return {
+    type: 'error',
+    title: isFull ? 'The Disk Is Full' : 'Saving Failed',
+    message: 'Orvane can’t save your workspaces, settings and terminal histories.',
+    detail: [
+      'Your terminals go on. What you change in Orvane is lost until it can save again.',
+      isFull ? 'Free some space on the disk.' : `The reason: ${message}`,
+    ].join('\n\n'),
+    buttons: ['OK'],
+  }
+}

@@ -1,0 +1,124 @@
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { open } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+
+/**
+ * An owner-only file that is written whole, and that neither a killed process nor a power failure can damage.
+ *
+ * Waiting for the disk to have a file may take longer than a terminal can stand still. So that happens aside, and the
+ * last file that the disk has is kept under a second name until then.
+ */
+export class SafeFile {
+  /** Hears when the disk refused what was written before. */
+  onFlushFailed: (error: Error) => void = () => {}
+  private readonly flushedPath: string
+  private writings = 0
+  private isFlushing = false
+
+  constructor(private readonly path: string) {
+    this.flushedPath = `${path}.flushed`
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+    removeUnfinished(path)
+  }
+
+  /** Null when there is none. */
+  read(): string | null {
+    if (!existsSync(this.path)) return null
+    chmodSync(this.path, 0o600)
+    const text = readFileSync(this.path, 'utf8')
+    if (existsSync(this.flushedPath)) void this.flush()
+    return text
+  }
+
+  write(text: string): void {
+    const temporary = `${this.path}.${process.pid}.tmp`
+    try {
+      writeFileSync(temporary, text, { mode: 0o600 })
+      this.keepFlushed()
+      renameSync(temporary, this.path)
+    } catch (error) {
+      rmSync(temporary, { force: true })
+      throw error
+    }
+    this.writings++
+    void this.flush()
+  }
+
+  /** Keeps a copy of the file as it is. Answers where; the same state always goes to the same place. */
+  copyAside(): string {
+    const aside = this.asidePath()
+    copyFileSync(this.path, aside)
+    return aside
+  }
+
+  /** Puts a damaged file out of the way, and the last one that the disk had in its place. Answers where it is. */
+  moveAside(): string {
+    const aside = this.asidePath()
+    renameSync(this.path, aside)
+    if (existsSync(this.flushedPath)) {
+      // Both names may still stand for one file.
+      const isAnother = statSync(this.flushedPath).ino !== statSync(aside).ino
+      if (isAnother) renameSync(this.flushedPath, this.path)
+      else rmSync(this.flushedPath)
+    }
+    return aside
+  }
+
+  private asidePath(): string {
+    return `${this.path}.damaged-${timeInName(statSync(this.path).mtime)}`
+  }
+
+  private keepFlushed(): void {
+    try {
+      linkSync(this.path, this.flushedPath)
+    } catch (error) {
+      // There is no file yet, or an earlier one is still kept, or this disk knows no second names.
+      const { code } = error as NodeJS.ErrnoException
+      if (!['ENOENT', 'EEXIST', 'EPERM', 'ENOTSUP'].includes(code!)) throw error
+    }
+  }
+
+  private async flush(): Promise<void> {
+    if (this.isFlushing) return
+    this.isFlushing = true
+    try {
+      let flushed: number
+      do {
+        flushed = this.writings
+        const file = await open(this.path)
+        await file.sync().finally(() => file.close())
+      } while (flushed !== this.writings)
+      rmSync(this.flushedPath, { force: true })
+    } catch (error) {
+      this.onFlushFailed(error as Error)
+    } finally {
+      this.isFlushing = false
+    }
+  }
+}
+
+/** A process that was killed while it wrote left its half behind. */
+function removeUnfinished(path: string): void {
+  const folder = dirname(path)
+  const start = `${basename(path)}.`
+  for (const name of readdirSync(folder)) {
+    if (name.startsWith(start) && /^\d+\.tmp$/.test(name.slice(start.length))) rmSync(join(folder, name))
+  }
+}
+
+/** The time as part of a file's name. */
+export function timeInName(time: Date): string {
+  return time.toISOString().replace(/[:.]/g, '-')
+}
