@@ -90,7 +90,9 @@ describe('workspaces', () => {
       { ...one, isExpanded: false },
     ])
     expect(records.store.get('workspaces')![0]!.folderId).toBe(one.id)
+    const written = vi.spyOn(records.store, 'onSaved')
     expect(await records.ask('removeFolder', one.id)).toBe(true)
+    expect(written).toHaveBeenCalledOnce()
     expect(names(await records.ask('getFolders'))).toEqual(['Two'])
     expect(records.store.get('workspaces')![0]).not.toHaveProperty('folderId')
   })

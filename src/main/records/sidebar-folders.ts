@@ -22,15 +22,12 @@ export function renameFolder(store: RecordStore, id: string, name: string): bool
 
 /** The folder's workspaces stay, in no folder. */
 export function removeFolder(store: RecordStore, id: string): true {
-  store.set(
-    'folders',
-    getFolders(store).filter(folder => folder.id !== id),
-  )
   const workspaces = storedWorkspaces(store)
   for (const workspace of workspaces) {
     if (workspace.folderId === id) delete workspace.folderId
   }
-  store.set('workspaces', workspaces)
+  // Workspaces in a folder that is gone would be nowhere to be seen.
+  store.change({ workspaces, folders: getFolders(store).filter(folder => folder.id !== id) })
   return true
 }
 
