@@ -26,7 +26,7 @@ export function removeFolder(store: RecordStore, id: string): true {
   for (const workspace of workspaces) {
     if (workspace.folderId === id) delete workspace.folderId
   }
-  // Workspaces in a folder that is gone would be nowhere to be seen.
+  // In one writing: no workspace may be left in a folder that is gone.
   store.change({ workspaces, folders: getFolders(store).filter(folder => folder.id !== id) })
   return true
 }

@@ -1,6 +1,7 @@
-import { simpleGit } from 'simple-git'
+import type { SimpleGit } from 'simple-git'
 import type { Result, WorktreeSyncCounts } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
+import { askGit } from './ask-git'
 import { realPath } from './folder-paths'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedWorkspaces } from './store'
@@ -38,7 +39,7 @@ async function listAll(parents: Workspace[]): Promise<Map<string, Worktrees>> {
   await Promise.all(
     parents.map(async parent => {
       try {
-        const worktrees = await listWorktrees(parent.path)
+        const worktrees = await askGit(parent.path, listWorktrees)
         if (worktrees) listed.set(parent.id, worktrees)
       } catch (error) {
         console.warn(`[sync-worktree-workspaces] ${parent.path} was skipped:`, (error as Error).message)
@@ -48,8 +49,7 @@ async function listAll(parents: Workspace[]): Promise<Map<string, Worktrees>> {
   return listed
 }
 
-async function listWorktrees(folder: string): Promise<Worktrees | null> {
-  const git = simpleGit(folder)
+async function listWorktrees(git: SimpleGit): Promise<Worktrees | null> {
   if (!(await git.checkIsRepo())) return null
   const all = parseWorktreeListPorcelain(await git.raw('worktree', 'list', '--porcelain'))
   const worktrees = new Map(all.map(worktree => [realPath(worktree.path), worktree]))

@@ -66,6 +66,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
+  vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
 
@@ -194,6 +195,23 @@ test('a sync follows what was done outside', async () => {
   const before = stored()
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
   expect(stored()).toEqual(before)
+})
+
+test('a git that hangs for one project leaves the others in sync', async () => {
+  const parent = await addRepository(repository)
+  mkdirSync(join(folder, 'stuck'))
+  await addRepository(join(folder, 'stuck'))
+  git('worktree', 'add', '-q', '-b', 'new', join(folder, 'new'))
+  const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  mkdirSync(join(folder, 'bin'))
+  // Nothing ends it, as on a network folder that is gone.
+  const script = `#!/bin/sh\ntrap '' INT TERM\ncase $PWD in */stuck) sleep 8;; esac\nexec '${real}' "$@"\n`
+  writeFileSync(join(folder, 'bin', 'git'), script, { mode: 0o755 })
+  vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(1, 0, 0))
+  expect(stored().at(-1)).toMatchObject({ name: 'new', parentWorkspaceId: parent.id })
+  expect(warned.mock.calls[0]!.join(' ')).toContain('git did not answer')
 })
 
 test('a folder inside a repository does not take the repository itself for a worktree', async () => {
