@@ -1,5 +1,4 @@
-import { fileManagerWords } from './file-manager'
-import { isMac } from './platform-keys'
+import { fileManagerWords, isMac } from '../ui/mac'
 
 /** A chord and how it is written. Without a code the action has none. */
 export interface ShortcutBinding {

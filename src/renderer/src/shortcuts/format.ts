@@ -1,5 +1,5 @@
+import { isMac } from '../ui/mac'
 import { SHORTCUT_LABELS, type ShortcutAction, type ShortcutBinding, type ShortcutModifier } from './bindings'
-import { isMac } from './platform-keys'
 
 const ARROWS_AND_PAGES = {
   ArrowLeft: '←',

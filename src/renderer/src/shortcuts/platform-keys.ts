@@ -1,6 +1,5 @@
+import { isMac } from '../ui/mac'
 import type { ShortcutBinding } from './bindings'
-
-export const isMac = /mac/i.test(globalThis.navigator?.platform ?? '')
 
 /** What a key press says of the modifiers. */
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
-import { returnFocusToSession } from '../window/session-view/input-focus'
+import { returnFocusToSession } from '../model/session-view/input-focus'
 import styles from './name-field.module.css'
 
 interface NameFieldProps {

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
-import { readStorage, writeStorage } from '../window/local-storage'
+import { readStorage, writeStorage } from '../model/local-storage'
 import { edgeDrag } from './edge-drag'
 import styles from './sidebar.module.css'
 

@@ -1,5 +1,5 @@
 import type { HTMLAttributes, KeyboardEvent, MouseEvent } from 'react'
-import { returnFocusToSession } from '../window/session-view/input-focus'
+import { returnFocusToSession } from '../model/session-view/input-focus'
 
 interface RowButtonProps extends HTMLAttributes<HTMLDivElement> {
   /** `byHand` is false for a click that no pointer and no key of a person made. */

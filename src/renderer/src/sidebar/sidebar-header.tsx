@@ -1,7 +1,7 @@
 import { PanelLeftClose, Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
-import { TRAFFIC_LIGHTS_CLEAR_X } from '../window/header/window-controls'
+import { TRAFFIC_LIGHTS_CLEAR_X } from '../ui/window-controls'
 import styles from './sidebar-header.module.css'
 
 const HEADER_INSET = 8

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import type { SessionRelation } from '../../../shared/organisation/relations'
 import type { AppSettings } from '../../../shared/records/settings'
 import type { SidebarFolder, TerminalSession, Workspace } from '../../../shared/records/workspaces'
-import type { Landing } from '../window/ending/landing'
-import type { SessionStatusEntry } from '../window/model/session-status'
+import type { Landing } from '../model/ending/landing'
+import type { SessionStatusEntry } from '../model/session-status'
 
 /**
  * What the sidebar shows, and the window's handlers for what people do in it. It changes no record itself. What is

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { openAddress, openInEditor, revealInFinder } from '../open-outside'
-import { fileManagerWords } from '../shortcuts/file-manager'
+import { fileManagerWords } from '../ui/mac'
 import styles from './selection-menu.module.css'
 
 /** Between the menu and the window's edges. */

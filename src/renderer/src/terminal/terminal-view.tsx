@@ -10,7 +10,7 @@ import {
 } from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
 import { openFolderInEditor, openInEditor, revealInFinder } from '../open-outside'
-import { isMac } from '../shortcuts/platform-keys'
+import { isMac } from '../ui/mac'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
 import { onTerminalRequests } from './page-events'

@@ -41,3 +41,8 @@ export function returnKeyboard(holder: Element | null): void {
   if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
   goHome()
 }
+
+const DIALOG = '[data-file-preview], [aria-modal="true"]'
+
+/** Whether a dialog keeps the keyboard from everything behind it. */
+export const dialogInFront = () => document.querySelector(DIALOG) !== null

@@ -1,22 +1,22 @@
 import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
-import { showHandoffNotice } from '../ui/handoff-notice'
-import { applyChange } from './model/during-load'
-import { changeModel, follow, readModel } from './model/model'
-import { onScreenSessionIds } from './model/on-screen'
+import { applyChange } from '../model/during-load'
+import { changeModel, follow, readModel } from '../model/model'
+import { onScreenSessionIds } from '../model/on-screen'
 import {
   conversationLinkChange,
   type RemoteConversationNotice,
   remoteConversationChange,
   sessionEventChange,
-} from './model/pushed-changes'
-import { findSession } from './model/records'
-import { withStatusUpdates } from './model/session-status'
-import { handleSelect } from './select-session'
-import { setAgentPending } from './session-view/agent-sessions'
-import { focusTerminalInput, noteApiShownSession } from './session-view/input-focus'
-import { setSessionPeek } from './session-view/session-peeks'
-import { setSessionViewMode } from './session-view/view-modes'
+} from '../model/pushed-changes'
+import { findSession } from '../model/records'
+import { handleSelect } from '../model/select-session'
+import { withStatusUpdates } from '../model/session-status'
+import { setAgentPending } from '../model/session-view/agent-sessions'
+import { focusTerminalInput, noteApiShownSession } from '../model/session-view/input-focus'
+import { setSessionPeek } from '../model/session-view/session-peeks'
+import { setSessionViewMode } from '../model/session-view/view-modes'
+import { showHandoffNotice } from '../ui/handoff-notice'
 import { handleTerminalZoom } from './terminal-zoom'
 import { isMainAppWindow } from './window-mode'
 

@@ -1,8 +1,8 @@
 import { sessionsInSidebarOrder } from '../../../shared/organisation/sidebar-order'
-import { sortedWorkspaces } from './model/display-order'
-import { follow, type WindowModel } from './model/model'
-import { onScreenSessionIds, viewedSessionId } from './model/on-screen'
-import { applyOpenInChat } from './session-view/view-modes'
+import { sortedWorkspaces } from '../model/display-order'
+import { follow, type WindowModel } from '../model/model'
+import { onScreenSessionIds, viewedSessionId } from '../model/on-screen'
+import { applyOpenInChat } from '../model/session-view/view-modes'
 import { isMainAppWindow } from './window-mode'
 
 /** Tells the main process what the window shows, which other surfaces go by. */

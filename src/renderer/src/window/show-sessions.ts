@@ -3,8 +3,8 @@ import {
   parseSessionLink,
   resolveSessionLink,
 } from '../../../shared/organisation/session-links'
-import { changeModel, readModel } from './model/model'
-import { handleSelect } from './select-session'
+import { changeModel, readModel } from '../model/model'
+import { handleSelect } from '../model/select-session'
 
 export const SESSION_LINK_NOTICE_MS = 4000
 

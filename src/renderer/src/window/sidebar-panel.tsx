@@ -1,7 +1,5 @@
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
-import { openFolderInEditor } from '../open-outside'
-import { Sidebar } from '../sidebar/sidebar'
-import { addFolder } from './add-folder'
+import { sortedWorkspaces } from '../model/display-order'
 import {
   handleCreateFolder,
   handleMoveWorkspaceToFolder,
@@ -9,23 +7,25 @@ import {
   handleRenameFolder,
   handleSetFoldersExpanded,
   handleToggleFolderExpanded,
-} from './edits/folders'
-import { handleReorderFolders, handleReorderSessions, handleReorderWorkspaces } from './edits/orders'
-import { handleAddSession, handleRenameSession, handleToggleSessionPin } from './edits/sessions'
+} from '../model/edits/folders'
+import { handleReorderFolders, handleReorderSessions, handleReorderWorkspaces } from '../model/edits/orders'
+import { handleAddSession, handleRenameSession, handleToggleSessionPin } from '../model/edits/sessions'
 import {
   handleAddWorktreeWorkspace,
   handleCreatePlayground,
   handleReloadWorktrees,
   handleRemoveWorkspace,
   handleTogglePin,
-} from './edits/workspaces'
-import { handleRemoveSession } from './ending/end-sessions'
-import { sortedWorkspaces } from './model/display-order'
-import { changeModel, readModel, useWindow } from './model/model'
-import { onScreenSessionIds } from './model/on-screen'
-import { revealWorkspace } from './reveal-workspace'
-import { handleSelect } from './select-session'
-import { focusTerminalInput } from './session-view/input-focus'
+} from '../model/edits/workspaces'
+import { handleRemoveSession } from '../model/ending/end-sessions'
+import { changeModel, readModel, useWindow } from '../model/model'
+import { onScreenSessionIds } from '../model/on-screen'
+import { handleSelect } from '../model/select-session'
+import { focusTerminalInput } from '../model/session-view/input-focus'
+import { openFolderInEditor } from '../open-outside'
+import { addFolder } from '../sidebar/add-folder'
+import { revealWorkspace } from '../sidebar/reveal-workspace'
+import { Sidebar } from '../sidebar/sidebar'
 
 const HANDLERS = {
   setWidth: (sidebarWidth: number) => changeModel({ sidebarWidth }),

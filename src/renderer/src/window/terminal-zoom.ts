@@ -1,4 +1,4 @@
-import { changeModel } from './model/model'
+import { changeModel } from '../model/model'
 
 const DEFAULT_FONT_SIZE = 14
 const MIN_FONT_SIZE = 8

@@ -1,5 +1,5 @@
 import type { InboxRequest } from '../../../../shared/organisation/inbox'
-import { useUnreadInboxFor } from './inbox'
+import { useUnreadInboxFor } from '../../model/pushed/inbox'
 import styles from './inbox-dot.module.css'
 
 /** Marks a session that raised requests which nobody has read. */

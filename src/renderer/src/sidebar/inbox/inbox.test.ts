@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { InboxRequest } from '../../../../shared/organisation/inbox'
-import { unreadFor } from './inbox'
+import { unreadFor } from '../../model/pushed/inbox'
 import { inboxDotTitle } from './inbox-dot'
 
 test('a session’s dot counts its unread requests and quotes the newest', () => {

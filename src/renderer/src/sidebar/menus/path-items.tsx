@@ -1,6 +1,6 @@
 import { Copy, FolderSearch, RefreshCw } from 'lucide-react'
 import { revealFolder } from '../../open-outside'
-import { fileManagerWords } from '../../shortcuts/file-manager'
+import { fileManagerWords } from '../../ui/mac'
 import { MenuItem } from '../../ui/menu'
 
 interface PathItemsProps {

@@ -1,8 +1,8 @@
 import { Server } from 'lucide-react'
 import type { RemoteConnectionState } from '../../../../shared/remote/connection'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
+import { useRemoteSessionState } from '../../model/pushed/remote-states'
 import styles from './remote-host-mark.module.css'
-import { useRemoteSessionState } from './remote-states'
 
 const STATE_WORDS: Readonly<Record<RemoteConnectionState, string>> = {
   connected: 'connected',

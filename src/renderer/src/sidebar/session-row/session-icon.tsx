@@ -1,8 +1,8 @@
 import { Bot, SquareTerminal } from 'lucide-react'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { useTemplateLogo } from '../../model/templates'
 import { SessionRoleIcon } from '../../ui/session-role-icon'
 import { LogoPicture } from '../templates/template-icon'
-import { useTemplateLogo } from '../templates/templates'
 import { describeLabels } from './labels'
 
 /** What a session is for, else what it was started from, else who drives it. */

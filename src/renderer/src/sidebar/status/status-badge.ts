@@ -1,5 +1,5 @@
 import type { AgentStatus } from '../../../../shared/agent-status'
-import type { CountedState, ScreenStatusRow } from './screen-status'
+import type { CountedState, ScreenStatusRow } from '../../model/pushed/screen-status'
 import { screenStatusTitle } from './status-words'
 
 export interface StatusBadge {

@@ -1,5 +1,5 @@
 import { Fragment } from 'react'
-import { useScreenStatusCounts, useScreenStatusOptions } from './screen-status'
+import { useScreenStatusCounts, useScreenStatusOptions } from '../../model/pushed/screen-status'
 import styles from './status.module.css'
 import { summarizeBranch } from './status-words'
 

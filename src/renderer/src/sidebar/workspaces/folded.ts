@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { Workspace } from '../../../../shared/records/workspaces'
-import { readStoredIds, writeStorage } from '../../window/local-storage'
+import { readStoredIds, writeStorage } from '../../model/local-storage'
 
 const STORAGE_KEY = 'sidebar-folded-workspaces'
 

@@ -1,5 +1,5 @@
 import type { Workspace } from '../../../../shared/records/workspaces'
-import { showMessageBox } from '../../window/message-box'
+import { showMessageBox } from '../../model/message-box'
 import type { SidebarProps } from '../sidebar-props'
 
 /** Ends every session of a workspace, one after another; asks once when anything runs in them. */

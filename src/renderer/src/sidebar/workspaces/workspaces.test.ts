@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
-import { openTestWindow, testWorkspace } from '../../window/test-window'
+import { openTestWindow, testWorkspace } from '../../model/test-window'
 import { isAnythingOpen, toReopen } from './collapse-all'
 import { groupWorkspaces } from './groups'
 import { terminateAll } from './terminate-all'
 
-vi.mock('../../window/session-view/input-focus')
+vi.mock('../../model/session-view/input-focus')
 
 afterEach(() => void vi.unstubAllGlobals())
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testSession, testWorkspace } from '../test-window'
+import { testSession, testWorkspace } from '../../model/test-window'
 import { buildSessionBreadcrumb } from './breadcrumb'
 
 const folders = [{ id: 'f', name: 'Clients', isExpanded: true, createdAt: 0 }]

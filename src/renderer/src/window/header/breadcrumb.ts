@@ -1,5 +1,5 @@
 import type { SidebarFolder, TerminalSession, Workspace } from '../../../../shared/records/workspaces'
-import { findWorkspace } from '../model/records'
+import { findWorkspace } from '../../model/records'
 
 export interface BreadcrumbSegment {
   kind: 'folder' | 'project' | 'session'

@@ -1,13 +1,13 @@
 import { PanelLeftOpen } from 'lucide-react'
+import { sortedWorkspaces } from '../../model/display-order'
+import { changeModel, useWindow } from '../../model/model'
+import { findWorkspace } from '../../model/records'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
-import { sortedWorkspaces } from '../model/display-order'
-import { changeModel, useWindow } from '../model/model'
-import { findWorkspace } from '../model/records'
+import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
 import { Slot } from '../slots'
 import { buildSessionBreadcrumb } from './breadcrumb'
 import styles from './header.module.css'
 import { SessionBreadcrumb } from './session-breadcrumb'
-import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from './window-controls'
 
 export function Header() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)

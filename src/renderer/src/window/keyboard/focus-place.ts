@@ -1,13 +1,9 @@
 import { keyFromCode } from '../../shortcuts/platform-keys'
 
-const DIALOG = '[data-file-preview], [aria-modal="true"]'
-
 const TEXT_EDIT_KEYS = new Set([
   ...['a', 'c', 'v', 'x', 'z', 'y', 'k'],
   ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Backspace', 'Delete', 'Home', 'End', 'Enter'],
 ])
-
-export const dialogInFront = () => document.querySelector(DIALOG) !== null
 
 /** Whether the focused field keeps the key. A terminal's hidden text box isn't a field to the person. */
 export function typingInField(press: Pick<KeyboardEvent, 'key' | 'code'>): boolean {

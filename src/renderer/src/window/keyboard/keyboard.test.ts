@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
-import { testWorkspace } from '../test-window'
+import { testWorkspace } from '../../model/test-window'
 import { CHORD_TIMEOUT_MS, NewTabChord } from './new-tab-chord'
 import { stepSession, stepWorkspace } from './steps'
 

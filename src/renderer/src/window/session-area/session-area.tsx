@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
-import { useWindow } from '../model/model'
-import { onScreenSessionIds } from '../model/on-screen'
+import { useWindow } from '../../model/model'
+import { onScreenSessionIds } from '../../model/on-screen'
 import { Slot } from '../slots'
 import { EmptyState } from './empty-state'
 import styles from './session-area.module.css'

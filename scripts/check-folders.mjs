@@ -1,0 +1,48 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { PROJECT } from './project.mjs'
+
+/** Folders whose own folders must not import each other in a circle, directly or by way of others. */
+const ROOMS = ['src/renderer/src']
+
+const IMPORT = /^(?:import|export)\b[^'"]*?\bfrom '(\.[^']+)'|\bimport\('(\.[^']+)'\)/gms
+
+/** Which folders each folder imports, with one file that does. */
+function importsIn(root) {
+  const imports = new Map()
+  for (const file of readdirSync(root, { recursive: true })) {
+    const [folder, ...inside] = file.split(sep)
+    if (inside.length === 0 || !/\.tsx?$/.test(file) || /\.test\.tsx?$/.test(file)) continue
+    const path = join(root, file)
+    for (const match of readFileSync(path, 'utf8').matchAll(IMPORT)) {
+      const [other, ...rest] = relative(root, resolve(dirname(path), match[1] ?? match[2])).split(sep)
+      if (other === '..' || other === folder || rest.length === 0) continue
+      if (!imports.has(folder)) imports.set(folder, new Map())
+      imports.get(folder).set(other, file)
+    }
+  }
+  return imports
+}
+
+/** A way from the folder back to itself, if there is one. */
+function findCircle(imports, folder, way = [folder]) {
+  for (const next of imports.get(way.at(-1))?.keys() ?? []) {
+    if (next === folder) return [...way, next]
+    const circle = way.includes(next) ? null : findCircle(imports, folder, [...way, next])
+    if (circle) return circle
+  }
+  return null
+}
+
+for (const room of ROOMS) {
+  const imports = importsIn(join(PROJECT, room))
+  for (const folder of imports.keys()) {
+    const circle = findCircle(imports, folder)
+    if (!circle) continue
+    const steps = circle
+      .slice(1)
+      .map((next, index) => `  ${imports.get(circle[index]).get(next)} imports ${next}/`)
+    console.error(`Folders of ${room} import each other in a circle:\n${steps.join('\n')}`)
+    process.exit(1)
+  }
+}

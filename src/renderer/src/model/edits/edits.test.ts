@@ -1,0 +1,201 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { AppSettings } from '../../../../shared/records/settings'
+import { changeModel, readModel } from '../model'
+import { withNewSession } from '../records'
+import { focusTerminalInput } from '../session-view/input-focus'
+import { openTestWindow, testSession, testSettings, testWorkspace } from '../test-window'
+import { handleReorderSessions } from './orders'
+import { handleIgnorePort, handleKillProcess } from './port-monitor'
+import { handleAddSession, handleSetSessionLabels } from './sessions'
+import { changeSettings, handleSaveSettings } from './settings'
+import { handleAddWorktreeWorkspace, handleRemoveWorkspace, refreshWorkspacesFromStore } from './workspaces'
+
+vi.mock('../session-view/input-focus')
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+/** Settings that someone else changes too. */
+function storedSettings(stored: AppSettings) {
+  return {
+    getSettings: async () => structuredClone(stored),
+    saveSettings: (settings: AppSettings) => {
+      stored = settings
+      return true
+    },
+    read: () => stored,
+  }
+}
+
+test('every change of the settings starts from what is stored, and none overwrites another', async () => {
+  const { read, ...answers } = storedSettings({ ...testSettings, theme: 'changed elsewhere' })
+  openTestWindow(answers)
+  await Promise.all([
+    handleIgnorePort(3000),
+    handleIgnorePort(3000),
+    changeSettings(settings => ({ ...settings, fontSize: 20 })),
+  ])
+  expect(read()).toMatchObject({ theme: 'changed elsewhere', ignoredPorts: [3000, 3000], fontSize: 20 })
+  expect(read().portActionLogs).toHaveLength(2)
+  expect(readModel().settings).toEqual(read())
+})
+
+test('saving edited settings changes the edited keys only', async () => {
+  const opened = { ...testSettings, worktreePath: '/trees', ignoredPorts: [1] }
+  const { read, ...answers } = storedSettings({ ...opened, ignoredPorts: [1, 2], theme: 'light' })
+  openTestWindow(answers)
+  changeModel({ settings: opened })
+  const { worktreePath: _, ...edited } = { ...opened, fontSize: 18 }
+  await handleSaveSettings(edited, opened)
+  expect(read()).toEqual({ ...testSettings, ignoredPorts: [1, 2], theme: 'light', fontSize: 18 })
+})
+
+test('hiding worktrees while one is shown turns to its parent', async () => {
+  const { read: _, ...answers } = storedSettings(testSettings)
+  openTestWindow(answers)
+  const tree = testWorkspace('tree', ['t1'], { parentWorkspaceId: 'w' })
+  changeModel({
+    workspaces: [testWorkspace('w', ['w1']), tree],
+    settings: testSettings,
+    activeWorkspaceId: 'tree',
+    activeSessionId: 't1',
+  })
+  await handleSaveSettings({ ...testSettings, showWorktrees: false })
+  expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: 'w1' })
+})
+
+test('a home workspace that is no longer wanted takes its terminals with it', async () => {
+  const { read: _, ...answers } = storedSettings(testSettings)
+  const { calls } = openTestWindow({
+    ...answers,
+    killTerminal: () => undefined,
+    getWorkspaces: () => [],
+    getFolders: () => [],
+  })
+  changeModel({ workspaces: [testWorkspace('home', ['a', 'b'], { isHome: true })], settings: testSettings })
+  await handleSaveSettings({ ...testSettings, showHomeWorkspace: false })
+  expect(calls.filter(([name]) => name === 'killTerminal').map(([, id]) => id)).toEqual(['a', 'b'])
+  expect(readModel().workspaces).toEqual([])
+})
+
+test('ending a process is logged only when it was reached', async () => {
+  const { read, ...answers } = storedSettings(testSettings)
+  openTestWindow({ ...answers, killProcess: (pid: number) => pid === 1 })
+  expect(await handleKillProcess(2, 3000)).toBe(false)
+  expect(await handleKillProcess(1, 3000)).toBe(true)
+  expect(read().portActionLogs).toMatchObject([{ action: 'kill', target: '1', port: 3000 }])
+})
+
+test('a deleted workspace takes its terminals with it; its worktrees stay', async () => {
+  const { calls } = openTestWindow({ killTerminal: () => undefined, removeWorkspace: () => true })
+  const tree = testWorkspace('tree', ['t1'], { parentWorkspaceId: 'w' })
+  changeModel({
+    workspaces: [testWorkspace('w', ['a', 'b']), tree],
+    activeWorkspaceId: 'w',
+    activeSessionId: 'a',
+  })
+
+  handleRemoveWorkspace('w')
+  expect(calls).toEqual([])
+  readModel().confirmation!.onConfirm()
+  await vi.waitFor(() => expect(readModel().workspaces).toEqual([tree]))
+  expect(calls).toEqual([
+    ['killTerminal', 'a'],
+    ['killTerminal', 'b'],
+    ['removeWorkspace', 'w'],
+  ])
+  expect(readModel()).toMatchObject({ activeWorkspaceId: null, activeSessionId: null })
+})
+
+test('a workspace whose terminals cannot be ended stays, and the person hears why', async () => {
+  const { calls } = openTestWindow({ showMessageBox: () => ({ response: 0 }) })
+  changeModel({ workspaces: [testWorkspace('w', ['a'])] })
+  handleRemoveWorkspace('w')
+  readModel().confirmation!.onConfirm()
+  await vi.waitFor(() => expect(calls.at(-1)![0]).toBe('showMessageBox'))
+  expect(calls.map(([name]) => name)).not.toContain('removeWorkspace')
+  expect(readModel().workspaces).toHaveLength(1)
+})
+
+test('a new session comes last in its workspace and is shown', async () => {
+  const answers = { addSession: () => ({ success: true, data: testSession('new') }) }
+  openTestWindow(answers)
+  changeModel({ workspaces: [testWorkspace('w', ['a', 'b'])], sessionOrders: { w: ['b', 'a'] } })
+  expect(await handleAddSession('w')).toEqual(testSession('new'))
+  expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: 'new' })
+  expect(focusTerminalInput).toHaveBeenCalledWith('new')
+
+  openTestWindow({ addSession: () => ({ success: false, error: 'That host is turned off' }) })
+  expect(await handleAddSession('w')).toBeNull()
+})
+
+test('a worktree that git refuses is explained', async () => {
+  const { calls } = openTestWindow({
+    addWorktreeWorkspace: () => ({ success: false, error: 'fatal', errorType: 'BRANCH_EXISTS' }),
+    showMessageBox: () => ({ response: 0 }),
+  })
+  await handleAddWorktreeWorkspace('w', 'main')
+  expect(calls.at(-1)![1]).toMatchObject({
+    title: 'Worktree Creation Failed',
+    message: 'Branch already exists. Please use a different name.',
+  })
+})
+
+test('dragging stores the last order once', async () => {
+  vi.useFakeTimers()
+  const { calls } = openTestWindow({ reorderSessions: () => true })
+  const [a, b] = [testSession('a'), testSession('b')]
+  handleReorderSessions('w', [b, a])
+  await vi.advanceTimersByTimeAsync(200)
+  handleReorderSessions('w', [a, b])
+  handleReorderSessions('other', [b])
+  expect(readModel().sessionOrders).toEqual({ w: ['a', 'b'], other: ['b'] })
+  await vi.advanceTimersByTimeAsync(299)
+  expect(calls).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(calls).toEqual([
+    ['reorderSessions', 'w', ['a', 'b']],
+    ['reorderSessions', 'other', ['b']],
+  ])
+})
+
+test('labels are taken as the main process stored them', async () => {
+  openTestWindow({
+    setSessionLabels: (_: string, change: { tags: string[] }) =>
+      change.tags.includes('refused') ? null : { role: null, tags: change.tags },
+  })
+  const session = testSession('a', { role: 'lead', tags: ['old'] })
+  changeModel({ workspaces: [testWorkspace('w', [], { sessions: [session] })] })
+  expect(await handleSetSessionLabels('a', { tags: ['refused'] })).toBe(false)
+  expect(readModel().workspaces[0]!.sessions[0]).toEqual(session)
+  expect(await handleSetSessionLabels('a', { tags: [] })).toBe(true)
+  expect(readModel().workspaces[0]!.sessions[0]).toEqual(testSession('a'))
+})
+
+test('reading the workspaces again keeps the order and what is shown, as far as they still exist', async () => {
+  openTestWindow({ getWorkspaces: () => [testWorkspace('w', ['a'])], getFolders: () => [] })
+  changeModel({
+    workspaces: [testWorkspace('w', ['a', 'b']), testWorkspace('gone', ['c'])],
+    workspaceOrder: ['gone', 'w'],
+    sessionOrders: { w: ['b', 'a'], gone: ['c'] },
+    activeWorkspaceId: 'w',
+    activeSessionId: 'b',
+  })
+  await refreshWorkspacesFromStore()
+  expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: null, workspaceOrder: ['w'] })
+  expect(readModel().sessionOrders).toEqual({ w: ['a'] })
+})
+
+test('a session that opens while the folders are read stays', async () => {
+  openTestWindow({
+    getWorkspaces: () => [testWorkspace('w', ['a'])],
+    getFolders: () => {
+      changeModel(({ workspaces }) => ({ workspaces: withNewSession(workspaces, 'w', testSession('b')) }))
+      return []
+    },
+  })
+  await refreshWorkspacesFromStore()
+  expect(readModel().workspaces).toEqual([testWorkspace('w', ['a', 'b'])])
+})

@@ -1,0 +1,81 @@
+import type { SessionLabelChange } from '../../../../shared/records/labels'
+import { isSessionWorkRole } from '../../../../shared/records/session-roles'
+import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { changeModel, readModel } from '../model'
+import { findSession, withNewSession, withSession } from '../records'
+import { focusTerminalInput } from '../session-view/input-focus'
+
+/** Adds a session and shows it. Null when the main process refuses; telling the person is the caller's part. */
+export async function handleAddSession(
+  workspaceId: string,
+  type = 'regular',
+  branchName?: string,
+  initialCommand?: string,
+  sessionName?: string,
+  templateId?: string,
+  remote?: unknown,
+): Promise<TerminalSession | null> {
+  const answer = await window.api.addSession(
+    workspaceId,
+    type,
+    branchName,
+    initialCommand,
+    sessionName,
+    templateId,
+    remote,
+  )
+  if (!answer?.success) return null
+  const session = answer.data
+  changeModel(({ workspaces }) => ({
+    workspaces: withNewSession(workspaces, workspaceId, session),
+    activeWorkspaceId: workspaceId,
+    activeSessionId: session.id,
+  }))
+  // A terminal that is shown from its beginning doesn't ask for the keyboard.
+  focusTerminalInput(session.id)
+  return session
+}
+
+/** Answers whether the session has the new name. */
+export async function handleRenameSession(
+  workspaceId: string,
+  sessionId: string,
+  name: string,
+): Promise<boolean> {
+  const isRenamed = await window.api.renameSession(workspaceId, sessionId, name)
+  if (isRenamed) changeSession(sessionId, session => ({ ...session, name }))
+  return isRenamed
+}
+
+export async function renameSessionById(sessionId: string, name: string): Promise<boolean> {
+  const entry = findSession(readModel().workspaces, sessionId)
+  return entry ? handleRenameSession(entry.workspace.id, sessionId, name) : false
+}
+
+export async function handleToggleSessionPin(workspaceId: string, sessionId: string): Promise<void> {
+  const isPinned = await window.api.togglePinSession(workspaceId, sessionId)
+  changeSession(sessionId, ({ isPinned: _, ...session }) => (isPinned ? { ...session, isPinned } : session))
+}
+
+/** Answers false when the labels were refused. */
+export async function handleSetSessionLabels(
+  sessionId: string,
+  change: SessionLabelChange,
+): Promise<boolean> {
+  const labels = await window.api.setSessionLabels(sessionId, change)
+  if (!labels) return false
+  changeSession(sessionId, ({ role: _role, tags: _tags, ...session }) => ({
+    ...session,
+    ...(isSessionWorkRole(labels.role) ? { role: labels.role } : {}),
+    ...(labels.tags.length > 0 ? { tags: labels.tags } : {}),
+  }))
+  return true
+}
+
+export function handleClearSession(sessionId: string): void {
+  window.api.clearTerminal(sessionId)
+}
+
+function changeSession(sessionId: string, change: (session: TerminalSession) => TerminalSession): void {
+  changeModel(({ workspaces }) => ({ workspaces: withSession(workspaces, sessionId, change) }))
+}

@@ -1,0 +1,70 @@
+import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
+import type { AppSettings } from '../../../../shared/records/settings'
+import { changeModel, readModel } from '../model'
+import { findWorkspace } from '../records'
+import { handleSelect } from '../select-session'
+import { endTerminalsOf, refreshWorkspacesFromStore } from './workspaces'
+
+let lastWrite: Promise<unknown> = Promise.resolve()
+
+/**
+ * Changes the stored settings, starting from what is stored now: another window, the phone or an agent may have
+ * changed other keys since this window read them. One change at a time, or two could start from the same copy.
+ */
+export function changeSettings(change: (stored: AppSettings) => AppSettings): Promise<AppSettings> {
+  const write = lastWrite.then(async () => {
+    const settings = change(await window.api.getSettings())
+    await window.api.saveSettings(settings)
+    changeModel({ settings })
+    return settings
+  })
+  // The caller hears of a failure; the next change goes ahead all the same.
+  lastWrite = write.catch(() => undefined)
+  return write
+}
+
+/** Saves what was edited in a copy of the settings; `opened` is that copy as the editing began. */
+export async function handleSaveSettings(
+  edited: AppSettings,
+  opened: AppSettings = readModel().settings,
+): Promise<void> {
+  const before = readModel().settings
+  const after = await changeSettings(stored => withEdits(stored, opened, edited))
+
+  const isHidden = (key: 'showWorktrees' | 'showPlayground' | 'showHomeWorkspace') =>
+    (before[key] ?? true) && !(after[key] ?? true)
+  const { workspaces, activeWorkspaceId } = readModel()
+  const active = findWorkspace(workspaces, activeWorkspaceId)
+  if (active?.isPlayground && isHidden('showPlayground')) {
+    changeModel({ activeWorkspaceId: null, activeSessionId: null })
+  }
+  if (active && isHidden('showWorktrees') && nestedWorktreeIds(workspaces).has(active.id)) {
+    const parent = findWorkspace(workspaces, active.parentWorkspaceId ?? null)
+    const session = parent?.sessions[0]
+    if (parent && session) handleSelect(parent, session)
+    else changeModel({ activeWorkspaceId: null, activeSessionId: null })
+  }
+
+  const homeOf = (settings: AppSettings) =>
+    JSON.stringify([settings.showHomeWorkspace ?? true, settings.homeWorkspacePath ?? ''])
+  if (homeOf(before) !== homeOf(after)) {
+    console.log('[Settings] Home workspace settings changed, reloading workspaces...')
+    // Hidden, it is not kept.
+    if (isHidden('showHomeWorkspace')) await endTerminalsOf(workspaces.find(workspace => workspace.isHome))
+    await refreshWorkspacesFromStore()
+  }
+}
+
+/** The stored settings with the keys changed that differ between `opened` and `edited`, and no others. */
+export function withEdits(stored: AppSettings, opened: AppSettings, edited: AppSettings): AppSettings {
+  const before = new Map<string, unknown>(Object.entries(opened))
+  const after = new Map<string, unknown>(Object.entries(edited))
+  const merged = new Map<string, unknown>(Object.entries(stored))
+  for (const key of new Set([...before.keys(), ...after.keys()])) {
+    const value = after.get(key)
+    if (JSON.stringify(before.get(key)) === JSON.stringify(value)) continue
+    if (value === undefined) merged.delete(key)
+    else merged.set(key, value)
+  }
+  return Object.fromEntries(merged) as unknown as AppSettings
+}

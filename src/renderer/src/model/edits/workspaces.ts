@@ -1,0 +1,102 @@
+import type { Workspace } from '../../../../shared/records/workspaces'
+import { getErrorMessage } from '../../../../shared/source-control/error-message'
+import { showFailure, showMessageBox } from '../message-box'
+import { changeModel, readModel } from '../model'
+import { findSession, findWorkspace, withoutWorkspace, withWorkspace } from '../records'
+
+/** Lets the person choose a folder. Answers the new workspace, or null when they thought better of it. */
+export async function handleAddWorkspace(): Promise<Workspace | null> {
+  const answer = await window.api.addWorkspace()
+  if (!answer?.success) return null
+  addToModel(answer.data)
+  return answer.data
+}
+
+function addToModel(workspace: Workspace): void {
+  changeModel(({ workspaces }) => ({ workspaces: [...workspaces, workspace] }))
+}
+
+/** Asks first. */
+export function handleRemoveWorkspace(workspaceId: string): void {
+  changeModel({
+    confirmation: {
+      title: 'Delete Workspace',
+      message: 'Are you sure you want to delete this workspace? This action cannot be undone.',
+      confirmText: 'Delete',
+      isDangerous: true,
+      onConfirm: () => void removeWorkspace(workspaceId),
+    },
+  })
+}
+
+/** For a workspace that goes: without its record nothing would show its terminals, or ever end what runs in them. */
+export async function endTerminalsOf(workspace: Workspace | undefined): Promise<void> {
+  await Promise.all((workspace?.sessions ?? []).map(session => window.api.killTerminal(session.id)))
+}
+
+async function removeWorkspace(workspaceId: string): Promise<void> {
+  try {
+    await endTerminalsOf(findWorkspace(readModel().workspaces, workspaceId))
+    await window.api.removeWorkspace(workspaceId)
+    changeModel(model => withoutWorkspace(model, workspaceId))
+  } catch (error) {
+    await showFailure('Delete Workspace', error)
+  }
+}
+
+/** Answers null when there is no worktree, after telling the person why. */
+export async function handleAddWorktreeWorkspace(
+  parentWorkspaceId: string,
+  branchName: string,
+): Promise<Workspace | null> {
+  const answer = await window.api.addWorktreeWorkspace(parentWorkspaceId, branchName)
+  if (answer.success) {
+    addToModel(answer.data)
+    return answer.data
+  }
+  await showMessageBox({
+    type: 'error',
+    title: 'Worktree Creation Failed',
+    message: getErrorMessage(answer.errorType, answer.error),
+    buttons: ['OK'],
+  })
+  return null
+}
+
+export async function handleCreatePlayground(): Promise<Workspace> {
+  const workspace = await window.api.createPlayground()
+  addToModel(workspace)
+  return workspace
+}
+
+/** Rejects with a sentence for the person. */
+export async function handleReloadWorktrees(): Promise<void> {
+  const answer = await window.api.syncWorktreeWorkspaces()
+  if (!answer.success) throw new Error(answer.error || 'Failed to sync worktrees')
+  await refreshWorkspacesFromStore()
+}
+
+export async function refreshWorkspacesFromStore(): Promise<void> {
+  const workspaces = await window.api.getWorkspaces()
+  // At once: what is pushed while the folders are read is newer than this answer.
+  changeModel(({ workspaceOrder, sessionOrders, activeWorkspaceId, activeSessionId }) => ({
+    workspaces,
+    workspaceOrder: workspaceOrder.filter(id => findWorkspace(workspaces, id)),
+    sessionOrders: Object.fromEntries(
+      Object.entries(sessionOrders).flatMap(([id, order]) => {
+        const sessions = findWorkspace(workspaces, id)?.sessions
+        return sessions ? [[id, order?.filter(id => sessions.some(session => session.id === id))]] : []
+      }),
+    ),
+    activeWorkspaceId: findWorkspace(workspaces, activeWorkspaceId)?.id ?? null,
+    activeSessionId: findSession(workspaces, activeSessionId)?.session.id ?? null,
+  }))
+  changeModel({ folders: await window.api.getFolders() })
+}
+
+export async function handleTogglePin(workspaceId: string): Promise<void> {
+  const isPinned = await window.api.togglePinWorkspace(workspaceId)
+  changeModel(({ workspaces }) => ({
+    workspaces: withWorkspace(workspaces, workspaceId, workspace => ({ ...workspace, isPinned })),
+  }))
+}

@@ -1,0 +1,107 @@
+import type { SessionEntry } from '../../../../shared/organisation/sidebar-order'
+import { showMessageBox } from '../message-box'
+import { changeModel, readModel } from '../model'
+import { findSession, withoutSessions } from '../records'
+import { withStatusSeen } from '../session-status'
+import { endChoice, endSessionPrompt } from './end-prompt'
+import { type Landing, landingAfter } from './landing'
+import { sessionsUnder } from './sessions-under'
+
+const endingSessions = new Set<string>()
+
+/** Ends a session: its terminal, then its record. Asks first when something would be lost. */
+export async function handleRemoveSession(
+  workspaceId: string,
+  sessionId: string,
+  skipConfirm = false,
+  landing: Landing = 'neighbor',
+): Promise<void> {
+  if (endingSessions.has(sessionId)) return
+  endingSessions.add(sessionId)
+  try {
+    await endSessions(workspaceId, sessionId, skipConfirm, landing)
+  } finally {
+    endingSessions.delete(sessionId)
+  }
+}
+
+/** Ends the session without asking about what runs in it. */
+export function handleCloseSession(workspaceId: string, sessionId: string): Promise<void> {
+  const hasTabs = readModel().settings.showSessionTabs ?? true
+  return handleRemoveSession(workspaceId, sessionId, true, hasTabs ? 'tab' : 'neighbor')
+}
+
+async function endSessions(
+  workspaceId: string,
+  sessionId: string,
+  skipConfirm: boolean,
+  landing: Landing,
+): Promise<void> {
+  const below = sessionsUnder(sessionId)
+  const running = !skipConfirm && (await window.api.hasRunningProcess(sessionId))
+  const choice = await askToEnd(sessionId, below, running)
+  if (choice === 'cancel') return
+
+  const others = choice === 'all' ? below : []
+  const ending = [sessionId, ...others.map(({ session }) => session.id)]
+  // Others may be on their way out, too.
+  const target = await landingAfter(workspaceId, sessionId, [...ending, ...endingSessions], landing)
+
+  await endSession(workspaceId, sessionId)
+  const ended = new Set([sessionId, ...(await endAll(others))])
+  const notEnded = ending.length - ended.size
+  if (notEnded > 0) void warnOfSessionsLeft(notEnded)
+  leaveModel(ended, target)
+}
+
+async function askToEnd(sessionId: string, below: readonly SessionEntry[], running: boolean) {
+  const name = findSession(readModel().workspaces, sessionId)?.session.name ?? 'this session'
+  const names = below.map(({ session }) => session.name)
+  const prompt = endSessionPrompt(name, names, running)
+  return prompt ? endChoice(prompt, await showMessageBox(prompt)) : 'this'
+}
+
+async function endSession(workspaceId: string, sessionId: string): Promise<void> {
+  await window.api.killTerminal(sessionId)
+  await window.api.removeSession(workspaceId, sessionId)
+}
+
+/** One after another. Answers the ids of those that did end. */
+async function endAll(entries: readonly SessionEntry[]): Promise<string[]> {
+  const ended: string[] = []
+  for (const { workspace, session } of entries) {
+    try {
+      await endSession(workspace.id, session.id)
+      ended.push(session.id)
+    } catch (error) {
+      console.error('[endSessions] could not end a session under it:', error)
+    }
+  }
+  return ended
+}
+
+async function warnOfSessionsLeft(count: number): Promise<void> {
+  await showMessageBox({
+    type: 'warning',
+    title: 'End Session',
+    message: `Could not end ${count === 1 ? '1 session' : `${count} sessions`} under it.`,
+    detail: 'They are still in the sidebar. Try ending them one at a time.',
+    buttons: ['OK'],
+  })
+}
+
+/** Takes ended sessions out of the model, and shows `target` when the one on screen was among them. */
+function leaveModel(ended: ReadonlySet<string>, target: SessionEntry | null): void {
+  changeModel(model => {
+    const wasShown = model.activeSessionId !== null && ended.has(model.activeSessionId)
+    if (!wasShown || !target || !findSession(model.workspaces, target.session.id)) {
+      return withoutSessions(model, ended)
+    }
+    return {
+      ...withoutSessions(model, ended),
+      activeWorkspaceId: target.workspace.id,
+      activeSessionId: target.session.id,
+      sessionStatuses: withStatusSeen(model.sessionStatuses, target.session.id),
+    }
+  })
+}

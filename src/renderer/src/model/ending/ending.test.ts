@@ -1,0 +1,86 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { changeModel, readModel } from '../model'
+import { useSessionTabState } from '../session-tabs'
+import { openTestWindow, testWorkspace } from '../test-window'
+import { endChoice, endSessionPrompt } from './end-prompt'
+import { handleCloseSession, handleRemoveSession } from './end-sessions'
+
+vi.mock('../session-view/input-focus')
+
+afterEach(() => vi.unstubAllGlobals())
+
+const answers = { killTerminal: () => undefined, removeSession: () => true, hasRunningProcess: () => false }
+
+test('asks only when something would be lost, and names what is under the session', () => {
+  expect(endSessionPrompt('a', [], false)).toBeNull()
+  expect(endSessionPrompt('a', [], true)?.buttons).toEqual(['Cancel', 'Terminate'])
+
+  const seven = endSessionPrompt('a', ['1', '2', '3', '4', '5', '6', '7'], true)!
+  expect(seven.message).toBe('End “a”?')
+  expect(seven.buttons).toEqual(['Cancel', 'End This Only', 'End All 8'])
+  expect(seven.detail!.split('\n')).toEqual([
+    '7 sessions sit under it:',
+    ...['1', '2', '3', '4', '5'].map(name => `• ${name}`),
+    '…and 2 more',
+    '',
+    'End This Only leaves them running.',
+    'End All stops whatever runs in them too.',
+    'Its running processes will be terminated.',
+  ])
+  expect([-1, 0, 1, 2, 3].map(response => endChoice(seven, response))).toEqual([
+    'cancel',
+    'cancel',
+    'this',
+    'all',
+    'cancel',
+  ])
+})
+
+test.each([
+  ['the one before it in its workspace', 'neighbor', 'b', 'a'],
+  ['the one after it when it was the first', 'neighbor', 'a', 'b'],
+  ['the tab that takes its place', 'tab', 'b', 'x'],
+  ['the one viewed before it, also in another workspace', 'recent', 'b', 'x'],
+] as const)('an ended session gives way to %s', async (_, landing, ending, next) => {
+  openTestWindow({ ...answers, getRecentSessions: () => [ending, 'gone', 'x', 'c'] })
+  useSessionTabState.setState({ ids: ['a', 'b', 'x'], activeId: null, previewIds: [] })
+  changeModel({
+    workspaces: [testWorkspace('w', ['a', 'b', 'c']), testWorkspace('other', ['x'])],
+    activeWorkspaceId: 'w',
+    activeSessionId: ending,
+  })
+  await handleRemoveSession('w', ending, false, landing)
+  expect(readModel().activeSessionId).toBe(next)
+  expect(readModel().activeWorkspaceId).toBe(next === 'x' ? 'other' : 'w')
+})
+
+test('of two sessions that end at once, neither gives way to the other', async () => {
+  openTestWindow(answers)
+  changeModel({
+    workspaces: [testWorkspace('w', ['a', 'b', 'c'])],
+    activeWorkspaceId: 'w',
+    activeSessionId: 'b',
+  })
+  await Promise.all([handleRemoveSession('w', 'b'), handleRemoveSession('w', 'a')])
+  expect(readModel().activeSessionId).toBe('c')
+})
+
+test('asks once however often it is pressed, and a cancelled question ends nothing', async () => {
+  const { calls } = openTestWindow({
+    ...answers,
+    hasRunningProcess: () => true,
+    showMessageBox: () => ({ response: 0 }),
+  })
+  changeModel({ workspaces: [testWorkspace('w', ['a'])], activeSessionId: 'a' })
+  await Promise.all([handleRemoveSession('w', 'a'), handleRemoveSession('w', 'a')])
+  expect(calls.map(([name]) => name)).toEqual(['hasRunningProcess', 'showMessageBox'])
+  expect(readModel()).toMatchObject({ activeSessionId: 'a' })
+})
+
+test('a session that could not be ended stays', async () => {
+  openTestWindow({ killTerminal: () => undefined })
+  changeModel({ workspaces: [testWorkspace('w', ['a', 'b'])], activeSessionId: 'a' })
+  await expect(handleCloseSession('w', 'a')).rejects.toThrow('removeSession')
+  expect(readModel().workspaces[0]!.sessions).toHaveLength(2)
+  expect(readModel().activeSessionId).toBe('a')
+})

@@ -1,0 +1,54 @@
+import { closeSessionTab } from '../../../../shared/organisation/session-tabs'
+import {
+  mostRecentOtherSession,
+  neighborSession,
+  type SessionEntry,
+} from '../../../../shared/organisation/sidebar-order'
+import { sortedWorkspaces } from '../display-order'
+import { readModel } from '../model'
+import { findSession, findWorkspace } from '../records'
+import { readSessionTabs } from '../session-tabs'
+
+/** Where the view goes when the session on screen ends. */
+export type Landing = 'tab' | 'recent' | 'neighbor'
+
+/** The session to show next; none of those that end. */
+export async function landingAfter(
+  workspaceId: string,
+  sessionId: string,
+  ending: readonly string[],
+  landing: Landing,
+): Promise<SessionEntry | null> {
+  const workspaces = sortedWorkspaces(readModel())
+  const stays = (id: string) => id === sessionId || !ending.includes(id)
+
+  if (landing === 'tab') {
+    const { neighbor } = closeSessionTab(readSessionTabs().ids.filter(stays), sessionId)
+    const entry = findSession(workspaces, neighbor)
+    if (entry) return entry
+  }
+  if (landing === 'recent') {
+    const entries = workspaces
+      .flatMap(workspace => workspace.sessions.map(session => ({ workspace, session })))
+      .filter(({ session }) => stays(session.id))
+    const entry = mostRecentOtherSession(entries, await recentSessionIds(), sessionId)
+    if (entry) return entry
+  }
+
+  const workspace = findWorkspace(workspaces, workspaceId)
+  const listed = workspace?.sessions.filter(session => stays(session.id) && !isUnlisted(session, sessionId))
+  const session = listed && neighborSession(listed, sessionId)
+  return workspace && session ? { workspace, session } : null
+}
+
+const isUnlisted = (session: { id: string; hidden?: true }, endingId: string) =>
+  session.hidden === true && session.id !== endingId
+
+async function recentSessionIds(): Promise<string[]> {
+  try {
+    return await window.api.getRecentSessions()
+  } catch (error) {
+    console.error('Failed to read the recently viewed sessions:', error)
+    return []
+  }
+}

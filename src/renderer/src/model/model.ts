@@ -1,0 +1,82 @@
+import type { ReactNode } from 'react'
+import { create } from 'zustand'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../../shared/records/settings'
+import type { SidebarFolder, Workspace } from '../../../shared/records/workspaces'
+import type { SessionStatuses } from './session-status'
+
+/**
+ * The window's copy of what the main process stores, and what this window shows of it. Components read it
+ * through `useWindow`; only the functions in this folder's neighbours change it.
+ */
+export interface WindowModel {
+  workspaces: readonly Workspace[]
+  folders: readonly SidebarFolder[]
+  /** The order that the person gave the workspaces here; those it doesn't name come after. */
+  workspaceOrder: readonly string[]
+  /** The same for the sessions of each workspace. */
+  sessionOrders: Readonly<Record<string, readonly string[] | undefined>>
+  settings: AppSettings
+  /** The first load has ended, well or not. */
+  sessionsRestored: boolean
+
+  activeWorkspaceId: string | null
+  activeSessionId: string | null
+  /** What the agent in each session is doing. */
+  sessionStatuses: SessionStatuses
+  /** Shown as soon as it is among the workspaces. */
+  pendingFocusSessionId: string | null
+
+  isSidebarOpen: boolean
+  sidebarWidth: number
+  terminalFontSize: number
+  sessionLinkNotice: string | null
+  confirmation: Confirmation | null
+}
+
+/** A question about something that cannot be undone. */
+export interface Confirmation {
+  title: string
+  /** What happens then, and what is lost. */
+  message: ReactNode
+  /** What the button does, such as "Delete Worktree". */
+  confirmText: string
+  /** Something is lost for good. */
+  isDangerous: boolean
+  onConfirm(): void
+}
+
+export const useWindow = create<WindowModel>(() => ({
+  workspaces: [],
+  folders: [],
+  workspaceOrder: [],
+  sessionOrders: {},
+  settings: DEFAULT_SETTINGS,
+  sessionsRestored: false,
+  activeWorkspaceId: null,
+  activeSessionId: null,
+  sessionStatuses: {},
+  pendingFocusSessionId: null,
+  isSidebarOpen: true,
+  sidebarWidth: 256,
+  terminalFontSize: 14,
+  sessionLinkNotice: null,
+  confirmation: null,
+}))
+
+export const readModel = useWindow.getState
+export const changeModel = useWindow.setState
+
+/** Calls back with a value of the model, now and whenever it changes. */
+export function follow<Value>(
+  select: (model: WindowModel) => Value,
+  listener: (value: Value) => void,
+): () => void {
+  let last = select(readModel())
+  listener(last)
+  return useWindow.subscribe(model => {
+    const value = select(model)
+    if (Object.is(value, last)) return
+    last = value
+    listener(value)
+  })
+}

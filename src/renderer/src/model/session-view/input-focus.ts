@@ -1,0 +1,124 @@
+import { dialogInFront, setKeyboardHome } from '../../ui/keyboard'
+
+/**
+ * Where the keyboard goes when a menu, a field or a dialog lets go of it: back into the session that the person
+ * typed into last.
+ */
+
+const TERMINAL_INPUT = '.xterm-helper-textarea'
+const CHAT_INPUT = '.chat-view textarea[data-app-shortcuts="true"]'
+const SESSION_INPUT = `${TERMINAL_INPUT}, ${CHAT_INPUT}`
+
+/** Pages that show sessions of their own in front of the session area. */
+const PAGE_AREAS = [
+  'board-page',
+  'map-page',
+  'loop-page',
+  'plugins-page',
+  'plugin-tab-page',
+  'system-monitor-page',
+  'session-peek',
+]
+  .map(name => `[data-${name}]`)
+  .join(', ')
+
+const PAGE_TAB_IN_FRONT = '[data-page-tab][data-active="true"]'
+
+export const RETRY_MS = 50
+export const TRIES = 20
+export const TERMINAL_FOCUS_RETRY_MS = 50
+export const TERMINAL_FOCUS_TRIES = 20
+
+let lastInput: HTMLElement | null = null
+let activeSplitSession: string | null = null
+/** Brought on screen by the control API: the person has not turned to it yet. */
+let apiShownSession: string | null = null
+
+/** Watches where the person types, and brings the keyboard back there when menus and dialogs let go of it. Answers the function that stops it. */
+export function trackSessionInputFocus(): () => void {
+  setKeyboardHome(returnFocusToSession)
+  const noteInput = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && target.matches(SESSION_INPUT) && isInSession(target)) {
+      lastInput = target
+    }
+  }
+  const notePress = () => {
+    apiShownSession = null
+  }
+  document.addEventListener('focusin', noteInput)
+  document.addEventListener('pointerdown', notePress, true)
+  return () => {
+    document.removeEventListener('focusin', noteInput)
+    document.removeEventListener('pointerdown', notePress, true)
+  }
+}
+
+/** The session of the active split pane; null without a split and while that pane shows a document. */
+export function setActiveSplitSession(sessionId: string | null): void {
+  activeSplitSession = sessionId
+}
+
+export function noteApiShownSession(sessionId: string): void {
+  apiShownSession = sessionId
+}
+
+/** Gives the keyboard back to a session, once it is free and the session can take it. */
+export function returnFocusToSession(): void {
+  tryEvery(RETRY_MS, TRIES, () => {
+    if (!keyboardIsLost() || document.querySelector(PAGE_TAB_IN_FRONT) || dialogInFront()) return true
+    const input = inputToReturnTo()
+    input?.focus()
+    return input ? document.activeElement === input : !lastInput?.isConnected
+  })
+}
+
+/** Puts the keyboard into a session's terminal, which may only just be coming on screen. */
+export function focusTerminalInput(sessionId: string): void {
+  tryEvery(TERMINAL_FOCUS_RETRY_MS, TERMINAL_FOCUS_TRIES, () => focusTerminalNow(sessionId))
+}
+
+/** Answers whether the terminal has the keyboard. */
+export function focusTerminalNow(sessionId: string): boolean {
+  const input = document.querySelector<HTMLElement>(`${boxOf(sessionId)} ${TERMINAL_INPUT}`)
+  input?.focus()
+  return input !== null && document.activeElement === input
+}
+
+/** The keyboard is lost when no element that can be seen has it. */
+export function keyboardIsLost(): boolean {
+  const holder = document.activeElement
+  return !holder || holder === document.body || holder === document.documentElement || !onScreen(holder)
+}
+
+export function onScreen(element: unknown): element is Element {
+  return (
+    element instanceof Element && element.isConnected && element.checkVisibility({ visibilityProperty: true })
+  )
+}
+
+function inputToReturnTo(): HTMLElement | null {
+  if (!onScreen(lastInput)) return null
+  const turnedElsewhere =
+    activeSplitSession !== null &&
+    activeSplitSession !== apiShownSession &&
+    !lastInput.closest(boxOf(activeSplitSession))
+  return (turnedElsewhere && ownInput(activeSplitSession!)) || lastInput
+}
+
+function ownInput(sessionId: string): HTMLElement | null {
+  const inputs = [...document.querySelectorAll<HTMLElement>(SESSION_INPUT)].filter(
+    input => onScreen(input) && isInSession(input) && input.closest(boxOf(sessionId)),
+  )
+  return inputs.find(input => input.matches(CHAT_INPUT)) ?? inputs[0] ?? null
+}
+
+const isInSession = (input: Element) => input.closest('[data-session-id]') && !input.closest(PAGE_AREAS)
+
+const boxOf = (sessionId: string) => `[data-session-id="${CSS.escape(sessionId)}"]`
+
+/** Tries until `attempt` answers true or all tries are used up; the first comes after one delay. */
+function tryEvery(delayMs: number, tries: number, attempt: () => boolean): void {
+  setTimeout(() => {
+    if (!attempt() && tries > 1) tryEvery(delayMs, tries - 1, attempt)
+  }, delayMs)
+}

@@ -1,0 +1,15 @@
+export const isMac = /mac/i.test(globalThis.navigator?.platform ?? '')
+
+/** What the system's file manager is called in menus, tooltips and settings. */
+export const fileManagerWords = (mac = isMac) =>
+  mac
+    ? {
+        reveal: 'Reveal in Finder',
+        hint: 'Open in Finder',
+        description: 'Show the selected path in Finder, or the session folder',
+      }
+    : {
+        reveal: 'Show in File Manager',
+        hint: 'Open in the file manager',
+        description: 'Show the selected path in the file manager, or the session folder',
+      }
