@@ -99,7 +99,9 @@ test('a damaged or missing store costs no terminal history, and the person hears
 
   await app.quit()
   app = await TestApplication.start({ userData })
-  expect(keptFolders().map(name => readdirSync(join(userData, name)))).toEqual([['lost.ans'], ['lost.ans']])
+  // The terminal of the home folder may have left its own beside it.
+  const kept = keptFolders().map(name => readdirSync(join(userData, name)).includes('lost.ans'))
+  expect(kept).toEqual([true, true])
   expect((await app.tell({ do: 'dialogs' })).dialogs).toEqual([])
   await app.dispose()
 })

@@ -127,7 +127,7 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
   const keys: unknown[] = []
   window.on('key', input => keys.push([input.type, input.key]))
   const press = async () => {
-    for (const type of ['rawKeyDown', 'keyUp']) {
+    for (const type of ['rawKeyDown', 'keyUp'] as const) {
       await window.send('Input.dispatchKeyEvent', {
         type,
         key: 'w',
@@ -143,7 +143,7 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
     returnByValue: true,
   })
   const click = async () => {
-    for (const type of ['mousePressed', 'mouseReleased']) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
       const [x, y] = result.value
       await window.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
     }
@@ -162,7 +162,7 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
   ])
 
   await run(window, `doc.src = 'https://example.invalid/'; new Promise(resolve => setTimeout(resolve, 200))`)
-  const { targetInfos } = await browser.pipe.send('Target.getTargets')
+  const { targetInfos } = await browser.devtools.send('Target.getTargets')
   const frames = targetInfos.filter((target: { type: string }) => target.type === 'iframe')
   expect(frames.map((target: { url: string }) => target.url)).toContain(
     'https://token1.orvane-doc.internal/a.html',
@@ -188,11 +188,11 @@ test('a page opens no window and does not leave the application', async () => {
   const link = { mimeType: 'text/uri-list', data: 'https://example.invalid/', title: '', baseURL: '' }
   for (const dropped of [{ items: [], files: [folder] }, { items: [link] }]) {
     const data = { ...dropped, dragOperationsMask: 1 }
-    for (const type of ['dragEnter', 'dragOver', 'drop'])
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
       await window.send('Input.dispatchDragEvent', { type, data, x: 300, y: 300 })
   }
   await open('')
-  const { targetInfos } = await browser.pipe.send('Target.getTargets')
+  const { targetInfos } = await browser.devtools.send('Target.getTargets')
   const pages = targetInfos.filter((target: { type: string }) => target.type === 'page')
   expect(pages.map((target: { url: string }) => target.url)).toEqual(
     Array(2).fill('https://app.orvane.internal/index.html'),

@@ -3,7 +3,8 @@ import { randomUUID } from 'node:crypto'
 import { readlinkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { DevtoolsPipe, type DevtoolsRecord } from './devtools-pipe'
+import type { Protocol } from 'devtools-protocol'
+import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
 
 export interface BrowserOptions {
   program: string
@@ -51,7 +52,7 @@ const FLAGS = [
 export class Browser {
   /** Called once when the browser has ended, by itself or because we ended it. */
   onExit: () => void = () => {}
-  readonly pipe: DevtoolsPipe
+  readonly devtools: DevtoolsSession
   private isClosing = false
   /** Programs that ask the running browser for a window. */
   private readonly requests = new Set<ChildProcess>()
@@ -61,7 +62,8 @@ export class Browser {
     private readonly process: ChildProcess,
   ) {
     const [, , , output, input] = process.stdio
-    this.pipe = new DevtoolsPipe(output as Writable, input as Readable, () => this.onExit())
+    const pipe = new DevtoolsPipe(output as Writable, input as Readable, () => this.onExit())
+    this.devtools = new DevtoolsSession(pipe)
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
@@ -92,7 +94,7 @@ export class Browser {
     })
     const browser = new Browser(options, child)
     try {
-      await Promise.race([browser.pipe.send('Target.setDiscoverTargets', { discover: true }), failed])
+      await Promise.race([browser.devtools.send('Target.setDiscoverTargets', { discover: true }), failed])
     } catch (error) {
       child.kill()
       // The exit says more than the broken pipe.
@@ -109,7 +111,7 @@ export class Browser {
     const mark = randomUUID()
     const address = `data:text/html,<title>Orvane</title><body style="background:${WINDOW_BACKGROUND}"><!--${mark}-->`
     if (this.options.headless) {
-      const { targetId } = await this.pipe.send('Target.createTarget', {
+      const { targetId } = await this.devtools.send('Target.createTarget', {
         url: address,
         newWindow: true,
         width,
@@ -126,13 +128,13 @@ export class Browser {
           end()
         })
       }
-      const look = ({ targetInfo }: DevtoolsRecord) => {
+      const look = ({ targetInfo }: Protocol.Target.TargetCreatedEvent) => {
         if (targetInfo.type !== 'page' || !targetInfo.url.includes(mark)) return
         stop()
         resolve(targetInfo.targetId)
       }
-      const ends = ['Target.targetCreated', 'Target.targetInfoChanged'].map(event =>
-        this.pipe.on(event, undefined, look),
+      const ends = (['Target.targetCreated', 'Target.targetInfoChanged'] as const).map(event =>
+        this.devtools.on(event, look),
       )
       const timer = setTimeout(() => {
         stop()
@@ -159,7 +161,7 @@ export class Browser {
     for (const request of this.requests) request.kill('SIGKILL')
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
-    this.pipe.send('Browser.close').catch(() => {})
+    this.devtools.send('Browser.close').catch(() => {})
     const timer = setTimeout(() => this.process.kill('SIGKILL'), 3000)
     await ended
     clearTimeout(timer)

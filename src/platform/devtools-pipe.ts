@@ -1,16 +1,19 @@
 import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 
-type Params = Record<string, unknown>
-/** What the browser answers or reports: its own documents describe the fields of each method. */
-// biome-ignore lint/suspicious/noExplicitAny: typing the whole protocol would take more lines than the layer has.
-export type DevtoolsRecord = Record<string, any>
-export type DevtoolsListener = (params: DevtoolsRecord) => void
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
+type Listener = (params: unknown) => void
 
 interface PendingCommand {
   method: string
-  resolve(result: DevtoolsRecord): void
+  resolve(result: unknown): void
   reject(error: Error): void
 }
+
+type Incoming =
+  | { id: number; result: unknown; error?: { message: string } }
+  | { id?: undefined; method: string; params: unknown; sessionId?: string }
 
 /**
  * The DevTools protocol over the browser's pipe: JSON messages, each ended by a NUL byte.
@@ -21,7 +24,7 @@ interface PendingCommand {
 export class DevtoolsPipe {
   private nextId = 1
   private readonly pending = new Map<number, PendingCommand>()
-  private readonly listeners = new Map<string, Set<DevtoolsListener>>()
+  private readonly listeners = new Map<string, Set<Listener>>()
   private unfinished: Buffer[] = []
   private closed = false
 
@@ -36,8 +39,7 @@ export class DevtoolsPipe {
     output.on('error', () => this.close())
   }
 
-  /** Sends a command to the browser itself, or to the page or frame of a session. */
-  send(method: string, params: Params = {}, sessionId?: string): Promise<DevtoolsRecord> {
+  send(method: string, params: unknown = {}, sessionId?: string): Promise<unknown> {
     if (this.closed) return Promise.reject(new Error(`${method}: the browser has ended`))
     const id = this.nextId++
     return new Promise((resolve, reject) => {
@@ -46,8 +48,7 @@ export class DevtoolsPipe {
     })
   }
 
-  /** Hears one kind of event of one session (or of the browser itself); answers a function that ends this. */
-  on(method: string, sessionId: string | undefined, listener: DevtoolsListener): () => void {
+  on(method: string, sessionId: string | undefined, listener: Listener): () => void {
     const key = eventKey(method, sessionId)
     const listeners = this.listeners.get(key) ?? new Set()
     this.listeners.set(key, listeners)
@@ -71,7 +72,7 @@ export class DevtoolsPipe {
     if (start < chunk.length) this.unfinished.push(chunk.subarray(start))
   }
 
-  private handle(message: DevtoolsRecord): void {
+  private handle(message: Incoming): void {
     if (message.id === undefined) {
       for (const listener of [...(this.listeners.get(eventKey(message.method, message.sessionId)) ?? [])]) {
         listener(message.params)
@@ -91,6 +92,31 @@ export class DevtoolsPipe {
       reject(new Error(`${method}: the browser has ended`))
     this.pending.clear()
     this.onClosed()
+  }
+}
+
+/** The way to the browser itself, or to one page or frame in it. */
+export class DevtoolsSession {
+  constructor(
+    private readonly pipe: DevtoolsPipe,
+    private readonly id?: string,
+  ) {}
+
+  /** Another page or frame of the same browser. */
+  of(sessionId: string): DevtoolsSession {
+    return new DevtoolsSession(this.pipe, sessionId)
+  }
+
+  send<Method extends keyof Commands>(
+    method: Method,
+    ...[params]: Commands[Method]['paramsType']
+  ): Promise<Commands[Method]['returnType']> {
+    return this.pipe.send(method, params, this.id) as Promise<Commands[Method]['returnType']>
+  }
+
+  /** Hears one kind of event; answers a function that ends this. */
+  on<Name extends keyof Events>(name: Name, listener: (event: Events[Name][0]) => void): () => void {
+    return this.pipe.on(name, this.id, listener as Listener)
   }
 }
 

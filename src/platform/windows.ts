@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
 import { APP_ORIGIN, fromBrowserAddress, OWN_ADDRESSES, schemeOf, toBrowserAddress } from './addresses'
 import { AppWindow } from './app-window'
 import type { Browser } from './browser'
-import type { DevtoolsRecord } from './devtools-pipe'
 import type { TakenKey } from './keys'
 import { notFound, type PageAnswer, type PageRequest } from './page-files'
 
@@ -26,7 +26,12 @@ export interface WindowOptions {
   hidden?: boolean
 }
 
-const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture']
+const PERMISSIONS: Protocol.Browser.PermissionType[] = [
+  'notifications',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'audioCapture',
+]
 
 /** All windows of the application, and the addresses that their pages can reach. */
 export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'all-closed': [] }> {
@@ -52,33 +57,33 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
 
   static async over(browser: Browser, options: WindowLayerOptions): Promise<WindowLayer> {
     const layer = new WindowLayer(browser, options)
-    const { pipe } = browser
-    pipe.on('Target.targetDestroyed', undefined, ({ targetId }) => {
+    const { devtools } = browser
+    devtools.on('Target.targetDestroyed', ({ targetId }) => {
       // A frame of another site is a target of its own, under the frame's id.
       layer.schemeFrames.delete(targetId)
       layer.windowClosed(targetId)
     })
-    pipe.on('Target.targetCrashed', undefined, ({ targetId, status, errorCode }) =>
+    devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       layer.windows.get(targetId)?.targetCrashed(status, errorCode),
     )
-    pipe.on('Target.targetCreated', undefined, ({ targetInfo }) => {
+    devtools.on('Target.targetCreated', ({ targetInfo }) => {
       // A page found a way to open a window after all.
       if (targetInfo.type === 'page' && targetInfo.openerId && layer.windows.has(targetInfo.openerId)) {
-        pipe.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+        devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
       }
     })
-    pipe.on('Fetch.requestPaused', undefined, event => {
+    devtools.on('Fetch.requestPaused', event => {
       layer.answer(event).catch(error => {
         console.error(`[window] ${event.request.url} could not be answered: ${error.message}`)
       })
     })
-    await pipe.send('Fetch.enable', {
+    await devtools.send('Fetch.enable', {
       patterns: [
         ...OWN_ADDRESSES.map(urlPattern => ({ urlPattern })),
         { urlPattern: '*', resourceType: 'Document' },
       ],
     })
-    await pipe.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: PERMISSIONS })
+    await devtools.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: PERMISSIONS })
     return layer
   }
 
@@ -138,20 +143,20 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
     if (this.windows.size === 0) this.emit('all-closed')
   }
 
-  private async answer(event: DevtoolsRecord): Promise<void> {
+  private async answer(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, resourceType, frameId } = event
-    const { pipe } = this.browser
+    const { devtools } = this.browser
     const address = fromBrowserAddress(request.url)
     if (resourceType === 'Document' && !this.mayNavigate(frameId, address)) {
       // The frame stays as it is.
-      await pipe.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      await devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       return
     }
     const handler = request.url.startsWith(`${APP_ORIGIN}/`)
       ? this.options.pages
       : this.schemes.get(schemeOf(address))
     if (!handler && !schemeOf(address).startsWith('orvane-')) {
-      await pipe.send('Fetch.continueRequest', { requestId })
+      await devtools.send('Fetch.continueRequest', { requestId })
       return
     }
     let answer = notFound()
@@ -163,7 +168,7 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
         answer = { ...notFound(), status: 500 }
       }
     }
-    await pipe.send('Fetch.fulfillRequest', {
+    await devtools.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: answer.status,
       responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({
