@@ -196,6 +196,17 @@ test('a full history scrolls on from where it stands, and a view follows once it
   await app.until(async () => /\n100 *\nat-prompt>/.test(await drawn()), 'the new run')
 })
 
+test('Enter starts a new shell where one has ended, also in a page that came later', async () => {
+  await page.keyboard.type('cd /; exit 3\n')
+  await shows('The shell ended with status 3')
+  await page.reload()
+  await openTerminal()
+  await page.keyboard.type('lost\n')
+  await shows('start a new one ──\nat-prompt>')
+  await page.keyboard.type('pwd\n')
+  await shows(`at-prompt> pwd\n${home}\nat-prompt>`)
+})
+
 test('a full-screen program fits its view after each change, and a resumed agent is let in', async () => {
   writeFileSync(join(home, 'long'), Array.from({ length: 500 }, (_, line) => `line ${line + 1}`).join('\n'))
   await page.keyboard.type('less long\n')

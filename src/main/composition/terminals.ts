@@ -8,6 +8,7 @@ import { restoreGate } from '../terminal/history/restore-gate'
 import { ScrollbackStore, saveInterval } from '../terminal/history/scrollback-store'
 import { TerminalHistory } from '../terminal/history/terminal-history'
 import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import { announceShellEnds } from '../terminal/shell-end'
 import { TerminalManager } from '../terminal/terminal-manager'
 import { registerTerminalRequests } from '../terminal/terminal-requests'
 import type { Services } from './services'
@@ -38,6 +39,7 @@ export function composeTerminals(services: Services): Terminals {
   host.events.on('restoreInputFinished', id => pendingSessionRestores.delete(id))
 
   const mirror = new TerminalMirror(host)
+  announceShellEnds(host, mirror)
   const eventLog = new TerminalEventLog(host, Date.now, { resizeSource: 'mirror' })
   mirror.onScrollbackErased = id => eventLog.record(id, 'scrollback-erased')
   mirror.onResized = (id, { cols, rows, delta, eraseStats }) =>

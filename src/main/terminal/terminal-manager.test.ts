@@ -1,6 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { emulatorInternals } from '../../shared/emulator/internals'
+import { announceShellEnds } from './shell-end'
 import { eventually, home, linesOf, showsLine, startHost } from './test-terminals'
 
 test('Views that attach while a program prints show every line once', async () => {
@@ -97,6 +99,45 @@ test('One shell serves all views, stays readable after its end, and is followed 
     ['created', 80, 30],
     ['attached', false],
   ])
+})
+
+test('A terminal says that its shell has ended, and a new one goes on below it', async () => {
+  const cleanup = vi.fn()
+  const { host, mirror, openView, run } = startHost({ processInput: () => false, cleanup })
+  announceShellEnds(host, mirror)
+  const view = await openView()
+  expect(host.restartShell('a')).toBe(false)
+
+  // The last one leaves a full-screen program's screen and modes behind, and its cursor above some text.
+  const leave =
+    "printf '\\nleft\\033[A\\033[?1049h\\033[?1000;1006;2004h\\033[?25l\\033[2;5rlost'; kill -9 $$"
+  const ends = [
+    ['exit', 'ended'],
+    ['exit 3', 'ended with status 3'],
+    [leave, 'was ended by SIGKILL'],
+  ]
+  for (const [command, end] of ends) {
+    await eventually(() => expect(mirror.screen('a').at(-1)).toBe('$'))
+    run(command!)
+    await showsLine(view, `── The shell ${end} · Press Enter to start a new one ──`)
+    expect([mirror.hasExited('a'), host.writeInput('a', 'x')]).toEqual([true, false])
+    host.resizeTerminal('a', 90, 30)
+    expect(host.restartShell('a')).toBe(true)
+    expect([mirror.hasExited('a'), host.getSize('a')]).toEqual([false, { cols: 90, rows: 30 }])
+  }
+  await eventually(() =>
+    expect(
+      linesOf(view)
+        .filter(line => line !== '')
+        .at(-1),
+    ).toBe('$'),
+  )
+  const lines = linesOf(view).filter(line => line !== '')
+  expect(lines.slice(-3)).toEqual(['left', expect.stringContaining('SIGKILL'), '$'])
+  expect(view.modes).toMatchObject({ mouseTrackingMode: 'none', bracketedPasteMode: false })
+  expect(emulatorInternals(view)).toMatchObject({ cursorHidden: false, mouseEncoding: 'DEFAULT' })
+  // What was typed before is nothing that the new shell has read.
+  expect(cleanup).toHaveBeenCalledTimes(3)
 })
 
 test('A remote view goes on from its snapshot; one that fails harms nobody', async () => {

@@ -46,6 +46,8 @@ export interface RemoteTerminalAttachment {
 
 interface Terminal {
   pty: IPty
+  /** What a shell that follows this one starts with. */
+  next: { cwd: string; size: TerminalSize; shell: string | undefined }
   size: TerminalSize
   preview: PreviewLines
   backlog: OutputBacklog
@@ -163,10 +165,10 @@ export class TerminalManager {
 
   // Input
 
-  /** Input as a person types it. False without a terminal. */
+  /** Input as a person types it. False when no program is there to read it. */
   writeInput(id: string, data: string): boolean {
     const terminal = this.terminals.get(id)
-    if (!terminal) return false
+    if (!terminal || terminal.exited) return false
     const write = (text: string) => terminal.pty.write(text)
     if (!this.tracker?.processInput(id, data, write)) write(data)
     return true
@@ -206,9 +208,11 @@ export class TerminalManager {
     const program = this.resolveShell(shell)
     console.log(`Creating terminal with shell: ${program}`)
     const size = { cols, rows }
+    const next = { cwd, size, shell }
     const pty = spawnShell(id, program, cwd, size)
     const terminal = {
       pty,
+      next,
       size,
       preview: new PreviewLines(),
       backlog: new OutputBacklog(pty),
@@ -224,14 +228,38 @@ export class TerminalManager {
     this.events.emit('created', id, cols, rows)
   }
 
+  /** Starts a new shell below what an ended one left on the screen. False when there is none that has ended. */
+  restartShell(id: string): boolean {
+    const ended = this.terminals.get(id)
+    if (!ended?.exited) return false
+    const { cwd, size, shell } = ended.next
+    this.terminals.delete(id)
+    this.tracker?.cleanup(id)
+    try {
+      this.createTerminal(id, cwd, size.cols, size.rows, shell)
+    } catch (error) {
+      this.terminals.set(id, ended)
+      this.print(id, `The shell could not be started: ${(error as Error).message}\r\n`)
+    }
+    return true
+  }
+
+  /** Adds a line of ours to what an ended program printed. */
+  print(id: string, text: string): void {
+    const terminal = this.terminals.get(id)
+    if (terminal?.exited) this.receive(id, terminal, text)
+  }
+
   resolveShell(requested?: string | null): string {
     return resolveShell(requested)
   }
 
   resizeTerminal(id: string, requestedCols: number, requestedRows: number): void {
     const terminal = this.terminals.get(id)
-    if (!terminal || terminal.exited) return
+    if (!terminal) return
     const size = clampPtySize(requestedCols, requestedRows)
+    terminal.next.size = size
+    if (terminal.exited) return
     try {
       terminal.pty.resize(size.cols, size.rows)
     } catch (error) {

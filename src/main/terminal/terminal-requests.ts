@@ -2,6 +2,8 @@ import type { WindowRequests } from '../../bridge/types'
 import { clampPtySize } from './pty-size'
 import type { TerminalManager } from './terminal-manager'
 
+const ENTER = '\r'
+
 /** What the pages ask of the terminals. */
 export function registerTerminalRequests(requests: WindowRequests, host: TerminalManager): void {
   requests.handle('createTerminal', (_caller, id, cwd, cols, rows, shell) => {
@@ -10,7 +12,7 @@ export function registerTerminalRequests(requests: WindowRequests, host: Termina
   })
   requests.listen('terminalAttached', (_caller, id, attachToken) => host.releaseHold(id, attachToken))
   requests.listen('writeTerminal', (_caller, id, data) => {
-    host.writeInput(id, data)
+    if (data !== ENTER || !host.restartShell(id)) host.writeInput(id, data)
   })
   requests.listen('writeRestoredTerminal', (_caller, id, data) => host.writeRestoredInput(id, data))
   requests.handle('resizeTerminal', (_caller, id, cols, rows) => host.resizeTerminal(id, cols, rows))

@@ -10,6 +10,7 @@ import { ScreenReaders } from '../screen/screen-readers'
 import type { TerminalScreen } from '../screen/terminal-screen'
 import type { TerminalManager } from '../terminal-manager'
 import { type EraseStats, EraseStatsWindow, formatEraseStats, formatEraseStatsForResize } from './erase-stats'
+import { leaveProgram } from './leave-program'
 import { diskSnapshot, liveSnapshot, MIRROR_SCROLLBACK } from './snapshot'
 import { UnfinishedSequence } from './unfinished-sequence'
 
@@ -133,6 +134,12 @@ export class TerminalMirror extends ScreenReaders {
       if (this.mirrors.get(id) !== mirror) return null
       return forDisk ? diskSnapshot(mirror.terminal) : liveSnapshot(mirror.terminal, unfinished)
     })
+  }
+
+  /** What takes the terminal back from a program that has ended without doing so: see `leaveProgram`. */
+  async leaveProgram(id: string): Promise<string> {
+    const mirror = this.mirrors.get(id)
+    return mirror ? this.afterParsing(mirror, () => leaveProgram(mirror.terminal)) : ''
   }
 
   /** Resolves when the readers see all output announced so far. */

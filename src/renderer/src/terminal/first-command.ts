@@ -41,7 +41,8 @@ async function resumeConversation({ id, emulator, gone, warn }: StartedTerminal)
     const command = await window.api.getSessionResumeCommand(id)
     if (!command || gone.aborted) return
     window.api.writeRestoredTerminal(id, `${command}\n`)
-    const stop = watchStartupPrompts(emulator, key => window.api.writeTerminal(id, key))
+    // Refused once the agent has ended: typed by a person, the same Enter starts a new shell then.
+    const stop = watchStartupPrompts(emulator, key => window.api.sendTextToTerminal(id, key))
     gone.addEventListener('abort', stop)
   } catch (error) {
     warn('resume command unavailable:', error)
