@@ -1,9 +1,10 @@
-import { applySessionLabels, type SessionLabelChange, type SessionLabels } from '../../shared/records/labels'
+import { pinnedSession, renamed } from '../../shared/records/changes'
+import { labelledSession, type SessionLabelChange, type SessionLabels } from '../../shared/records/labels'
+import { findSession, findWorkspace, withSession } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
 import { parseSessionWorkRole } from '../../shared/records/session-roles'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from './store'
-import { findSession } from './stored-session'
 import { changeWorkspace } from './workspaces'
 
 /** What has to happen around the removal of a session. */
@@ -20,14 +21,14 @@ export function removeSession(
   workspaceId: string,
   sessionId: string,
 ): boolean {
-  const workspace = storedWorkspaces(store).find(workspace => workspace.id === workspaceId)
+  const workspace = findWorkspace(storedWorkspaces(store), workspaceId)
   if (!workspace) return false
   if (workspace.sessions.some(session => session.id === sessionId)) {
     removal.forgetSession(sessionId)
-    changeWorkspace(store, workspaceId, workspace => {
-      workspace.sessions = workspace.sessions.filter(session => session.id !== sessionId)
-      return true
-    })
+    changeWorkspace(store, workspaceId, workspace => ({
+      ...workspace,
+      sessions: workspace.sessions.filter(session => session.id !== sessionId),
+    }))
   }
   removal.removeIfSpentEphemeral(workspaceId)
   return true
@@ -39,10 +40,7 @@ export function renameSession(
   sessionId: string,
   name: string,
 ): boolean {
-  return changeSession(store, workspaceId, sessionId, session => {
-    session.name = name
-    return true
-  })
+  return changeSession(store, workspaceId, sessionId, session => renamed(session, name)) !== null
 }
 
 /** Without `morePages` the memo's further pages stay as they are. */
@@ -53,31 +51,27 @@ export function updateSessionMemo(
   memo: string,
   morePages?: unknown,
 ): boolean {
-  return changeSession(store, workspaceId, sessionId, session => {
-    session.memo = memo
-    if (Array.isArray(morePages)) {
-      const pages = morePages.filter(page => typeof page === 'string')
-      if (pages.length > 0) session.memoPages = pages
-      else delete session.memoPages
-    }
-    return true
+  const changed = changeSession(store, workspaceId, sessionId, ({ memoPages, ...session }) => {
+    const pages = Array.isArray(morePages) ? morePages.filter(page => typeof page === 'string') : memoPages
+    return { ...session, memo, ...(pages?.length && { memoPages: pages }) }
   })
+  return changed !== null
 }
 
 export function reorderSessions(store: RecordStore, workspaceId: string, sessionIds: string[]): boolean {
-  return changeWorkspace(store, workspaceId, workspace => {
-    workspace.sessions = inGivenOrder(workspace.sessions, sessionIds)
-    return true
-  })
+  const changed = changeWorkspace(store, workspaceId, workspace => ({
+    ...workspace,
+    sessions: inGivenOrder(workspace.sessions, sessionIds),
+  }))
+  return changed !== null
 }
 
 /** Answers whether the session is pinned now. */
 export function togglePinSession(store: RecordStore, workspaceId: string, sessionId: string): boolean {
-  return changeSession(store, workspaceId, sessionId, session => {
-    if (session.isPinned) delete session.isPinned
-    else session.isPinned = true
-    return session.isPinned === true
-  })
+  const changed = changeSession(store, workspaceId, sessionId, session =>
+    pinnedSession(session, !session.isPinned),
+  )
+  return changed?.isPinned === true
 }
 
 /** Answers the labels as stored now; null for an unknown session or role. */
@@ -90,8 +84,13 @@ export function setSessionLabels(
   const workspaces = storedWorkspaces(store)
   const session = findSession(workspaces, sessionId)?.session
   if (!session) return null
-  if (applySessionLabels(session, change)) store.set('workspaces', workspaces)
-  return { role: session.role ?? null, tags: session.tags ?? [] }
+  const labelled = labelledSession(session, change)
+  if (labelled !== session)
+    store.set(
+      'workspaces',
+      withSession(workspaces, sessionId, () => labelled),
+    )
+  return { role: labelled.role ?? null, tags: labelled.tags ?? [] }
 }
 
 /** Answers whether the session still had the mark. */
@@ -104,18 +103,20 @@ export function clearOpenInChat(store: RecordStore, sessionId: string): boolean 
   return true
 }
 
+/** Changes one session and stores it. Answers the session as it is now; null for an unknown one. */
 function changeSession(
   store: RecordStore,
   workspaceId: string,
   sessionId: string,
-  change: (session: TerminalSession) => boolean,
-): boolean {
+  change: (session: TerminalSession) => TerminalSession,
+): TerminalSession | null {
   const workspaces = storedWorkspaces(store)
-  const session = workspaces
-    .find(workspace => workspace.id === workspaceId)
-    ?.sessions.find(session => session.id === sessionId)
-  if (!session) return false
-  const answer = change(session)
-  store.set('workspaces', workspaces)
-  return answer
+  const entry = findSession(workspaces, sessionId)
+  if (entry?.workspace.id !== workspaceId) return null
+  const changed = change(entry.session)
+  store.set(
+    'workspaces',
+    withSession(workspaces, sessionId, () => changed),
+  )
+  return changed
 }

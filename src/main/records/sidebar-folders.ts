@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { expandedFolder, renamed, withFoldersExpanded, withoutFolder } from '../../shared/records/changes'
+import { withRecord } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
 import type { SidebarFolder } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from './store'
@@ -14,37 +16,23 @@ export function createFolder(store: RecordStore, name: string): SidebarFolder {
 }
 
 export function renameFolder(store: RecordStore, id: string, name: string): boolean {
-  return changeFolder(store, id, folder => {
-    folder.name = name
-    return true
-  })
+  return changeFolder(store, id, folder => renamed(folder, name)) !== null
 }
 
-/** The folder's workspaces stay, in no folder. */
 export function removeFolder(store: RecordStore, id: string): true {
-  const workspaces = storedWorkspaces(store)
-  for (const workspace of workspaces) {
-    if (workspace.folderId === id) delete workspace.folderId
-  }
   // In one writing: no workspace may be left in a folder that is gone.
-  store.change({ workspaces, folders: getFolders(store).filter(folder => folder.id !== id) })
+  store.change(withoutFolder({ workspaces: storedWorkspaces(store), folders: getFolders(store) }, id))
   return true
 }
 
 /** Answers whether the folder is expanded now. */
 export function toggleFolderExpanded(store: RecordStore, id: string): boolean {
-  return changeFolder(store, id, folder => {
-    folder.isExpanded = !folder.isExpanded
-    return folder.isExpanded
-  })
+  const changed = changeFolder(store, id, folder => expandedFolder(folder, !folder.isExpanded))
+  return changed?.isExpanded === true
 }
 
 export function setFoldersExpanded(store: RecordStore, ids: string[], expanded: boolean): true {
-  const folders = getFolders(store)
-  for (const folder of folders) {
-    if (ids.includes(folder.id)) folder.isExpanded = expanded
-  }
-  store.set('folders', folders)
+  store.set('folders', withFoldersExpanded(getFolders(store), ids, expanded))
   return true
 }
 
@@ -53,11 +41,19 @@ export function reorderFolders(store: RecordStore, ids: string[]): true {
   return true
 }
 
-function changeFolder(store: RecordStore, id: string, change: (folder: SidebarFolder) => boolean): boolean {
+/** Changes one folder and stores it. Answers the folder as it is now; null for an unknown one. */
+function changeFolder(
+  store: RecordStore,
+  id: string,
+  change: (folder: SidebarFolder) => SidebarFolder,
+): SidebarFolder | null {
   const folders = getFolders(store)
   const folder = folders.find(folder => folder.id === id)
-  if (!folder) return false
-  const answer = change(folder)
-  store.set('folders', folders)
-  return answer
+  if (!folder) return null
+  const changed = change(folder)
+  store.set(
+    'folders',
+    withRecord(folders, id, () => changed),
+  )
+  return changed
 }

@@ -1,4 +1,6 @@
 import { basename } from 'node:path'
+import { filedWorkspace, pinnedWorkspace } from '../../shared/records/changes'
+import { findWorkspace, withRecord } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
 import type { Result } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
@@ -69,30 +71,27 @@ export function reorderWorkspaces(store: RecordStore, ids: string[]): true {
 
 /** Answers whether the workspace is pinned now. */
 export function togglePinWorkspace(store: RecordStore, id: string): boolean {
-  return changeWorkspace(store, id, workspace => {
-    workspace.isPinned = !workspace.isPinned
-    return workspace.isPinned
-  })
+  const changed = changeWorkspace(store, id, workspace => pinnedWorkspace(workspace, !workspace.isPinned))
+  return changed?.isPinned === true
 }
 
 export function moveWorkspaceToFolder(store: RecordStore, id: string, folderId?: string | null): boolean {
-  return changeWorkspace(store, id, workspace => {
-    if (folderId) workspace.folderId = folderId
-    else delete workspace.folderId
-    return true
-  })
+  return changeWorkspace(store, id, workspace => filedWorkspace(workspace, folderId)) !== null
 }
 
-/** Changes one workspace and stores it; answers what `change` does, or false for an unknown id. */
+/** Changes one workspace and stores it. Answers the workspace as it is now; null for an unknown one. */
 export function changeWorkspace(
   store: RecordStore,
   id: string,
-  change: (workspace: Workspace) => boolean,
-): boolean {
+  change: (workspace: Workspace) => Workspace,
+): Workspace | null {
   const workspaces = storedWorkspaces(store)
-  const workspace = workspaces.find(workspace => workspace.id === id)
-  if (!workspace) return false
-  const answer = change(workspace)
-  store.set('workspaces', workspaces)
-  return answer
+  const workspace = findWorkspace(workspaces, id)
+  if (!workspace) return null
+  const changed = change(workspace)
+  store.set(
+    'workspaces',
+    withRecord(workspaces, id, () => changed),
+  )
+  return changed
 }

@@ -1,6 +1,6 @@
+import type { SessionEntry } from '../records/lists'
 import { type SessionRelation, splitTreeRelations } from './relations'
 import { oldestFirst, relationsBelow, sortedChildren } from './session-tree'
-import type { SessionEntry } from './sidebar-order'
 
 export interface ForestRow extends SessionEntry {
   /** 0 for a root. */

@@ -1,5 +1,5 @@
+import type { SessionEntry } from '../records/lists'
 import type { Workspace } from '../records/workspaces'
-import type { SessionEntry } from './sidebar-order'
 
 /** A session link names sessions by their ids or the beginnings of them: orvane://session/1c9f03aa,77b0de12 */
 export const SESSION_LINK_PROTOCOL = 'orvane:'

@@ -1,10 +1,10 @@
+import type { SessionEntry } from '../records/lists'
 import type { Workspace } from '../records/workspaces'
 import { splitGraphemes } from '../text/graphemes'
 import { wordSearch } from '../text/word-search'
 import { type SessionRelation, sessionIndex, unlistedSessionIds } from './relations'
 import { MIN_REF_LENGTH, SESSION_LINK_HOST, SESSION_LINK_PROTOCOL } from './session-links'
 import { sessionTreeFor } from './session-tree'
-import type { SessionEntry } from './sidebar-order'
 
 export const MAX_SESSION_MENTIONS = 8
 /** In characters as a person counts them. */

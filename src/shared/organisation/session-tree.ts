@@ -1,7 +1,7 @@
+import type { SessionEntry } from '../records/lists'
 import type { Workspace } from '../records/workspaces'
 import { groupBy } from './group-by'
 import { type SessionRelation, sessionIndex, splitTreeRelations } from './relations'
-import type { SessionEntry } from './sidebar-order'
 
 /** The most levels that a tree of relations reaches up and down. */
 export const MAX_TREE_DEPTH = 6

@@ -1,10 +1,5 @@
+import type { SessionEntry } from '../records/lists'
 import type { SidebarFolder, TerminalSession, Workspace } from '../records/workspaces'
-
-/** A session with the workspace that holds it. */
-export interface SessionEntry {
-  workspace: Workspace
-  session: TerminalSession
-}
 
 /**
  * The ids of the workspaces that are listed under another one. A worktree whose parent was deleted isn't among

@@ -1,8 +1,9 @@
 import type { CliSessionNotice } from '../../../shared/agent-links'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
+import { findWorkspace, withNewSession, withSession } from '../../../shared/records/lists'
 import type { RemoteTarget } from '../../../shared/records/workspaces'
 import type { WindowModel } from './model'
-import { findWorkspace, withNewSession, withoutSessions, withoutWorkspace, withSession } from './records'
+import { withoutSessions, withoutWorkspace } from './records'
 
 /**
  * What a pushed event makes of the model. Applying a change twice gives the same model, because those that arrive

@@ -8,9 +8,9 @@ import {
   showSessionTabs,
   withTabIds,
 } from '../../../shared/organisation/session-tabs'
+import { findSession } from '../../../shared/records/lists'
 import { changeModel, follow, readModel, type WindowModel } from './model'
 import { onScreenSessionIds, viewedSessionId } from './on-screen'
-import { findSession } from './records'
 import { handleSelect } from './select-session'
 import { focusTerminalInput } from './session-view/input-focus'
 

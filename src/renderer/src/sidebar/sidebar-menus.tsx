@@ -1,6 +1,6 @@
+import { findSession, findWorkspace } from '../../../shared/records/lists'
 import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
 import { showFailure } from '../model/message-box'
-import { findSession, findWorkspace } from '../model/records'
 import type { MenuPoint } from '../ui/menu-point'
 import { FolderContextMenu } from './menus/folder-menu'
 import { SessionContextMenu } from './menus/session-menu'

@@ -9,9 +9,9 @@ import {
   useState,
 } from 'react'
 import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
+import { findSession, findWorkspace } from '../../../shared/records/lists'
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
 import { useWorkspaceBranches } from '../model/branches'
-import { findSession, findWorkspace } from '../model/records'
 import { useTemplates } from '../model/templates'
 import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/list-notices'
 import { menuPointOf } from '../ui/menu-point'

@@ -1,5 +1,6 @@
 import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
+import { findSession } from '../../../shared/records/lists'
 import { applyChange } from '../model/during-load'
 import { changeModel, follow, readModel } from '../model/model'
 import { onScreenSessionIds } from '../model/on-screen'
@@ -9,7 +10,6 @@ import {
   remoteConversationChange,
   sessionEventChange,
 } from '../model/pushed-changes'
-import { findSession } from '../model/records'
 import { handleSelect } from '../model/select-session'
 import { withStatusUpdates } from '../model/session-status'
 import { setAgentPending } from '../model/session-view/agent-sessions'

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { withNewSession } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model'
-import { withNewSession } from '../records'
 import { focusTerminalInput } from '../session-view/input-focus'
 import { openTestWindow, testSession, testSettings, testWorkspace } from '../test-window'
 import { handleReorderSessions } from './orders'

@@ -1,11 +1,16 @@
+import {
+  expandedFolder,
+  filedWorkspace,
+  renamed,
+  withFoldersExpanded,
+  withoutFolder,
+} from '../../../../shared/records/changes'
+import { withRecord } from '../../../../shared/records/lists'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
 import { changeModel } from '../model'
-import { withWorkspace } from '../records'
 
-function changeFolder(folderId: string, change: Partial<SidebarFolder>): void {
-  changeModel(({ folders }) => ({
-    folders: folders.map(folder => (folder.id === folderId ? { ...folder, ...change } : folder)),
-  }))
+function changeFolder(folderId: string, change: (folder: SidebarFolder) => SidebarFolder): void {
+  changeModel(({ folders }) => ({ folders: withRecord(folders, folderId, change) }))
 }
 
 export async function handleCreateFolder(name: string): Promise<void> {
@@ -15,22 +20,17 @@ export async function handleCreateFolder(name: string): Promise<void> {
 
 export async function handleRenameFolder(folderId: string, name: string): Promise<void> {
   await window.api.renameFolder(folderId, name)
-  changeFolder(folderId, { name })
+  changeFolder(folderId, folder => renamed(folder, name))
 }
 
-/** The folder's workspaces stay, outside any folder. */
 export async function handleRemoveFolder(folderId: string): Promise<void> {
   await window.api.removeFolder(folderId)
-  changeModel(({ folders, workspaces }) => ({
-    folders: folders.filter(folder => folder.id !== folderId),
-    workspaces: workspaces.map(workspace =>
-      workspace.folderId === folderId ? { ...workspace, folderId: undefined } : workspace,
-    ),
-  }))
+  changeModel(model => withoutFolder(model, folderId))
 }
 
 export async function handleToggleFolderExpanded(folderId: string): Promise<void> {
-  changeFolder(folderId, { isExpanded: await window.api.toggleFolderExpanded(folderId) })
+  const isExpanded = await window.api.toggleFolderExpanded(folderId)
+  changeFolder(folderId, folder => expandedFolder(folder, isExpanded))
 }
 
 export async function handleSetFoldersExpanded(
@@ -38,20 +38,16 @@ export async function handleSetFoldersExpanded(
   isExpanded: boolean,
 ): Promise<void> {
   if (folderIds.length === 0) return
-  for (const id of folderIds) changeFolder(id, { isExpanded })
+  changeModel(({ folders }) => ({ folders: withFoldersExpanded(folders, folderIds, isExpanded) }))
   await window.api.setFoldersExpanded([...folderIds], isExpanded)
 }
 
-/** No folder takes the workspace out of the one it is in. */
 export async function handleMoveWorkspaceToFolder(
   workspaceId: string,
   folderId?: string | null,
 ): Promise<void> {
   await window.api.moveWorkspaceToFolder(workspaceId, folderId)
   changeModel(({ workspaces }) => ({
-    workspaces: withWorkspace(workspaces, workspaceId, workspace => ({
-      ...workspace,
-      folderId: folderId || undefined,
-    })),
+    workspaces: withRecord(workspaces, workspaceId, workspace => filedWorkspace(workspace, folderId)),
   }))
 }

@@ -1,8 +1,8 @@
-import type { SessionLabelChange } from '../../../../shared/records/labels'
-import { isSessionWorkRole } from '../../../../shared/records/session-roles'
+import { pinnedSession, renamed } from '../../../../shared/records/changes'
+import { labelledSession, type SessionLabelChange } from '../../../../shared/records/labels'
+import { findSession, withNewSession, withSession } from '../../../../shared/records/lists'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { changeModel, readModel } from '../model'
-import { findSession, withNewSession, withSession } from '../records'
 import { focusTerminalInput } from '../session-view/input-focus'
 
 /** Adds a session and shows it. Null when the main process refuses; telling the person is the caller's part. */
@@ -43,7 +43,7 @@ export async function handleRenameSession(
   name: string,
 ): Promise<boolean> {
   const isRenamed = await window.api.renameSession(workspaceId, sessionId, name)
-  if (isRenamed) changeSession(sessionId, session => ({ ...session, name }))
+  if (isRenamed) changeSession(sessionId, session => renamed(session, name))
   return isRenamed
 }
 
@@ -54,7 +54,7 @@ export async function renameSessionById(sessionId: string, name: string): Promis
 
 export async function handleToggleSessionPin(workspaceId: string, sessionId: string): Promise<void> {
   const isPinned = await window.api.togglePinSession(workspaceId, sessionId)
-  changeSession(sessionId, ({ isPinned: _, ...session }) => (isPinned ? { ...session, isPinned } : session))
+  changeSession(sessionId, session => pinnedSession(session, isPinned))
 }
 
 /** Answers false when the labels were refused. */
@@ -64,11 +64,7 @@ export async function handleSetSessionLabels(
 ): Promise<boolean> {
   const labels = await window.api.setSessionLabels(sessionId, change)
   if (!labels) return false
-  changeSession(sessionId, ({ role: _role, tags: _tags, ...session }) => ({
-    ...session,
-    ...(isSessionWorkRole(labels.role) ? { role: labels.role } : {}),
-    ...(labels.tags.length > 0 ? { tags: labels.tags } : {}),
-  }))
+  changeSession(sessionId, session => labelledSession(session, labels))
   return true
 }
 

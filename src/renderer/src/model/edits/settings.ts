@@ -1,7 +1,7 @@
 import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
+import { findWorkspace } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model'
-import { findWorkspace } from '../records'
 import { handleSelect } from '../select-session'
 import { endTerminalsOf, refreshWorkspacesFromStore } from './workspaces'
 

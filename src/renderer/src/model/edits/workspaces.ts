@@ -1,8 +1,10 @@
+import { pinnedWorkspace } from '../../../../shared/records/changes'
+import { findSession, findWorkspace, withRecord } from '../../../../shared/records/lists'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { getErrorMessage } from '../../../../shared/source-control/error-message'
 import { showFailure, showMessageBox } from '../message-box'
 import { changeModel, readModel } from '../model'
-import { findSession, findWorkspace, withoutWorkspace, withWorkspace } from '../records'
+import { withoutWorkspace } from '../records'
 
 /** Lets the person choose a folder. Answers the new workspace, or null when they thought better of it. */
 export async function handleAddWorkspace(): Promise<Workspace | null> {
@@ -97,6 +99,6 @@ export async function refreshWorkspacesFromStore(): Promise<void> {
 export async function handleTogglePin(workspaceId: string): Promise<void> {
   const isPinned = await window.api.togglePinWorkspace(workspaceId)
   changeModel(({ workspaces }) => ({
-    workspaces: withWorkspace(workspaces, workspaceId, workspace => ({ ...workspace, isPinned })),
+    workspaces: withRecord(workspaces, workspaceId, workspace => pinnedWorkspace(workspace, isPinned)),
   }))
 }

@@ -1,12 +1,8 @@
 import { closeSessionTab } from '../../../../shared/organisation/session-tabs'
-import {
-  mostRecentOtherSession,
-  neighborSession,
-  type SessionEntry,
-} from '../../../../shared/organisation/sidebar-order'
+import { mostRecentOtherSession, neighborSession } from '../../../../shared/organisation/sidebar-order'
+import { findSession, findWorkspace, type SessionEntry } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../display-order'
 import { readModel } from '../model'
-import { findSession, findWorkspace } from '../records'
 import { readSessionTabs } from '../session-tabs'
 
 /** Where the view goes when the session on screen ends. */

@@ -1,4 +1,4 @@
-import type { SessionEntry } from '../../../../shared/organisation/sidebar-order'
+import type { SessionEntry } from '../../../../shared/records/lists'
 
 /**
  * The sessions that stand under one and may end with it. Relations between sessions aren't recorded yet, so none

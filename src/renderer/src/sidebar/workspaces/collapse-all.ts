@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
+import { findWorkspace } from '../../../../shared/records/lists'
 import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
-import { findWorkspace } from '../../model/records'
 
 interface Foldable {
   workspaces: readonly Workspace[]

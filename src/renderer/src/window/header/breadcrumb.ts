@@ -1,5 +1,5 @@
+import { findWorkspace } from '../../../../shared/records/lists'
 import type { SidebarFolder, TerminalSession, Workspace } from '../../../../shared/records/workspaces'
-import { findWorkspace } from '../../model/records'
 
 export interface BreadcrumbSegment {
   kind: 'folder' | 'project' | 'session'

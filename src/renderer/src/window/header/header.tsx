@@ -1,7 +1,7 @@
 import { PanelLeftOpen } from 'lucide-react'
+import { findWorkspace } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../../model/display-order'
 import { changeModel, useWindow } from '../../model/model'
-import { findWorkspace } from '../../model/records'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
 import { Slot } from '../slots'

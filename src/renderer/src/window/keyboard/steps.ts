@@ -1,4 +1,4 @@
-import type { SessionEntry } from '../../../../shared/organisation/sidebar-order'
+import type { SessionEntry } from '../../../../shared/records/lists'
 import type { Workspace } from '../../../../shared/records/workspaces'
 
 /** 1 for the next, -1 for the previous. */

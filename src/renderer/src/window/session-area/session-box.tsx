@@ -1,7 +1,7 @@
 import { memo } from 'react'
+import { findSession } from '../../../../shared/records/lists'
 import { useWindow } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
-import { findSession } from '../../model/records'
 import { resumeCommandFor } from '../../model/session-view/resume-command'
 import { TerminalView } from '../../terminal/terminal-view'
 import { handleObservedStatus } from '../observed-status'
