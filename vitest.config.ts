@@ -7,6 +7,8 @@ import { defineConfig } from 'vitest/config'
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 const env = { HOME: home, LC_ALL: 'C.UTF-8' }
+// These name start files outside the home folder.
+for (const name of ['ZDOTDIR', 'BASH_ENV', 'ENV']) delete process.env[name]
 
 export default defineConfig({
   test: {

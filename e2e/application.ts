@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import type { PageApi } from '../src/bridge/types'
+import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 
 declare global {
   // What tests evaluate in a page.
@@ -40,7 +41,7 @@ export class TestApplication {
   }
 
   static async start(options: StartOptions = {}): Promise<TestApplication> {
-    const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+    const userData = options.userData ?? newUserData()
     const port = await freePort()
     const child = spawn(options.program ?? process.execPath, options.program ? [] : [ENTRY], {
       env: {
@@ -141,6 +142,14 @@ export class TestApplication {
     // The browser's helpers may write for a moment longer.
     rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
   }
+}
+
+/** Its terminals run one shell on every machine, whatever is installed there: tests know how to set that one up. */
+function newUserData(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const settings = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash' }
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ settings }))
+  return folder
 }
 
 function freePort(): Promise<number> {
