@@ -84,7 +84,7 @@ afterEach(async () => {
   const shells = terminals.host.listPtyPids()
   for (const id of shells.values()) services.captures.stopCodexCapture(id)
   const rows = (await readAgentProcesses()) ?? []
-  const running = rows.filter(({ ppid }) => shells.has(ppid))
+  const running = rows.filter(({ pid, ppid }) => shells.has(pid) || shells.has(ppid))
   terminals.host.killAll()
   await eventually(() => expect(running.filter(({ pid }) => isAlive(pid))).toEqual([]))
   vi.restoreAllMocks()

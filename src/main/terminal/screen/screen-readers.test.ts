@@ -45,6 +45,7 @@ test.each<[text: string, editing: boolean, atPrompt: boolean | null]>([
   ['$ clau', true, null],
   ['claude', true, false],
   ['heredoc> claude', true, false],
+  ['aud> claude', true, false],
   ['$ claude', false, true],
   ['Name: claude', false, false],
 ])('a typed line that a shell takes for a command: %j, edited %j', async (text, editing, atPrompt) => {

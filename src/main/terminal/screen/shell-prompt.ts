@@ -57,5 +57,13 @@ export function standsAtPrompt(screen: TerminalScreen, line: string, editing: bo
   const shown = screen.textBeforeCursor().trimEnd()
   if (!shown.endsWith(line)) return null
   const prompt = shown.slice(0, shown.length - line.length).trim()
-  return prompt !== '' && !isContinuationPrompt(prompt) && (editing || PLAIN_PROMPT.test(prompt))
+  return prompt !== '' && !asksForMore(prompt, line) && (editing || PLAIN_PROMPT.test(prompt))
+}
+
+/** What was typed before the shell asked for it stands in front of the prompt. */
+function asksForMore(prompt: string, line: string): boolean {
+  return [...prompt].some(
+    (_, typedAhead) =>
+      line.includes(prompt.slice(0, typedAhead)) && isContinuationPrompt(prompt.slice(typedAhead)),
+  )
 }
