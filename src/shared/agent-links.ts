@@ -7,6 +7,8 @@ export interface DetectedCliSession {
   cliSessionId: string
   /** What starts the agent again, without the part that names the conversation. */
   baseCommand: string
+  /** Where the agent runs, when that is known. */
+  folder?: string | null
 }
 
 /** A start command that was given a conversation id of ours. */

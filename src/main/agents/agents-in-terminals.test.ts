@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -11,6 +11,7 @@ import { type AgentServices, createAgentServices } from './agent-services'
 import type { AgentConversations } from './conversations/agent-conversations'
 import { createAgentConversations } from './conversations/create-agent-conversations'
 import { isAlive, readAgentProcesses } from './process-inspection'
+import { readOpenFiles } from './syncs/open-files'
 import { createSessionSyncs, type SessionSyncs } from './syncs/session-syncs'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
@@ -18,6 +19,7 @@ const PROMPT = 'READY>'
 /** Without one of them the agents keep everything in the home folder. */
 const env = {
   ORVANE_CLAUDE_SYNC_MS: '100',
+  ORVANE_CODEX_SYNC_MS: '100',
   ORVANE_AGY_SYNC_MS: '100',
   ORVANE_OPENCODE_SYNC_MS: '100',
 }
@@ -62,6 +64,7 @@ beforeEach(() => {
   syncs = createSessionSyncs({
     store,
     links: agents.links,
+    captures: agents.captures,
     env,
     homeFolder: home,
     listPtyPids: () => host.listPtyPids(),
@@ -89,7 +92,7 @@ afterEach(async () => {
   syncs.stop()
   const shells = terminals.host.listPtyPids()
   const rows = (await readAgentProcesses()) ?? []
-  const running = rows.filter(({ ppid }) => shells.has(ppid))
+  const running = rows.filter(({ pid, ppid }) => shells.has(pid) || shells.has(ppid))
   terminals.host.killAll()
   await eventually(() => expect(running.filter(({ pid }) => isAlive(pid))).toEqual([]))
   rmSync(home, { recursive: true })
@@ -138,6 +141,28 @@ test('conversations started in terminals tie themselves to their sessions', { ti
   await eventually(() => expect(stored('a').cliSessionId).not.toBe(before))
   type('a', 'Again\r')
   await eventually(() => expect(said('a')).toEqual(['Again', 'You said: Again']))
+})
+
+test('a Codex from the history is linked, and resumed in the folder where it ran', {
+  timeout: 60_000,
+}, async () => {
+  const folder = join(home, 'the app')
+  mkdirSync(folder)
+  await openTerminal('a')
+  type('a', "cd 'the app'\r")
+  terminals.host.writeInput('a', '\x1b[200~codex -m o3\x1b[201~')
+  type('a', '\r')
+  await shows('a', 'context left')
+  type('a', 'Hello\r')
+  await eventually(() => expect(said('a')).toEqual(['Hello', 'You said: Hello']))
+  expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex -m o3', cliFolder: folder })
+
+  terminals.host.killTerminal('a')
+  await openTerminal('a')
+  terminals.host.writeRestoredInput('a', `${await agents.restores.getSessionResumeCommand('a')}\r`)
+  await shows('a', 'context left')
+  const { pid } = await terminals.host.foregroundAgent('a')
+  expect(await readOpenFiles(pid!)).toMatchObject({ cwd: folder })
 })
 
 test('an earlier conversation is resumed by hand', { timeout: 60_000 }, async () => {

@@ -68,7 +68,7 @@ describe('a conversation seen in a terminal', () => {
     [{ cliToolName: 'codex', cliSessionId: OTHER, cliCommand: 'codex --yolo' }, 'claude'],
   ])('of Claude Code, with %j before, is started again by %j', (before, cliCommand) => {
     setSessions(before)
-    links.noteClaudeConversation('s0', ID)
+    links.noteClaudeConversation('s0', ID, null)
     expect(storedLinks()).toEqual([['claude', ID, cliCommand]])
     expect(broadcast.mock.calls).toEqual([
       [
@@ -76,21 +76,35 @@ describe('a conversation seen in a terminal', () => {
         { workspaceId: 'w', sessionId: 's0', cliToolName: 'claude', cliSessionId: ID, cliCommand },
       ],
     ])
-    links.noteClaudeConversation('s0', ID)
+    links.noteClaudeConversation('s0', ID, null)
     expect(broadcast).toHaveBeenCalledTimes(1)
   })
 
   test('of Antigravity and OpenCode is told and stored once', () => {
     setSessions({}, {})
     for (let times = 0; times < 2; times++) {
-      links.noteAgyConversation('s0', ID, 'agy --model x')
-      links.noteOpencodeSession('s1', 'ses_1', 'opencode')
+      links.noteAgyConversation('s0', ID, 'agy --model x', null)
+      links.noteOpencodeSession('s1', 'ses_1', 'opencode', null)
     }
     expect(storedLinks()).toEqual([
       ['agy', ID, 'agy --model x'],
       ['opencode', 'ses_1', 'opencode'],
     ])
     expect(broadcast).toHaveBeenCalledTimes(2)
+  })
+
+  test.each([
+    [null, undefined],
+    ['/code', undefined],
+    ['/code/app', '/code/app'],
+    ['/code/$(app) "1"', '/code/$(app) "1"'],
+    ["/code/'; rm -rf .", undefined],
+    ['/code/\rls', undefined],
+  ])('is resumed in its own folder, %j: %j', (runsIn, kept) => {
+    setSessions({})
+    for (let times = 0; times < 2; times++) links.noteClaudeConversation('s0', ID, runsIn)
+    expect(store.get('workspaces')![0]!.sessions[0]!.cliFolder).toBe(kept)
+    expect(broadcast).toHaveBeenCalledTimes(1)
   })
 
   test('keeps the start command when the new one starts something else', () => {
@@ -184,6 +198,17 @@ describe('the resume command', () => {
     expect(await restores.getSessionResumeCommand('s0')).toBe(command)
     expect(restores.pendingSessionRestores.has('s0')).toBe(command !== null)
   })
+})
+
+test.each([
+  ['claude', '/tmp', 'cd /tmp; claude'],
+  ['cd app && claude --verbose', '/tmp', 'cd /tmp && claude --verbose'],
+  ['. env.sh; cd "a b"; A=1 claude', '/tmp', '. env.sh; cd /tmp; A=1 claude'],
+  ['claude', '/gone', 'claude'],
+])('%j that ran in %j is resumed by %j', async (cliCommand, cliFolder, expected) => {
+  setSessions({ cliToolName: 'claude', cliSessionId: ID, cliCommand, cliFolder })
+  const restores = new SessionRestores(store, async () => {}, resolveAlias)
+  expect(await restores.getSessionResumeCommand('s0')).toBe(`${expected} --resume ${ID}`)
 })
 
 describe('a typed Codex resume', () => {

@@ -2,9 +2,11 @@ import type { Broadcast } from '../../bridge/types'
 import type { DetectedCliSession } from '../../shared/agent-links'
 import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
+import { isQuotable } from '../../shared/commands/agent-folder'
 import type { TerminalSession } from '../../shared/records/workspaces'
+import { realPath } from '../records/folder-paths'
 import { type RecordStore, storedWorkspaces } from '../records/store'
-import { findSession, type StoredSession } from '../records/stored-session'
+import { findSession, type StoredSession, sessionFolder } from '../records/stored-session'
 
 /** The link between a session and its agent's conversation, kept on the session's record. */
 export class ConversationLinks {
@@ -16,12 +18,13 @@ export class ConversationLinks {
 
   /** Links a conversation that was found for a terminal. Remote sessions keep theirs with their target. */
   readonly persistDetectedSession = (detected: DetectedCliSession): void => {
-    const { terminalId, cliToolName, cliSessionId, baseCommand } = detected
+    const { terminalId, cliToolName, cliSessionId, baseCommand, folder } = detected
     const workspaces = storedWorkspaces(this.store)
     const found = findSession(workspaces, terminalId)
     if (!found || found.session.remote) return
     found.session.cliSessionId = cliSessionId
     found.session.cliToolName = cliToolName
+    found.session.cliFolder = folderElsewhere(found, folder)
     if (cliToolName === 'agy' || cliToolName === 'opencode') {
       found.session.cliCommand = baseCommand
     } else {
@@ -33,22 +36,26 @@ export class ConversationLinks {
   }
 
   /** The Claude Code in a terminal shows this conversation, also after the person switched to it there. */
-  readonly noteClaudeConversation = (terminalId: string, cliSessionId: string): void => {
-    const session = this.session(terminalId)
-    if (!session || session.cliSessionId === cliSessionId) return
+  readonly noteClaudeConversation = (
+    terminalId: string,
+    cliSessionId: string,
+    folder: string | null,
+  ): void => {
+    const found = findSession(storedWorkspaces(this.store), terminalId)
+    if (!found) return
+    const { session } = found
+    if (session.cliSessionId === cliSessionId && runsIn(found, folder)) return
     const { initialCommand } = session
     const startsClaude =
       initialCommand && decideAgentCommand(initialCommand, 'claude', this.resolveAlias).recognized
     const known = session.cliToolName === 'claude' ? session.cliCommand : undefined
     const baseCommand = known || (startsClaude ? initialCommand : 'claude')
-    this.link(session, { terminalId, cliToolName: 'claude', cliSessionId, baseCommand })
+    this.link(session, { terminalId, cliToolName: 'claude', cliSessionId, baseCommand, folder })
   }
 
-  readonly noteAgyConversation = (terminalId: string, cliSessionId: string, baseCommand: string): void =>
-    this.noteOther({ terminalId, cliToolName: 'agy', cliSessionId, baseCommand })
-
-  readonly noteOpencodeSession = (terminalId: string, cliSessionId: string, baseCommand: string): void =>
-    this.noteOther({ terminalId, cliToolName: 'opencode', cliSessionId, baseCommand })
+  readonly noteCodexConversation = this.noteAs('codex')
+  readonly noteAgyConversation = this.noteAs('agy')
+  readonly noteOpencodeSession = this.noteAs('opencode')
 
   /** Answers whether there is such a session to link. */
   update(
@@ -64,6 +71,7 @@ export class ConversationLinks {
     console.log(`[update-session-cli-info] Persisting cliSessionId=${cliSessionId} for session=${sessionId}`)
     found.session.cliSessionId = cliSessionId
     found.session.cliToolName = cliToolName
+    delete found.session.cliFolder
     if (cliCommand !== undefined) found.session.cliCommand = cliCommand
     this.store.set('workspaces', workspaces)
     this.notify(found)
@@ -79,15 +87,16 @@ export class ConversationLinks {
     return true
   }
 
-  private session(sessionId: string): TerminalSession | undefined {
-    return findSession(storedWorkspaces(this.store), sessionId)?.session
-  }
-
-  private noteOther(detected: DetectedCliSession): void {
-    const session = this.session(detected.terminalId)
-    if (!session) return
-    if (session.cliToolName === detected.cliToolName && session.cliSessionId === detected.cliSessionId) return
-    this.link(session, detected)
+  /** Links the conversation that an agent of this kind shows in a terminal. */
+  private noteAs(cliToolName: AgentKind) {
+    return (terminalId: string, cliSessionId: string, baseCommand: string, folder: string | null): void => {
+      const found = findSession(storedWorkspaces(this.store), terminalId)
+      if (!found) return
+      const { session } = found
+      const isLinked = session.cliToolName === cliToolName && session.cliSessionId === cliSessionId
+      if (isLinked && runsIn(found, folder)) return
+      this.link(session, { terminalId, cliToolName, cliSessionId, baseCommand, folder })
+    }
   }
 
   private link(session: TerminalSession, detected: DetectedCliSession): void {
@@ -112,6 +121,18 @@ export function unlink(session: TerminalSession): void {
   delete session.cliSessionId
   delete session.cliToolName
   delete session.cliCommand
+  delete session.cliFolder
+}
+
+/** Whether the session's agent is known to run in this folder; true also when the folder can't be told. */
+function runsIn(found: StoredSession, folder: string | null): boolean {
+  return folder === null || found.session.cliFolder === folderElsewhere(found, folder)
+}
+
+/** An agent's folder, unless the session's terminal starts there, or its name can't be typed safely. */
+function folderElsewhere(found: StoredSession, folder: string | null | undefined): string | undefined {
+  if (!folder || !isQuotable(folder)) return undefined
+  return realPath(folder) === realPath(sessionFolder(found)) ? undefined : folder
 }
 
 function isAgentKind(name: string): name is AgentKind {

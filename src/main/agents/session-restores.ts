@@ -1,9 +1,11 @@
 import { AGENT_KINDS } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import type { CommandAgent } from '../../shared/commands/agent-flags'
+import { commandIn } from '../../shared/commands/agent-folder'
 import { agyStartCommand, opencodeStartCommand } from '../../shared/commands/plain-start-command'
 import { CONVERSATION_ID, OPENCODE_SESSION_ID } from '../../shared/conversation-ids'
 import type { TerminalSession } from '../../shared/records/workspaces'
+import { isFolder } from '../records/folder-paths'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import { findSession } from '../records/stored-session'
 
@@ -32,7 +34,8 @@ export class SessionRestores {
     const session = findSession(storedWorkspaces(this.store), sessionId)?.session
     const command = session ? await this.resumeCommand(session) : null
     if (command === null) this.pendingSessionRestores.delete(sessionId)
-    return command
+    const folder = session?.cliFolder
+    return command !== null && folder && isFolder(folder) ? commandIn(folder, command) : command
   }
 
   readonly agentResumeCommand = async (

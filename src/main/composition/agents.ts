@@ -38,6 +38,7 @@ export function composeSessionSyncs({ app, store, agents, terminals }: Services)
   return createSessionSyncs({
     store,
     links: agents.links,
+    captures: agents.captures,
     env: process.env,
     homeFolder: app.paths.home,
     listPtyPids: () => terminals.host.listPtyPids(),

@@ -52,6 +52,7 @@ const session: z.ZodMiniType<TerminalSession> = z.looseObject({
   cliToolName: z.optional(z.enum(AGENT_KINDS)),
   cliSessionId: z.optional(text),
   cliCommand: z.optional(text),
+  cliFolder: z.optional(text),
 })
 
 const workspaceFields = z.looseObject({

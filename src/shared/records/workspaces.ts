@@ -61,6 +61,8 @@ export interface TerminalSession {
   cliToolName?: AgentKind
   cliSessionId?: string
   cliCommand?: string
+  /** Where that agent runs, unless it is `cwd`. */
+  cliFolder?: string
 }
 
 /** A project folder shown in the sidebar. */

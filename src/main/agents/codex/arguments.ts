@@ -2,6 +2,7 @@ import { nameOf } from '../../../shared/commands/agent-command'
 import { NONINTERACTIVE, ONE_VALUE } from '../../../shared/commands/agent-flags'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import { agentExecutable, splitWords } from '../process-inspection'
+import { startCommand } from '../syncs/command-words'
 
 const FLAGS_WITH_VALUE = ONE_VALUE.codex
 
@@ -55,6 +56,19 @@ export function codexResumeFromArgv(argv: string): string | null {
     return skipFlags(words, index + 2) === words.length ? id : null
   }
   return null
+}
+
+/** Pictures belong to the first message, "--last" and "--all" to the choice of a conversation. */
+const KEPT_FLAGS = {
+  withValue: FLAGS_WITH_VALUE,
+  dropped: new Set(['--last', '--all']),
+  droppedWithValue: new Set(['-i', '--image']),
+}
+
+/** What starts a running Codex again, without its conversation. */
+export function resumableCodexCommand(argv: string): string {
+  const words = splitWords(argv)
+  return startCommand('codex', words.slice((agentExecutable(words)?.index ?? 0) + 1), KEPT_FLAGS)
 }
 
 /** The index of the first word from `start` on that is neither a flag nor a flag's value; null when a value is missing. */

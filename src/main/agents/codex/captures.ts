@@ -6,7 +6,7 @@ import type { CodexSessionLocator } from './session-locator'
 
 interface CodexCapturesDependencies {
   store: RecordStore
-  links: Pick<ConversationLinks, 'persistDetectedSession'>
+  links: Pick<ConversationLinks, 'persistDetectedSession' | 'noteCodexConversation'>
   locator: Pick<CodexSessionLocator, 'watch'>
   broadcast: Broadcast
   shellPidOf(terminalId: string): number | undefined
@@ -16,7 +16,8 @@ interface CodexCapturesDependencies {
 export class CodexCaptures {
   /** Sessions in which a Codex runs that has no conversation yet. */
   readonly codexAwaitingFirstMessage = new Set<string>()
-  private readonly stops = new Map<string, () => void>()
+  /** The starts that wait for their conversation, by terminal. */
+  private readonly starts = new Map<string, { baseCommand: string; stop: () => void }>()
 
   constructor(private readonly dependencies: CodexCapturesDependencies) {}
 
@@ -27,9 +28,9 @@ export class CodexCaptures {
     if (!found || found.session.remote) return
     this.stopCodexCapture(terminalId)
 
-    const onFound = (cliSessionId: string) => {
+    const onFound = (cliSessionId: string, folder: string) => {
       console.log(`[codex-session] ${terminalId} → ${cliSessionId}`)
-      links.persistDetectedSession({ terminalId, cliToolName: 'codex', cliSessionId, baseCommand })
+      links.persistDetectedSession({ terminalId, cliToolName: 'codex', cliSessionId, baseCommand, folder })
       this.ended(terminalId)
     }
     const stop = locator.watch(sessionFolder(found), Date.now(), onFound, {
@@ -37,17 +38,29 @@ export class CodexCaptures {
       shellPid: shellPidOf(terminalId),
       onGivenUp: () => this.ended(terminalId),
     })
-    this.stops.set(terminalId, stop)
+    this.starts.set(terminalId, { baseCommand, stop })
     this.setCodexAwaitingFirstMessage(terminalId, true)
   }
 
+  /** The Codex in a terminal shows this conversation, however it was started. `runs` is its command as it runs. */
+  readonly noteCodexConversation = (
+    terminalId: string,
+    cliSessionId: string,
+    runs: string,
+    folder: string | null,
+  ): void => {
+    const baseCommand = this.starts.get(terminalId)?.baseCommand ?? runs
+    this.dependencies.links.noteCodexConversation(terminalId, cliSessionId, baseCommand, folder)
+    this.stopCodexCapture(terminalId)
+  }
+
   readonly stopCodexCapture = (sessionId: string): void => {
-    this.stops.get(sessionId)?.()
+    this.starts.get(sessionId)?.stop()
     this.ended(sessionId)
   }
 
   private ended(sessionId: string): void {
-    this.stops.delete(sessionId)
+    this.starts.delete(sessionId)
     this.setCodexAwaitingFirstMessage(sessionId, false)
   }
 

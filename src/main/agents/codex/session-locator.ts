@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { realPath } from '../../records/folder-paths'
 import { findCodexProcess, heldCodexRollouts, isAlive, type RunningProcess } from '../process-inspection'
+import { readOpenFiles } from '../syncs/open-files'
 import { type CodexRolloutMeta, readMeta } from './rollout-head'
 
 /** A conversation may start this long before the start that was watched ... */
@@ -17,11 +18,16 @@ const WATCH_MS = 15 * 60_000
 interface CodexSessionLocatorDependencies {
   /** Some session is linked to this conversation. */
   isClaimed(id: string): boolean
-  findProcess(shellPid: number): Promise<RunningProcess | null>
+  findProcess(shellPid: number): Promise<RunningCodex | null>
   heldRollouts(pid: number): Promise<string[] | null>
   isAlive(pid: number): boolean
   now(): number
   pollMs: number
+}
+
+/** `cwd` is its own working folder, when that can be told. */
+export interface RunningCodex extends RunningProcess {
+  cwd?: string | null
 }
 
 /** A start outlives its watch: a second one close to it in the same folder stays ambiguous. */
@@ -32,12 +38,15 @@ interface StartRecord {
   recordedAt: number
 }
 
+/** `folder`: where that Codex runs. */
+type OnFound = (conversationId: string, folder: string) => void
+
 interface Watch {
   start: StartRecord
   requestedAt: number
   shellPid: number | null
   process: RunningProcess | null
-  onFound: (conversationId: string) => void
+  onFound: OnFound
   onGivenUp: () => void
 }
 
@@ -77,7 +86,7 @@ export class CodexSessionLocator {
   ) {
     this.dependencies = {
       isClaimed: () => false,
-      findProcess: findCodexProcess,
+      findProcess: findCodex,
       heldRollouts: heldCodexRollouts,
       isAlive,
       now: Date.now,
@@ -87,13 +96,13 @@ export class CodexSessionLocator {
   }
 
   /**
-   * Looks for the conversation of a Codex that starts now in `cwd`. A terminal has one watch at most; a new one
+   * Looks for the conversation of a Codex that starts now, in `cwd` unless its process runs elsewhere. A terminal has one watch at most; a new one
    * replaces it. Answers what ends this watch.
    */
   watch(
     cwd: string,
     startedAt: number,
-    onFound: (conversationId: string) => void,
+    onFound: OnFound,
     { terminalId, shellPid, onGivenUp = () => {} }: WatchOptions = {},
   ): () => void {
     const key = terminalId ?? `watch-${++this.lastKey}`
@@ -171,6 +180,7 @@ export class CodexSessionLocator {
     if (!process || !this.isWatching(watch)) return
     watch.process = process
     watch.start.startedAt = process.startedAt
+    if (process.cwd) watch.start.cwd = realPath(process.cwd)
   }
 
   private hasWaitedTooLong(watch: Watch): boolean {
@@ -237,7 +247,7 @@ export class CodexSessionLocator {
     this.remove(owner)
     const delta = rollout.startedAt - owner.start.startedAt
     console.log(`[codex-session] matched ${rollout.id} delta=${delta}ms held=${holders.length === 1}`)
-    owner.onFound(rollout.id)
+    owner.onFound(rollout.id, owner.start.cwd)
   }
 
   /** Lists, once for each new file, what the processes that may have written it hold open. */
@@ -284,6 +294,11 @@ export class CodexSessionLocator {
   }
 }
 
+async function findCodex(shellPid: number): Promise<RunningCodex | null> {
+  const process = await findCodexProcess(shellPid)
+  return process && { ...process, cwd: (await readOpenFiles(process.pid)).cwd }
+}
+
 function fits(rollout: CodexRolloutMeta, { start, shellPid, process }: Watch): boolean {
   if (shellPid !== null && !process) return false
   const delta = rollout.startedAt - start.startedAt
@@ -295,7 +310,7 @@ function areClose(a: StartRecord, b: StartRecord): boolean {
 }
 
 /** Codex files conversations by local date; one that starts around midnight may lie a day off. */
-function dayFolders(sessionsFolder: string, time: number): string[] {
+export function dayFolders(sessionsFolder: string, time: number): string[] {
   return [-1, 0, 1].map(days => {
     const date = new Date(time)
     date.setDate(date.getDate() + days)

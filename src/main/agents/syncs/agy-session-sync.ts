@@ -2,7 +2,7 @@ import { realpathSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import { isInteractiveAgy, resumableAgyCommand } from './agy-command'
-import { readOpenFiles } from './open-files'
+import { type OpenFiles, readOpenFiles } from './open-files'
 import { parentsOf, shellAbove } from './process-tree'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
 
@@ -16,9 +16,9 @@ interface AgySessionSyncDependencies extends SessionSyncDependencies {
   /** Antigravity's data folder. */
   dataDir(): string
   fullScanMs?: number
-  openFiles?(pid: number): Promise<readonly string[]>
+  openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts agy again, without the part that names the conversation. */
-  onConversation(terminalId: string, conversationId: string, command: string): void
+  onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): void
 }
 
 /** Finds the conversations of the agys in the terminals: each holds a lock open that bears its conversation's id. */
@@ -43,23 +43,20 @@ export class AgySessionSync extends SessionSync {
     this.scannedAt = now
 
     const parents = parentsOf(rows)
-    const findings: (Finding & { command: string })[] = []
+    const findings: (Finding & { command: string; folder: string | null })[] = []
     for (const { pid, argv } of rows) {
       const place = isInteractiveAgy(argv) && shellAbove(pid, parents, shells, MAX_DEPTH)
       if (!place) continue
-      const conversationId = lockedConversation(await this.openFiles(pid), presence.paths)
+      const { cwd: folder, files } = await (this.dependencies.openFiles ?? readOpenFiles)(pid)
+      const conversationId = lockedConversation(files, presence.paths)
       if (conversationId === null) continue
       const terminalId = shells.get(place.shell)!
-      findings.push({ terminalId, conversationId, processKey: `${pid}`, command: resumableAgyCommand(argv) })
+      const command = resumableAgyCommand(argv)
+      findings.push({ terminalId, conversationId, processKey: `${pid}`, command, folder })
     }
-    for (const { terminalId, conversationId, command } of this.news(findings)) {
-      onConversation(terminalId, conversationId, command)
+    for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
+      onConversation(terminalId, conversationId, command, folder)
     }
-  }
-
-  private async openFiles(pid: number): Promise<readonly string[]> {
-    const { openFiles } = this.dependencies
-    return openFiles ? openFiles(pid) : (await readOpenFiles(pid)).files
   }
 }
 

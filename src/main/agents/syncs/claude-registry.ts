@@ -9,6 +9,8 @@ export interface ClaudeProcess {
   pid: number
   sessionId: string
   startedAt: number
+  /** Where it was started. */
+  cwd: string | null
 }
 
 /** The files in which every running Claude Code tells about itself. One is read again only when it was written. */
@@ -51,8 +53,13 @@ function writeTime(file: string): number | null {
 
 /** Null for one that runs without a person, and for a file that says nothing. */
 function readEntry(file: string): ClaudeProcess | null {
-  const { kind = 'interactive', pid, sessionId, startedAt } = readRecordFile(file, MAX_ENTRY_BYTES) ?? {}
+  const { kind = 'interactive', pid, sessionId, startedAt, cwd } = readRecordFile(file, MAX_ENTRY_BYTES) ?? {}
   if (kind !== 'interactive' || typeof pid !== 'number' || typeof sessionId !== 'string') return null
   if (sessionId === '') return null
-  return { pid, sessionId, startedAt: typeof startedAt === 'number' ? startedAt : 0 }
+  return {
+    pid,
+    sessionId,
+    startedAt: typeof startedAt === 'number' ? startedAt : 0,
+    cwd: typeof cwd === 'string' ? cwd : null,
+  }
 }

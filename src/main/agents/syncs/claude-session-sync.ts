@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { isAlive } from '../process-inspection'
 import { type ClaudeProcess, ClaudeRegistry } from './claude-registry'
 import { parentsOf, shellAbove } from './process-tree'
-import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
+import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 10_000
 /** How many steps up from a Claude Code its terminal's shell is looked for. */
@@ -12,7 +12,7 @@ interface ClaudeSessionSyncDependencies extends SessionSyncDependencies {
   /** Claude Code's configuration folder. */
   configDir(): string
   isAlive?(pid: number): boolean
-  onConversation(terminalId: string, conversationId: string): void
+  onConversation(terminalId: string, conversationId: string, folder: string | null): void
 }
 
 /**
@@ -35,8 +35,8 @@ export class ClaudeSessionSync extends SessionSync {
     if (shells.size === 0) return
     const live = running.filter(({ pid }) => (this.dependencies.isAlive ?? isAlive)(pid))
     if (!(await this.place(live, shells))) return
-    for (const { terminalId, conversationId } of this.news(this.findings(live, shells))) {
-      this.dependencies.onConversation(terminalId, conversationId)
+    for (const { terminalId, conversationId, folder } of this.news(this.findings(live, shells))) {
+      this.dependencies.onConversation(terminalId, conversationId, folder)
     }
   }
 
@@ -56,7 +56,7 @@ export class ClaudeSessionSync extends SessionSync {
   }
 
   /** One at most for a terminal: the Claude Code nearest to its shell, unless another is as near. */
-  private findings(live: readonly ClaudeProcess[], shells: ReadonlyMap<number, string>): Finding[] {
+  private findings(live: readonly ClaudeProcess[], shells: ReadonlyMap<number, string>) {
     const placed = live.flatMap(process => {
       const placement = this.placements.get(keyOf(process))
       const terminalId = placement && shells.get(placement.shell)
@@ -69,7 +69,9 @@ export class ClaudeSessionSync extends SessionSync {
       const conversations = new Set(nearest.map(({ sessionId }) => sessionId))
       if (conversations.size > 1) return []
       const [process] = nearest as [ClaudeProcess]
-      return [{ terminalId, conversationId: process.sessionId, processKey: keyOf(process) }]
+      return [
+        { terminalId, conversationId: process.sessionId, processKey: keyOf(process), folder: process.cwd },
+      ]
     })
   }
 }

@@ -8,7 +8,7 @@ import type { ProcessRow } from './session-sync'
 /** A session may have been written this long before the process table says that its process started. */
 const START_SLACK_MS = 2_000
 
-interface RunningOpencode {
+interface RunningOpencode extends OpenFiles {
   row: ProcessRow
   /** The whole process table. */
   rows: readonly ProcessRow[]
@@ -20,9 +20,8 @@ interface RunningOpencode {
 
 /** The session that an OpenCode shows, when it can be told for certain. */
 export async function openSession(opencode: RunningOpencode): Promise<string | null> {
-  const { row, title, openFiles } = opencode
+  const { row, title, cwd, files } = opencode
   const words = opencodeArguments(row.argv) ?? []
-  const { cwd, files } = await openFiles(row.pid)
   const store = storeAmong(files) ?? (await storeElsewhere(words, opencode))
   if (store === null) return null
 

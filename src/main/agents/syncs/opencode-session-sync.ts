@@ -21,7 +21,7 @@ interface OpencodeSessionSyncDependencies extends SessionSyncDependencies {
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts OpenCode again, without the part that names the session. */
-  onSession(terminalId: string, sessionId: string, command: string): void
+  onSession(terminalId: string, sessionId: string, command: string, folder: string | null): void
 }
 
 /** Finds the sessions of the OpenCodes in the terminals, by the title that each shows and the store it has open. */
@@ -51,7 +51,7 @@ export class OpencodeSessionSync extends SessionSync {
 
     const parents = parentsOf(rows)
     const taken = new Set<string>()
-    const findings: (Finding & { command: string })[] = []
+    const findings: (Finding & { command: string; folder: string | null })[] = []
     for (const row of rows) {
       const { pid, argv } = row
       if (!isInteractiveOpencode(argv)) continue
@@ -59,7 +59,16 @@ export class OpencodeSessionSync extends SessionSync {
       const terminalId = shell && shells.get(shell)
       if (!terminalId) continue
       const title = titles.get(terminalId)!
-      const conversationId = await openSession({ row, rows, title, defaultStore, openFiles })
+      const { cwd: folder, files } = await openFiles(pid)
+      const conversationId = await openSession({
+        row,
+        rows,
+        title,
+        cwd: folder,
+        files,
+        defaultStore,
+        openFiles,
+      })
       if (conversationId === null || taken.has(conversationId)) continue
       taken.add(conversationId)
       findings.push({
@@ -67,10 +76,11 @@ export class OpencodeSessionSync extends SessionSync {
         conversationId,
         processKey: `${pid}`,
         command: resumableOpencodeCommand(argv),
+        folder,
       })
     }
-    for (const { terminalId, conversationId, command } of this.news(findings)) {
-      this.dependencies.onSession(terminalId, conversationId, command)
+    for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
+      this.dependencies.onSession(terminalId, conversationId, command, folder)
     }
   }
 }

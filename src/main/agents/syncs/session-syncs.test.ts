@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { AgySessionSync } from './agy-session-sync'
 import { ClaudeSessionSync } from './claude-session-sync'
+import { CodexSessionSync } from './codex-session-sync'
 import { OpencodeSessionSync } from './opencode-session-sync'
 import type { ProcessRow } from './session-sync'
 
@@ -70,7 +71,7 @@ describe('Claude Code', () => {
       ...terminals,
       configDir: () => folder,
       isAlive: pid => alive.has(pid),
-      onConversation: report,
+      onConversation: (terminalId, id) => report(terminalId, id),
     })
   })
 
@@ -160,6 +161,56 @@ describe('Claude Code', () => {
   })
 })
 
+describe('Codex', () => {
+  let sync: CodexSessionSync
+  let open: Record<number, string[]>
+
+  beforeEach(() => {
+    open = {}
+    sync = new CodexSessionSync({
+      ...terminals,
+      sessionsFolder: () => folder,
+      openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
+      onConversation: report,
+    })
+  })
+
+  function writes(pid: number, id: string, source: unknown = 'cli'): void {
+    const payload = { id, timestamp: new Date(NOW).toISOString(), cwd: '/my/app', source }
+    const file = join(folder, `rollout-${id}.jsonl`)
+    writeFileSync(file, `${JSON.stringify({ type: 'session_meta', payload })}\n`)
+    open[pid] = [...(open[pid] ?? []), file]
+  }
+
+  test('is found by the conversation that it writes, behind the interpreter that started it', async () => {
+    runs(11, 10, 'node /usr/bin/codex -m o3')
+    runs(12, 11, '/usr/lib/codex/codex -m o3')
+    await sync.tick(NOW)
+    expect(news()).toEqual([])
+    writes(12, OTHER, { subagent: 'review' })
+    writes(12, ID)
+    await sync.tick(NOW + 10_000)
+    expect(news()).toEqual([['a', ID, 'codex -m o3', '/my/app']])
+
+    await sync.tick(NOW + 20_000)
+    expect(tableReads).toBe(2)
+    open = {}
+    writes(12, OTHER)
+    await sync.tick(NOW + 40_000)
+    expect(news()).toEqual([['a', OTHER, 'codex -m o3', '/my/app']])
+  })
+
+  test.each([
+    [`codex --yolo resume ${ID} --last -i a.png`, [['a', ID, 'codex --yolo', '/my/app']]],
+    [`codex exec resume ${ID}`, []],
+    [`vim codex resume ${ID}`, []],
+  ])('%j shows a conversation before it writes to it: %j', async (argv, found) => {
+    runs(11, 10, argv)
+    await sync.tick(NOW)
+    expect(news()).toEqual(found)
+  })
+})
+
 describe('Antigravity', () => {
   let sync: AgySessionSync
   let open: Record<number, string[]>
@@ -171,8 +222,8 @@ describe('Antigravity', () => {
     sync = new AgySessionSync({
       ...terminals,
       dataDir: () => join(folder, 'link'),
-      openFiles: async pid => open[pid] ?? [],
-      onConversation: report,
+      openFiles: async pid => ({ cwd: null, files: open[pid] ?? [] }),
+      onConversation: (terminalId, id, command) => report(terminalId, id, command),
     })
     symlinkSync(folder, join(folder, 'link'))
   })
@@ -233,7 +284,7 @@ describe('OpenCode', () => {
       defaultStore: () => store,
       title: id => titles[id],
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
-      onSession: report,
+      onSession: (terminalId, id, command) => report(terminalId, id, command),
     })
   })
   afterEach(() => db.close())

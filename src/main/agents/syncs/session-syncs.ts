@@ -1,13 +1,23 @@
+import { join } from 'node:path'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
-import { agyDataDir, claudeConfigDir, type Environment, opencodeDatabasePath } from '../agent-folders'
+import {
+  agyDataDir,
+  claudeConfigDir,
+  codexHome,
+  type Environment,
+  opencodeDatabasePath,
+} from '../agent-folders'
+import type { CodexCaptures } from '../codex/captures'
 import type { ConversationLinks } from '../conversation-links'
 import { AgySessionSync } from './agy-session-sync'
 import { ClaudeSessionSync } from './claude-session-sync'
+import { CodexSessionSync } from './codex-session-sync'
 import { OpencodeSessionSync } from './opencode-session-sync'
 
 interface SessionSyncsDependencies {
   store: RecordStore
   links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteAgyConversation' | 'noteOpencodeSession'>
+  captures: Pick<CodexCaptures, 'noteCodexConversation'>
   env: Environment
   homeFolder: string
   /** The terminals' shells by process id. */
@@ -25,7 +35,7 @@ export interface SessionSyncs {
 
 /** What links the conversations that agents have open in the terminals, for as long as the application runs. */
 export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
-  const { store, links, env, homeFolder, listPtyPids, title } = dependencies
+  const { store, links, captures, env, homeFolder, listPtyPids, title } = dependencies
   // A remote session is never linked to what runs here: without it nothing is reported for it twice.
   const storedLinks = () => {
     const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
@@ -38,6 +48,12 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
       configDir: () => claudeConfigDir(env, homeFolder),
       intervalMs: timerInterval(env['ORVANE_CLAUDE_SYNC_MS']),
       onConversation: links.noteClaudeConversation,
+    }),
+    new CodexSessionSync({
+      ...terminals,
+      sessionsFolder: () => join(codexHome(env, homeFolder), 'sessions'),
+      intervalMs: timerInterval(env['ORVANE_CODEX_SYNC_MS']),
+      onConversation: captures.noteCodexConversation,
     }),
     new AgySessionSync({
       ...terminals,
