@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { constants } from 'node:os'
 import { join } from 'node:path'
+import { withoutNpm } from './own-environment.mjs'
 import { main, PROJECT } from './project.mjs'
 import { setUp } from './set-up/index.mjs'
 
@@ -13,6 +14,7 @@ await main(async () => {
   const app = spawn(process.execPath, [join(PROJECT, 'dist/main/index.js'), ...process.argv.slice(2)], {
     stdio: 'inherit',
     detached: true,
+    env: withoutNpm(process.env),
   })
 
   let lastAsked = 0
