@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT, Refusal, readJson, run } from '../project.mjs'
 import { installDebianPackages } from './debian.mjs'
@@ -15,7 +15,15 @@ export async function ensurePackages() {
       throw new Refusal('The packages could not be installed; npm says why above.')
     }
   }
-  writeFileSync(COMPILED_FOR, process.versions.modules)
+  noteCompiledFor(process.versions.modules)
+}
+
+/** Whoever reads the file finds a version in it, never an empty one: that would have the packages installed anew. */
+function noteCompiledFor(version) {
+  if (existsSync(COMPILED_FOR) && readFileSync(COMPILED_FOR, 'utf8') === version) return
+  const fresh = `${COMPILED_FOR}.${process.pid}`
+  writeFileSync(fresh, version)
+  renameSync(fresh, COMPILED_FOR)
 }
 
 function packagesAreCurrent() {

@@ -1,8 +1,10 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { stateOf } from './build.mjs'
+import { oneAtATime } from './one-at-a-time.mjs'
 import { holdsLockedPackages } from './packages.mjs'
 
 const locked = { '': {}, a: { version: '1' }, 'for-another-system': { version: '2', optional: true } }
@@ -37,4 +39,25 @@ test('a build is out of date when a source file changes, moves or goes, not when
   renameSync(join(root, 'src/deep/a.ts'), join(root, 'src/a.ts'))
   expect(state()).not.toBe(changed)
   rmSync(root, { recursive: true })
+})
+
+test('starts of one working tree prepare it in turn, also after one that was killed', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tree-'))
+  const here = JSON.stringify(new URL('./one-at-a-time.mjs', import.meta.url))
+  const killed = `import { oneAtATime } from ${here}
+    await oneAtATime(() => process.kill(process.pid, 'SIGKILL'), ${JSON.stringify(folder)})`
+  spawnSync(process.execPath, ['--input-type=module', '--eval', killed])
+
+  const steps = []
+  const start = name =>
+    oneAtATime(async () => {
+      steps.push(`${name} begins`)
+      await new Promise(resolve => setTimeout(resolve, 50))
+      steps.push(`${name} ends`)
+    }, folder)
+  await start('first')
+  await Promise.all([start('second'), start('third')])
+  const order = steps[2] === 'second begins' ? ['second', 'third'] : ['third', 'second']
+  expect(steps).toEqual(['first', ...order].flatMap(name => [`${name} begins`, `${name} ends`]))
+  rmSync(folder, { recursive: true })
 })

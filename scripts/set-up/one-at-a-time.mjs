@@ -1,0 +1,55 @@
+import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { createConnection, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { PROJECT } from '../project.mjs'
+
+/**
+ * Two starts that both find old packages would each remove what the other one has installed. So the second one waits
+ * for the first, as a connection to its socket: it closes with the process, however that ends.
+ */
+export async function oneAtATime(work, folder = PROJECT) {
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
+  const socket = join(tmpdir(), `orvane-set-up-${name}.sock`)
+  for (;;) {
+    const turn = await take(socket)
+    if (turn) {
+      try {
+        return await work()
+      } finally {
+        turn.end()
+      }
+    }
+    if ((await endOfTurn(socket)) === 'left behind') rmSync(socket, { force: true })
+  }
+}
+
+function take(socket) {
+  return new Promise((resolve, reject) => {
+    const waiting = new Set()
+    const server = createServer(connection => {
+      waiting.add(connection)
+      connection.on('error', () => {})
+    })
+    const end = () => {
+      server.close()
+      for (const connection of waiting) connection.destroy()
+    }
+    server.once('error', error => (error.code === 'EADDRINUSE' ? resolve(null) : reject(error)))
+    server.listen(socket, () => resolve({ end }))
+  })
+}
+
+/** Waits for the end of the other one's turn. */
+function endOfTurn(socket) {
+  return new Promise(resolve => {
+    const connection = createConnection(socket)
+    let how = 'ended'
+    connection.on('error', error => {
+      if (error.code === 'ECONNREFUSED') how = 'left behind'
+    })
+    connection.once('close', () => resolve(how))
+    connection.resume()
+  })
+}
