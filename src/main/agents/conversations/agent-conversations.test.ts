@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -160,6 +169,23 @@ describe('the list', () => {
     expect(await conversations.list('a')).toMatchObject({
       items: [{ id: uuid(2), firstMessage: 'See above' }],
     })
+  })
+
+  test('has those that begin with pictures of some megabytes', async () => {
+    const data = 'A'.repeat(3_000_000)
+    const source = { type: 'base64', media_type: 'image/png', data }
+    const file = putClaude(1, [{ type: 'image', source }])
+    writeFileSync(file, `${JSON.stringify(said('See above'))}\n`, { flag: 'a' })
+    const rollout = putCodex(2)
+    const [head, ...messages] = readFileSync(rollout, 'utf8').split('\n')
+    const content = [{ type: 'input_image', image_url: `data:image/png;base64,${data}` }]
+    const picture = { type: 'response_item', payload: { type: 'message', role: 'user', content } }
+    writeFileSync(rollout, [head, JSON.stringify(picture), ...messages].join('\n'))
+
+    const { items } = await conversations.list('a')
+    expect(items.map(item => item.firstMessage).sort()).toEqual(['Hello, Codex', 'See above'])
+    const request = { agent: 'claude', id: uuid(1) }
+    expect(await conversations.connect('a', request)).toMatchObject({ status: 'connected' })
   })
 
   test('ends with the 30 latest, and with the last 90 days of Codex', async () => {

@@ -9,11 +9,14 @@ import { maskSecretLines } from '../../../shared/mask-secrets'
 import { beginning } from '../../transcript/beginning'
 import { createClaudeTranscriptParser } from '../../transcript/claude/parser'
 import { createCodexTranscriptParser } from '../../transcript/codex/parser'
-import { parseRecord } from '../../transcript/json-record'
+import { type JsonRecord, parseRecord } from '../../transcript/json-record'
+import type { RecordParser } from '../../transcript/parser'
 import { parseCodexRolloutHead } from '../codex/rollout-head'
 
-const CLAUDE_HEAD = 64 * 1024
-const CODEX_HEAD = 512 * 1024
+/** Most conversations say within the first of these how they began. */
+const CHUNK_BYTES = 64 * 1024
+/** A first message may hold pictures, each of several megabytes. */
+const SEARCHED_BYTES = 32 * 1024 * 1024
 /** Holds the part of a rollout's first line that says where it ran. */
 const CODEX_HEADER = 8 * 1024
 const FIRST_MESSAGE_CHARS = 200
@@ -21,12 +24,12 @@ const FIRST_MESSAGE_CHARS = 200
 const SEARCHED_CHARS = 8 * 1024
 const LINE_FEED = 10
 
-/** A conversation as the head of its file tells it. */
+/** A conversation as the beginning of its file tells it. */
 export interface ConversationCandidate extends Omit<AgentConversationItem, 'startedHere' | 'linkedTo'> {
   cwd: string
 }
 
-type Origin = Pick<ConversationCandidate, 'id' | 'cwd' | 'startedAt'>
+type Beginning = Pick<ConversationCandidate, 'id' | 'cwd' | 'startedAt' | 'firstMessage'>
 
 /**
  * Null for a file that cannot be read or in which no person said anything, and for a Codex conversation that ran
@@ -43,11 +46,10 @@ export async function readCandidate(
     handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
     const status = await handle.stat()
     if (!status.isFile()) return null
-    const head = agent === 'codex' ? await codexHead(handle, file, targetCwd) : await claudeHead(handle, file)
-    if (!head || !CONVERSATION_ID.test(head.origin.id) || !head.origin.cwd) return null
-    const firstMessage = firstWords(head.turns)
-    if (firstMessage === null) return null
-    return { agent, ...head.origin, updatedAt: status.mtime.getTime(), bytes: status.size, firstMessage }
+    const beginning =
+      agent === 'codex' ? await codexBeginning(handle, file, targetCwd) : await claudeBeginning(handle, file)
+    if (!beginning || !CONVERSATION_ID.test(beginning.id) || !beginning.cwd) return null
+    return { agent, ...beginning, updatedAt: status.mtime.getTime(), bytes: status.size }
   } catch {
     return null
   } finally {
@@ -55,42 +57,76 @@ export async function readCandidate(
   }
 }
 
-interface Head {
-  origin: Origin
-  turns: ConversationTurn[]
-}
-
-async function codexHead(handle: FileHandle, file: string, targetCwd?: string): Promise<Head | null> {
-  const header = await read(handle, 0, CODEX_HEADER)
-  const origin = parseCodexRolloutHead(header.toString(), file)
+async function codexBeginning(
+  handle: FileHandle,
+  file: string,
+  targetCwd?: string,
+): Promise<Beginning | null> {
+  const origin = parseCodexRolloutHead((await read(handle, 0, CODEX_HEADER)).toString(), file)
   if (!origin || (targetCwd !== undefined && origin.cwd !== targetCwd)) return null
-  const rest = await read(handle, header.length, CODEX_HEAD)
-  const parser = createCodexTranscriptParser()
-  parser.write(wholeLines(Buffer.concat([header, rest])))
+  const firstMessage = await findFirstMessage(handle, createCodexTranscriptParser())
   const { id, cwd, startedAt } = origin
-  return { origin: { id, cwd, startedAt }, turns: parser.snapshot() }
+  return firstMessage === null ? null : { id, cwd, startedAt, firstMessage }
 }
 
-async function claudeHead(handle: FileHandle, file: string): Promise<Head | null> {
-  const text = wholeLines(await read(handle, 0, CLAUDE_HEAD))
-  const records = text.split('\n').map(parseRecord)
-  const first = records.find(record => typeof record?.cwd === 'string')
+async function claudeBeginning(handle: FileHandle, file: string): Promise<Beginning | null> {
+  let first: JsonRecord | undefined
+  const firstMessage = await findFirstMessage(handle, createClaudeTranscriptParser(), record => {
+    if (typeof record.cwd === 'string') first ??= record
+  })
   const startedAt = Date.parse(String(first?.timestamp))
-  if (!first || Number.isNaN(startedAt)) return null
-  const parser = createClaudeTranscriptParser()
-  for (const record of records) if (record) parser.take(record)
-  const id = basename(file, '.jsonl')
-  return { origin: { id, cwd: first.cwd as string, startedAt }, turns: parser.snapshot() }
+  if (!first || firstMessage === null || Number.isNaN(startedAt)) return null
+  return { id: basename(file, '.jsonl'), cwd: first.cwd as string, startedAt, firstMessage }
+}
+
+/** Reads on until a person says something in words; null when nobody does as far as is searched. */
+async function findFirstMessage(
+  handle: FileHandle,
+  parser: RecordParser,
+  see?: (record: JsonRecord) => void,
+): Promise<string | null> {
+  let nextLook = 0
+  for await (const { records, end } of recordsIn(handle)) {
+    for (const record of records) {
+      see?.(record)
+      parser.take(record)
+    }
+    if (end < nextLook) continue
+    const message = firstWords(parser.snapshot())
+    if (message !== null) return message
+    // Each look takes longer than the one before.
+    nextLook = 2 * end
+  }
+  return firstWords(parser.snapshot())
+}
+
+/** The records of a file's whole lines, some at a time. The last line may be half written. */
+async function* recordsIn(handle: FileHandle): AsyncGenerator<{ records: JsonRecord[]; end: number }> {
+  let begun: Buffer[] = []
+  for (let end = 0; end < SEARCHED_BYTES; ) {
+    const bytes = await read(handle, end, end + CHUNK_BYTES)
+    if (bytes.length === 0) return
+    end += bytes.length
+    const linesEnd = bytes.lastIndexOf(LINE_FEED) + 1
+    if (linesEnd === 0) {
+      begun.push(bytes)
+      continue
+    }
+    const lines = Buffer.concat([...begun, bytes.subarray(0, linesEnd)]).toString()
+    begun = [bytes.subarray(linesEnd)]
+    yield {
+      records: lines
+        .split('\n')
+        .map(parseRecord)
+        .filter(record => record !== null),
+      end,
+    }
+  }
 }
 
 async function read(handle: FileHandle, start: number, end: number): Promise<Buffer> {
   const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafe(end - start), 0, end - start, start)
   return buffer.subarray(0, bytesRead)
-}
-
-/** The last line may be half written, or cut off by the limit. */
-function wholeLines(head: Buffer): string {
-  return head.toString('utf8', 0, head.lastIndexOf(LINE_FEED) + 1)
 }
 
 /** What the person said first, on one line. */
