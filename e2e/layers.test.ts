@@ -33,7 +33,8 @@ async function watchShell(): Promise<() => Promise<string>> {
   await page.evaluate(() => {
     const heard: string[] = []
     const note = ({ key }: Event & { key?: string }) => heard.push(key!)
-    document.activeElement!.addEventListener('keydown', note, true)
+    // The second comes to whatever has the keyboard after the first.
+    for (const type of ['keydown', 'keypress']) document.activeElement!.addEventListener(type, note, true)
     Object.assign(window, { heard })
   })
   return () => page.evaluate(() => (window as unknown as { heard: string[] }).heard.join(' '))
@@ -81,6 +82,10 @@ test('menus and dialogs keep their keys from the shell, and give it the keyboard
   await (await named('New Folder', 'menuitem')).click()
   expect(await holder()).toBe('Folder name')
   await press('a', 'Escape')
+  expect(await holder()).toBe('shell')
+  await (await named('More')).click()
+  await (await named('New Folder', 'menuitem')).click()
+  await press('a', 'Enter')
   expect(await holder()).toBe('shell')
   expect(await heard()).toBe('')
   await press('x')

@@ -9,9 +9,11 @@ interface FolderPromptProps {
 
 /** Asks for the name of a new folder. */
 export function FolderPrompt({ onCreate, onClose }: FolderPromptProps) {
-  const submit = ({ key, currentTarget, nativeEvent }: KeyboardEvent<HTMLInputElement>) => {
-    if (key !== 'Enter' || nativeEvent.isComposing) return
-    const name = currentTarget.value.trim()
+  const submit = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    // Or the rest of the key press would reach the terminal, which has the keyboard again by then.
+    event.preventDefault()
+    const name = event.currentTarget.value.trim()
     if (name) onCreate(name)
     onClose()
   }
