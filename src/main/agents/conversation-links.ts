@@ -4,7 +4,7 @@ import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import { isQuotable } from '../../shared/commands/agent-folder'
 import type { TerminalSession } from '../../shared/records/workspaces'
-import { realPath } from '../records/folder-paths'
+import { realPath } from '../disk/paths'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import { findSession, type StoredSession, sessionFolder } from '../records/stored-session'
 

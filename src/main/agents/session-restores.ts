@@ -5,7 +5,7 @@ import { commandIn } from '../../shared/commands/agent-folder'
 import { agyStartCommand, opencodeStartCommand } from '../../shared/commands/plain-start-command'
 import { CONVERSATION_ID, OPENCODE_SESSION_ID } from '../../shared/conversation-ids'
 import type { TerminalSession } from '../../shared/records/workspaces'
-import { isFolder } from '../records/folder-paths'
+import { isFolder } from '../disk/paths'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import { findSession } from '../records/stored-session'
 

@@ -1,6 +1,7 @@
 import { hostname, userInfo } from 'node:os'
 import type { Workspace } from '../../shared/records/workspaces'
-import { folderFromSettings, isFolder } from './folder-paths'
+import { isFolder } from '../disk/paths'
+import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
 

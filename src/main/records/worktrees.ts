@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { simpleGit } from 'simple-git'
 import type { Result, WorktreeErrorType } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
-import { folderFromSettings } from './folder-paths'
+import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
 

@@ -1,10 +1,10 @@
 import type { BackgroundTask } from '../../shared/conversation/background-task'
+import { finish, finishGently } from '../disk/steps'
 import type { BackgroundCounts } from '../terminal/screen/status-rows'
 import { ParentTranscript } from './background/parent-transcript'
 import { RecentMap } from './background/recent-map'
 import { subagentsOf } from './background/subagents'
 import type { TaskRecords } from './background/task-records'
-import { finish, finishGently } from './steps'
 
 /** Read back from the end of a transcript that is met for the first time. */
 const BACKGROUND_WINDOW = 16 * 1024 * 1024

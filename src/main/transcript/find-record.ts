@@ -1,5 +1,5 @@
 import { type FileHandle, open } from 'node:fs/promises'
-import { type JsonRecord, parseRecord } from './json-record'
+import { type JsonRecord, parseRecord } from '../disk/json-record'
 
 export const FIND_CHUNK_BYTES = 4 * 1024 * 1024
 /** Longest line that is joined over several chunks. */

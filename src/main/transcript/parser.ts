@@ -1,6 +1,6 @@
 import type { ConversationTurn } from '../../shared/conversation/turns'
+import { type JsonRecord, parseRecord } from '../disk/json-record'
 import { copyLinked, copyTree } from './deep-copy'
-import { type JsonRecord, parseRecord } from './json-record'
 
 /** Turns that a parse of a whole text keeps unless told otherwise. */
 export const MAX_TURNS = 100

@@ -1,8 +1,8 @@
+import { asRecord, type JsonRecord } from '../disk/json-record'
 import { agyResultText } from './agy/turns'
 import { claudeResultText, messageContent } from './claude/blocks'
 import { CLAUDE_IMAGE_REF, inlineImageType } from './claude/pictures'
 import { entryHostToolResults, hostResultText, isHostHandoff } from './claude/tamlin'
-import { asRecord, type JsonRecord } from './json-record'
 import type { TranscriptAgent } from './metadata/fold-metadata'
 
 /** How a part that a turn only refers to is found in the agent's files. */

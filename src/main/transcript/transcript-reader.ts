@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { AgentKind } from '../../shared/agents'
+import { finish, finishGently, type Steps } from '../disk/steps'
 import { CodexHistory } from './codex/history'
 import { allRollouts, rolloutsOf } from './codex/rollouts'
 import { TranscriptReplacedError, type TranscriptSegment } from './file-cursor'
@@ -9,7 +10,6 @@ import type { TranscriptAgent } from './metadata/fold-metadata'
 import { OpencodeReading } from './opencode/reading'
 import { hasSession, image, toolOutput } from './opencode/store'
 import { claudePicture, type RecordPart, toolOutputPart } from './record-parts'
-import { finish, finishGently, type Steps } from './steps'
 import { TranscriptReading, type TranscriptReadResult } from './transcript-reading'
 
 /** How often a Codex thread's files are looked for again. */

@@ -1,14 +1,14 @@
 import type { TranscriptMeta } from '../../shared/conversation/metadata'
 import type { ConversationTurn } from '../../shared/conversation/turns'
+import { type JsonRecord, parseRecord } from '../disk/json-record'
+import type { Steps } from '../disk/steps'
 import { createAgyTranscriptParser } from './agy/parser'
 import { ClaudeBranch } from './claude/branch'
 import { createClaudeTranscriptParser } from './claude/parser'
 import { createCodexTranscriptParser } from './codex/parser'
 import { FileCursor, type Line, type TranscriptSegment } from './file-cursor'
-import { type JsonRecord, parseRecord } from './json-record'
 import { foldRecordMetadata, type TranscriptAgent } from './metadata/fold-metadata'
 import type { RecordParser } from './parser'
-import type { Steps } from './steps'
 
 export interface TranscriptReadResult {
   /** Shared between the callers: whoever marks a turn copies it first. */

@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises'
-import { realPath } from '../../records/folder-paths'
+import { realPath } from '../../disk/paths'
 
 const HEAD_BYTES = 8 * 1024
 const CONVERSATION_ORIGINATORS = new Set(['codex-tui', 'codex_cli_rs', 'codex_vscode'])

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { realPath } from '../../records/folder-paths'
+import { realPath } from '../../disk/paths'
 import { findCodexProcess, heldCodexRollouts, isAlive, type RunningProcess } from '../process-inspection'
 import { readOpenFiles } from '../syncs/open-files'
 import { type CodexRolloutMeta, readMeta } from './rollout-head'

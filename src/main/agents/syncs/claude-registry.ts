@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { readRecordFile } from '../../transcript/regular-file'
+import { readRecordFile } from '../../disk/regular-file'
 
 const MAX_ENTRY_BYTES = 64 * 1024
 

@@ -1,4 +1,4 @@
-import { realPath } from '../../records/folder-paths'
+import { realPath } from '../../disk/paths'
 import { hasSession, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
 import type { OpenFiles } from './open-files'

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
+import type { Steps } from '../../disk/steps'
 import { FileCursor, TranscriptReplacedError } from '../file-cursor'
-import type { Steps } from '../steps'
 import { TaskRecords } from './task-records'
 
 /** What was read of one conversation's transcript so far. */

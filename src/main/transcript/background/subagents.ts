@@ -1,7 +1,7 @@
 import { readdirSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BackgroundTask } from '../../../shared/conversation/background-task'
-import { readBytes, readRecordFile, withRegularFile } from '../regular-file'
+import { readBytes, readRecordFile, withRegularFile } from '../../disk/regular-file'
 import { type TaskRecords, wordsOf } from './task-records'
 
 const MAX_AGENTS = 200

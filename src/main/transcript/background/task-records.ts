@@ -1,7 +1,7 @@
+import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { beginning } from '../beginning'
 import { blockText, claudeResultText, messageContent } from '../claude/blocks'
 import { taskNotification } from '../claude/task-notification'
-import { asRecord, type JsonRecord, parseRecord, textOf } from '../json-record'
 import { RecentMap } from './recent-map'
 
 export interface TaskEnd {

@@ -1,4 +1,4 @@
-import { asRecord, isRecord, type JsonRecord, textOf } from '../json-record'
+import { asRecord, isRecord, type JsonRecord, textOf } from '../../disk/json-record'
 
 /** The text of a text block; undefined for every other block. */
 export function blockText(block: unknown): string | undefined {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { ClaudeBranch, opensClaudeTurn } from './branch'
 
 const prompt = (uuid: string, parentUuid: string | null, more: object = {}) => ({

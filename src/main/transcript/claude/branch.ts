@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 import { messageContent } from './blocks'
 import { isCommandEntry } from './commands'
 import { claudePeerNotice } from './peers'

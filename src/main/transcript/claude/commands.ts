@@ -1,5 +1,5 @@
 import type { SkillRecord } from '../../../shared/conversation/turns'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { messageContent } from './blocks'
 import { bashStreams } from './tagged-text'
 

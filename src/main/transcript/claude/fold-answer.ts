@@ -1,5 +1,5 @@
 import type { ToolPart, TurnPart } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord, textOf } from '../json-record'
+import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { toolSummary } from '../tool-part'
 import { messageContent } from './blocks'
 import { invokedSkill } from './commands'

@@ -1,5 +1,5 @@
 import type { TurnPart } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 import { blockText, messageContent } from './blocks'
 import { claudeCommandEcho, isCommandEntry, isContextClear, isOwnRecord } from './commands'
 import { takeNotification } from './fold-notification'

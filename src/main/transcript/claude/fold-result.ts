@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { trimOutput } from '../tool-part'
 import { claudeResultText } from './blocks'
 import { claudeImages } from './pictures'

@@ -1,5 +1,5 @@
 import type { ConversationTurn, NoticePart } from '../../../shared/conversation/turns'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { addNotice, answerBefore, type ClaudeParseState, noticeAt, timeOf } from './state'
 import { capNotice, localCommandOutput } from './tagged-text'
 import { stripTerminalControls } from './terminal-controls'

@@ -1,5 +1,5 @@
 import type { NoticePart } from '../../../shared/conversation/turns'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { foldAssistant } from './fold-answer'
 import { takeNotification } from './fold-notification'
 import { foldAttachment, foldUser } from './fold-prompt'

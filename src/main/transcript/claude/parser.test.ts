@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { createClaudeTranscriptParser, parseClaudeTranscript } from './parser'
 
 const conversation = readFileSync(new URL('./conversation.fixture.jsonl', import.meta.url), 'utf8')

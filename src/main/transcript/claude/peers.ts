@@ -1,5 +1,5 @@
 import type { NoticePart } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 import { messageContent } from './blocks'
 
 const PEER_ENVELOPE = /<cross-session-message((?:\s[^>]*)?)>([\s\S]*?)<\/cross-session-message>/

@@ -1,5 +1,5 @@
 import { type PictureRef, RASTER_TYPES, type RasterType } from '../../../shared/conversation/turns'
-import { asRecord } from '../json-record'
+import { asRecord } from '../../disk/json-record'
 
 const MAX_IMAGE_BYTES = 8 * 1024 * 1024
 

@@ -1,5 +1,5 @@
 import type { ConversationTurn, ToolPart, TurnPart } from '../../../shared/conversation/turns'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import type { ParseState } from '../parser'
 
 export interface ClaudeParseState extends ParseState {

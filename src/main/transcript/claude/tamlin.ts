@@ -1,5 +1,5 @@
 import type { NoticePart, TaskReport, TaskResultPart } from '../../../shared/conversation/turns'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { blockText, claudeResultText } from './blocks'
 import { isGoalContinuation, tamlinMessages } from './tamlin-reports'
 

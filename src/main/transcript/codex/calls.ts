@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 import { jsonString, literalsAfter } from './string-literal'
 
 const PATCH_START = '*** Begin Patch'

@@ -1,5 +1,5 @@
 import { type ConversationTurn, STOPPED_MARKER, type TurnDone } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord, textOf } from '../json-record'
+import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { contentText } from './message-text'
 import { phaseOf, takeMessage } from './messages'
 import { addUserTurn, assistantTurn, type CodexParseState, touchAssistantTurn } from './parse-state'

@@ -1,8 +1,8 @@
+import { asRecord, isRecord, type JsonRecord, parseRecord } from '../../disk/json-record'
+import { readBytes, withRegularFile } from '../../disk/regular-file'
+import type { Steps } from '../../disk/steps'
 import type { TranscriptSegment } from '../file-cursor'
-import { asRecord, isRecord, type JsonRecord, parseRecord } from '../json-record'
 import { UUID_LIKE } from '../locate'
-import { readBytes, withRegularFile } from '../regular-file'
-import type { Steps } from '../steps'
 import { rolloutsOf } from './rollouts'
 
 const MAX_CHAIN_DEPTH = 32

@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 
 const TEXT_BLOCKS: readonly unknown[] = ['input_text', 'output_text', 'text', 'summary_text']
 const PICTURE_BLOCKS: readonly unknown[] = ['input_image', 'local_image']

@@ -1,5 +1,5 @@
 import type { TextPart, TextPhase } from '../../../shared/conversation/turns'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { withoutMemoryCitations } from './memory-citations'
 import { questionReply } from './message-text'
 import { addUserTurn, assistantTurn, type CodexParseState, type RecentMessage } from './parse-state'

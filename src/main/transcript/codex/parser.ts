@@ -1,5 +1,5 @@
 import type { ConversationTurn } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord, textOf } from '../json-record'
+import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { MAX_TURNS, type RecordParser, recordParser } from '../parser'
 import { takeEvent } from './events'
 import { type CodexParseState, newCodexState } from './parse-state'

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import type { Steps } from '../steps'
+import type { Steps } from '../../disk/steps'
 
 /** Every rollout file that Codex keeps, from its folders of years, months and days. */
 export function* allRollouts(codexHome: string): Steps<string[]> {

@@ -1,5 +1,5 @@
 import type { SkillRecord } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 
 const MAX_PATH_CHARS = 4_096
 const MAX_NAME_CHARS = 200

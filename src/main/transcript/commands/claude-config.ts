@@ -1,7 +1,7 @@
 import { join, resolve } from 'node:path'
 import type { ChatCommand } from '../../../shared/conversation/chat-command'
-import { asRecord, isRecord } from '../json-record'
-import { readRecordFile } from '../regular-file'
+import { asRecord, isRecord } from '../../disk/json-record'
+import { readRecordFile } from '../../disk/regular-file'
 import { commandsIn, type SearchBudget, skillsIn } from './search'
 
 /** The largest of Claude Code's settings files that is read. */

@@ -1,4 +1,4 @@
-import { readBytes, withRegularFile } from '../regular-file'
+import { readBytes, withRegularFile } from '../../disk/regular-file'
 
 /** What is read from the start of a skill or command file. */
 export const MAX_HEAD_BYTES = 16 * 1024

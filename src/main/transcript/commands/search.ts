@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { isFolder } from '../../disk/paths'
 import { descriptionOf, type FrontMatter, frontmatter, isUserInvocable } from './front-matter'
 
 /** How many more folders one listing may visit; all of its searches share it. */
@@ -93,14 +94,6 @@ function spendOn(folder: string, budget: SearchBudget): boolean {
   if (budget.folders <= 0 || !isFolder(folder)) return false
   budget.folders--
   return true
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
 }
 
 function entriesOf(folder: string): string[] {

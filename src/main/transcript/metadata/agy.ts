@@ -1,5 +1,5 @@
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { EFFORTS, usableText } from './usable-text'
 
 export function foldAgyMeta(before: TranscriptMeta | null, record: JsonRecord): TranscriptMeta | null {

@@ -1,8 +1,8 @@
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 import { messageContent } from '../claude/blocks'
 import { isContextClear, isOwnRecord } from '../claude/commands'
 import { localCommandStdout } from '../claude/tagged-text'
-import { asRecord, type JsonRecord } from '../json-record'
 import { contextOf, tokenCount } from './context-use'
 import { EFFORTS, usableText } from './usable-text'
 

@@ -1,5 +1,5 @@
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 import { contextOf, tokenCount } from './context-use'
 import { usableText } from './usable-text'
 

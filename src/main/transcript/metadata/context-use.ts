@@ -1,5 +1,5 @@
 import type { ContextUse } from '../../../shared/conversation/metadata'
-import { asRecord } from '../json-record'
+import { asRecord } from '../../disk/json-record'
 
 const CLAUDE_STANDARD_WINDOW = 200_000
 const CLAUDE_LONG_WINDOW = 1_000_000

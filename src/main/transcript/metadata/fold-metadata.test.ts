@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { foldRecordMetadata, type TranscriptAgent } from './fold-metadata'
 
 const fold = (agent: TranscriptAgent, ...records: object[]) => foldAfter(null, agent, ...records)

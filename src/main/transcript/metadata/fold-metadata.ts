@@ -1,6 +1,6 @@
 import type { AgentKind } from '../../../shared/agents'
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { foldAgyMeta } from './agy'
 import { foldClaudeMeta } from './claude'
 import { foldCodexMeta } from './codex'

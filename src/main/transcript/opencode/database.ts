@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import Database from 'better-sqlite3'
-import { type JsonRecord, parseRecord } from '../json-record'
-import type { Steps } from '../steps'
+import { type JsonRecord, parseRecord } from '../../disk/json-record'
+import type { Steps } from '../../disk/steps'
 
 /** How long a read waits while OpenCode holds the store's lock. */
 const BUSY_TIMEOUT_MS = 250

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3'
-import { finish, type Steps } from '../steps'
+import { finish, type Steps } from '../../disk/steps'
 import { columnRecord, rowsInSteps, type WithData } from './database'
 import type { OpencodeMessage } from './message'
 import {

@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../json-record'
+import { asRecord, type JsonRecord } from '../../disk/json-record'
 import { type OpencodeMessage, textsOf } from './message'
 
 /** Brings a message of layout 2 into the shape of layout 1. A kind that no turn shows becomes an empty one. */

@@ -1,4 +1,4 @@
-import { finish, type Steps } from '../steps'
+import { finish, type Steps } from '../../disk/steps'
 import { columnRecord, type OpencodeStore, rowsInSteps, type WithData } from './database'
 import { adaptOpencodeV2Message } from './layout-2-message'
 import type { OpencodeMessage } from './message'

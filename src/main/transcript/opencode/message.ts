@@ -1,5 +1,5 @@
 import { type PictureRef, RASTER_TYPES, type RasterType } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord, textOf } from '../json-record'
+import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 
 /** One message of an OpenCode session, in one shape for every layout of the store. */
 export interface OpencodeMessage {

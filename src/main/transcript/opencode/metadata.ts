@@ -1,5 +1,5 @@
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
-import { asRecord } from '../json-record'
+import { asRecord } from '../../disk/json-record'
 import type { ShownMessage } from './shown-message'
 
 /** Model and use of the context as the latest of the first `end` messages tell them. */

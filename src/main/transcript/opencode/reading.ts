@@ -1,4 +1,4 @@
-import type { Steps } from '../steps'
+import type { Steps } from '../../disk/steps'
 import type { TranscriptReadResult } from '../transcript-reading'
 import { opencodeMeta } from './metadata'
 import { KnownMessages } from './session-read'

@@ -1,4 +1,4 @@
-import type { Steps } from '../steps'
+import type { Steps } from '../../disk/steps'
 import type { OpencodeMessage } from './message'
 import { type ShownMessage, shownMessage } from './shown-message'
 

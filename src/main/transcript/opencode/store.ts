@@ -1,5 +1,5 @@
 import { OPENCODE_SESSION_ID } from '../../../shared/conversation-ids'
-import { finish, type Steps } from '../steps'
+import { finish, type Steps } from '../../disk/steps'
 import { type OpencodeStore, withStore, withStoreInSteps } from './database'
 import { Layout1Session } from './layout-1'
 import { Layout2Session } from './layout-2'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ToolPart } from '../../../shared/conversation/turns'
-import type { JsonRecord } from '../json-record'
+import type { JsonRecord } from '../../disk/json-record'
 import { opencodeMeta } from './metadata'
 import { type ShownMessage, shownMessage } from './shown-message'
 import { opencodeSkillInvocation } from './skill-prompt'

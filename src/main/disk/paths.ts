@@ -9,15 +9,6 @@ export function isFolder(path: string): boolean {
   }
 }
 
-/**
- * A folder that was typed into the settings, or null for a blank one. "~" is the home folder, and a relative
- * path starts there: the folder that the application happens to run in means nothing to anyone.
- */
-export function folderFromSettings(text: string | undefined, homeFolder: string): string | null {
-  if (!text?.trim()) return null
-  return resolve(homeFolder, text.trim().replace(/^~(?=\/|$)/, '.'))
-}
-
 /** The path without symbolic links, also for a folder that is gone. Two paths of one folder give the same. */
 export function realPath(path: string): string {
   const absolute = resolve(path)
