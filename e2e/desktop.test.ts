@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { TestApplication } from './application'
@@ -104,4 +105,31 @@ test('a damaged or missing store costs no terminal history, and the person hears
   expect(kept).toEqual([true, true])
   expect((await app.tell({ do: 'dialogs' })).dialogs).toEqual([])
   await app.dispose()
+})
+
+test('a folder is found, made and chosen with the keyboard alone', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+  for (const name of ['attic', 'work/notes', 'work/shop']) mkdirSync(join(home, name), { recursive: true })
+  app = await TestApplication.start({ env: { HOME: home } })
+  const page = await app.page()
+  const shows = (name: string, role: string, hidden = false) =>
+    page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`, { hidden })
+
+  const chosen = page.evaluate(() => api.selectDirectory())
+  await shows('work', 'option')
+  await page.keyboard.type('w\n')
+  await shows('shop', 'option')
+  // The letter that led here is forgotten.
+  await page.keyboard.type('s\n')
+  await shows('shop', 'option', true)
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await shows('Name', 'textbox')
+  await page.keyboard.type('new\n')
+  await shows('Name', 'textbox', true)
+  await page.keyboard.press('Enter')
+  expect(await chosen).toBe(join(home, 'work/shop/new'))
+
+  await app.dispose()
+  rmSync(home, { recursive: true })
 })

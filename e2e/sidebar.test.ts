@@ -121,8 +121,8 @@ test('the same with the keyboard', async () => {
   await named('Delete', 'menuitem')
   await press('End', 'Enter')
   await app.until(async () => {
-    // A shell that is still starting counts as running, and is asked about.
-    if ((await app.tell({ do: 'dialogs' })).dialogs.length > 0) await press('Enter')
+    // A shell that is still starting counts as running, and is asked about. The keyboard starts on Cancel.
+    if ((await app.tell({ do: 'dialogs' })).dialogs.length > 0) await press('Tab', 'Enter')
     return (await sidebar()).at(-1) === '  Main *'
   }, 'the session to end')
 

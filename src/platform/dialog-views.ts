@@ -7,22 +7,24 @@ export interface MessageView {
   message: string
   detail: string
   buttons: string[]
-  defaultId: number
+  /** What the box is about. Enter presses it, except where something would be lost. */
+  mainId: number
   cancelId: number
-  /** A picture as a data URL. */
+  losesSomething: boolean
+  /** Pictures as data URLs. The logo is for a window of the dialog's own. */
   icon?: string
+  logo?: string
 }
 
 export interface FolderView {
   kind: 'folder'
   title: string
   buttonLabel: string
-  canCreate: boolean
-  /** The folder that is open, and the folders in it. */
+  /** The folder that is open, and the names of the folders in it. */
   folder: string
   folders: string[]
-  /** Why the last step did not work. */
-  problem?: string
+  /** Why the last step did not work: what was wrong with the path, or with the name of a new folder. */
+  problem?: { with: 'path' | 'name'; text: string }
 }
 
 export interface MenuView {

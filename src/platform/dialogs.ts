@@ -1,7 +1,6 @@
-import { mkdirSync, readdirSync, statSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
 import type { AppWindow } from './app-window'
 import type { DialogAction, DialogView, FolderView, MessageView } from './dialog-views'
+import { createFolder, expandPath, isFolder, openFolder } from './folder-steps'
 import type { WindowLayer } from './windows'
 
 export interface MessageBoxOptions {
@@ -10,39 +9,44 @@ export interface MessageBoxOptions {
   message: string
   detail?: string
   buttons?: string[]
-  /** What Enter picks; the first by default. */
+  /** The main button. Naming the one that cancels says that any other loses something. */
   defaultId?: number
-  /** What Esc picks; the last by default. */
+  /** What Esc picks; by default the button that says "Cancel" or "No", else the first. */
   cancelId?: number
-  /** A picture as a data URL. */
+  /** A picture of what it is about, as a data URL. */
   icon?: string
+  /** The application's own, for a box that lies over none of its pages. */
+  logo?: string
 }
 
 export interface FolderPickerOptions {
   title?: string
   buttonLabel?: string
-  defaultPath?: string
-  canCreateFolders?: boolean
 }
 
 /** An open dialog, as the test channel lists and answers it. */
 export interface OpenDialog {
-  view: DialogView
-  act(action: DialogAction): void
+  readonly id: number
+  readonly view: DialogView
+  act(action: DialogAction): Promise<void>
 }
+
+/** What a dialog does about an action: it closes with an answer, or goes on. */
+type Decision<Answer, View> = { answer: Answer } | { show: View }
 
 /** Message boxes and the folder picker: over the window in front, or in a window of their own. */
 export class Dialogs {
   /** The last one is on top and gets what the person does; the others wait below it. */
   readonly open: OpenDialog[] = []
   private readonly stage: DialogStage
+  private nextId = 1
 
   constructor(
     windows: WindowLayer,
     script: string,
     private readonly homeFolder: string,
   ) {
-    this.stage = new DialogStage(windows, script, action => this.open.at(-1)?.act(action))
+    this.stage = new DialogStage(windows, script)
   }
 
   /** The application ends: nobody waits for answers any more. */
@@ -61,9 +65,9 @@ export class Dialogs {
       message: options.message,
       detail: options.detail ?? '',
       buttons,
-      defaultId: options.defaultId ?? 0,
-      cancelId: options.cancelId ?? buttons.length - 1,
+      ...rolesOf(buttons, options),
       icon: options.icon,
+      logo: options.logo,
     }
     return this.ask<number>(view, action => {
       if (action.do === 'press') return { answer: action.button }
@@ -73,56 +77,80 @@ export class Dialogs {
 
   /** Answers the chosen folder, or null when the person thought better of it. */
   async pickFolder(options: FolderPickerOptions = {}): Promise<string | null> {
-    const view: FolderView = {
+    const home = this.homeFolder
+    const first: FolderView = {
       kind: 'folder',
       title: options.title ?? 'Choose a folder',
-      buttonLabel: options.buttonLabel ?? 'Choose',
-      canCreate: options.canCreateFolders ?? true,
-      ...listFolder(options.defaultPath ?? this.homeFolder, this.homeFolder),
+      buttonLabel: options.buttonLabel ?? 'Choose Folder',
+      folder: home,
+      folders: [],
+      ...(await openFolder(home)),
     }
-    return this.ask<string | null>(view, action => {
+    return this.ask<string | null, FolderView>(first, async (action, view) => {
       if (action.do === 'cancel') return { answer: null }
-      if (action.do === 'choose') {
-        const path = expand(action.path, this.homeFolder)
-        if (isFolder(path)) return { answer: path }
-        return { show: { ...view, problem: `There is no folder ${path}` } }
-      }
-      if (action.do === 'visit')
-        Object.assign(view, { problem: undefined }, listFolder(action.path, this.homeFolder, view))
-      if (action.do === 'create') Object.assign(view, createFolder(view, action.name))
-      return { show: view }
+      if (action.do === 'create')
+        return { show: { ...view, problem: undefined, ...(await createFolder(view.folder, action.name)) } }
+      if (action.do !== 'visit' && action.do !== 'choose') return { show: view }
+      const path = expandPath(action.path, view.folder, home)
+      if (action.do === 'choose' && (await isFolder(path))) return { answer: path }
+      return { show: { ...view, problem: undefined, ...(await openFolder(path)) } }
     })
   }
 
   /** Shows a view until `decide` has an answer. */
-  ask<Answer>(
-    view: DialogView,
-    decide: (action: DialogAction) => { answer: Answer } | { show: DialogView },
+  ask<Answer, View extends DialogView = DialogView>(
+    first: View,
+    decide: (action: DialogAction, view: View) => Decision<Answer, View> | Promise<Decision<Answer, View>>,
   ): Promise<Answer> {
     return new Promise(resolve => {
+      let view = first
+      let lastAction: DialogAction
       const dialog: OpenDialog = {
-        view,
-        act: action => {
-          const decision = decide(action)
-          if ('answer' in decision) {
-            this.open.splice(this.open.indexOf(dialog), 1)
-            resolve(decision.answer)
-          } else {
-            dialog.view = decision.show
-          }
-          this.stage.show(this.open.at(-1)?.view ?? null)
+        id: this.nextId++,
+        get view() {
+          return view
+        },
+        act: async action => {
+          lastAction = action
+          const decision = await decide(action, view)
+          // The person has gone on meanwhile, or the dialog is closed.
+          if (lastAction !== action || !this.open.includes(dialog)) return
+          if ('show' in decision) view = decision.show
+          else this.open.splice(this.open.indexOf(dialog), 1)
+          this.stage.show(this.open.at(-1) ?? null)
+          // Last, so that what the answer leads to finds the window as it was.
+          if ('answer' in decision) resolve(decision.answer)
         },
       }
       this.open.push(dialog)
-      this.stage.show(view)
+      this.stage.show(dialog)
     })
   }
+}
+
+/** What the buttons of a message box are, as far as its caller does not say. */
+function rolesOf(
+  buttons: string[],
+  { type, defaultId, cancelId: wanted }: MessageBoxOptions,
+): Pick<MessageView, 'mainId' | 'cancelId' | 'losesSomething'> {
+  const cancelId =
+    wanted ??
+    Math.max(
+      0,
+      buttons.findIndex(label => /^(cancel|no)$/i.test(label)),
+    )
+  const others = buttons.map((_, id) => id).filter(id => id !== cancelId)
+  if (others.length === 0) return { mainId: cancelId, cancelId, losesSomething: false }
+  const mainId = defaultId !== undefined && others.includes(defaultId) ? defaultId : others[0]!
+  return { mainId, cancelId, losesSomething: type === 'warning' || defaultId === cancelId }
 }
 
 /** A window that dialogs are drawn in, as long as it can show them. */
 interface DialogPlace {
   window: AppWindow
   contextId: number
+  /** Opened for dialogs, it takes their size. */
+  isOwn: boolean
   /** Ends the drawing there. */
   leave(): void
 }
@@ -131,27 +159,29 @@ const PAGE_ENDS = ['navigated', 'gone', 'closed'] as const
 
 /** Draws one dialog at a time, and draws it again elsewhere when its page goes away before there is an answer. */
 class DialogStage {
-  private view: DialogView | null = null
+  private dialog: OpenDialog | null = null
   private place: Promise<DialogPlace> | null = null
 
   constructor(
     private readonly windows: WindowLayer,
     private readonly script: string,
-    private readonly heard: (action: DialogAction) => void,
   ) {}
 
-  show(view: DialogView | null): void {
-    this.view = view
-    if (view) this.place ??= this.findPlace()
+  show(dialog: OpenDialog | null): void {
+    this.dialog = dialog
+    if (dialog) this.place ??= this.findPlace()
     const place = this.place
     if (!place) return
-    if (!view) this.place = null
+    if (!dialog) this.place = null
     place
-      .then(async ({ window, contextId, leave }) => {
-        if (!view) leave()
+      .then(async ({ window, contextId, isOwn, leave }) => {
+        if (!dialog) leave()
         else {
-          const expression = `orvaneDialogs.show(${JSON.stringify(view)})`
-          await window.send('Runtime.evaluate', { expression, contextId })
+          const expression = `orvaneDialogs.show(${dialog.id}, ${JSON.stringify(dialog.view)})`
+          const question = { expression, contextId, awaitPromise: true, returnByValue: true }
+          const { result, exceptionDetails: failure } = await window.send('Runtime.evaluate', question)
+          if (failure) throw new Error(failure.exception?.description ?? failure.text)
+          if (isOwn) await window.setBounds(result.value)
         }
       })
       .catch(error => {
@@ -175,7 +205,7 @@ class DialogStage {
     const lost = () => {
       stopListening()
       this.place = null
-      if (this.view) this.show(this.view)
+      if (this.dialog) this.show(this.dialog)
     }
     for (const event of PAGE_ENDS) window.on(event, lost)
     const contextId = await this.prepare(window)
@@ -184,14 +214,14 @@ class DialogStage {
       // The page may have gone by itself.
       window.send('Runtime.evaluate', { expression: 'orvaneDialogs.hide()', contextId }).catch(() => {})
     }
-    return { window, contextId, leave }
+    return { window, contextId, isOwn: false, leave }
   }
 
   private async openPlace(): Promise<DialogPlace> {
     const cancel = () => {
-      if (!this.view) return
+      if (!this.dialog) return
       this.place = null
-      this.heard({ do: 'cancel' })
+      void this.dialog.act({ do: 'cancel' })
     }
     const window = await this.windows.openForDialog(560, 460).catch(error => {
       console.error(`[dialogs] No window for a dialog: ${error.message}`)
@@ -199,54 +229,14 @@ class DialogStage {
       throw error
     })
     window.once('closed', cancel)
-    return { window, contextId: await this.prepare(window), leave: () => window.close() }
+    return { window, contextId: await this.prepare(window), isOwn: true, leave: () => window.close() }
   }
 
   private prepare(window: AppWindow): Promise<number> {
     return window.runApart('orvane-dialogs', '__orvaneDialog', this.script, text => {
-      if (this.view) this.heard(JSON.parse(text))
+      const { id, action }: { id: number; action: DialogAction } = JSON.parse(text)
+      // A second click on a dialog that is answered must not reach the next one.
+      if (this.dialog?.id === id) void this.dialog.act(action)
     })
-  }
-}
-
-function listFolder(
-  path: string,
-  home: string,
-  before?: FolderView,
-): Pick<FolderView, 'folder' | 'folders' | 'problem'> {
-  const folder = expand(path, home)
-  try {
-    const folders = readdirSync(folder, { withFileTypes: true })
-      .filter(entry => !entry.name.startsWith('.') && (entry.isDirectory() || entry.isSymbolicLink()))
-      .map(entry => entry.name)
-      .filter(name => isFolder(join(folder, name)))
-      .sort((a, b) => a.localeCompare(b))
-    return { folder, folders }
-  } catch (error) {
-    if (!before) return { folder: '/', folders: [] }
-    return { folder: before.folder, folders: before.folders, problem: (error as Error).message }
-  }
-}
-
-function createFolder(view: FolderView, name: string): Partial<FolderView> {
-  const wanted = name.trim()
-  if (!wanted || wanted !== basename(wanted) || wanted === '..')
-    return { problem: 'That is no name for a folder' }
-  const path = join(view.folder, wanted)
-  try {
-    mkdirSync(path)
-    return { folder: path, folders: [], problem: undefined }
-  } catch (error) {
-    return { problem: (error as Error).message }
-  }
-}
-
-const expand = (path: string, home: string) => resolve(home, path.replace(/^~(?=\/|$)/, home))
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
   }
 }

@@ -37,10 +37,10 @@ export function openTestChannel(userDataFolder: string, parts: TestedParts): voi
   rmSync(path, { force: true })
   const server = createServer(connection => {
     connection.on('error', () => {})
-    createInterface(connection).on('line', line => {
+    createInterface(connection).on('line', async line => {
       let answer: unknown
       try {
-        answer = carryOut(JSON.parse(line), parts)
+        answer = await carryOut(JSON.parse(line), parts)
       } catch (error) {
         answer = { ok: false, error: (error as Error).message }
       }
@@ -91,14 +91,14 @@ function describe({ view }: OpenDialog): unknown {
   return { kind: 'menu' }
 }
 
-function answerDialog(
+async function answerDialog(
   dialog: OpenDialog | undefined,
   answer: { button?: string; path?: string | null },
-): unknown {
+): Promise<unknown> {
   if (!dialog) return { ok: false, error: 'No dialog is open' }
   const action = actionFor(dialog, answer)
   if (!action) return { ok: false, error: `The dialog has no button "${answer.button}"` }
-  dialog.act(action)
+  await dialog.act(action)
   return { ok: true }
 }
 

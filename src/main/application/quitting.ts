@@ -107,7 +107,7 @@ export class Quitting {
       buttons: ['Keep Running in Background', 'Terminate All & Quit', 'Cancel'],
       defaultId: 0,
       cancelId: 2,
-      icon: this.deps.logo(),
+      logo: this.deps.logo(),
     })
     if (answer === 0) await this.enterBackgroundMode()
     else if (answer === 1) await this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)

@@ -9,7 +9,8 @@ export function composeRecords(services: Services): void {
     store,
     homeFolder: app.paths.home,
     downloadsFolder: app.paths.downloads,
-    pickFolder: () => services.desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add' }),
+    pickFolder: () =>
+      services.desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add Folder' }),
     sessionRemoval: controlApi.service,
     checklists: organisation.checklists,
     remoteHosts: newSessionHosts,

@@ -156,9 +156,9 @@ test('a question is asked as the page puts it, with a picture', async () => {
   await ask('showMessageBox', { message: 'With a picture', icon: join(home, 'a.png') })
   await ask('showMessageBox', { message: 'Without', icon: join(home, 'b.png') })
   expect(boxes).toEqual([
-    { message: 'Sure?', buttons: ['Yes', 'No'], defaultId: 1, icon: 'data:logo' },
-    { message: 'With a picture', icon: 'data:image/png;base64,YWI=' },
-    { message: 'Without', icon: undefined },
+    { message: 'Sure?', buttons: ['Yes', 'No'], defaultId: 1, logo: 'data:logo' },
+    { message: 'With a picture', icon: 'data:image/png;base64,YWI=', logo: 'data:logo' },
+    { message: 'Without', logo: 'data:logo' },
   ])
   expect(await ask('openExternal', 'bad')).toEqual({ success: false, error: 'Not an address: bad' })
 })

@@ -25,12 +25,12 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
 
   requests.handle('selectDirectory', () => deps.dialogs().pickFolder())
   requests.handle('showMessageBox', async (_, { defaultId, cancelId, icon, ...options }) => {
-    const picture = icon ? await pictureAt(icon) : deps.logo()
     const response = await deps.dialogs().messageBox({
       ...options,
       ...(typeof defaultId === 'number' && { defaultId }),
       ...(typeof cancelId === 'number' && { cancelId }),
-      icon: picture,
+      icon: icon ? await pictureAt(icon) : undefined,
+      logo: deps.logo(),
     })
     return { response }
   })

@@ -1,206 +1,86 @@
 /**
- * Message boxes, the folder picker and the application menu, drawn over a page of the application or in a window
- * of their own. This runs apart from the page's code, which can neither see nor answer them. It listens to no
- * keys: focus, Enter, Esc and Tab work as the browser's own elements have them.
+ * Message boxes, the folder chooser and the application menu, drawn over a page of the application or in a window
+ * of their own. This runs apart from the page's code, which can neither see nor answer them. It hears no keys, since
+ * they are kept from everything in the page: focus, Enter, Esc and Tab, arrows and letters work as the browser's own
+ * elements have them.
  */
-import type { DialogAction, DialogView, FolderView, MenuView, MessageView } from '../dialog-views'
+import letters from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?inline'
+import tokens from '../../shared/design/tokens.css?inline'
+import type { DialogAction, DialogView, FolderView } from '../dialog-views'
+import style from './dialogs/dialogs.css?inline'
+import { element } from './dialogs/elements'
+import { FolderChooser } from './dialogs/folder-chooser'
+import { drawMenu } from './dialogs/menu'
+import { drawMessageBox } from './dialogs/message-box'
 
 declare global {
   interface Window {
     __orvaneDialog?: (text: string) => void
-    orvaneDialogs?: { show(view: DialogView): void; hide(): void }
+    orvaneDialogs?: {
+      /** Answers how large a window of the dialog's own should be. */
+      show(id: number, view: DialogView): Promise<{ width: number; height: number }>
+      hide(): void
+    }
   }
 }
 
-const STYLE = `
-  :host { all: initial; color-scheme: dark }
-  dialog {
-    box-sizing: border-box; max-width: calc(100vw - 32px); max-height: calc(100vh - 32px); padding: 0;
-    border: 1px solid #ffffff24; border-radius: 12px; background: #24262c; color: #e9eaee;
-    font: 13px/1.5 -apple-system, BlinkMacSystemFont, Inter, 'Segoe UI', Cantarell, 'Noto Sans', 'Liberation Sans', sans-serif; box-shadow: 0 24px 64px rgb(0 0 0 / .55);
-    animation: rise 120ms ease-out;
-  }
-  dialog::backdrop { background: rgb(0 0 0 / .45) }
-  @keyframes rise { from { opacity: 0; transform: translateY(4px) } }
-  @media (prefers-reduced-motion: reduce) { dialog { animation: none } }
-  form { display: flex; flex-direction: column; gap: 12px; padding: 20px; width: 480px; max-width: 100%; box-sizing: border-box }
-  .folders form { width: 520px }
-  h1 { margin: 0; font-size: 14px; font-weight: 600 }
-  p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere }
-  .detail { color: #a6a9b4 }
-  .problem { color: #f2828b }
-  .heading { display: flex; gap: 12px; align-items: center }
-  .heading img { width: 40px; height: 40px }
-  .row { display: flex; gap: 8px; justify-content: flex-end; flex-wrap: wrap; margin-top: 4px }
-  .row .left { margin-right: auto }
-  button, input, select { font: inherit; color: inherit; border: 1px solid #ffffff24; border-radius: 6px; background: #2d2f36 }
-  button { padding: 5px 14px; cursor: default }
-  button:hover { background: #383b43 }
-  button.default { background: #3d6be0; border-color: #3d6be0; color: #fff }
-  button.default:hover { background: #4a78ec }
-  :focus-visible { outline: 2px solid #7fa6ff; outline-offset: 1px }
-  input { padding: 5px 8px; background: #0f1013; min-width: 0; flex: 1 }
-  select { width: 100%; height: 260px; background: #0f1013; padding: 4px }
-  option { padding: 3px 6px; border-radius: 4px }
-  .menu { padding: 6px; min-width: 260px; margin: 8px auto auto 8px }
-  .menu h2 { margin: 8px 10px 2px; font-size: 11px; font-weight: 500; color: #a6a9b4 }
-  .menu button { display: flex; justify-content: space-between; gap: 24px; width: 100%; padding: 4px 10px; border: 0; background: none; text-align: left }
-  .menu button:hover, .menu button:focus-visible { background: #3d6be0; color: #fff; outline: none }
-  .menu button:disabled { opacity: .45; background: none }
-  .menu hr { border: 0; border-top: 1px solid #ffffff24; margin: 5px 8px }
-  .menu span:last-child { opacity: .7 }
-`
+interface Drawn {
+  content: Node
+  /** Shows a later state and keeps what the person was doing. */
+  update?(view: FolderView): void
+}
+
+const tell = (action: DialogAction) => window.__orvaneDialog?.(JSON.stringify({ id: shown?.id, action }))
+
+/** A window that was opened for dialogs has no page, and none of its fonts. */
+const isAlone = location.protocol === 'data:'
+if (isAlone) document.fonts.add(new FontFace('Inter Variable', `url(${letters})`, { weight: '100 900' }))
 
 let host: HTMLElement | null = null
-let dialog: HTMLDialogElement | null = null
-
-const tell = (action: DialogAction) => window.__orvaneDialog?.(JSON.stringify(action))
+let dialog = element('dialog')
+let shown: ({ id: number } & Drawn) | null = null
 
 window.orvaneDialogs = {
-  show(view) {
-    if (!host || !dialog) {
-      host = document.createElement('orvane-dialog')
-      const root = host.attachShadow({ mode: 'closed' })
-      const style = document.createElement('style')
-      style.textContent = STYLE
-      dialog = document.createElement('dialog')
-      dialog.addEventListener('cancel', event => {
-        event.preventDefault()
-        tell({ do: 'cancel' })
-      })
-      root.append(style, dialog)
-      document.documentElement.append(host)
+  async show(id, view) {
+    if (!host) openDialog()
+    if (shown?.id === id && shown.update && view.kind === 'folder') {
+      shown.update(view)
+    } else {
+      shown = { id, ...draw(view) }
+      dialog.className = view.kind
+      dialog.replaceChildren(shown.content)
+      dialog.querySelector<HTMLElement>('[autofocus]')?.focus()
     }
-    dialog.className = view.kind === 'menu' ? 'menu' : view.kind === 'folder' ? 'folders' : ''
-    dialog.replaceChildren(draw(view))
-    if (!dialog.open) dialog.showModal()
-    dialog.querySelector<HTMLElement>('[autofocus]')?.focus()
+    await document.fonts.ready
+    return {
+      width: dialog.offsetWidth + outerWidth - innerWidth,
+      height: dialog.offsetHeight + outerHeight - innerHeight,
+    }
   },
   hide() {
-    dialog?.close()
+    // Gives the keyboard back to what had it.
+    dialog.close()
     host?.remove()
-    host = dialog = null
+    host = shown = null
   },
 }
 
-function draw(view: DialogView): Node {
-  if (view.kind === 'message') return drawMessage(view)
-  return view.kind === 'folder' ? drawFolder(view) : drawMenu(view)
-}
-
-function drawMessage(view: MessageView): Node {
-  const form = element('form')
-  const heading = element('div', { className: 'heading' })
-  if (view.icon) heading.append(element('img', { src: view.icon, alt: '' }))
-  heading.append(element('h1', { textContent: view.title || view.message }))
-  form.append(heading)
-  if (view.title) form.append(element('p', { textContent: view.message }))
-  if (view.detail) form.append(element('p', { className: 'detail', textContent: view.detail }))
-  const row = element('div', { className: 'row' })
-  view.buttons.forEach((label, index) => {
-    const isDefault = index === view.defaultId
-    const button = element('button', {
-      type: 'button',
-      textContent: label,
-      className: isDefault ? 'default' : '',
-    })
-    button.toggleAttribute('autofocus', isDefault)
-    button.addEventListener('click', () => tell({ do: 'press', button: index }))
-    row.append(button)
-  })
-  form.append(row)
-  return form
-}
-
-function drawFolder(view: FolderView): Node {
-  const form = element('form')
-  const path = element('input', { value: view.folder, spellcheck: false, ariaLabel: 'Folder' })
-  const list = element('select', { size: 12, ariaLabel: 'Folders' })
-  const upwards = '..'
-  for (const name of [...(view.folder === '/' ? [] : [upwards]), ...view.folders]) {
-    list.append(element('option', { value: name, textContent: name === upwards ? 'Parent folder' : name }))
-  }
-  const under = (name: string) => `${view.folder === '/' ? '' : view.folder}/${name}`
-  const visit = (name: string) => {
-    const parent = view.folder.slice(0, view.folder.lastIndexOf('/')) || '/'
-    tell({ do: 'visit', path: name === upwards ? parent : under(name) })
-  }
-  list.addEventListener('dblclick', () => list.value && visit(list.value))
-  list.toggleAttribute('autofocus', true)
-
-  const row = element('div', { className: 'row' })
-  const buttonOf = (label: string, action: () => void, className = '') => {
-    const button = element('button', { type: 'button', textContent: label, className })
-    button.addEventListener('click', action)
-    row.append(button)
-  }
-  if (view.canCreate) {
-    buttonOf(
-      'New Folder',
-      () => {
-        const name = element('input', {
-          placeholder: 'Name of the new folder',
-          ariaLabel: 'Name of the new folder',
-        })
-        const create = element('form', { className: 'inline' })
-        create.append(name)
-        create.addEventListener('submit', event => {
-          event.preventDefault()
-          tell({ do: 'create', name: name.value })
-        })
-        form.replaceWith(create)
-        name.focus()
-      },
-      'left',
-    )
-  }
-  buttonOf('Open', () => (list.value ? visit(list.value) : tell({ do: 'visit', path: path.value })))
-  buttonOf('Cancel', () => tell({ do: 'cancel' }))
-  const choose = () => {
-    const typed = path.value !== view.folder
-    const picked = list.value && list.value !== upwards ? under(list.value) : view.folder
-    tell({ do: 'choose', path: typed ? path.value : picked })
-  }
-  buttonOf(view.buttonLabel, choose, 'default')
-
-  // Enter in the field or the list opens what is named there.
-  form.addEventListener('submit', event => {
+function openDialog(): void {
+  dialog = element('dialog')
+  dialog.addEventListener('cancel', event => {
     event.preventDefault()
-    tell({ do: 'visit', path: path.value })
+    tell({ do: 'cancel' })
   })
-  const field = element('div', { className: 'heading' })
-  field.append(path)
-  form.append(element('h1', { textContent: view.title }), field)
-  if (view.problem) form.append(element('p', { className: 'problem', textContent: view.problem }))
-  form.append(list, row)
-  return form
+  host = element('orvane-dialog' as 'div', { className: isAlone ? 'alone' : '' })
+  const root = host.attachShadow({ mode: 'closed' })
+  root.append(element('style', {}, tokens.replaceAll(':root', ':host'), style), dialog)
+  document.documentElement.append(host)
+  dialog.showModal()
 }
 
-function drawMenu(view: MenuView): Node {
-  const menu = document.createDocumentFragment()
-  for (const section of view.sections) {
-    menu.append(element('h2', { textContent: section.label }))
-    for (const item of section.items) {
-      if (item.id === null) {
-        menu.append(element('hr'))
-        continue
-      }
-      const id = item.id
-      const button = element('button', { type: 'button', disabled: !item.enabled })
-      button.append(
-        element('span', { textContent: item.label }),
-        element('span', { textContent: item.shortcut }),
-      )
-      button.addEventListener('click', () => tell({ do: 'click', item: id }))
-      menu.append(button)
-    }
-  }
-  return menu
-}
-
-function element<Name extends keyof HTMLElementTagNameMap>(
-  name: Name,
-  properties: Partial<HTMLElementTagNameMap[Name]> = {},
-): HTMLElementTagNameMap[Name] {
-  return Object.assign(document.createElement(name), properties)
+function draw(view: DialogView): Drawn {
+  if (view.kind === 'message') return { content: drawMessageBox(view, tell) }
+  if (view.kind === 'menu') return { content: drawMenu(view, tell) }
+  const chooser = new FolderChooser(view, tell)
+  return { content: chooser.content, update: next => chooser.update(next) }
 }

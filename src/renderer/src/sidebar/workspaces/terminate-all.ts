@@ -18,7 +18,7 @@ async function isConfirmed(): Promise<boolean> {
     title: 'Terminate All Terminals',
     message: 'Some terminals have running processes. Are you sure you want to terminate all?',
     buttons: ['Cancel', 'OK'],
-    defaultId: 1,
+    defaultId: 0,
     cancelId: 0,
   })
   return pressed === 1

@@ -1,0 +1,77 @@
+import { mkdir, readdir, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import type { FolderView } from './dialog-views'
+
+type Step = Pick<FolderView, 'folder' | 'folders'> | { problem: FolderView['problem'] }
+
+/** Takes a path as a person types it: from the home folder with "~", else from the folder that is open. */
+export const expandPath = (typed: string, open: string, home: string): string =>
+  resolve(open, typed.trim().replace(/^~(?=\/|$)/, home))
+
+/** Names that begin with a dot stay out of the list, but their paths can be typed. */
+export async function openFolder(folder: string): Promise<Step> {
+  try {
+    const entries = await readdir(folder, { withFileTypes: true })
+    const shown = entries.filter(({ name }) => !name.startsWith('.'))
+    const links = shown.filter(entry => entry.isSymbolicLink())
+    const linked = await Promise.all(links.map(({ name }) => isFolder(join(folder, name))))
+    const all = [...shown.filter(entry => entry.isDirectory()), ...links.filter((_, index) => linked[index])]
+    return { folder, folders: all.map(({ name }) => name) }
+  } catch (error) {
+    return { problem: { with: 'path', text: whyNotOpened(folder, error) } }
+  }
+}
+
+/** Makes a folder in the one that is open, and opens it. */
+export async function createFolder(parent: string, typed: string): Promise<Step> {
+  const name = typed.trim()
+  const refuse = (text: string): Step => ({ problem: { with: 'name', text } })
+  if (!name) return refuse('The folder needs a name.')
+  if (name.includes('/')) return refuse('A name has no “/”.')
+  try {
+    await mkdir(join(parent, name))
+  } catch (error) {
+    return refuse(whyNotMade(name, error))
+  }
+  return openFolder(join(parent, name))
+}
+
+export async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    found => found.isDirectory(),
+    () => false,
+  )
+}
+
+function whyNotOpened(folder: string, error: unknown): string {
+  switch ((error as NodeJS.ErrnoException).code) {
+    case 'ENOENT':
+      return `There is no folder “${folder}”.`
+    case 'ENOTDIR':
+      return `“${folder}” is not a folder.`
+    case 'EACCES':
+    case 'EPERM':
+      return `You have no permission to open “${folder}”.`
+    default:
+      console.error('[dialogs] A folder could not be read:', error)
+      return `“${folder}” could not be read.`
+  }
+}
+
+function whyNotMade(name: string, error: unknown): string {
+  switch ((error as NodeJS.ErrnoException).code) {
+    case 'EEXIST':
+      return `“${name}” is there already.`
+    case 'EACCES':
+    case 'EPERM':
+    case 'EROFS':
+      return 'You have no permission to make folders here.'
+    case 'ENAMETOOLONG':
+      return 'The name is too long.'
+    case 'ENOSPC':
+      return 'The disk is full.'
+    default:
+      console.error('[dialogs] A folder could not be made:', error)
+      return 'The folder could not be made.'
+  }
+}
