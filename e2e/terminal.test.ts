@@ -2,14 +2,17 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import headless from '@xterm/headless'
 import type { KeyInput, MouseClickOptions, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { missingInternals } from '../src/shared/emulator/internals'
 import { TestApplication } from './application'
 
 /** What a page offers with ORVANE_TERM_DEBUG set. */
 declare const __termDebug: {
   text(id: string): string
   state(id: string): { viewportY: number; baseY: number; rows: number; cols: number }
+  missingInternals(id: string): string[]
 }
 
 const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
@@ -194,6 +197,11 @@ test('a full history scrolls on from where it stands, and a view follows once it
       rows.map(row => row.textContent).join('\n'),
     )
   await app.until(async () => /\n100 *\nat-prompt>/.test(await drawn()), 'the new run')
+})
+
+test('the emulator has all the inner parts that are reached for, in a page and without one', async () => {
+  expect(missingInternals(new headless.Terminal({ allowProposedApi: true }))).toEqual([])
+  expect(await page.evaluate(id => __termDebug.missingInternals(id), id)).toEqual([])
 })
 
 test('Enter starts a new shell where one has ended, also in a page that came later', async () => {

@@ -1,7 +1,63 @@
 /**
- * The few things that the emulator keeps to itself and that we need all the same. This is the only place that
- * reaches for them: check it when the emulator's version changes.
+ * What the emulator keeps to itself and we need all the same. This is the only place that reaches for it, and a test
+ * tells when a new version lacks a part of it. Everything here then does nothing, or answers null.
  */
+interface Core {
+  buffers?: {
+    active?: Partial<EmulatorInternals['buffer']>
+  }
+  coreService?: { isCursorHidden?: boolean }
+  coreMouseService?: { activeEncoding?: string }
+  unicodeService?: { _activeProvider?: WidthProvider }
+  _inputHandler?: { _curAttrData?: unknown; _parser?: { reset(): void } }
+  _writeBuffer?: { _action?: (...args: unknown[]) => unknown }
+  _renderService?: {
+    _renderRows?: DrawRows
+    _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
+    handleSelectionChanged?: DrawSelection
+  }
+  _viewport?: {
+    queueSync?(): void
+    /** Where the person last scrolled to. */
+    _latestYDisp?: number
+    _sync?(...row: number[]): void
+    scrollLines?(...args: unknown[]): void
+    scrollToLine?(...args: unknown[]): void
+  }
+}
+
+const PARTS = [
+  'buffers.active.x',
+  'buffers.active.y',
+  'buffers.active.scrollTop',
+  'buffers.active.scrollBottom',
+  'coreService.isCursorHidden',
+  'coreMouseService.activeEncoding',
+  'unicodeService._activeProvider.charProperties',
+  '_inputHandler._curAttrData',
+  '_inputHandler._parser.reset',
+  '_writeBuffer._action',
+]
+const PAGE_PARTS = [
+  '_renderService._renderRows',
+  '_renderService._handleIntersectionChange',
+  '_renderService.handleSelectionChanged',
+  '_viewport.queueSync',
+  '_viewport._sync',
+  '_viewport.scrollLines',
+  '_viewport.scrollToLine',
+]
+
+/** The parts that this emulator lacks; one in a page must be open. */
+export function missingInternals(emulator: object): string[] {
+  const parts = 'open' in emulator ? [...PARTS, ...PAGE_PARTS] : PARTS
+  return parts.filter(path => {
+    let part: unknown = coreOf(emulator)
+    for (const name of path.split('.')) part = (part as Record<string, unknown> | undefined)?.[name]
+    return part === undefined
+  })
+}
+
 export interface EmulatorInternals {
   /** The buffer that is on the screen. The cursor's row may be set. */
   buffer: { x: number; y: number; scrollTop: number; scrollBottom: number }
@@ -12,15 +68,6 @@ export interface EmulatorInternals {
   mouseEncoding: string
 }
 
-interface Core {
-  buffers?: { active?: Partial<EmulatorInternals['buffer']> }
-  coreService?: { isCursorHidden?: boolean }
-  coreMouseService?: { activeEncoding?: string }
-  _inputHandler?: { _curAttrData?: unknown; _parser?: { reset(): void } }
-  _writeBuffer?: { _action?: (...args: unknown[]) => unknown }
-}
-
-/** Null when the emulator is built otherwise than we know it. */
 export function emulatorInternals(emulator: object): EmulatorInternals | null {
   const core = coreOf(emulator)
   const buffer = core?.buffers?.active
@@ -48,6 +95,74 @@ export function surviveFaults(emulator: object, report: (error: unknown) => void
     } catch (error) {
       core?._inputHandler?._parser?.reset()
       report(error)
+    }
+  }
+}
+
+export interface WidthProvider {
+  readonly version: string
+  wcwidth(character: number): number
+  charProperties(character: number, preceding: number): number
+}
+
+export function widthProvider(emulator: object): WidthProvider | undefined {
+  return coreOf(emulator)?.unicodeService?._activeProvider
+}
+
+type DrawRows = (start: number, end: number, isUrgent?: boolean) => void
+type DrawSelection = (start: unknown, end: unknown, isColumn: boolean) => void
+
+/** Draws in this step. After a resize the emulator waits for the next frame, and this one would show it empty. */
+export function drawNow(emulator: { readonly rows: number }): void {
+  coreOf(emulator)?._renderService?._renderRows?.(0, emulator.rows - 1, true)
+}
+
+export function changeDrawing(emulator: object, change: (draw: DrawRows) => DrawRows): void {
+  const service = coreOf(emulator)?._renderService
+  const draw = service?._renderRows?.bind(service)
+  if (service && draw) service._renderRows = change(draw)
+}
+
+export function changeSelectionDrawing(
+  emulator: object,
+  change: (draw: DrawSelection) => DrawSelection,
+): void {
+  const service = coreOf(emulator)?._renderService
+  const draw = service?.handleSelectionChanged?.bind(service)
+  if (service && draw) service.handleSelectionChanged = change(draw)
+}
+
+/** The emulator draws nothing while it is out of sight, and learns late that it came back. */
+export function noteOnScreen(emulator: object): void {
+  coreOf(emulator)?._renderService?._handleIntersectionChange?.({ isIntersecting: true })
+}
+
+/** The emulator measures its scroll area when its content changes, but not when its font or its place does. */
+export function measureScrollArea(emulator: object): void {
+  coreOf(emulator)?._viewport?.queueSync?.()
+}
+
+export interface Measuring {
+  /** Called for every line that is printed. */
+  measure(): void
+  beforeScrolling(): void
+}
+
+export function changeMeasuring(emulator: object, change: (measure: () => void) => Measuring): void {
+  const viewport = coreOf(emulator)?._viewport
+  if (!viewport?._sync || !viewport.scrollLines || !viewport.scrollToLine) return
+  const sync = viewport._sync.bind(viewport)
+  const { measure, beforeScrolling } = change(() => {
+    // Otherwise the scroll bar stays behind when the screen has come back to where the person last scrolled to.
+    viewport._latestYDisp = undefined
+    sync()
+  })
+  viewport._sync = (...row) => (row.length > 0 ? sync(...row) : measure())
+  for (const name of ['scrollLines', 'scrollToLine'] as const) {
+    const scroll = viewport[name]!.bind(viewport)
+    viewport[name] = (...args) => {
+      beforeScrolling()
+      scroll(...args)
     }
   }
 }

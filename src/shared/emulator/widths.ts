@@ -1,22 +1,13 @@
+import { type WidthProvider, widthProvider } from './internals'
+
 /** Beyond the last character that is shown as an emoji by itself. */
 const TABLE_LENGTH = 0x1fb00
 const EMOJI = /\p{Emoji_Presentation}/u
 /** Two of these make a flag, which is as wide as any other emoji. */
 const FLAG_LETTER = /[\u{1f1e6}-\u{1f1ff}]/u
 
-interface WidthProvider {
-  readonly version: string
-  wcwidth(character: number): number
-  /** The width, shifted by one, and whether the character joins the one before. */
-  charProperties(character: number, preceding: number): number
-}
-
 interface WidthAwareEmulator {
   readonly unicode: { register(provider: never): void; activeVersion: string }
-}
-
-interface Core {
-  unicodeService?: { _activeProvider?: WidthProvider }
 }
 
 let widths: Uint8Array | undefined
@@ -26,7 +17,7 @@ let widths: Uint8Array | undefined
  * none, and whatever follows one in a row stands a cell too far to the left.
  */
 export function countEmojiAsWide(emulator: WidthAwareEmulator): void {
-  const base = (emulator as { _core?: Core })._core?.unicodeService?._activeProvider
+  const base = widthProvider(emulator)
   if (!base) return
   widths ??= Uint8Array.from({ length: TABLE_LENGTH }, (_, character) => widthOf(character, base))
   const table = widths

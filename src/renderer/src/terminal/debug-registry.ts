@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
+import { missingInternals } from '../../../shared/emulator/internals'
 
 const terminals = new Map<string, Terminal>()
 const ptyResize: Record<string, number> = {}
@@ -62,6 +63,7 @@ const inspector = {
   selection: (id: string) => ask(id, terminal => terminal.getSelection()),
   scrollLines: (id: string, count: number) => ask(id, terminal => terminal.scrollLines(count)),
   scrollToTop: (id: string) => ask(id, terminal => terminal.scrollToTop()),
+  missingInternals: (id: string) => ask(id, missingInternals),
   fontSize: (id: string) => ask(id, terminal => terminal.options.fontSize),
   counters: () => ({
     ptyResize: { ...ptyResize },

@@ -1,6 +1,7 @@
 import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
-import { drawNow, drawSeldomWhile, measureScrollArea, noteOnScreen } from '../../../shared/emulator/drawing'
+import { drawSeldomWhile } from '../../../shared/emulator/drawing'
+import { drawNow, measureScrollArea, noteOnScreen } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
