@@ -234,6 +234,7 @@ test('a full-screen program fits its view after each change, and a resumed agent
   await page.reload()
   await openTerminal()
   await app.until(async () => (await state()) && fits(), 'the file in the new view')
+  expect(await page.$$('[aria-label="Scroll to bottom"]')).toEqual([])
   await page.keyboard.type('q')
 
   await page.keyboard.type('clear; claude\n')

@@ -5,6 +5,8 @@
 interface Core {
   buffers?: {
     active?: Partial<EmulatorInternals['buffer']>
+    normal?: { savedY?: number }
+    _activeBuffer?: unknown
   }
   coreService?: { isCursorHidden?: boolean }
   coreMouseService?: { activeEncoding?: string }
@@ -31,6 +33,8 @@ const PARTS = [
   'buffers.active.y',
   'buffers.active.scrollTop',
   'buffers.active.scrollBottom',
+  'buffers.normal.savedY',
+  'buffers._activeBuffer',
   'coreService.isCursorHidden',
   'coreMouseService.activeEncoding',
   'unicodeService._activeProvider.charProperties',
@@ -97,6 +101,21 @@ export function surviveFaults(emulator: object, report: (error: unknown) => void
       report(error)
     }
   }
+}
+
+/**
+ * Drops the lines but for the cursor's. A full-screen program keeps its screen: what is cleared is that which the
+ * person finds behind it when it ends.
+ */
+export function clearLines(emulator: { clear(): void }): void {
+  const buffers = coreOf(emulator)?.buffers
+  const shown = buffers?.active
+  const isCovered = buffers?.normal !== undefined && shown !== buffers.normal
+  if (isCovered) buffers._activeBuffer = buffers.normal
+  emulator.clear()
+  if (!isCovered) return
+  buffers.normal!.savedY = 0
+  buffers._activeBuffer = shown
 }
 
 export interface WidthProvider {

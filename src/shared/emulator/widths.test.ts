@@ -11,7 +11,20 @@ test.each([
   ['✓', 1],
   ['🇩🇪', 2],
   ['𝒳', 1],
-])('%s takes as many cells as a shell counts for it: %d', async (text, cells) => {
+  ['❤', 1],
+  ['❤️', 2],
+  ['⚠️', 2],
+  ['x\ufe0f', 1],
+  ['1️⃣', 2],
+  ['12', 2],
+  ['👍🏽', 2],
+  ['☝🏽', 2],
+  ['🏻🏼', 4],
+  ['👩‍💻', 2],
+  ['🏳️‍🌈', 2],
+  ['👨‍👩‍👧💻', 4],
+  ['🇩🇪🇫🇷', 4],
+])('%s takes as many cells as agents count for it: %d', async (text, cells) => {
   const terminal = new headless.Terminal({ allowProposedApi: true })
   countEmojiAsWide(terminal)
   await new Promise<void>(resolve => terminal.write(text, resolve))

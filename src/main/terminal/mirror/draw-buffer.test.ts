@@ -1,6 +1,7 @@
 import headless, { type Terminal } from '@xterm/headless'
 import { expect, test } from 'vitest'
 import { emulatorInternals } from '../../../shared/emulator/internals'
+import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { diskSnapshot, liveSnapshot } from './snapshot'
 
 async function emulator(text: string, cols = 40, rows = 10): Promise<Terminal> {
@@ -11,6 +12,7 @@ async function emulator(text: string, cols = 40, rows = 10): Promise<Terminal> {
     scrollOnEraseInDisplay: true,
     allowProposedApi: true,
   })
+  countEmojiAsWide(terminal)
   await new Promise<void>(resolve => terminal.write(text, resolve))
   return terminal
 }
@@ -55,6 +57,7 @@ function scribble(roll: (sides: number) => number, cols: number, rows: number): 
     () => '\r\n',
     () => '\r\n\n\n',
     () => 'é👍\t',
+    () => '❤️👩‍💻1'.repeat(roll(5)),
     () => `\x1b[${roll(rows) + 1};${roll(cols) + 1}H`,
     () => `\x1b[${['', 1, 2, 4, 7, 22, 31, 42, 49, '38;5;200', '48;2;1;2;3'][roll(11)]}m`,
     () => `\x1b[${roll(3)}K`,

@@ -164,11 +164,20 @@ test('A resize is reported with what the program moved and erased in the minute 
   ])
 })
 
-test('A clear takes along what is not drawn yet, and a stuck emulator holds nobody up for long', async () => {
+test('A clear takes along what is not drawn yet but no full-screen program, and a stuck emulator holds nobody up for long', async () => {
   const { events, mirror } = startMirror()
   events.emit('created', 'a', 80, 24)
   events.emit('output', 'a', `${'line\r\n'.repeat(100)}$ `)
   mirror.clear('a')
+  await mirror.flush('a')
+  expect([mirror.lineCount('a'), mirror.screen('a')]).toEqual([24, ['$']])
+
+  events.emit('output', 'a', `${'secret\r\n'.repeat(50)}$ edit\r\n\x1b[?1049h\x1b[Hthe file\r\n`)
+  mirror.clear('a')
+  await mirror.flush('a')
+  expect(mirror.screen('a')).toEqual(['the file'])
+  expect((await mirror.snapshot('a'))!.data).not.toContain('secret')
+  events.emit('output', 'a', '\x1b[?1049l$ ')
   await mirror.flush('a')
   expect([mirror.lineCount('a'), mirror.screen('a')]).toEqual([24, ['$']])
 

@@ -1,6 +1,6 @@
 import headless, { type Terminal } from '@xterm/headless'
 import { screenRowText } from '../../../shared/emulator/emulator'
-import { surviveFaults } from '../../../shared/emulator/internals'
+import { clearLines, surviveFaults } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
@@ -152,7 +152,7 @@ export class TerminalMirror extends ScreenReaders {
   clear(id: string): void {
     const mirror = this.mirrors.get(id)
     // What is not parsed yet was printed before, too.
-    mirror?.feed.afterParsing(() => mirror.terminal.clear())
+    mirror?.feed.afterParsing(() => clearLines(mirror.terminal))
   }
 
   detach(id: string): void {

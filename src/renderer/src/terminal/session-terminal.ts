@@ -1,7 +1,7 @@
 import type { FitAddon } from '@xterm/addon-fit'
 import type { Terminal } from '@xterm/xterm'
 import { drawSeldomWhile } from '../../../shared/emulator/drawing'
-import { drawNow, measureScrollArea, noteOnScreen } from '../../../shared/emulator/internals'
+import { clearLines, drawNow, measureScrollArea, noteOnScreen } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
@@ -100,7 +100,7 @@ export class SessionTerminal {
       this.feed.afterParsing(() => {
         // Otherwise a view that was scrolled up would not follow what comes next.
         terminal.scrollToBottom()
-        terminal.clear()
+        clearLines(terminal)
       })
     }
     this.subscriptions.push(window.api.onTerminalClear(id, clear))

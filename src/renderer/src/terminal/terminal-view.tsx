@@ -1,3 +1,4 @@
+import type { Terminal } from '@xterm/xterm'
 import { ArrowDownToLine, ArrowUpToLine } from 'lucide-react'
 import {
   type DragEvent,
@@ -7,6 +8,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
 import { openFolderInEditor, openInEditor, revealInFinder } from '../open-outside'
@@ -96,6 +98,7 @@ export function TerminalView(props: TerminalViewProps) {
   useEffect(() => terminal?.fontChanged(), [terminal, fontSize, fontFamily])
   useTerminalLinks(terminal?.emulator, props)
   useHiddenStatus(terminal, props)
+  const isFullScreen = useFullScreen(terminal?.emulator)
 
   useEffect(() => {
     if (!terminal) return
@@ -168,7 +171,7 @@ export function TerminalView(props: TerminalViewProps) {
       onWheel={() => terminal?.noteScrolling()}
     >
       <div ref={host} className={styles.terminal} />
-      {(keyboardSettings?.showScrollButtons ?? true) && (
+      {(keyboardSettings?.showScrollButtons ?? true) && !isFullScreen && (
         // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the keyboard in the terminal
         <div className={styles.scrollButtons} onMouseDown={keepFocus}>
           <button
@@ -193,5 +196,19 @@ export function TerminalView(props: TerminalViewProps) {
       )}
       {selection && <SelectionMenu selection={selection} cwd={cwd} onClose={closeMenu} />}
     </div>
+  )
+}
+
+/** A full-screen program has the whole terminal, and nothing to scroll. */
+function useFullScreen(emulator: Terminal | undefined): boolean {
+  return useSyncExternalStore(
+    useCallback(
+      changed => {
+        const listening = emulator?.buffer.onBufferChange(changed)
+        return () => listening?.dispose()
+      },
+      [emulator],
+    ),
+    () => emulator?.buffer.active.type === 'alternate',
   )
 }
