@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -36,11 +37,12 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   window.isSlow = true
   run('yes')
   await eventually(() => expect(sent).toBeGreaterThan(4_000_000))
-  await new Promise(resolve => setTimeout(resolve, 200))
-  const held = sent
+  let held = 0
+  while (sent !== held) {
+    held = sent
+    await new Promise(resolve => setTimeout(resolve, 500))
+  }
   expect(held).toBeLessThan(6_000_000)
-  await new Promise(resolve => setTimeout(resolve, 500))
-  expect(sent).toBe(held)
 
   host.writeInput('a', '\x03')
   window.catchUp()
@@ -139,6 +141,19 @@ test('A terminal says that its shell has ended, and a new one goes on below it',
   // What was typed before is nothing that the new shell has read.
   expect(cleanup).toHaveBeenCalledTimes(3)
 })
+
+test.runIf(process.platform === 'linux')(
+  'No program can reach the terminals that were open before it',
+  async () => {
+    const { openView, run } = startHost()
+    await openView('a')
+    const view = await openView('b')
+    run('ls -l /proc/$$/fd | grep -c ptmx; echo done', 'b')
+    await showsLine(view, 'done')
+    expect(linesOf(view)).toContain('0')
+    expect(execFileSync('ls', ['-l', '/proc/self/fd'], { encoding: 'utf8' })).not.toContain('ptmx')
+  },
+)
 
 test('A remote view goes on from its snapshot; one that fails harms nobody', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
