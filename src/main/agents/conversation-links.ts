@@ -3,10 +3,10 @@ import type { DetectedCliSession } from '../../shared/agent-links'
 import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import { isQuotable } from '../../shared/commands/agent-folder'
+import { findSession, type SessionEntry, sessionFolder } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { realPath } from '../disk/paths'
 import { type RecordStore, storedWorkspaces } from '../records/store'
-import { findSession, type StoredSession, sessionFolder } from '../records/stored-session'
 
 /** The link between a session and its agent's conversation, kept on the session's record. */
 export class ConversationLinks {
@@ -106,7 +106,7 @@ export class ConversationLinks {
     this.persistDetectedSession(detected)
   }
 
-  private notify({ workspace, session }: StoredSession): void {
+  private notify({ workspace, session }: SessionEntry): void {
     this.broadcast('cliSessionDetected', {
       workspaceId: workspace.id,
       sessionId: session.id,
@@ -125,12 +125,12 @@ export function unlink(session: TerminalSession): void {
 }
 
 /** Whether the session's agent is known to run in this folder; true also when the folder can't be told. */
-function runsIn(found: StoredSession, folder: string | null): boolean {
+function runsIn(found: SessionEntry, folder: string | null): boolean {
   return folder === null || found.session.cliFolder === folderElsewhere(found, folder)
 }
 
 /** An agent's folder, unless the session's terminal starts there, or its name can't be typed safely. */
-function folderElsewhere(found: StoredSession, folder: string | null | undefined): string | undefined {
+function folderElsewhere(found: SessionEntry, folder: string | null | undefined): string | undefined {
   if (!folder || !isQuotable(folder)) return undefined
   return realPath(folder) === realPath(sessionFolder(found)) ? undefined : folder
 }

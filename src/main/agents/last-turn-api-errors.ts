@@ -1,5 +1,5 @@
+import { sessionFolder } from '../../shared/records/lists'
 import { type RecordStore, storedWorkspaces } from '../records/store'
-import { sessionFolder } from '../records/stored-session'
 
 /** A transcript that wasn't there is not looked for again before this time. */
 const API_ERROR_MISS_RETRY_MS = 30_000

@@ -4,10 +4,10 @@ import type { CommandAgent } from '../../shared/commands/agent-flags'
 import { commandIn } from '../../shared/commands/agent-folder'
 import { agyStartCommand, opencodeStartCommand } from '../../shared/commands/plain-start-command'
 import { CONVERSATION_ID, OPENCODE_SESSION_ID } from '../../shared/conversation-ids'
+import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { isFolder } from '../disk/paths'
 import { type RecordStore, storedWorkspaces } from '../records/store'
-import { findSession } from '../records/stored-session'
 
 /** Brings the sessions' agent conversations back after a start: which ones are due, and what to type for them. */
 export class SessionRestores {

@@ -20,6 +20,11 @@ export function findSession(workspaces: Workspaces, sessionId: string | null): S
   return undefined
 }
 
+/** Where the session's terminal starts. */
+export function sessionFolder({ workspace, session }: SessionEntry): string {
+  return session.cwd || workspace.path
+}
+
 /** The records with one changed, if it is among them. */
 export function withRecord<Item extends { id: string }>(
   items: readonly Item[],

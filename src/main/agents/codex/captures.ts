@@ -1,6 +1,6 @@
 import type { Broadcast } from '../../../bridge/types'
+import { findSession, sessionFolder } from '../../../shared/records/lists'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
-import { findSession, sessionFolder } from '../../records/stored-session'
 import type { ConversationLinks } from '../conversation-links'
 import type { CodexSessionLocator } from './session-locator'
 

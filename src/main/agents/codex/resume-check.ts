@@ -1,5 +1,5 @@
+import { findSession } from '../../../shared/records/lists'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
-import { findSession } from '../../records/stored-session'
 import { codexResumeFromArgv } from './arguments'
 
 const CHECK_TIMEOUT_MS = 4000

@@ -1,5 +1,5 @@
+import { sessionFolder } from '../../../shared/records/lists'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
-import { sessionFolder } from '../../records/stored-session'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
 import { claudeConfigDir, codexHome, type Environment } from '../agent-folders'
