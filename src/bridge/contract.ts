@@ -2,7 +2,8 @@
  * Everything a window page can ask of the main process, in one table. The page's `window.api` is built from it
  * at run time, and the main process registers its handlers against the same types.
  *
- * Arguments and answers stand as `unknown` where the feature behind a member is not built yet.
+ * Arguments and answers stand as `unknown` where the feature behind a member is not built yet. The type checker takes
+ * a handler, and an event to send, only once its member says what comes back or goes out.
  */
 import type {
   AgentConversationFailure,
@@ -18,6 +19,7 @@ import type {
   SessionRestoreBlocked,
 } from '../shared/agent-links'
 import type { AgentStatusUpdate } from '../shared/agent-status'
+import type { ControlApiSessionEvent } from '../shared/control-api/session-event'
 import type { ChatThread, ListedThread } from '../shared/conversation/threads'
 import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
 import type { Checklist, ChecklistPatch } from '../shared/organisation/checklists'
@@ -29,7 +31,12 @@ import type { SessionLabelChange, SessionLabels } from '../shared/records/labels
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
 import type { AppSettings } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
-import type { RemoteConnectionInfo } from '../shared/remote/connection'
+import type {
+  RemoteConnectionInfo,
+  RemoteConversationNotice,
+  RemoteStateNotice,
+} from '../shared/remote/connection'
+import type { RemoteHost } from '../shared/remote/hosts'
 import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
 import type { PullRequest, RepositoryView } from '../shared/source-control/github'
 import type { TerminalAttachResult } from '../shared/terminal'
@@ -154,7 +161,7 @@ export const CONTRACT = {
   // Remote hosts and sessions
   getRemoteLaunchCommand: request<[sessionId: string], unknown>(),
   listSshHosts: request<[], unknown>(),
-  listRemoteHosts: request<[], unknown>(),
+  listRemoteHosts: request<[], RemoteHost[]>(),
   addRemoteHost: request<[input: unknown], unknown>(),
   updateRemoteHost: request<[id: string, input: unknown], unknown>(),
   removeRemoteHost: request<[id: string], unknown>(),
@@ -164,8 +171,8 @@ export const CONTRACT = {
   getRemoteSessionStates: request<[], Record<string, RemoteConnectionInfo>>(),
   remoteRetryNow: request<[sessionId: string], unknown>(),
   remoteNetworkOnline: notice<[]>(),
-  onRemoteConversation: subscription<[], [payload: unknown]>(),
-  onRemoteSessionState: subscription<[], [payload: unknown]>(),
+  onRemoteConversation: subscription<[], [notice: RemoteConversationNotice]>(),
+  onRemoteSessionState: subscription<[], [notice: RemoteStateNotice]>(),
 
   // Loops and scheduled prompts
   promoteToLoop: request<[workspaceId: string], unknown>(),
@@ -241,21 +248,21 @@ export const CONTRACT = {
   setHookIntegration: request<[settings: unknown], unknown>(),
   getAgentStatusSnapshot: request<[], AgentStatusUpdate[]>(),
   reportObservedStatus: notice<[terminalId: string, status: unknown, source: unknown]>(),
-  onAgentStatusUpdate: subscription<[], [payload: unknown]>(),
+  onAgentStatusUpdate: subscription<[], [update: AgentStatusUpdate]>(),
   getUsageSnapshot: request<[], unknown>(),
   setUsageAlerts: request<[settings: unknown], unknown>(),
   onUsageUpdate: subscription<[], [payload: unknown]>(),
   getSessionScreenStatuses: request<[], SessionScreenStatusMessage>(),
   setOnScreenSessions: notice<[sessionIds: string[]]>(),
   setAppPageTabOpen: notice<[tab: string, open: boolean]>(),
-  onSessionScreenStatus: subscription<[], [payload: unknown]>(),
+  onSessionScreenStatus: subscription<[], [message: SessionScreenStatusMessage]>(),
 
   // Control API
   getControlApiState: request<[], unknown>(),
   setControlApi: request<[settings: unknown], unknown>(),
   regenerateControlApiToken: request<[], unknown>(),
   releaseAiSession: request<[sessionId: string], unknown>(),
-  onControlApiSession: subscription<[], [payload: unknown]>(),
+  onControlApiSession: subscription<[], [event: ControlApiSessionEvent]>(),
   peekSessions: request<[sessionIds: string[]], unknown>(),
   getAllChatThreads: request<[quotes?: boolean], ListedThread[]>({ defaults: [true] }),
 
@@ -339,7 +346,7 @@ export const CONTRACT = {
   revokePhoneDevice: request<[id: string], unknown>(),
   revokeAllPhoneDevices: request<[], unknown>(),
   testPhonePush: request<[], unknown>(),
-  onPhoneEndedSession: subscription<[], [payload: unknown]>(),
+  onPhoneEndedSession: subscription<[], [ended: { sessionId: string; name: string; by: string }]>(),
   onPhoneStateChanged: subscription<[], [payload: unknown]>(),
   reportSidebarSessionOrder: notice<[sessionIds: string[]]>(),
 

@@ -33,6 +33,11 @@ export type RequestAnswer<Name extends RequestName> =
 export type NoticeArgs<Name extends NoticeName> =
   Contract[Name] extends NoticeMember<infer Args> ? Args : never
 
+/** Requests whose answer has a type. */
+type TypedRequestName = {
+  [Name in RequestName]: unknown extends RequestAnswer<Name> ? never : Name
+}[RequestName]
+
 /** An event is named after the member that listens to it: `onInbox` hears "inbox". */
 export type EventName = SubscriptionName extends `on${infer Rest}` ? Uncapitalize<Rest> : never
 type MemberOf<Event extends EventName> = `on${Capitalize<Event>}` & SubscriptionName
@@ -43,8 +48,13 @@ export type EventArgs<Event extends EventName> =
     ? [...Keys, ...Payload]
     : never
 
+/** Events whose payload has types. */
+type TypedEventName = {
+  [Event in EventName]: unknown extends EventArgs<Event>[number] ? never : Event
+}[EventName]
+
 /** Sends one event to every open window. */
-export type Broadcast = <Event extends EventName>(event: Event, ...args: EventArgs<Event>) => void
+export type Broadcast = <Event extends TypedEventName>(event: Event, ...args: EventArgs<Event>) => void
 
 /** The window page that a message came from. */
 export interface Caller {
@@ -54,7 +64,7 @@ export interface Caller {
 
 /** Where the main process registers the handlers behind `window.api`. */
 export interface WindowRequests {
-  handle<Name extends RequestName>(
+  handle<Name extends TypedRequestName>(
     name: Name,
     handler: (
       caller: Caller,

@@ -26,7 +26,7 @@ export class WindowMessages implements WindowRequests {
   }
 
   /** Sends an event to every window; `taken` is called once all of them have dealt with it. */
-  deliver(event: string, key: string, texts: string[], taken: () => void): void {
+  deliver(event: EventName, key: string, texts: string[], taken: () => void): void {
     const windows = this.windows()?.all() ?? []
     let open = windows.length
     if (open === 0) taken()

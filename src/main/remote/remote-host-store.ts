@@ -1,6 +1,8 @@
+import type { RemoteHost } from '../../shared/remote/hosts'
+
 /** The machines that sessions can run on. None can be saved yet. */
 export class RemoteHostStore {
-  list(): unknown[] {
+  list(): RemoteHost[] {
     return []
   }
 }

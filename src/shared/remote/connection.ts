@@ -1,3 +1,5 @@
+import type { RemoteTarget } from '../records/workspaces'
+
 /** How the connection of a remote session's terminal stands in this run. Times are in milliseconds. */
 export interface RemoteConnectionInfo {
   state: RemoteConnectionState
@@ -12,4 +14,11 @@ export type RemoteConnectionState = 'connecting' | 'connected' | 'waiting' | 'fa
 export interface RemoteStateNotice {
   sessionId: string
   info: RemoteConnectionInfo | null
+}
+
+/** The conversation that was found for a session on another machine; none when it is no longer linked. */
+export interface RemoteConversationNotice {
+  workspaceId: string
+  sessionId: string
+  conversation?: RemoteTarget['conversation'] | null
 }

@@ -1,7 +1,7 @@
 import type { CliSessionNotice } from '../../../shared/agent-links'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
 import { findWorkspace, withNewSession, withSession } from '../../../shared/records/lists'
-import type { RemoteTarget } from '../../../shared/records/workspaces'
+import type { RemoteConversationNotice } from '../../../shared/remote/connection'
 import type { WindowModel } from './model'
 import { withoutSessions, withoutWorkspace } from './records'
 
@@ -57,12 +57,6 @@ export function conversationLinkChange(link: CliSessionNotice): ModelChange {
       cliCommand,
     })),
   })
-}
-
-export interface RemoteConversationNotice {
-  workspaceId: string
-  sessionId: string
-  conversation?: RemoteTarget['conversation'] | null
 }
 
 export function remoteConversationChange(notice: RemoteConversationNotice): ModelChange {

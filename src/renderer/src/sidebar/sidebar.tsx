@@ -222,11 +222,7 @@ function useRenameRequests(rename: (sessionId: string) => void): void {
 /** Tells of sessions that ended without anybody at this window. */
 function usePhoneNotices(show: (text: string) => void): void {
   useEffect(
-    () =>
-      window.api.onPhoneEndedSession(payload => {
-        const { by, name } = payload as { by: string; name: string }
-        show(`Ended from phone (${by}): ${name}`)
-      }),
+    () => window.api.onPhoneEndedSession(({ by, name }) => show(`Ended from phone (${by}): ${name}`)),
     [show],
   )
 }

@@ -4,12 +4,7 @@ import { findSession } from '../../../shared/records/lists'
 import { applyChange } from '../model/during-load'
 import { changeModel, follow, readModel } from '../model/model'
 import { onScreenSessionIds } from '../model/on-screen'
-import {
-  conversationLinkChange,
-  type RemoteConversationNotice,
-  remoteConversationChange,
-  sessionEventChange,
-} from '../model/pushed-changes'
+import { conversationLinkChange, remoteConversationChange, sessionEventChange } from '../model/pushed-changes'
 import { handleSelect } from '../model/select-session'
 import { withStatusUpdates } from '../model/session-status'
 import { setAgentPending } from '../model/session-view/agent-sessions'
@@ -23,22 +18,19 @@ import { isMainAppWindow } from './window-mode'
 /** Keeps the model in step with what the main process and other surfaces change. */
 export function followPushedEvents(): void {
   const { api } = window
-  api.onControlApiSession(payload => {
-    const event = payload as ControlApiSessionEvent
+  api.onControlApiSession(event => {
     applyChange(sessionEventChange(event))
     if (isMainAppWindow) showForControlApi(event)
   })
   api.onCliSessionDetected(link => applyChange(conversationLinkChange(link)))
-  api.onRemoteConversation(notice =>
-    applyChange(remoteConversationChange(notice as RemoteConversationNotice)),
-  )
+  api.onRemoteConversation(notice => applyChange(remoteConversationChange(notice)))
   api.onAgentPending(({ sessionId, agent }) => setAgentPending(sessionId, agent))
   api.onSessionRestoreBlocked(({ sessionId, message }) => showHandoffNotice(sessionId, message))
   api.onTerminalZoom(handleTerminalZoom)
 
   const noteStatuses = (updates: readonly AgentStatusUpdate[]) =>
     changeModel(({ sessionStatuses }) => ({ sessionStatuses: withStatusUpdates(sessionStatuses, updates) }))
-  api.onAgentStatusUpdate(update => noteStatuses([update as AgentStatusUpdate]))
+  api.onAgentStatusUpdate(update => noteStatuses([update]))
   api
     .getAgentStatusSnapshot()
     .then(noteStatuses)

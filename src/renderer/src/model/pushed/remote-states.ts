@@ -1,9 +1,5 @@
 import { create } from 'zustand'
-import type {
-  RemoteConnectionInfo,
-  RemoteConnectionState,
-  RemoteStateNotice,
-} from '../../../../shared/remote/connection'
+import type { RemoteConnectionInfo, RemoteConnectionState } from '../../../../shared/remote/connection'
 
 type RemoteStates = Readonly<Record<string, RemoteConnectionInfo | undefined>>
 
@@ -20,15 +16,14 @@ export function startRemoteSessionStates(): () => void {
   isStarted = true
   let isStopped = false
 
-  const unsubscribe = window.api.onRemoteSessionState(payload => {
-    const { sessionId, info } = payload as RemoteStateNotice
+  const unsubscribe = window.api.onRemoteSessionState(({ sessionId, info }) => {
     useStates.setState({ [sessionId]: info ?? undefined })
   })
   window.api
     .getRemoteSessionStates()
     .then(answer => {
       // A push that came in the meantime is newer than the answer.
-      if (!isStopped) useStates.setState(pushed => ({ ...(answer as RemoteStates), ...pushed }))
+      if (!isStopped) useStates.setState(pushed => ({ ...answer, ...pushed }))
     })
     .catch(error => console.warn('[sidebar] the states of remote sessions are not there:', error))
 

@@ -56,10 +56,10 @@ export function apply({ enabled, running, reset, changes }: SessionScreenStatusM
 }
 
 const { subscribe, useValue } = pushedStore(store, () => {
-  const release = window.api.onSessionScreenStatus(message => apply(message as SessionScreenStatusMessage))
+  const release = window.api.onSessionScreenStatus(apply)
   window.api
     .getSessionScreenStatuses()
-    .then(message => apply(message as SessionScreenStatusMessage))
+    .then(apply)
     .catch(error => console.warn('[sidebar] session statuses are not there:', error))
   return release
 })
