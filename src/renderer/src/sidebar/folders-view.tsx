@@ -1,7 +1,9 @@
 import { FolderPlus } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import type { Workspace } from '../../../shared/records/workspaces'
-import { ReorderList } from './reorder/reorder-list'
+import { Button } from '../ui/button'
+import { ReorderList } from '../ui/reorder/reorder-list'
+import { RowsHeading } from '../ui/row'
 import { RowBoundary } from './row-boundary'
 import styles from './sidebar.module.css'
 import type { SidebarProps } from './sidebar-props'
@@ -30,7 +32,7 @@ export function FoldersView({ sidebar, groups, renderWorkspace, renamingId, ...o
       {home && renderWorkspace(home)}
       {pinned.length > 0 && (
         <>
-          <h3 className={styles.heading}>Pinned</h3>
+          <RowsHeading>Pinned</RowsHeading>
           {pinned.map(workspace => renderWorkspace(workspace, { isPinned: true }))}
         </>
       )}
@@ -69,10 +71,9 @@ function NoProjects({ onAdd }: { onAdd(): void }) {
   return (
     <div className={styles.empty}>
       <p>Add a project folder to run terminals and agents in it.</p>
-      <button type="button" className="button" onClick={onAdd}>
-        <FolderPlus size={14} />
+      <Button icon={<FolderPlus size={14} />} onClick={onAdd}>
         Add Folder…
-      </button>
+      </Button>
     </div>
   )
 }

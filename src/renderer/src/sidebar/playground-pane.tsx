@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import { readStorage, writeStorage } from '../model/local-storage'
+import { Button } from '../ui/button'
 import { edgeDrag } from './edge-drag'
 import styles from './sidebar.module.css'
 
@@ -34,15 +35,16 @@ export function PlaygroundPane({ onCreatePlayground, isEmpty, children }: Playgr
       {!isEmpty && <div className={styles.topEdge} {...edge} />}
       <header className={styles.playgroundHead}>
         <h3 className={styles.heading}>PLAYGROUND</h3>
-        <button
-          type="button"
-          className={styles.quietButton}
+        <Button
+          kind="quiet"
+          size="small"
+          className={styles.newPlayground}
+          icon={<Plus size={14} />}
           // A double click makes one.
           onClick={({ detail }) => detail < 2 && onCreatePlayground()}
         >
-          <Plus size={12} />
           New Playground
-        </button>
+        </Button>
       </header>
       {!isEmpty && <div className={styles.playgroundRows}>{children}</div>}
     </section>

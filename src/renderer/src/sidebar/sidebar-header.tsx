@@ -1,6 +1,7 @@
 import { PanelLeftClose, Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
+import { IconButton } from '../ui/button'
 import { TRAFFIC_LIGHTS_CLEAR_X } from '../ui/window-controls'
 import styles from './sidebar-header.module.css'
 
@@ -23,24 +24,16 @@ export function SidebarHeader({ title, onAddWorkspace, onClose, children }: Side
       {LIGHTS_SPACER > 0 && <span style={{ flex: `0 1 ${LIGHTS_SPACER}px` }} />}
       <SidebarTitle title={title} />
       {children}
-      <button
-        type="button"
-        className="icon-button"
-        title="Add Workspace"
-        aria-label="Add Workspace"
-        onClick={onAddWorkspace}
-      >
+      <IconButton title="Add Workspace" onClick={onAddWorkspace}>
         <Plus size={16} />
-      </button>
-      <button
-        type="button"
-        className="icon-button"
+      </IconButton>
+      <IconButton
         title={withKeys('Close Sidebar', 'toggleSidebar')}
         aria-label="Close Sidebar"
         onClick={onClose}
       >
         <PanelLeftClose size={16} />
-      </button>
+      </IconButton>
     </header>
   )
 }

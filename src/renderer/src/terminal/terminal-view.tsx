@@ -12,6 +12,7 @@ import {
 } from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
 import { openFolderInEditor, openInEditor, revealInFinder } from '../open-outside'
+import { IconButton } from '../ui/button'
 import { isMac } from '../ui/mac'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
@@ -174,24 +175,22 @@ export function TerminalView(props: TerminalViewProps) {
       {(keyboardSettings?.showScrollButtons ?? true) && !isFullScreen && (
         // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the keyboard in the terminal
         <div className={styles.scrollButtons} onMouseDown={keepFocus}>
-          <button
-            type="button"
-            className="icon-button small"
+          <IconButton
+            size="small"
             title={isMac ? 'Scroll to top (⌘↑)' : 'Scroll to top'}
             aria-label="Scroll to top"
             onClick={() => terminal?.emulator.scrollToTop()}
           >
             <ArrowUpToLine size={14} />
-          </button>
-          <button
-            type="button"
-            className="icon-button small"
+          </IconButton>
+          <IconButton
+            size="small"
             title={isMac ? 'Scroll to bottom (⌘↓)' : 'Scroll to bottom'}
             aria-label="Scroll to bottom"
             onClick={() => terminal?.emulator.scrollToBottom()}
           >
             <ArrowDownToLine size={14} />
-          </button>
+          </IconButton>
         </div>
       )}
       {selection && <SelectionMenu selection={selection} cwd={cwd} onClose={closeMenu} />}

@@ -1,6 +1,7 @@
 import { useWindow } from '../model/model'
 import { HandoffNoticeToast } from '../ui/handoff-notice'
 import { Toasts } from '../ui/toast'
+import { Tooltips } from '../ui/tooltips'
 import styles from './app.module.css'
 import { BusyOverlay } from './busy-overlay'
 import { ConfirmationDialog } from './confirmation-dialog'
@@ -29,6 +30,7 @@ export function App() {
       <Toasts>
         <HandoffNoticeToast />
       </Toasts>
+      <Tooltips />
       {!isRestored && <BusyOverlay title="Restoring sessions…" />}
     </>
   )

@@ -5,13 +5,15 @@ import type { AppSettings } from '../../../../shared/records/settings'
 import type { TerminalSession, Workspace } from '../../../../shared/records/workspaces'
 import { useSessionScreenStatus } from '../../model/pushed/screen-status'
 import { focusTerminalNow } from '../../model/session-view/input-focus'
+import { IconButton } from '../../ui/button'
+import { Checkbox } from '../../ui/choices'
+import { NameField } from '../../ui/name-field'
+import { ReorderHandle } from '../../ui/reorder/reorder-list'
+import { Row, RowActions, RowButton, RowEnd } from '../../ui/row'
+import { StatusDot } from '../../ui/status-dot'
 import { InboxDot } from '../inbox/inbox-dot'
-import { NameField } from '../name-field'
 import { RemoteHostMark } from '../remote/remote-host-mark'
-import { ReorderHandle } from '../reorder/reorder-list'
-import { RowButton } from '../row-button'
 import { getSessionStatusBadge } from '../status/status-badge'
-import { StatusDot } from '../status/status-dot'
 import { TreeBranchCount } from '../status/tree-branch-count'
 import { HoverPreview, useHoverPreview } from './hover-preview'
 import { describeLabels, tagsText } from './labels'
@@ -70,15 +72,14 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const marksId = useId()
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside takes the keyboard
-    <div
+    <Row
       className={styles.row}
       data-session-item={session.id}
-      data-active={isActive}
-      data-tone={session.aiControl ? 'ai' : 'user'}
+      isActive={isActive}
+      isAi={session.aiControl !== undefined}
       data-holds-active={treeBranch?.holdsActive}
       data-picking={selection?.active}
-      style={props.hideDragHandle ? { paddingLeft: treeIndent(treeDepth) } : undefined}
+      style={{ fontSize, paddingLeft: props.hideDragHandle ? treeIndent(treeDepth) : undefined }}
       {...dragSource}
       {...relate.handlers}
       onMouseEnter={event => enter(event.currentTarget)}
@@ -108,15 +109,27 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
           {selection && <PickBox session={session} selection={selection} />}
         </span>
         <SessionName {...props} fontSize={fontSize} />
-        {!isRenaming && <RemoveButton onRemove={() => props.onRemove(workspace.id, session.id)} />}
-        <span id={marksId} className={styles.marks}>
+        <RowEnd id={marksId}>
           <SessionStatus {...props} />
           <InboxDot sessionId={session.id} />
-        </span>
+        </RowEnd>
       </RowButton>
+      {!isRenaming && (
+        <RowActions>
+          <IconButton
+            size="tiny"
+            isDanger
+            title="Delete session"
+            tabIndex={-1}
+            onClick={() => props.onRemove(workspace.id, session.id)}
+          >
+            <Trash2 size={14} />
+          </IconButton>
+        </RowActions>
+      )}
       {relate.isOver && <span className={styles.relate}>Relate</span>}
       {props.terminalPreview?.enabled && <HoverPreview name={session.name} preview={preview} />}
-    </div>
+    </Row>
   )
 })
 
@@ -164,31 +177,9 @@ function TreeToggle({ branch }: { branch: TreeBranch | null }) {
   )
 }
 
-/** Comes with the pointer, over the end of the name: nothing makes room for it. */
-function RemoveButton({ onRemove }: { onRemove(): void }) {
-  return (
-    <span className={styles.removePlace}>
-      <button
-        type="button"
-        className={`icon-button ${styles.remove}`}
-        title="Delete session"
-        aria-label="Delete session"
-        tabIndex={-1}
-        onClick={event => {
-          event.stopPropagation()
-          onRemove()
-        }}
-      >
-        <Trash2 size={13} />
-      </button>
-    </span>
-  )
-}
-
 function PickBox({ session, selection }: { session: TerminalSession; selection: SessionSelection }) {
   return (
-    <input
-      type="checkbox"
+    <Checkbox
       className={styles.pick}
       checked={selection.isSelected(session.id)}
       aria-label={`Select ${session.name}`}
@@ -213,9 +204,7 @@ function SessionName(props: SessionItemProps & { fontSize: number }) {
       {isPath ? (
         <NameWithPath name={session.name} path={workspaceLabel} fontSize={fontSize} />
       ) : (
-        <span className={`truncate ${styles.name}`} style={{ fontSize }}>
-          {session.name}
-        </span>
+        <span className="truncate">{session.name}</span>
       )}
       {remote && <RemoteHostMark host={remote.host} sessionId={session.id} cwd={remote.cwd} />}
       {session.isPinned && (
@@ -243,5 +232,5 @@ const PINNED = 'Pinned to the top of All sessions'
 function SessionStatus(props: SessionItemProps) {
   const screen = useSessionScreenStatus(props.session.id)
   const badge = getSessionStatusBadge({ ...props, screen })
-  return badge && <StatusDot badge={badge} />
+  return badge && <StatusDot {...badge} />
 }

@@ -1,8 +1,8 @@
-import { Folder, FolderOpen } from 'lucide-react'
+import { Folders } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
-import styles from './folder-item.module.css'
-import { GroupRow } from './group-row'
+import { GroupRow } from '../../ui/group-row'
+import { NestedRows } from '../../ui/row'
 
 interface FolderItemProps {
   folder: SidebarFolder
@@ -24,11 +24,11 @@ export function FolderItem({ folder, children, ...row }: FolderItemProps) {
         {...row}
         name={folder.name}
         kind="folder"
-        icon={folder.isExpanded ? <FolderOpen size={14} /> : <Folder size={14} />}
+        icon={<Folders size={14} />}
         expanded={folder.isExpanded}
         reorderTitle="Drag to reorder folder"
       />
-      {folder.isExpanded && <div className={styles.body}>{children}</div>}
+      {folder.isExpanded && <NestedRows>{children}</NestedRows>}
     </div>
   )
 }

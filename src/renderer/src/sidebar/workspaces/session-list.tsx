@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react'
 import type { AppSettings } from '../../../../shared/records/settings'
 import type { TerminalSession, Workspace } from '../../../../shared/records/workspaces'
-import { ReorderList } from '../reorder/reorder-list'
+import { ReorderList } from '../../ui/reorder/reorder-list'
 import { RowBoundary } from '../row-boundary'
 import { SessionItem } from '../session-row/session-item'
 import type { SidebarProps } from '../sidebar-props'

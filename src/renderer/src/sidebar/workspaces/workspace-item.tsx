@@ -1,9 +1,10 @@
-import { Folder, GitBranch, House, Pin } from 'lucide-react'
+import { Folder, House, Pin } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import type { BranchInfo } from '../../model/branches'
+import { BranchLine, GroupRow, RowAction } from '../../ui/group-row'
+import { NestedRows } from '../../ui/row'
 import { RowBoundary } from '../row-boundary'
-import { GroupRow, RowAction } from './group-row'
 import { type SessionListProps, WorkspaceSessions } from './session-list'
 import styles from './workspace-item.module.css'
 import { WorktreeItem } from './worktree-item'
@@ -40,7 +41,7 @@ export function WorkspaceItem(props: WorkspaceItemProps) {
   const count = [workspace, ...childWorktrees].reduce((sum, { sessions }) => sum + sessions.length, 0)
 
   return (
-    <div className={styles.workspace} data-workspace-item={id}>
+    <div data-workspace-item={id}>
       <GroupRow
         name={name}
         kind={kind}
@@ -62,7 +63,7 @@ export function WorkspaceItem(props: WorkspaceItemProps) {
         below={
           branchInfo && (
             <BranchLine
-              current={branchInfo.current}
+              branch={branchInfo.current}
               onClick={onBranchClick && (event => onBranchClick(event, workspace))}
             />
           )
@@ -84,35 +85,15 @@ export function WorkspaceItem(props: WorkspaceItemProps) {
         }
       />
       {row.expanded && (sessions.length > 0 || childWorktrees.length > 0) && (
-        <div className={styles.body}>
+        <NestedRows>
           {sessions.length > 0 && <WorkspaceSessions {...row} workspace={workspace} />}
           {childWorktrees.map(worktree => (
             <RowBoundary key={worktree.id} of={worktree}>
               <WorktreeItem {...worktreeRow} worktree={worktree} expanded={expandedSet.has(worktree.id)} />
             </RowBoundary>
           ))}
-        </div>
+        </NestedRows>
       )}
     </div>
-  )
-}
-
-interface BranchLineProps {
-  current: string
-  onClick?(event: MouseEvent): void
-}
-
-function BranchLine({ current, onClick }: BranchLineProps) {
-  const line = (
-    <>
-      <GitBranch size={10} />
-      <span className="truncate">{current}</span>
-    </>
-  )
-  if (!onClick) return <span className={styles.branch}>{line}</span>
-  return (
-    <button type="button" className={styles.branch} title="Switch branch" onClick={onClick}>
-      {line}
-    </button>
   )
 }

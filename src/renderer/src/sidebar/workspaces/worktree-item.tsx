@@ -1,9 +1,9 @@
 import { GitBranch } from 'lucide-react'
 import type { Workspace } from '../../../../shared/records/workspaces'
-import { GroupRow, RowAction } from './group-row'
+import { GroupRow, RowAction } from '../../ui/group-row'
+import { NestedRows } from '../../ui/row'
 import { WorkspaceSessions } from './session-list'
 import type { WorkspaceRowProps } from './workspace-item'
-import styles from './workspace-item.module.css'
 
 interface WorktreeItemProps
   extends Omit<WorkspaceRowProps, 'splitLayout' | 'onDragStartSession' | 'onDragEndSession'> {
@@ -39,9 +39,9 @@ export function WorktreeItem({ worktree, ...row }: WorktreeItemProps) {
         }
       />
       {row.expanded && sessions.length > 0 && (
-        <div className={styles.body}>
+        <NestedRows>
           <WorkspaceSessions {...row} workspace={worktree} />
-        </div>
+        </NestedRows>
       )}
     </div>
   )

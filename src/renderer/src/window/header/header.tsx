@@ -3,6 +3,7 @@ import { findWorkspace } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../../model/display-order'
 import { changeModel, useWindow } from '../../model/model'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
+import { IconButton } from '../../ui/button'
 import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
 import { Slot } from '../slots'
 import { buildSessionBreadcrumb } from './breadcrumb'
@@ -21,15 +22,13 @@ export function Header() {
             {MAIN_HEADER_LIGHTS_SPACER > 0 && (
               <span style={{ width: MAIN_HEADER_LIGHTS_SPACER, flex: 'none' }} />
             )}
-            <button
-              type="button"
-              className="icon-button"
+            <IconButton
               title={hint('Open Sidebar', 'toggleSidebar', false)}
               aria-label="Open Sidebar"
               onClick={() => changeModel({ isSidebarOpen: true })}
             >
               <PanelLeftOpen size={16} />
-            </button>
+            </IconButton>
           </>
         )}
         <ViewedPath />

@@ -6,6 +6,7 @@ import { useWindow } from '../../model/model'
 import { handleSelect } from '../../model/select-session'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { addFolder } from '../../sidebar/add-folder'
+import { Button } from '../../ui/button'
 import styles from './empty-state.module.css'
 import { reportIssue } from './report-issue'
 
@@ -32,31 +33,27 @@ export function EmptyState() {
       </p>
       <div className={styles.actions}>
         {home && (
-          <button
-            type="button"
-            className="button primary large"
+          <Button
+            kind="primary"
+            icon={<Plus size={14} />}
             // The keys need a workspace that is chosen.
             title={chosen ? hint(newTerminal, 'newSession', false) : newTerminal}
             // A double click makes one.
             onClick={({ detail }) => detail < 2 && handleAddSession(home.id)}
           >
-            <Plus size={16} />
             New Terminal
-          </button>
+          </Button>
         )}
-        <button type="button" className={`button large ${home ? '' : 'primary'}`} onClick={addFolder}>
-          <FolderPlus size={16} />
+        <Button kind={home ? 'plain' : 'primary'} icon={<FolderPlus size={14} />} onClick={addFolder}>
           Add Folder…
-        </button>
+        </Button>
         {nearest && (
-          <button
-            type="button"
-            className="button large"
+          <Button
+            icon={<SquareTerminal size={14} />}
             onClick={() => handleSelect(nearest, nearest.sessions[0]!)}
           >
-            <SquareTerminal size={16} />
             Open Terminal
-          </button>
+          </Button>
         )}
       </div>
       {feedbackEmail && (

@@ -1,4 +1,4 @@
-import type { AgentKind } from '../../../../shared/agents'
+import type { AgentKind } from '../../../shared/agents'
 
 /** One outline an agent, on a grid of 24 by 24. */
 const PATHS: Readonly<Record<AgentKind, string>> = {
@@ -25,7 +25,7 @@ export function AgentLogo({ agent, size, className = '' }: AgentLogoProps) {
       width={size}
       height={size}
       viewBox="0 0 24 24"
-      fill={agent === 'claude' ? '#D97757' : 'currentColor'}
+      fill={agent === 'claude' ? 'var(--agent-claude)' : 'currentColor'}
       fillRule={agent === 'opencode' ? 'evenodd' : 'nonzero'}
       aria-hidden="true"
     >

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
-import { returnFocusToSession } from '../model/session-view/input-focus'
+import { returnKeyboard } from './keyboard'
 import styles from './name-field.module.css'
 
 interface NameFieldProps {
@@ -24,7 +24,7 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
     isFinished.current = true
     const typed = text.trim()
     onFinish(typed && typed !== name ? typed : null)
-    returnFocusToSession()
+    returnKeyboard(null)
   }
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()

@@ -1,0 +1,79 @@
+import type { ComponentProps, ReactNode } from 'react'
+import type { SessionRole } from '../../../shared/records/workspaces'
+import { classes } from './classes'
+import styles from './labels.module.css'
+import type { SessionState } from './status-dot'
+
+/** Small things that say one word or number beside something else. */
+
+interface ChipProps {
+  icon?: ReactNode
+  role?: SessionRole
+  title?: string
+  /** Makes it a button. */
+  onClick?(): void
+  children: ReactNode
+}
+
+/** What a session is for and about, a branch, a file. */
+export function Chip({ icon, role, title, onClick, children }: ChipProps) {
+  const props = { className: styles.chip, 'data-role': role, title }
+  if (!onClick) {
+    return (
+      <span {...props}>
+        {icon}
+        {children}
+      </span>
+    )
+  }
+  return (
+    <button type="button" {...props} onClick={onClick}>
+      {icon}
+      {children}
+    </button>
+  )
+}
+
+interface BadgeProps {
+  /** Nobody has seen what it counts. */
+  isUnread?: boolean
+  state?: SessionState
+  /** On the corner of an icon button. */
+  isOnCorner?: boolean
+  children: number
+}
+
+/** How many there are: requests in the inbox, threads that wait. */
+export const Badge = ({ isUnread, state, isOnCorner, children }: BadgeProps) => (
+  <span
+    className={classes(styles.badge, isUnread && styles.unread, isOnCorner && styles.onCorner)}
+    data-state={state}
+  >
+    {children}
+  </span>
+)
+
+interface FilterPillProps extends Omit<ComponentProps<'button'>, 'children'> {
+  state: SessionState
+  count: number
+  /** The list is narrowed to them. */
+  isOn?: boolean
+  children: string
+}
+
+/** How many sessions are in a state; pressed, it narrows the list to them. */
+export const FilterPill = ({ state, count, isOn = false, children, ...props }: FilterPillProps) => (
+  <button
+    type="button"
+    className={styles.pill}
+    data-state={state}
+    aria-pressed={isOn}
+    disabled={count === 0 && !isOn}
+    {...props}
+  >
+    <b>{count}</b> {children}
+  </button>
+)
+
+/** The keys of an action, wherever it stands. */
+export const Keys = ({ children }: { children: ReactNode }) => <kbd className={styles.keys}>{children}</kbd>

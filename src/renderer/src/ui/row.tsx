@@ -1,0 +1,91 @@
+import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react'
+import { classes } from './classes'
+import { returnKeyboard } from './keyboard'
+import styles from './row.module.css'
+
+interface RowProps extends ComponentProps<'div'> {
+  /** What it stands for is on screen. */
+  isActive?: boolean
+  /** An agent opened or drives it. */
+  isAi?: boolean
+}
+
+/** One line of a list: the part that is pressed, and what comes with the pointer. */
+export function Row({ isActive = false, isAi = false, className, ...props }: RowProps) {
+  return (
+    <div
+      className={classes(styles.row, className)}
+      data-active={isActive}
+      data-tone={isAi ? 'ai' : 'user'}
+      {...props}
+    />
+  )
+}
+
+interface RowButtonProps extends Omit<ComponentProps<'div'>, 'onClick' | 'onKeyDown' | 'role'> {
+  /** `byHand` is false for a click that no pointer and no key of a person made. */
+  onPress(row: HTMLElement, byHand: boolean): void
+}
+
+/** The part of a row that is pressed. It can hold fields and other buttons, which take their own clicks and keys. */
+export function RowButton({ onPress, className, children, ...attributes }: RowButtonProps) {
+  const click = ({ currentTarget, detail }: MouseEvent<HTMLElement>) => {
+    const byPointer = detail > 0
+    if (byPointer && document.activeElement === currentTarget) {
+      currentTarget.blur()
+      returnKeyboard(null)
+    }
+    onPress(currentTarget, byPointer)
+  }
+  const press = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.target !== event.currentTarget || event.repeat) return
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    onPress(event.currentTarget, true)
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a button element must not hold fields
+    <div
+      role="button"
+      tabIndex={0}
+      className={classes(styles.button, className)}
+      data-row-button
+      onClick={click}
+      onKeyDown={press}
+      {...attributes}
+    >
+      {children}
+    </div>
+  )
+}
+
+/** Buttons that come with the pointer, over the end of the name: nothing makes room for them. */
+export const RowActions = ({ children }: { children: ReactNode }) => (
+  <span className={styles.actions}>{children}</span>
+)
+
+/** What stands at the end of a row, whatever the length of its name. */
+export const RowEnd = ({ className, ...props }: ComponentProps<'span'>) => (
+  <span className={classes(styles.end, className)} {...props} />
+)
+
+/** What belongs to the row above. */
+export const NestedRows = ({ children }: { children: ReactNode }) => (
+  <div className={styles.nested}>{children}</div>
+)
+
+/** Names a group of rows. */
+export const RowsHeading = ({ children }: { children: ReactNode }) => (
+  <h3 className={styles.heading}>{children}</h3>
+)
+
+/** The arrow keys go from row to row. */
+export function stepThroughRows(event: KeyboardEvent<HTMLElement>): void {
+  const isStep = event.key === 'ArrowUp' || event.key === 'ArrowDown'
+  if (!isStep || event.altKey || event.ctrlKey || event.metaKey || event.defaultPrevented) return
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-row-button]')]
+  const index = rows.indexOf(event.target as HTMLElement)
+  if (index < 0) return
+  event.preventDefault()
+  rows[event.key === 'ArrowUp' ? index - 1 : index + 1]?.focus()
+}

@@ -1,0 +1,60 @@
+import { X } from 'lucide-react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import { IconButton } from './button'
+import { classes } from './classes'
+import styles from './tab.module.css'
+
+interface TabsProps extends ComponentProps<'div'> {
+  /** Above panes, which have headers of their own. */
+  isCompact?: boolean
+}
+
+export const Tabs = ({ isCompact, className, ...props }: TabsProps) => (
+  <div role="tablist" className={classes(styles.tabs, isCompact && styles.compact, className)} {...props} />
+)
+
+interface TabProps extends ComponentProps<'div'> {
+  /** A session's status, a page's picture. */
+  mark?: ReactNode
+  isActive?: boolean
+  /** Shown in a pane beside the active one. */
+  isVisible?: boolean
+  /** It gives way to the next one that is looked at. */
+  isPreview?: boolean
+  /** A page that a plugin brought. */
+  isPlugin?: boolean
+  closeTitle: string
+  onClose(event: MouseEvent): void
+}
+
+export function Tab(props: TabProps) {
+  const { mark, isActive, isVisible, isPreview, isPlugin, closeTitle, onClose, className, children, ...tab } =
+    props
+  return (
+    <div
+      role="tab"
+      tabIndex={0}
+      className={classes(styles.tab, isPlugin && styles.plugin, className)}
+      aria-selected={isActive ?? false}
+      data-active={isActive || undefined}
+      data-visible={isVisible || undefined}
+      data-preview={isPreview || undefined}
+      {...tab}
+    >
+      {mark}
+      <span className={`truncate ${styles.name}`}>{children}</span>
+      <IconButton
+        size="tiny"
+        className={styles.close}
+        title={closeTitle}
+        tabIndex={-1}
+        onClick={event => {
+          event.stopPropagation()
+          onClose(event)
+        }}
+      >
+        <X size={14} />
+      </IconButton>
+    </div>
+  )
+}
