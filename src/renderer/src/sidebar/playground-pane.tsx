@@ -34,7 +34,7 @@ export function PlaygroundPane({ onCreatePlayground, isEmpty, children }: Playgr
     <section ref={pane} className={styles.playground} style={isEmpty ? undefined : { height }}>
       {!isEmpty && <div className={styles.topEdge} {...edge} />}
       <header className={styles.playgroundHead}>
-        <h3 className={styles.heading}>PLAYGROUND</h3>
+        <h3>PLAYGROUND</h3>
         <Button
           kind="quiet"
           size="small"

@@ -31,6 +31,8 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
   let text = ''
   let isShown = false
   let timer: ReturnType<typeof setTimeout>
+  /** Where something was pressed: until the pointer moves on, nothing that appears under it is explained. */
+  let pressedAt = ''
 
   const letGo = () => {
     clearTimeout(timer)
@@ -40,8 +42,15 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
     if (isShown) show(null)
     isShown = false
   }
-  const enter = ({ target, clientX, pointerType }: PointerEvent) => {
-    if (!(target instanceof Element) || pointerType === 'touch' || owner?.contains(target)) return
+  const placeOf = ({ clientX, clientY }: PointerEvent) => `${clientX} ${clientY}`
+  const press = (event: PointerEvent) => {
+    letGo()
+    pressedAt = placeOf(event)
+  }
+  const enter = (event: PointerEvent) => {
+    const { target, clientX, pointerType } = event
+    if (!(target instanceof Element) || pointerType === 'touch' || placeOf(event) === pressedAt) return
+    if (owner?.contains(target)) return
     const delay = isShown ? NEXT_DELAY_MS : DELAY_MS
     letGo()
     const next = target.closest('[title]:not([title=""])')
@@ -56,13 +65,15 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
   }
   const leave = ({ relatedTarget }: PointerEvent) => relatedTarget === null && letGo()
 
-  const ends = ['pointerdown', 'keydown', 'wheel', 'blur'] as const
+  const ends = ['keydown', 'wheel', 'blur'] as const
   for (const end of ends) window.addEventListener(end, letGo, { capture: true, passive: true })
+  document.addEventListener('pointerdown', press, true)
   document.addEventListener('pointerover', enter)
   document.addEventListener('pointerout', leave)
   return () => {
     letGo()
     for (const end of ends) window.removeEventListener(end, letGo, true)
+    document.removeEventListener('pointerdown', press, true)
     document.removeEventListener('pointerover', enter)
     document.removeEventListener('pointerout', leave)
   }

@@ -92,7 +92,7 @@ export function HoverPreview({ name, preview }: { name: string; preview: Preview
       onAnimationEnd={() => !preview && setDrawn(null)}
     >
       <header className={styles.head}>
-        <SquareTerminal size={12} />
+        <SquareTerminal size={14} />
         <span className="truncate">{name}</span>
         <span className={styles.hint}>Disable in Settings → Terminal</span>
       </header>

@@ -1,6 +1,8 @@
 import { Bot, SquareTerminal } from 'lucide-react'
+import { BUILTIN_AGENT_TEMPLATES } from '../../../../shared/records/builtin-templates'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { useTemplateLogo } from '../../model/templates'
+import { AgentLogo } from '../../ui/agent-logo'
 import { SessionRoleIcon } from '../../ui/session-role-icon'
 import { LogoPicture } from '../templates/template-icon'
 import { describeLabels } from './labels'
@@ -27,5 +29,6 @@ export function SessionIcon({ session }: { session: TerminalSession }) {
       </span>
     )
   }
-  return <SquareTerminal size={14} aria-hidden />
+  const agent = BUILTIN_AGENT_TEMPLATES.find(template => template.id === session.templateId)?.agent
+  return agent ? <AgentLogo agent={agent} size={14} /> : <SquareTerminal size={14} aria-hidden />
 }

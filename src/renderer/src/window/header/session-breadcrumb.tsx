@@ -23,11 +23,11 @@ export function SessionBreadcrumb({
       {dropped > 0 && <span title={path}>…</span>}
       {segments.slice(dropped).map((segment, index) => (
         <Fragment key={segment.kind}>
-          {index + dropped > 0 && <ChevronRight size={12} className={styles.chevron} />}
+          {index + dropped > 0 && <ChevronRight size={14} className={styles.chevron} />}
           <span className={styles.segment} title={segment.label}>
             {segment.isHome ? (
               <span className={styles.home}>
-                <House size={13} />
+                <House size={14} />
                 {HOME_LABEL}
               </span>
             ) : (

@@ -1,12 +1,12 @@
-import { LoaderCircle } from 'lucide-react'
 import styles from './busy-overlay.module.css'
+import { Spinner } from './measures'
 
 /** Covers the window while nothing in it can be used. */
 export function BusyOverlay({ title, detail }: { title: string; detail?: string }) {
   return (
     <div className={styles.overlay} role="status" data-window-overlay>
       <div className={styles.message}>
-        <LoaderCircle size={20} className={styles.loader} />
+        <Spinner />
         <p className={styles.title}>{title}</p>
         {detail && <p className={styles.detail}>{detail}</p>}
       </div>
