@@ -31,6 +31,7 @@ import type { SessionLabelChange, SessionLabels } from '../shared/records/labels
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
 import type { AppSettings } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
+import type { WorktreeLoss } from '../shared/records/worktree-loss'
 import type {
   RemoteConnectionInfo,
   RemoteConversationNotice,
@@ -65,6 +66,8 @@ export const CONTRACT = {
     [parentWorkspaceId: string, branchName: string],
     Result<Workspace, WorktreeErrorType>
   >(),
+  /** What removing the workspace destroys on the disk; null when that removes nothing there. */
+  getWorktreeLoss: request<[workspaceId: string], Result<WorktreeLoss> | null>(),
   removeWorkspace: request<[id: string, deleteBranch?: boolean], boolean>({ defaults: [undefined, true] }),
   removeSession: request<[workspaceId: string, sessionId: string], boolean>(),
   renameSession: request<[workspaceId: string, sessionId: string, newName: string], boolean>(),

@@ -19,5 +19,6 @@ export function composeRecords(services: Services): void {
       opensInChat: template => templateOpensInChat(template, agents.tracker.resolveAlias),
     },
     applySessionStatusSetting: status.applySessionStatusSetting,
+    tell: notice => void services.desktop.dialogs.messageBox(notice),
   })
 }

@@ -29,9 +29,11 @@ import {
   moveWorkspaceToFolder,
   removeWorkspace,
   reorderWorkspaces,
+  type Tell,
   togglePinWorkspace,
 } from './workspaces'
 import { WorktreeChanges } from './worktree-changes'
+import { worktreeLoss } from './worktree-loss'
 import { syncWorktreeWorkspaces } from './worktree-sync'
 import { addWorktreeWorkspace } from './worktrees'
 
@@ -46,6 +48,7 @@ export interface RecordRequestDeps {
   remoteHosts: RemoteSessionHosts
   startCommands: StartCommandReader
   applySessionStatusSetting(settings: AppSettings): void
+  tell: Tell
 }
 
 /** Answers the windows' requests for workspaces, sessions, sidebar folders, settings and templates. */
@@ -59,8 +62,9 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
 
   requests.handle('getWorkspaces', () => listWorkspaces(store, homeFolder))
   requests.handle('addWorkspace', caller => addWorkspace(store, () => deps.pickFolder(caller)))
+  requests.handle('getWorktreeLoss', (_, id) => worktreeLoss(store, id))
   requests.handle('removeWorkspace', (_, id, deleteBranch = true) =>
-    removeWorkspace(store, worktreeChanges, belongings, id, deleteBranch),
+    removeWorkspace(store, worktreeChanges, belongings, deps.tell, id, deleteBranch),
   )
   requests.handle('reorderWorkspaces', (_, ids) => reorderWorkspaces(store, ids))
   requests.handle('togglePinWorkspace', (_, id) => togglePinWorkspace(store, id))

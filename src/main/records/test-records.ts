@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { vi } from 'vitest'
 import type { Caller, RequestAnswer, RequestArgs, RequestName } from '../../bridge/types'
+import type { MessageBoxOptions } from '../../platform/dialogs'
 import type { AppSettings } from '../../shared/records/settings'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { type RecordRequestDeps, registerRecordRequests } from './requests'
@@ -27,6 +28,7 @@ export function openRecords(folder: string) {
     forgetSession: vi.fn((_id: string) => {}),
     removeIfSpentEphemeral: vi.fn((_id: string) => {}),
     forgetWorkspace: vi.fn((_id: string) => {}),
+    tell: vi.fn((_notice: MessageBoxOptions) => {}),
     applySessionStatusSetting: vi.fn((_settings: AppSettings) => {}),
     async ask<Name extends RequestName>(
       name: Name,
@@ -69,6 +71,7 @@ export function openRecords(folder: string) {
         opensInChat: template => template.openIn === 'chat',
       },
       applySessionStatusSetting: records.applySessionStatusSetting,
+      tell: records.tell,
     },
   )
   return records

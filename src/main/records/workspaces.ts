@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import type { MessageBoxOptions } from '../../platform/dialogs'
 import { filedWorkspace, pinnedWorkspace } from '../../shared/records/changes'
 import { findWorkspace, withRecord } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
@@ -16,6 +17,9 @@ export interface WorkspaceBelongings {
   forgetSession(sessionId: string): void
   forgetWorkspace(workspaceId: string): void
 }
+
+/** Tells the person, who need not answer. */
+export type Tell = (notice: MessageBoxOptions) => void
 
 /** The home workspace first, the others from the oldest to the newest. */
 export function listWorkspaces(store: RecordStore, homeFolder: string): Workspace[] {
@@ -40,6 +44,7 @@ export async function removeWorkspace(
   store: RecordStore,
   changes: WorktreeChanges,
   belongings: WorkspaceBelongings,
+  tell: Tell,
   id: string,
   deleteBranch: boolean,
 ): Promise<boolean> {
@@ -50,7 +55,8 @@ export async function removeWorkspace(
   await changes.during(async () => {
     const parent = workspaces.find(({ id }) => id === workspace.parentWorkspaceId)
     if (parent && workspace.branchName) {
-      await removeWorktree(parent, workspace, deleteBranch ? workspace.branchName : null)
+      const refusal = await removeWorktree(parent, workspace, deleteBranch ? workspace.branchName : null)
+      if (refusal) tell(folderStaysNotice(workspace.path, refusal))
     }
     // Git took its time: the workspace may have new sessions now.
     const sessions = storedWorkspaces(store).find(workspace => workspace.id === id)?.sessions ?? []
@@ -62,6 +68,16 @@ export async function removeWorkspace(
     belongings.forgetWorkspace(id)
   })
   return true
+}
+
+function folderStaysNotice(path: string, reason: string): MessageBoxOptions {
+  return {
+    type: 'warning',
+    title: 'Worktree Not Deleted',
+    message: `The folder ${path} is still there.`,
+    detail: `Git could not delete it: ${reason}`,
+    buttons: ['OK'],
+  }
 }
 
 export function reorderWorkspaces(store: RecordStore, ids: string[]): true {

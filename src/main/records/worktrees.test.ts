@@ -222,6 +222,45 @@ test('a folder inside a repository does not take the repository itself for a wor
   expect(await addWorktree(parent, 'x')).toMatchObject({ baseBranch: 'main' })
 })
 
+test('what a worktree would take with it is counted before it goes', async () => {
+  const parent = await addRepository(repository)
+  const { id, path } = await addWorktree(parent, 'feature/refunds')
+  const inTree = (...args: string[]) =>
+    git('-C', path, '-c', 'user.name=T', '-c', 'user.email=t@t.t', ...args)
+  const commit = (message: string) => inTree('commit', '-q', '--allow-empty', '-m', message)
+  const loss = async () => {
+    const answer = await records.ask('getWorktreeLoss', id)
+    return answer?.success ? [answer.data.uncommittedFiles, answer.data.commits] : answer
+  }
+  expect(await loss()).toEqual([0, 0])
+  expect(await records.ask('getWorktreeLoss', parent.id)).toBeNull()
+
+  writeFileSync(join(path, 'a'), '')
+  mkdirSync(join(path, 'new'))
+  for (const name of ['b c', 'd']) writeFileSync(join(path, 'new', name), '')
+  expect(await loss()).toEqual([3, 0])
+  inTree('add', 'a')
+  for (const message of ['one', 'two', 'three']) commit(message)
+  expect(await loss()).toEqual([2, 3])
+  inTree('branch', 'kept', 'HEAD~1')
+  expect(await loss()).toEqual([2, 1])
+  inTree('checkout', '-q', '--detach')
+  commit('on no branch at all')
+  expect(await loss()).toEqual([2, 2])
+
+  rmSync(path, { recursive: true })
+  expect(await loss()).toEqual([0, 1])
+  mkdirSync(path)
+  expect(await loss()).toMatchObject({
+    success: false,
+    error: expect.stringContaining('not a git repository'),
+  })
+
+  expect(await records.ask('removeWorkspace', id)).toBe(true)
+  expect(stored()).toEqual([parent])
+  expect(records.tell.mock.calls).toMatchObject([[{ message: `The folder ${path} is still there.` }]])
+})
+
 test('git’s list of worktrees', () => {
   const list = [
     'worktree /a b\nHEAD 12\nbranch refs/heads/feature/x\n',

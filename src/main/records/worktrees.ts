@@ -48,21 +48,30 @@ export async function addWorktreeWorkspace(
   }
 }
 
-/** Removes a worktree's folder and, if asked to, its branch. What git refuses is logged and left as it is. */
+/**
+ * Removes a worktree's folder and, if asked to, its branch. What git refuses is logged and left as it is; answers why
+ * the folder is still there, or null.
+ */
 export async function removeWorktree(
   parent: Workspace,
   worktree: Workspace,
   branchToDelete: string | null,
-): Promise<void> {
-  await inRepository(parent, 'remove worktree', 'worktree', 'remove', '--force', '--', worktree.path)
-  if (branchToDelete) await inRepository(parent, 'delete branch', 'branch', '-D', '--', branchToDelete)
+): Promise<string | null> {
+  const remove = ['worktree', 'remove', '--force', '--', worktree.path]
+  const refusal = await inRepository(parent, 'remove worktree', remove)
+  if (branchToDelete) await inRepository(parent, 'delete branch', ['branch', '-D', '--', branchToDelete])
+  return existsSync(worktree.path) ? refusal : null
 }
 
-async function inRepository(parent: Workspace, purpose: string, ...command: string[]): Promise<void> {
+/** Answers why git refused, or null. */
+async function inRepository(parent: Workspace, purpose: string, command: string[]): Promise<string | null> {
   try {
     await simpleGit(parent.path).raw(command)
+    return null
   } catch (error) {
-    console.error(`Failed to ${purpose}:`, (error as Error).message)
+    const { message } = error as Error
+    console.error(`Failed to ${purpose}:`, message)
+    return message.trim()
   }
 }
 

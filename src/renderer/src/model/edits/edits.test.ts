@@ -1,3 +1,4 @@
+import { renderToStaticMarkup } from 'react-dom/server'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withNewSession } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
@@ -107,6 +108,34 @@ test('a deleted workspace takes its terminals with it; its worktrees stay', asyn
     ['removeWorkspace', 'w'],
   ])
   expect(readModel()).toMatchObject({ activeWorkspaceId: null, activeSessionId: null })
+})
+
+const lossless = 'No uncommitted files and no commits will be lost.'
+test.each<[unknown, string]>([
+  [{ uncommittedFiles: 0, commits: 0 }, lossless],
+  [{ uncommittedFiles: 2, commits: 0 }, '2 uncommitted files will be lost.'],
+  [{ uncommittedFiles: 0, commits: 1 }, '1 commit that is on no other branch will be lost.'],
+  [
+    { uncommittedFiles: 1, commits: 3 },
+    '1 uncommitted file and 3 commits that are on no other branch will be lost.',
+  ],
+  [null, 'could not find out whether there are any: git is gone'],
+])('before a worktree is deleted, the question says what is lost: %j', async (data, sentence) => {
+  openTestWindow({
+    getWorktreeLoss: () => (data ? { success: true, data } : { success: false, error: 'git is gone' }),
+  })
+  const tree = testWorkspace('feature/refunds', [], {
+    parentWorkspaceId: 'w',
+    branchName: 'refunds',
+    path: '/t',
+  })
+  changeModel({ workspaces: [testWorkspace('w'), tree] })
+  await handleRemoveWorkspace(tree.id)
+  const { title, message, confirmText } = readModel().confirmation!
+  expect([title, confirmText]).toEqual(['Delete worktree feature/refunds?', 'Delete Worktree'])
+  const text = renderToStaticMarkup(message).replace(/<[^>]*>/g, '')
+  expect(text).toContain(sentence)
+  expect(text).toContain('The folder /t and the branch refunds will be deleted.')
 })
 
 test('a workspace whose terminals cannot be ended stays, and the person hears why', async () => {

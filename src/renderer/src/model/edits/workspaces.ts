@@ -1,10 +1,13 @@
 import { pinnedWorkspace } from '../../../../shared/records/changes'
 import { findSession, findWorkspace, withRecord } from '../../../../shared/records/lists'
+import type { Result } from '../../../../shared/records/results'
 import type { Workspace } from '../../../../shared/records/workspaces'
+import type { WorktreeLoss } from '../../../../shared/records/worktree-loss'
 import { getErrorMessage } from '../../../../shared/source-control/error-message'
 import { showFailure, showMessageBox } from '../message-box'
 import { changeModel, readModel } from '../model'
 import { withoutWorkspace } from '../records'
+import { worktreeQuestion } from './worktree-question'
 
 /** Lets the person choose a folder. Answers the new workspace, or null when they thought better of it. */
 export async function handleAddWorkspace(): Promise<Workspace | null> {
@@ -18,17 +21,27 @@ function addToModel(workspace: Workspace): void {
   changeModel(({ workspaces }) => ({ workspaces: [...workspaces, workspace] }))
 }
 
-/** Asks first. */
-export function handleRemoveWorkspace(workspaceId: string): void {
-  changeModel({
-    confirmation: {
-      title: 'Delete Workspace',
-      message: 'Are you sure you want to delete this workspace? This action cannot be undone.',
-      confirmText: 'Delete',
-      isDangerous: true,
-      onConfirm: () => void removeWorkspace(workspaceId),
-    },
-  })
+const WORKSPACE_QUESTION = {
+  title: 'Delete Workspace',
+  message: 'Are you sure you want to delete this workspace? This action cannot be undone.',
+  confirmText: 'Delete',
+  isDangerous: true,
+}
+
+/** Asks first, and says what would be lost with a worktree. */
+export async function handleRemoveWorkspace(workspaceId: string): Promise<void> {
+  const workspace = findWorkspace(readModel().workspaces, workspaceId)
+  const loss = workspace?.parentWorkspaceId ? await readLoss(workspaceId) : null
+  const question = workspace && loss ? worktreeQuestion(workspace, loss) : WORKSPACE_QUESTION
+  changeModel({ confirmation: { ...question, onConfirm: () => void removeWorkspace(workspaceId) } })
+}
+
+async function readLoss(workspaceId: string): Promise<Result<WorktreeLoss> | null> {
+  try {
+    return await window.api.getWorktreeLoss(workspaceId)
+  } catch (error) {
+    return { success: false, error: (error as Error).message }
+  }
 }
 
 /** For a workspace that goes: without its record nothing would show its terminals, or ever end what runs in them. */
