@@ -1,5 +1,7 @@
-import { useEffect, useState } from 'react'
-import type { Workspace } from '../../../shared/records/workspaces'
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { sortedWorkspaces } from './display-order'
+import { useWindow } from './model'
 
 export interface BranchInfo {
   /** The one that the folder is on. */
@@ -9,8 +11,6 @@ export interface BranchInfo {
   /** Those checked out in worktrees. */
   worktreeBranches: string[]
 }
-
-export type BranchMap = Readonly<Record<string, BranchInfo | undefined>>
 
 interface ListedBranches {
   current: string
@@ -30,9 +30,14 @@ export async function readBranches(path: string): Promise<BranchInfo | null> {
   )
 }
 
-/** The branches of every workspace, read again whenever the workspaces change. */
-export function useWorkspaceBranches(workspaces: readonly Workspace[]): BranchMap {
-  const [branches, setBranches] = useState<BranchMap>({})
+/** By the workspace's id; none for a folder outside git, and until it has been read. */
+const useBranches = create<Readonly<Record<string, BranchInfo | undefined>>>(() => ({}))
+
+export const useBranchInfo = (workspaceId: string) => useBranches(branches => branches[workspaceId])
+
+/** Reads the branches of every workspace, and again whenever the workspaces change. */
+export function useBranchReading(): void {
+  const workspaces = useWindow(sortedWorkspaces)
   useEffect(() => {
     let isLatest = true
     const readAll = async () => {
@@ -46,12 +51,11 @@ export function useWorkspaceBranches(workspaces: readonly Workspace[]): BranchMa
           console.debug(`Could not load branches for ${name}:`, error)
         }
       }
-      if (isLatest) setBranches(read)
+      if (isLatest) useBranches.setState(read, true)
     }
     void readAll()
     return () => {
       isLatest = false
     }
   }, [workspaces])
-  return branches
 }

@@ -11,4 +11,10 @@ export function onScreenSessionIds(model: WindowModel): readonly string[] {
   return viewed === null ? NONE : [viewed]
 }
 
+/** Whether the session is on screen beside others. */
+export function isInSplit(model: WindowModel, sessionId: string): boolean {
+  const ids = onScreenSessionIds(model)
+  return ids.length > 1 && ids.includes(sessionId)
+}
+
 const NONE: readonly string[] = []

@@ -1,32 +1,27 @@
 import { FolderPlus } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
 import type { Workspace } from '../../../shared/records/workspaces'
+import { handleReorderFolders, handleReorderWorkspaces } from '../model/edits/orders'
+import { useWindow } from '../model/model'
 import { Button } from '../ui/button'
 import { ReorderList } from '../ui/reorder/reorder-list'
 import { RowsHeading } from '../ui/row'
+import { addFolder } from './add-folder'
 import { RowBoundary } from './row-boundary'
 import styles from './sidebar.module.css'
-import type { SidebarProps } from './sidebar-props'
 import { FolderItem } from './workspaces/folder-item'
 import type { WorkspaceGroups } from './workspaces/groups'
-import type { WorkspaceItemProps } from './workspaces/workspace-item'
-
-interface FoldersViewProps {
-  sidebar: SidebarProps
-  groups: WorkspaceGroups
-  renderWorkspace(workspace: Workspace, options?: WorkspaceOptions): ReactNode
-  renamingId: string | null
-  onRenameEnd(): void
-  onFolderMenu(event: MouseEvent, folderId: string): void
-}
-
-export type WorkspaceOptions = Pick<WorkspaceItemProps, 'isPinned' | 'isReorderable'>
+import { WorkspaceItem, type WorkspaceItemProps } from './workspaces/workspace-item'
 
 /** Home, what is pinned, the folders, and the other workspaces. */
-export function FoldersView({ sidebar, groups, renderWorkspace, renamingId, ...on }: FoldersViewProps) {
-  const { home, pinned, inFolder, regular } = groups
-  const { folders } = sidebar
+export function FoldersView({ groups }: { groups: WorkspaceGroups }) {
+  const { home, pinned, inFolder, regular, worktreesOf } = groups
+  const folders = useWindow(model => model.folders)
   const isEmpty = pinned.length + regular.length + folders.length === 0
+  const renderWorkspace = (workspace: Workspace, options?: WorkspaceOptions) => (
+    <RowBoundary key={workspace.id} of={workspace}>
+      <WorkspaceItem workspace={workspace} worktrees={worktreesOf(workspace.id)} {...options} />
+    </RowBoundary>
+  )
   return (
     <>
       {home && renderWorkspace(home)}
@@ -36,42 +31,33 @@ export function FoldersView({ sidebar, groups, renderWorkspace, renamingId, ...o
           {pinned.map(workspace => renderWorkspace(workspace, { isPinned: true }))}
         </>
       )}
-      <ReorderList items={folders} onReorder={sidebar.onReorderFolders}>
+      <ReorderList items={folders} onReorder={handleReorderFolders}>
         {folder => {
           const workspaces = inFolder(folder.id)
-          const rename = (name: string | null) => {
-            if (name !== null) sidebar.onRenameFolder(folder.id, name)
-            on.onRenameEnd()
-          }
           return (
             <RowBoundary of={folder}>
-              <FolderItem
-                folder={folder}
-                fontSize={sidebar.fontSize}
-                count={sidebar.showSessionCount ? workspaces.length : 0}
-                onToggle={() => sidebar.onToggleFolderExpanded(folder.id)}
-                onContextMenu={event => on.onFolderMenu(event, folder.id)}
-                onRename={folder.id === renamingId ? rename : undefined}
-              >
+              <FolderItem folder={folder} count={workspaces.length}>
                 {workspaces.map(workspace => renderWorkspace(workspace))}
               </FolderItem>
             </RowBoundary>
           )
         }}
       </ReorderList>
-      <ReorderList items={regular} onReorder={sidebar.onReorderWorkspaces}>
+      <ReorderList items={regular} onReorder={handleReorderWorkspaces}>
         {workspace => renderWorkspace(workspace, { isReorderable: true })}
       </ReorderList>
-      {isEmpty && <NoProjects onAdd={sidebar.onAddWorkspace} />}
+      {isEmpty && <NoProjects />}
     </>
   )
 }
 
-function NoProjects({ onAdd }: { onAdd(): void }) {
+type WorkspaceOptions = Pick<WorkspaceItemProps, 'isPinned' | 'isReorderable'>
+
+function NoProjects() {
   return (
     <div className={styles.empty}>
       <p>Add a project folder to run terminals and agents in it.</p>
-      <Button icon={<FolderPlus size={14} />} onClick={onAdd}>
+      <Button icon={<FolderPlus size={14} />} onClick={addFolder}>
         Add Folder…
       </Button>
     </div>

@@ -1,8 +1,10 @@
 import { Plus } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
+import { handleCreatePlayground } from '../model/edits/workspaces'
 import { readStorage, writeStorage } from '../model/local-storage'
 import { Button } from '../ui/button'
 import { edgeDrag } from './edge-drag'
+import { revealWorkspace } from './reveal-workspace'
 import styles from './sidebar.module.css'
 
 const STORAGE_KEY = 'sidebar-playground-height'
@@ -12,14 +14,13 @@ const MIN_HEIGHT = 100
 const MAX_SHARE = 0.6
 
 interface PlaygroundPaneProps {
-  onCreatePlayground(): void
   /** Without any playground the pane takes no more room than its heading. */
   isEmpty: boolean
   children: ReactNode
 }
 
 /** Throw-away workspaces, below the lasting ones. */
-export function PlaygroundPane({ onCreatePlayground, isEmpty, children }: PlaygroundPaneProps) {
+export function PlaygroundPane({ isEmpty, children }: PlaygroundPaneProps) {
   const pane = useRef<HTMLElement>(null)
   const [height, setHeight] = useState(() => readHeight(readStorage(STORAGE_KEY)))
   const edge = edgeDrag({
@@ -41,7 +42,7 @@ export function PlaygroundPane({ onCreatePlayground, isEmpty, children }: Playgr
           className={styles.newPlayground}
           icon={<Plus size={14} />}
           // A double click makes one.
-          onClick={({ detail }) => detail < 2 && onCreatePlayground()}
+          onClick={({ detail }) => detail < 2 && createPlayground()}
         >
           New Playground
         </Button>
@@ -49,6 +50,10 @@ export function PlaygroundPane({ onCreatePlayground, isEmpty, children }: Playgr
       {!isEmpty && <div className={styles.playgroundRows}>{children}</div>}
     </section>
   )
+}
+
+async function createPlayground(): Promise<void> {
+  revealWorkspace(await handleCreatePlayground())
 }
 
 export function readHeight(text: string | null): number {

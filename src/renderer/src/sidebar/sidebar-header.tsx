@@ -1,8 +1,10 @@
 import { PanelLeftClose, Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { changeModel } from '../model/model'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import { IconButton } from '../ui/button'
 import { TRAFFIC_LIGHTS_CLEAR_X } from '../ui/window-controls'
+import { addFolder } from './add-folder'
 import styles from './sidebar-header.module.css'
 
 const HEADER_INSET = 8
@@ -12,25 +14,23 @@ const LIGHTS_SPACER = Math.max(0, TRAFFIC_LIGHTS_CLEAR_X - HEADER_INSET - HEADER
 
 interface SidebarHeaderProps {
   title: string
-  onAddWorkspace(): void
-  onClose(): void
   children?: ReactNode
 }
 
-export function SidebarHeader({ title, onAddWorkspace, onClose, children }: SidebarHeaderProps) {
+export function SidebarHeader({ title, children }: SidebarHeaderProps) {
   const withKeys = useShortcutHint()
   return (
     <header className={styles.header}>
       {LIGHTS_SPACER > 0 && <span style={{ flex: `0 1 ${LIGHTS_SPACER}px` }} />}
       <SidebarTitle title={title} />
       {children}
-      <IconButton title="Add Workspace" onClick={onAddWorkspace}>
+      <IconButton title="Add Workspace" onClick={addFolder}>
         <Plus size={16} />
       </IconButton>
       <IconButton
         title={withKeys('Close Sidebar', 'toggleSidebar')}
         aria-label="Close Sidebar"
-        onClick={onClose}
+        onClick={() => changeModel({ isSidebarOpen: false })}
       >
         <PanelLeftClose size={16} />
       </IconButton>

@@ -1,49 +1,33 @@
 import { findSession, findWorkspace } from '../../../shared/records/lists'
 import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
+import { sortedWorkspaces } from '../model/display-order'
+import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/folders'
+import { handleAddSession, handleClearSession, handleToggleSessionPin } from '../model/edits/sessions'
+import { handleReloadWorktrees, handleTogglePin } from '../model/edits/workspaces'
+import { handleRemoveSession } from '../model/ending/end-sessions'
 import { showFailure } from '../model/message-box'
-import type { MenuPoint } from '../ui/menu-point'
+import { useWindow } from '../model/model'
 import { FolderContextMenu } from './menus/folder-menu'
 import { SessionContextMenu } from './menus/session-menu'
 import { WorkspaceContextMenu } from './menus/workspace-menu'
 import { WorktreeContextMenu } from './menus/worktree-menu'
-import type { SidebarProps } from './sidebar-props'
+import { closeMenu, editName, type OpenMenu } from './sidebar-state'
+import { openUp } from './workspaces/folded'
 import { terminateAll } from './workspaces/terminate-all'
-
-/** The menu that is open, and what it is about. */
-export interface OpenMenu {
-  kind: 'workspace' | 'worktree' | 'session' | 'folder'
-  id: string
-  at: MenuPoint
-}
 
 interface SidebarMenusProps {
   menu: OpenMenu
-  sidebar: SidebarProps
   templates: readonly CustomTemplate[]
   onCopy(text: string, label: string): void
-  onRename(id: string): void
   onNewWorktree(parent: Workspace): void
-  /** Something new is about to be listed in the workspace. */
-  onOpenUp(workspace: Workspace): void
-  onClose(): void
 }
 
-export function SidebarMenus({ menu, sidebar, templates, onCopy, onClose, ...on }: SidebarMenusProps) {
-  const { workspaces, folders } = sidebar
-  const common = { at: menu.at, onCopy, onClose }
-
-  const reloadWorktrees = async () => {
-    try {
-      await sidebar.onReloadWorktrees()
-    } catch (error) {
-      await showFailure('Reload Failed', error)
-    }
-  }
-  const addSession = (workspace: Workspace, template?: CustomTemplate) => {
-    on.onOpenUp(workspace)
-    const { command, name, id } = template ?? {}
-    void sidebar.onAddSession(workspace.id, 'regular', undefined, command, name, id)
-  }
+/** What can be done with the row that was clicked. */
+export function SidebarMenus({ menu, templates, onCopy, onNewWorktree }: SidebarMenusProps) {
+  const workspaces = useWindow(sortedWorkspaces)
+  const folders = useWindow(model => model.folders)
+  const showWorktrees = useWindow(model => model.settings.showWorktrees ?? true)
+  const common = { at: menu.at, onCopy, onClose: () => closeMenu(menu) }
 
   if (menu.kind === 'session') {
     const { session, workspace } = findSession(workspaces, menu.id) ?? {}
@@ -53,10 +37,10 @@ export function SidebarMenus({ menu, sidebar, templates, onCopy, onClose, ...on 
         {...common}
         session={session}
         path={session.cwd || workspace.path}
-        onClear={() => window.api.clearTerminal(session.id)}
-        onTogglePin={() => sidebar.onToggleSessionPin(workspace.id, session.id)}
-        onRename={() => on.onRename(session.id)}
-        onDelete={() => void sidebar.onRemoveSession(workspace.id, session.id)}
+        onClear={() => handleClearSession(session.id)}
+        onTogglePin={() => handleToggleSessionPin(workspace.id, session.id)}
+        onRename={() => editName(session.id)}
+        onDelete={() => void handleRemoveSession(workspace.id, session.id)}
       />
     )
   }
@@ -67,8 +51,8 @@ export function SidebarMenus({ menu, sidebar, templates, onCopy, onClose, ...on 
       <FolderContextMenu
         {...common}
         folder={folder}
-        onRename={() => on.onRename(folder.id)}
-        onDelete={() => sidebar.onRemoveFolder(folder.id)}
+        onRename={() => editName(folder.id)}
+        onDelete={() => handleRemoveFolder(folder.id)}
       />
     )
   }
@@ -92,13 +76,27 @@ export function SidebarMenus({ menu, sidebar, templates, onCopy, onClose, ...on 
       workspace={workspace}
       templates={templates}
       folders={folders}
-      showWorktrees={sidebar.showWorktrees ?? true}
-      onTogglePin={() => sidebar.onTogglePin(workspace.id)}
-      onMoveToFolder={folderId => sidebar.onMoveWorkspaceToFolder(workspace.id, folderId)}
+      showWorktrees={showWorktrees}
+      onTogglePin={() => handleTogglePin(workspace.id)}
+      onMoveToFolder={folderId => handleMoveWorkspaceToFolder(workspace.id, folderId)}
       onReloadWorktrees={reloadWorktrees}
-      onTerminateAll={() => void terminateAll(workspace, sidebar.onRemoveSession)}
+      onTerminateAll={() => void terminateAll(workspace)}
       onAddSession={template => addSession(workspace, template)}
-      onNewWorktree={() => on.onNewWorktree(workspace)}
+      onNewWorktree={() => onNewWorktree(workspace)}
     />
   )
+}
+
+async function reloadWorktrees(): Promise<void> {
+  try {
+    await handleReloadWorktrees()
+  } catch (error) {
+    await showFailure('Reload Failed', error)
+  }
+}
+
+function addSession(workspace: Workspace, template?: CustomTemplate): void {
+  openUp(workspace)
+  const { command, name, id } = template ?? {}
+  void handleAddSession(workspace.id, 'regular', undefined, command, name, id)
 }

@@ -1,192 +1,108 @@
-import {
-  type MouseEvent,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useEffectEvent,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
-import { findSession, findWorkspace } from '../../../shared/records/lists'
-import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
-import { useWorkspaceBranches } from '../model/branches'
+import { findSession } from '../../../shared/records/lists'
+import type { Workspace } from '../../../shared/records/workspaces'
+import { useBranchReading } from '../model/branches'
+import { sortedWorkspaces } from '../model/display-order'
+import { handleCreateFolder } from '../model/edits/folders'
+import { handleAddWorktreeWorkspace } from '../model/edits/workspaces'
+import { changeModel, readModel, useWindow } from '../model/model'
+import { onScreenSessionIds } from '../model/on-screen'
 import { useTemplates } from '../model/templates'
 import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/list-notices'
-import { menuPointOf } from '../ui/menu-point'
 import { stepThroughRows } from '../ui/row'
 import { BranchPromptModal } from './dialogs/branch-prompt-modal'
 import { FolderPrompt } from './dialogs/folder-prompt'
 import { edgeDrag } from './edge-drag'
-import { FoldersView, type WorkspaceOptions } from './folders-view'
+import { FoldersView } from './folders-view'
 import { SidebarMoreMenu } from './menus/more-menu'
 import { PlaygroundPane } from './playground-pane'
+import { revealWorkspace } from './reveal-workspace'
 import { RowBoundary } from './row-boundary'
 import styles from './sidebar.module.css'
 import { SidebarHeader } from './sidebar-header'
-import { type OpenMenu, SidebarMenus } from './sidebar-menus'
-import type { SidebarProps } from './sidebar-props'
+import { SidebarMenus } from './sidebar-menus'
+import { editName, forgetSidebarState, useSidebar } from './sidebar-state'
 import { useSidebarCollapseAll } from './workspaces/collapse-all'
-import { useExpandedWorkspaces } from './workspaces/folded'
+import { openUp } from './workspaces/folded'
 import { groupWorkspaces } from './workspaces/groups'
 import { WorkspaceItem } from './workspaces/workspace-item'
 
 const MIN_WIDTH = 50
 const MAX_WIDTH = 480
 
-/** The column on the left: every workspace with its sessions. */
-export function Sidebar(props: SidebarProps) {
-  const { workspaces, folders, activeSessionId, showWorktrees = true, showPlayground = true } = props
-  const listed = useListedWorkspaces(props)
-  const groups = useMemo(() => groupWorkspaces(listed, folders), [listed, folders])
-  const { expanded, setExpanded, toggleExpand } = useExpandedWorkspaces(workspaces)
-  const { anyExpanded, toggleCollapseAll } = useSidebarCollapseAll({
-    workspaces,
-    folders,
-    expanded,
-    setExpanded,
-    showWorktrees,
-    onSetFoldersExpanded: props.onSetFoldersExpanded,
-  })
-  const branches = useWorkspaceBranches(workspaces)
-  const templates = useTemplates(props.settingsOpen ?? false)
+/** The column on the left: every workspace with its sessions. Its rows read the window's model themselves. */
+export function Sidebar() {
+  const groups = useGroups()
+  const width = useWindow(model => model.sidebarWidth)
+  const showPlayground = useWindow(model => model.settings.showPlayground ?? true)
+  const { anyExpanded, toggleCollapseAll } = useSidebarCollapseAll()
+  const templates = useTemplates(false)
   const { notice: copied, copy } = useCopyWithNotice()
   const dropNotice = useDropNotice()
   usePhoneNotices(dropNotice.show)
+  useBranchReading()
+  useRenameRequests()
+  useEffect(() => forgetSidebarState, [])
 
-  const [menu, setMenu] = useState<OpenMenu | null>(null)
-  const [renamingId, setRenamingId] = useState<string | null>(null)
+  const menu = useSidebar(state => state.menu)
   const [isNamingFolder, setIsNamingFolder] = useState(false)
   const [worktreeParent, setWorktreeParent] = useState<Workspace | null>(null)
-
-  // A session's row is drawn again only when something of its own changed: what all rows share must stay the same.
-  const { onRenameSession } = props
-  const openSessionMenu = useCallback((event: MouseEvent, _workspaceId: string, id: string) => {
-    setMenu({ kind: 'session', id, at: menuPointOf(event) })
-  }, [])
-  const endRenaming = useCallback(() => setRenamingId(null), [])
-  const renameSession = useCallback(
-    (workspaceId: string, sessionId: string, name: string) => {
-      onRenameSession(workspaceId, sessionId, name)
-      setRenamingId(null)
-    },
-    [onRenameSession],
-  )
-
-  /** Unfolds whatever hides the rows in a workspace. */
-  const openUp = (workspace: Workspace) => {
-    const top = findWorkspace(workspaces, workspace.parentWorkspaceId ?? null) ?? workspace
-    setExpanded(new Set([...expanded, workspace.id, top.id]))
-    const folder = folders.find(folder => folder.id === top.folderId && !folder.isExpanded)
-    if (folder && !top.isPinned) props.onSetFoldersExpanded([folder.id], true)
+  const addWorktree = async (parent: Workspace, branchName: string) => {
+    openUp(parent)
+    setWorktreeParent(null)
+    revealWorkspace(await handleAddWorktreeWorkspace(parent.id, branchName))
   }
-  useRenameRequests(sessionId => {
-    const { workspace } = findSession(workspaces, sessionId) ?? {}
-    if (!workspace) return
-    openUp(workspace)
-    setRenamingId(sessionId)
-  })
-
-  const openWorkspaceMenu = (event: MouseEvent, id: string) => {
-    const isWorktree = groups.nestedWorktrees.has(id)
-    setMenu({ kind: isWorktree ? 'worktree' : 'workspace', id, at: menuPointOf(event) })
-  }
-  const reorderSessions = (workspaceId: string, sessions: readonly TerminalSession[]) => {
-    const all = workspaces.find(workspace => workspace.id === workspaceId)?.sessions ?? []
-    const unlisted = all.filter(({ id }) => sessions.every(session => session.id !== id))
-    props.onReorderSessions(workspaceId, [...sessions, ...unlisted])
-  }
-  const renderWorkspace = (workspace: Workspace, options?: WorkspaceOptions) => (
-    <RowBoundary key={workspace.id} of={workspace}>
-      <WorkspaceItem
-        {...props}
-        {...options}
-        workspace={workspace}
-        childWorktrees={showWorktrees ? groups.worktreesOf(workspace.id) : []}
-        expanded={expanded.has(workspace.id)}
-        expandedSet={expanded}
-        branchInfo={branches[workspace.id]}
-        renamingSessionId={renamingId}
-        onToggleExpand={toggleExpand}
-        onContextMenu={openWorkspaceMenu}
-        onSessionContextMenu={openSessionMenu}
-        onRenameSession={renameSession}
-        onRenameCancel={endRenaming}
-        onReorderSessions={reorderSessions}
-      />
-    </RowBoundary>
-  )
 
   return (
     <>
       <aside
         className={styles.sidebar}
-        style={{ width: props.width }}
+        style={{ width }}
         aria-label="Workspaces"
         onMouseDown={keepKeyboard}
         onContextMenu={event => event.target instanceof HTMLInputElement || event.preventDefault()}
       >
-        <SidebarHeader title="Workspaces" onAddWorkspace={props.onAddWorkspace} onClose={props.onClose}>
-          {props.inboxSlot}
+        <SidebarHeader title="Workspaces">
           <SidebarMoreMenu
             anyExpanded={anyExpanded}
             onToggleCollapseAll={toggleCollapseAll}
             onNewFolder={() => setIsNamingFolder(true)}
           />
         </SidebarHeader>
-        <SidebarList activeSessionId={activeSessionId}>
-          <FoldersView
-            sidebar={props}
-            groups={groups}
-            renderWorkspace={renderWorkspace}
-            renamingId={renamingId}
-            onRenameEnd={endRenaming}
-            onFolderMenu={(event, id) => setMenu({ kind: 'folder', id, at: menuPointOf(event) })}
-          />
+        <SidebarList>
+          <FoldersView groups={groups} />
         </SidebarList>
         {showPlayground && (
-          <PlaygroundPane
-            onCreatePlayground={props.onCreatePlayground}
-            isEmpty={groups.playgrounds.length === 0}
-          >
-            {groups.playgrounds.map(workspace => renderWorkspace(workspace))}
+          <PlaygroundPane isEmpty={groups.playgrounds.length === 0}>
+            {groups.playgrounds.map(workspace => (
+              <RowBoundary key={workspace.id} of={workspace}>
+                <WorkspaceItem workspace={workspace} worktrees={[]} />
+              </RowBoundary>
+            ))}
           </PlaygroundPane>
         )}
-        {props.footerSlot}
         <CopyNotice notice={copied} />
         <DropNotice text={dropNotice.text} />
         <div
           className={styles.rightEdge}
           {...edgeDrag({
-            onMove: ({ clientX }) => clientX >= MIN_WIDTH && clientX <= MAX_WIDTH && props.setWidth(clientX),
+            onMove: ({ clientX }) =>
+              clientX >= MIN_WIDTH && clientX <= MAX_WIDTH && changeModel({ sidebarWidth: clientX }),
           })}
         />
       </aside>
 
       {menu && (
-        <SidebarMenus
-          menu={menu}
-          sidebar={props}
-          templates={templates}
-          onCopy={copy}
-          onRename={setRenamingId}
-          onNewWorktree={setWorktreeParent}
-          onOpenUp={openUp}
-          // One that waited for an answer may close when another is open already.
-          onClose={() => setMenu(open => (open === menu ? null : open))}
-        />
+        <SidebarMenus menu={menu} templates={templates} onCopy={copy} onNewWorktree={setWorktreeParent} />
       )}
       {isNamingFolder && (
-        <FolderPrompt onCreate={props.onCreateFolder} onClose={() => setIsNamingFolder(false)} />
+        <FolderPrompt onCreate={handleCreateFolder} onClose={() => setIsNamingFolder(false)} />
       )}
       {worktreeParent && (
         <BranchPromptModal
-          onSubmit={branchName => {
-            openUp(worktreeParent)
-            props.onAddWorktreeWorkspace(worktreeParent.id, branchName)
-            setWorktreeParent(null)
-          }}
+          onSubmit={branchName => addWorktree(worktreeParent, branchName)}
           onCancel={() => setWorktreeParent(null)}
         />
       )}
@@ -194,28 +110,30 @@ export function Sidebar(props: SidebarProps) {
   )
 }
 
-/** The workspaces without the sessions that no list shows, unless they are on screen. */
-function useListedWorkspaces({
-  workspaces,
-  sessionRelations,
-  activeSessionId,
-  splitLayout,
-}: SidebarProps): readonly Workspace[] {
+/** The workspaces as they are listed, without the sessions that no list shows unless they are on screen. */
+function useGroups() {
+  const workspaces = useWindow(sortedWorkspaces)
+  const folders = useWindow(model => model.folders)
+  const onScreen = useWindow(useShallow(onScreenSessionIds))
+  const showWorktrees = useWindow(model => model.settings.showWorktrees ?? true)
   return useMemo(() => {
-    const onScreen = [activeSessionId ?? [], splitLayout?.sessionIds ?? []].flat()
-    return withoutThreadSessions(workspaces, unlistedSessionIds(sessionRelations ?? [], workspaces), onScreen)
-  }, [workspaces, sessionRelations, activeSessionId, splitLayout])
+    const listed = withoutThreadSessions(workspaces, unlistedSessionIds([], workspaces), onScreen)
+    return groupWorkspaces(listed, folders, showWorktrees)
+  }, [workspaces, folders, onScreen, showWorktrees])
 }
 
 /** The shortcut renames a session in its row, which may have to be unfolded first. */
-function useRenameRequests(rename: (sessionId: string) => void): void {
-  const take = useEffectEvent((event: Event) =>
-    rename((event as CustomEvent<{ sessionId: string }>).detail.sessionId),
-  )
+function useRenameRequests(): void {
   useEffect(() => {
-    const listen = (event: Event) => take(event)
-    window.addEventListener('rename-session-request', listen)
-    return () => window.removeEventListener('rename-session-request', listen)
+    const rename = (event: Event) => {
+      const { sessionId } = (event as CustomEvent<{ sessionId: string }>).detail
+      const entry = findSession(readModel().workspaces, sessionId)
+      if (!entry) return
+      openUp(entry.workspace)
+      editName(sessionId)
+    }
+    window.addEventListener('rename-session-request', rename)
+    return () => window.removeEventListener('rename-session-request', rename)
   }, [])
 }
 
@@ -228,7 +146,8 @@ function usePhoneNotices(show: (text: string) => void): void {
 }
 
 /** The scrolling part. It keeps the session on screen in sight, wherever that was chosen. */
-function SidebarList({ activeSessionId, children }: { activeSessionId: string | null; children: ReactNode }) {
+function SidebarList({ children }: { children: ReactNode }) {
+  const activeSessionId = useWindow(model => model.activeSessionId)
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const row = activeSessionId && `[data-session-item="${CSS.escape(activeSessionId)}"]`

@@ -1,4 +1,5 @@
 import { useWindow } from '../model/model'
+import { Sidebar } from '../sidebar/sidebar'
 import { BusyOverlay } from '../ui/busy-overlay'
 import { HandoffNoticeToast } from '../ui/handoff-notice'
 import { Toasts } from '../ui/toast'
@@ -7,7 +8,6 @@ import styles from './app.module.css'
 import { ConfirmationDialog } from './confirmation-dialog'
 import { Header } from './header/header'
 import { SessionArea } from './session-area/session-area'
-import { SidebarPanel } from './sidebar-panel'
 import { Slot } from './slots'
 
 /** The whole window. */
@@ -17,7 +17,7 @@ export function App() {
   return (
     <>
       <div className={styles.window}>
-        {isSidebarOpen && <SidebarPanel />}
+        {isSidebarOpen && <Sidebar />}
         <main className={styles.panel}>
           <Header />
           <Slot name="tabRow" />

@@ -1,9 +1,12 @@
 import { ChevronDown, ChevronRight, Pin, Trash2 } from 'lucide-react'
-import { type DragEvent, type MouseEvent, memo, useId } from 'react'
-import type { AgentStatus } from '../../../../shared/agent-status'
-import type { AppSettings } from '../../../../shared/records/settings'
-import type { TerminalSession, Workspace } from '../../../../shared/records/workspaces'
+import { type DragEvent, memo, useId } from 'react'
+import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { handleRenameSession } from '../../model/edits/sessions'
+import { handleRemoveSession } from '../../model/ending/end-sessions'
+import { useWindow } from '../../model/model'
+import { isInSplit } from '../../model/on-screen'
 import { useSessionScreenStatus } from '../../model/pushed/screen-status'
+import { chooseSession } from '../../model/select-session'
 import { focusTerminalNow } from '../../model/session-view/input-focus'
 import { IconButton } from '../../ui/button'
 import { Checkbox } from '../../ui/choices'
@@ -13,6 +16,7 @@ import { Row, RowActions, RowButton, RowEnd } from '../../ui/row'
 import { StatusDot } from '../../ui/status-dot'
 import { InboxDot } from '../inbox/inbox-dot'
 import { RemoteHostMark } from '../remote/remote-host-mark'
+import { editName, openMenu, useSidebar } from '../sidebar-state'
 import { getSessionStatusBadge } from '../status/status-badge'
 import { TreeBranchCount } from '../status/tree-branch-count'
 import { HoverPreview, useHoverPreview } from './hover-preview'
@@ -33,23 +37,7 @@ export interface SessionSelection {
 
 export interface SessionItemProps {
   session: TerminalSession
-  workspace: Workspace
-  isActive: boolean
-  sessionStatus?: AgentStatus | 'error'
-  awaitingInput?: boolean
-  isClaudeCodeSession?: boolean
-  showStatusInSidebar?: boolean
-  fontSize?: number
-  terminalPreview?: AppSettings['terminalPreview']
-  onSelect(workspace: Workspace, session: TerminalSession): void
-  onRemove(workspaceId: string, sessionId: string): void
-  onRename(workspaceId: string, sessionId: string, name: string): void
-  isRenaming: boolean
-  onContextMenu(event: MouseEvent, workspaceId: string, sessionId: string): void
-  onRenameCancel(): void
-  isInSplit?: boolean
-  onDragStartSession?(sessionId: string): void
-  onDragEndSession?(): void
+  workspaceId: string
   /** A second, dimmer text: where the session belongs. */
   workspaceLabel?: string
   /** The label is a path, whose end counts most. */
@@ -64,17 +52,23 @@ export interface SessionItemProps {
 
 /** The one row that stands for a session wherever the sidebar lists it. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
-  const { session, workspace, isActive, isRenaming, isInSplit, fontSize = 14 } = props
+  const { session, workspaceId } = props
+  const { id } = session
   const { treeDepth = 0, treeBranch, treeGuide, selection } = props
-  const { preview, enter, leave } = useHoverPreview(session.id, isActive, props.terminalPreview)
-  const relate = useRelateDrop(session.id)
-  const dragSource = useDragSource(props)
+  const isActive = useWindow(model => model.activeSessionId === id)
+  const isBesideOthers = useWindow(model => isInSplit(model, id))
+  const fontSize = useWindow(model => model.settings.fontSize)
+  const previewSettings = useWindow(model => model.settings.terminalPreview)
+  const isRenaming = useSidebar(({ renamingId }) => renamingId === id)
+  const { preview, enter, leave } = useHoverPreview(id, isActive, previewSettings)
+  const relate = useRelateDrop(id)
+  const dragSource = useDragSource(props, isRenaming)
   const marksId = useId()
 
   return (
     <Row
       className={styles.row}
-      data-session-item={session.id}
+      data-session-item={id}
       isActive={isActive}
       isAi={session.aiControl !== undefined}
       data-holds-active={treeBranch?.holdsActive}
@@ -84,11 +78,11 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       {...relate.handlers}
       onMouseEnter={event => enter(event.currentTarget)}
       onMouseLeave={leave}
-      onContextMenu={event => props.onContextMenu(event, workspace.id, session.id)}
+      onContextMenu={event => openMenu(event, 'session', id)}
     >
       {treeGuide && <TreeGuideLines depth={treeDepth} hasToggle={Boolean(treeBranch)} guide={treeGuide} />}
       {treeBranch !== undefined && <TreeToggle branch={treeBranch} />}
-      {isInSplit && (
+      {isBesideOthers && (
         <span className={styles.split} role="img" title="In split view" aria-label="In split view" />
       )}
       {!props.hideDragHandle && <ReorderHandle title="Drag to reorder" />}
@@ -100,18 +94,18 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         aria-current={isActive}
         onPress={(row, byHand) => {
           if (isRenaming) return
-          props.onSelect(workspace, session)
-          if (byHand) requestAnimationFrame(() => passFocusOn(row, session.id))
+          chooseSession(workspaceId, id)
+          if (byHand) requestAnimationFrame(() => passFocusOn(row, id))
         }}
       >
         <span className={styles.icon}>
           <SessionIcon session={session} />
           {selection && <PickBox session={session} selection={selection} />}
         </span>
-        <SessionName {...props} fontSize={fontSize} />
+        <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />
         <RowEnd id={marksId}>
-          <SessionStatus {...props} />
-          <InboxDot sessionId={session.id} />
+          <SessionStatus sessionId={id} isActive={isActive} />
+          <InboxDot sessionId={id} />
         </RowEnd>
       </RowButton>
       {!isRenaming && (
@@ -121,14 +115,14 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
             isDanger
             title="Delete session"
             tabIndex={-1}
-            onClick={() => props.onRemove(workspace.id, session.id)}
+            onClick={() => handleRemoveSession(workspaceId, id)}
           >
             <Trash2 size={14} />
           </IconButton>
         </RowActions>
       )}
       {relate.isOver && <span className={styles.relate}>Relate</span>}
-      {props.terminalPreview?.enabled && <HoverPreview name={session.name} preview={preview} />}
+      {previewSettings?.enabled && <HoverPreview name={session.name} preview={preview} />}
     </Row>
   )
 })
@@ -140,22 +134,18 @@ function passFocusOn(row: HTMLElement, sessionId: string): void {
 }
 
 /** The whole row can be dragged to where something takes a session. */
-function useDragSource({ session, workspace, isRenaming, ...props }: SessionItemProps) {
+function useDragSource({ session, workspaceId }: SessionItemProps, isRenaming: boolean) {
   const drop = useSessionDrop()
-  if (!drop && !props.onDragStartSession) return {}
+  if (!drop) return {}
   return {
     draggable: !isRenaming,
     onDragStart: ({ dataTransfer }: DragEvent) => {
       dataTransfer.setData(SESSION_DRAG_TYPE, session.id)
-      dataTransfer.setData(WORKSPACE_DRAG_TYPE, workspace.id)
+      dataTransfer.setData(WORKSPACE_DRAG_TYPE, workspaceId)
       dataTransfer.effectAllowed = 'move'
-      drop?.beginDrag(session.id)
-      props.onDragStartSession?.(session.id)
+      drop.beginDrag(session.id)
     },
-    onDragEnd: () => {
-      drop?.endDrag()
-      props.onDragEndSession?.()
-    },
+    onDragEnd: () => drop.endDrag(),
   }
 }
 
@@ -190,11 +180,13 @@ function PickBox({ session, selection }: { session: TerminalSession; selection: 
   )
 }
 
-function SessionName(props: SessionItemProps & { fontSize: number }) {
-  const { session, workspace, workspaceLabel, fontSize, treeBranch } = props
+function SessionName(props: SessionItemProps & { fontSize: number; isRenaming: boolean }) {
+  const { session, workspaceId, workspaceLabel, fontSize, treeBranch } = props
   if (props.isRenaming) {
-    const finish = (name: string | null) =>
-      name === null ? props.onRenameCancel() : props.onRename(workspace.id, session.id, name)
+    const finish = (name: string | null) => {
+      if (name !== null) void handleRenameSession(workspaceId, session.id, name)
+      editName(null)
+    }
     return <NameField name={session.name} label="Session name" onFinish={finish} />
   }
   const isPath = workspaceLabel !== undefined && props.workspaceLabelFromEnd
@@ -229,8 +221,17 @@ function SessionName(props: SessionItemProps & { fontSize: number }) {
 
 const PINNED = 'Pinned to the top of All sessions'
 
-function SessionStatus(props: SessionItemProps) {
-  const screen = useSessionScreenStatus(props.session.id)
-  const badge = getSessionStatusBadge({ ...props, screen })
+function SessionStatus({ sessionId, isActive }: { sessionId: string; isActive: boolean }) {
+  const screen = useSessionScreenStatus(sessionId)
+  const reported = useWindow(model => model.sessionStatuses[sessionId])
+  const hooks = useWindow(model => model.settings.hooks)
+  const badge = getSessionStatusBadge({
+    isActive,
+    screen,
+    sessionStatus: reported?.status,
+    awaitingInput: reported?.awaitingInput,
+    isClaudeCodeSession: reported?.isClaudeCode,
+    showStatusInSidebar: !hooks || (hooks.enabled && hooks.claudeCode.showInSidebar),
+  })
   return badge && <StatusDot {...badge} />
 }

@@ -2,6 +2,9 @@ import { useRef } from 'react'
 import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
 import { findWorkspace } from '../../../../shared/records/lists'
 import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
+import { handleSetFoldersExpanded } from '../../model/edits/folders'
+import { useWindow } from '../../model/model'
+import { setExpandedWorkspaces, useExpandedWorkspaces } from './folded'
 
 interface Foldable {
   workspaces: readonly Workspace[]
@@ -51,27 +54,26 @@ export function toReopen(
   return kept.workspaceIds.length + kept.folderIds.length > 0 ? kept : all
 }
 
-interface CollapseAllOptions extends Foldable {
-  setExpanded(ids: ReadonlySet<string>): void
-  onSetFoldersExpanded(folderIds: readonly string[], expanded: boolean): void
-}
-
 /** Folds everything away, and brings back what was open before. */
-export function useSidebarCollapseAll({ setExpanded, onSetFoldersExpanded, ...state }: CollapseAllOptions) {
+export function useSidebarCollapseAll() {
   const before = useRef<OpenState | null>(null)
-  const anyExpanded = isAnythingOpen(state)
+  const workspaces = useWindow(model => model.workspaces)
+  const folders = useWindow(model => model.folders)
+  const showWorktrees = useWindow(model => model.settings.showWorktrees ?? true)
+  const expanded = useExpandedWorkspaces()
+  const anyExpanded = isAnythingOpen({ workspaces, folders, expanded, showWorktrees })
 
   const collapse = () => {
-    const folderIds = state.folders.filter(folder => folder.isExpanded).map(({ id }) => id)
-    before.current = { workspaceIds: [...state.expanded], folderIds }
-    setExpanded(new Set())
-    onSetFoldersExpanded(folderIds, false)
+    const folderIds = folders.filter(folder => folder.isExpanded).map(({ id }) => id)
+    before.current = { workspaceIds: [...expanded], folderIds }
+    setExpandedWorkspaces(() => false)
+    void handleSetFoldersExpanded(folderIds, false)
   }
   const expand = () => {
-    const { workspaceIds, folderIds } = toReopen(before.current, state.workspaces, state.folders)
+    const { workspaceIds, folderIds } = toReopen(before.current, workspaces, folders)
     before.current = null
-    setExpanded(new Set(workspaceIds))
-    onSetFoldersExpanded(folderIds, true)
+    setExpandedWorkspaces(id => workspaceIds.includes(id))
+    void handleSetFoldersExpanded(folderIds, true)
   }
   return { anyExpanded, toggleCollapseAll: anyExpanded ? collapse : expand }
 }

@@ -1,28 +1,49 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
+import { create } from 'zustand'
+import { findWorkspace } from '../../../../shared/records/lists'
 import type { Workspace } from '../../../../shared/records/workspaces'
+import { handleSetFoldersExpanded } from '../../model/edits/folders'
 import { readStoredIds, writeStorage } from '../../model/local-storage'
+import { readModel, useWindow } from '../../model/model'
 
 const STORAGE_KEY = 'sidebar-folded-workspaces'
 
 /**
- * The workspaces and worktrees that are open. What is kept are the folded ones, so that a new workspace starts
- * open, with its first session in sight.
+ * The workspaces and worktrees that are folded. The open ones aren't kept, so that a new workspace starts open, with
+ * its first session in sight.
  */
-export function useExpandedWorkspaces(workspaces: readonly Workspace[]) {
-  const [folded, setFolded] = useState(() => new Set(readStoredIds(STORAGE_KEY)))
-  const expanded: ReadonlySet<string> = useMemo(
+const useFolded = create<{ ids: ReadonlySet<string> }>(() => ({ ids: new Set(readStoredIds(STORAGE_KEY)) }))
+
+export const useIsExpanded = (workspaceId: string) => useFolded(({ ids }) => !ids.has(workspaceId))
+
+export function useExpandedWorkspaces(): ReadonlySet<string> {
+  const workspaces = useWindow(model => model.workspaces)
+  const folded = useFolded(({ ids }) => ids)
+  return useMemo(
     () => new Set(workspaces.map(({ id }) => id).filter(id => !folded.has(id))),
     [workspaces, folded],
   )
-  const setExpanded = (open: ReadonlySet<string>) => {
-    const next = workspaces.map(({ id }) => id).filter(id => !open.has(id))
-    setFolded(new Set(next))
-    writeStorage(STORAGE_KEY, JSON.stringify(next))
-  }
-  const toggleExpand = (id: string) => {
-    const open = new Set(expanded)
-    if (!open.delete(id)) open.add(id)
-    setExpanded(open)
-  }
-  return { expanded, setExpanded, toggleExpand }
+}
+
+export function setExpandedWorkspaces(isExpanded: (workspaceId: string) => boolean): void {
+  const folded = readModel()
+    .workspaces.map(({ id }) => id)
+    .filter(id => !isExpanded(id))
+  useFolded.setState({ ids: new Set(folded) })
+  writeStorage(STORAGE_KEY, JSON.stringify(folded))
+}
+
+export function toggleExpanded(workspaceId: string): void {
+  const { ids } = useFolded.getState()
+  setExpandedWorkspaces(id => ids.has(id) === (id === workspaceId))
+}
+
+/** Unfolds whatever hides the rows in a workspace. */
+export function openUp(workspace: Workspace): void {
+  const { workspaces, folders } = readModel()
+  const { ids } = useFolded.getState()
+  const top = findWorkspace(workspaces, workspace.parentWorkspaceId ?? null) ?? workspace
+  setExpandedWorkspaces(id => id === workspace.id || id === top.id || !ids.has(id))
+  const folder = folders.find(folder => folder.id === top.folderId && !folder.isExpanded)
+  if (folder && !top.isPinned) void handleSetFoldersExpanded([folder.id], true)
 }

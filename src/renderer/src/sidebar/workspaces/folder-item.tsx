@@ -1,34 +1,44 @@
 import { Folders } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
+import { handleRenameFolder, handleToggleFolderExpanded } from '../../model/edits/folders'
+import { useWindow } from '../../model/model'
 import { GroupRow } from '../../ui/group-row'
 import { NestedRows } from '../../ui/row'
+import { editName, openMenu, useSidebar } from '../sidebar-state'
 
 interface FolderItemProps {
   folder: SidebarFolder
-  fontSize?: number
-  /** Of its workspaces; 0 shows none. */
+  /** Of its workspaces. */
   count: number
-  onToggle(): void
-  onContextMenu(event: MouseEvent): void
-  /** While the name is being edited. */
-  onRename?(name: string | null): void
   children: ReactNode
 }
 
 /** A folder of workspaces. */
-export function FolderItem({ folder, children, ...row }: FolderItemProps) {
+export function FolderItem({ folder, count, children }: FolderItemProps) {
+  const { id, isExpanded } = folder
+  const fontSize = useWindow(model => model.settings.fontSize)
+  const showCount = useWindow(model => model.settings.showSessionCount)
+  const isRenaming = useSidebar(({ renamingId }) => renamingId === id)
+  const rename = (name: string | null) => {
+    if (name !== null) void handleRenameFolder(id, name)
+    editName(null)
+  }
   return (
-    <div data-sidebar-folder={folder.id}>
+    <div data-sidebar-folder={id}>
       <GroupRow
-        {...row}
+        fontSize={fontSize}
+        count={showCount ? count : 0}
+        onToggle={() => handleToggleFolderExpanded(id)}
+        onContextMenu={event => openMenu(event, 'folder', id)}
+        onRename={isRenaming ? rename : undefined}
         name={folder.name}
         kind="folder"
         icon={<Folders size={14} />}
-        expanded={folder.isExpanded}
+        expanded={isExpanded}
         reorderTitle="Drag to reorder folder"
       />
-      {folder.isExpanded && <NestedRows>{children}</NestedRows>}
+      {isExpanded && <NestedRows>{children}</NestedRows>}
     </div>
   )
 }

@@ -8,13 +8,13 @@ export interface WorkspaceGroups {
   inFolder(folderId: string): Workspace[]
   regular: Workspace[]
   playgrounds: Workspace[]
-  nestedWorktrees: ReadonlySet<string>
   worktreesOf(workspaceId: string): Workspace[]
 }
 
 export function groupWorkspaces(
   workspaces: readonly Workspace[],
   folders: readonly SidebarFolder[],
+  showWorktrees = true,
 ): WorkspaceGroups {
   const nestedWorktrees = nestedWorktreeIds(workspaces)
   const topLevel = workspaces.filter(
@@ -29,10 +29,10 @@ export function groupWorkspaces(
     // One whose folder is gone must not be gone with it.
     regular: unpinned.filter(({ folderId }) => !folderId || !folderIds.has(folderId)),
     playgrounds: workspaces.filter(workspace => workspace.isPlayground),
-    nestedWorktrees,
     worktreesOf: parentId =>
       workspaces.filter(
-        ({ id, parentWorkspaceId }) => parentWorkspaceId === parentId && nestedWorktrees.has(id),
+        ({ id, parentWorkspaceId }) =>
+          showWorktrees && parentWorkspaceId === parentId && nestedWorktrees.has(id),
       ),
   }
 }

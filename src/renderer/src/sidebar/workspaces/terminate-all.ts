@@ -1,15 +1,12 @@
 import type { Workspace } from '../../../../shared/records/workspaces'
+import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { showMessageBox } from '../../model/message-box'
-import type { SidebarProps } from '../sidebar-props'
 
 /** Ends every session of a workspace, one after another; asks once when anything runs in them. */
-export async function terminateAll(
-  { id, sessions }: Workspace,
-  onRemoveSession: SidebarProps['onRemoveSession'],
-): Promise<void> {
+export async function terminateAll({ id, sessions }: Workspace): Promise<void> {
   const running = await Promise.all(sessions.map(session => window.api.hasRunningProcess(session.id)))
   if (running.includes(true) && !(await isConfirmed())) return
-  for (const session of sessions) await onRemoveSession(id, session.id, true)
+  for (const session of sessions) await handleRemoveSession(id, session.id, true)
 }
 
 async function isConfirmed(): Promise<boolean> {

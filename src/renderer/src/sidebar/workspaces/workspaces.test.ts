@@ -1,13 +1,18 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
+import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { openTestWindow, testWorkspace } from '../../model/test-window'
 import { isAnythingOpen, toReopen } from './collapse-all'
 import { groupWorkspaces } from './groups'
 import { terminateAll } from './terminate-all'
 
+vi.mock('../../model/ending/end-sessions')
 vi.mock('../../model/session-view/input-focus')
 
-afterEach(() => void vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.clearAllMocks()
+})
 
 const folder = (id: string, isExpanded = true): SidebarFolder => ({ id, name: id, isExpanded, createdAt: 0 })
 
@@ -71,8 +76,7 @@ test.each([
     hasRunningProcess: (id: string) => running.includes(id),
     showMessageBox: () => ({ response: pressed }),
   })
-  const remove = vi.fn(async () => {})
-  await terminateAll(testWorkspace('w', ['a', 'b']), remove)
+  await terminateAll(testWorkspace('w', ['a', 'b']))
   expect(calls.filter(([name]) => name === 'showMessageBox')).toHaveLength(running.length)
-  expect(remove.mock.calls).toEqual(ended.map(id => ['w', id, true]))
+  expect(vi.mocked(handleRemoveSession).mock.calls).toEqual(ended.map(id => ['w', id, true]))
 })

@@ -1,19 +1,22 @@
 import { GitBranch } from 'lucide-react'
+import type { MouseEvent } from 'react'
 import type { Workspace } from '../../../../shared/records/workspaces'
+import { handleRemoveWorkspace } from '../../model/edits/workspaces'
+import { useWindow } from '../../model/model'
+import { openFolderInEditor } from '../../open-outside'
 import { GroupRow, RowAction } from '../../ui/group-row'
 import { NestedRows } from '../../ui/row'
+import { openMenu } from '../sidebar-state'
+import { toggleExpanded, useIsExpanded } from './folded'
 import { WorkspaceSessions } from './session-list'
-import type { WorkspaceRowProps } from './workspace-item'
-
-interface WorktreeItemProps
-  extends Omit<WorkspaceRowProps, 'splitLayout' | 'onDragStartSession' | 'onDragEndSession'> {
-  worktree: Workspace
-  expanded: boolean
-}
 
 /** A git worktree under the workspace that it was made from. */
-export function WorktreeItem({ worktree, ...row }: WorktreeItemProps) {
+export function WorktreeItem({ worktree }: { worktree: Workspace }) {
   const { id, name, path, sessions } = worktree
+  const expanded = useIsExpanded(id)
+  const fontSize = useWindow(model => model.settings.fontSize)
+  const showCount = useWindow(model => model.settings.showSessionCount)
+  const showMenu = (event: MouseEvent) => openMenu(event, 'worktree', id)
   return (
     <div data-workspace-item={id}>
       <GroupRow
@@ -21,26 +24,22 @@ export function WorktreeItem({ worktree, ...row }: WorktreeItemProps) {
         kind="worktree"
         icon={<GitBranch size={14} />}
         title={path}
-        fontSize={row.fontSize}
-        count={row.showSessionCount ? sessions.length : 0}
-        expanded={row.expanded}
-        onToggle={() => row.onToggleExpand(id)}
-        onContextMenu={event => row.onContextMenu(event, id)}
+        fontSize={fontSize}
+        count={showCount ? sessions.length : 0}
+        expanded={expanded}
+        onToggle={() => toggleExpanded(id)}
+        onContextMenu={showMenu}
         actions={
           <>
-            <RowAction kind="editor" title="Open in editor" onClick={() => row.onOpenInEditor(path)} />
-            <RowAction
-              kind="add"
-              title="New terminal and more"
-              onClick={event => row.onContextMenu(event, id)}
-            />
-            <RowAction kind="remove" title="Delete worktree" onClick={() => row.onRemoveWorkspace(id)} />
+            <RowAction kind="editor" title="Open in editor" onClick={() => openFolderInEditor(path)} />
+            <RowAction kind="add" title="New terminal and more" onClick={showMenu} />
+            <RowAction kind="remove" title="Delete worktree" onClick={() => handleRemoveWorkspace(id)} />
           </>
         }
       />
-      {row.expanded && sessions.length > 0 && (
+      {expanded && sessions.length > 0 && (
         <NestedRows>
-          <WorkspaceSessions {...row} workspace={worktree} />
+          <WorkspaceSessions workspace={worktree} />
         </NestedRows>
       )}
     </div>
