@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { Broadcast } from '../../bridge/types'
 import type { DetectedCliSession } from '../../shared/agent-links'
 import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
@@ -57,7 +56,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
   }
 
   const links = new ConversationLinks(store, tracker.resolveAlias, broadcast)
-  const locator = new CodexSessionLocator(join(codexHome, 'sessions'), {
+  const locator = new CodexSessionLocator(codexHome, {
     isClaimed: id =>
       storedWorkspaces(store).some(workspace =>
         workspace.sessions.some(session => session.cliSessionId === id),

@@ -3,15 +3,18 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { findSession } from '../../shared/records/lists'
+import { agyDataDir } from '../agent-programs/agy/files'
+import { claudeConfigDir } from '../agent-programs/claude/files'
+import { codexHome } from '../agent-programs/codex/rollouts'
+import { opencodeDatabasePath } from '../agent-programs/opencode/files'
+import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { openStore, type RecordStore } from '../records/store'
 import { eventually, startHost } from '../terminal/test-terminals'
 import { TranscriptReader } from '../transcript/transcript-reader'
-import { agyDataDir, claudeConfigDir, codexHome, opencodeDatabasePath } from './agent-folders'
 import { type AgentServices, createAgentServices } from './agent-services'
 import type { AgentConversations } from './conversations/agent-conversations'
 import { createAgentConversations } from './conversations/create-agent-conversations'
 import { isAlive, readAgentProcesses } from './process-inspection'
-import { readOpenFiles } from './syncs/open-files'
 import { createSessionSyncs, type SessionSyncs } from './syncs/session-syncs'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
@@ -160,9 +163,11 @@ test('a Codex from the history is linked, and resumed in the folder where it ran
   terminals.host.killTerminal('a')
   await openTerminal('a')
   terminals.host.writeRestoredInput('a', `${await agents.restores.getSessionResumeCommand('a')}\r`)
-  await shows('a', 'context left')
-  const { pid } = await terminals.host.foregroundAgent('a')
-  expect(await readOpenFiles(pid!)).toMatchObject({ cwd: folder })
+  await eventually(async () => {
+    const { pid, argv } = await terminals.host.foregroundAgent('a')
+    expect(argv).toBe(`codex -m o3 resume ${stored('a').cliSessionId}`)
+    expect(await readOpenFiles(pid!)).toMatchObject({ cwd: folder })
+  })
 })
 
 test('an earlier conversation is resumed by hand', { timeout: 60_000 }, async () => {

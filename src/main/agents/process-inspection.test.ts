@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { codexResumeFromArgv, parseCodexResumePosition } from './codex/arguments'
+import { codexResumeFromArgv, parseCodexResumePosition } from '../agent-programs/codex/arguments'
 import {
   agentExecutable,
   parseAgentProcesses,

@@ -1,6 +1,8 @@
+import { agyConversationExists } from '../agent-programs/agy/files'
+import { claudeConversations } from '../agent-programs/claude/files'
+import { codexConversations } from '../agent-programs/codex/rollouts'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import { unlink } from './conversation-links'
-import { agyConversationExists, claudeConversations, codexConversations } from './conversations-on-disk'
 
 export interface AgentFolders {
   claudeConfigDir: string

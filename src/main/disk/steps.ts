@@ -17,3 +17,11 @@ export async function finishGently<Result>(work: Steps<Result>): Promise<Result>
     await new Promise(resolve => setImmediate(resolve))
   }
 }
+
+/** Hands out one item at a turn of the event loop. */
+export async function* gently<Item>(items: Iterable<Item>): AsyncGenerator<Item> {
+  for (const item of items) {
+    yield item
+    await new Promise(resolve => setImmediate(resolve))
+  }
+}

@@ -1,6 +1,6 @@
 import { findSession } from '../../../shared/records/lists'
+import { codexResumeFromArgv } from '../../agent-programs/codex/arguments'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
-import { codexResumeFromArgv } from './arguments'
 
 const CHECK_TIMEOUT_MS = 4000
 const CHECK_INTERVAL_MS = 100

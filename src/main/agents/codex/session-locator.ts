@@ -1,9 +1,10 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { type CodexRolloutMeta, readMeta } from '../../agent-programs/codex/rollout-head'
+import { dayFolders } from '../../agent-programs/codex/rollouts'
+import { readOpenFiles } from '../../agent-programs/processes/open-files'
 import { realPath } from '../../disk/paths'
 import { findCodexProcess, heldCodexRollouts, isAlive, type RunningProcess } from '../process-inspection'
-import { readOpenFiles } from '../syncs/open-files'
-import { type CodexRolloutMeta, readMeta } from './rollout-head'
 
 /** A conversation may start this long before the start that was watched ... */
 const START_SLACK_MS = 2_000
@@ -81,7 +82,7 @@ export class CodexSessionLocator {
   private lastKey = 0
 
   constructor(
-    private readonly sessionsFolder: string,
+    private readonly codexHome: string,
     dependencies: Partial<CodexSessionLocatorDependencies> = {},
   ) {
     this.dependencies = {
@@ -201,7 +202,7 @@ export class CodexSessionLocator {
   /** The conversations nobody has that fit a watch, the earliest first. */
   private async candidates(): Promise<CodexRolloutMeta[]> {
     const folders = new Set(
-      [...this.watches.values()].flatMap(({ start }) => dayFolders(this.sessionsFolder, start.startedAt)),
+      [...this.watches.values()].flatMap(({ start }) => dayFolders(this.codexHome, start.startedAt)),
     )
     const rollouts: CodexRolloutMeta[] = []
     for (const folder of folders) {
@@ -307,19 +308,4 @@ function fits(rollout: CodexRolloutMeta, { start, shellPid, process }: Watch): b
 
 function areClose(a: StartRecord, b: StartRecord): boolean {
   return a.cwd === b.cwd && Math.abs(a.startedAt - b.startedAt) <= AMBIGUITY_MS
-}
-
-/** Codex files conversations by local date; one that starts around midnight may lie a day off. */
-export function dayFolders(sessionsFolder: string, time: number): string[] {
-  return [-1, 0, 1].map(days => {
-    const date = new Date(time)
-    date.setDate(date.getDate() + days)
-    const twoDigits = (part: number) => String(part).padStart(2, '0')
-    return join(
-      sessionsFolder,
-      String(date.getFullYear()),
-      twoDigits(date.getMonth() + 1),
-      twoDigits(date.getDate()),
-    )
-  })
 }

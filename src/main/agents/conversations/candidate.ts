@@ -6,12 +6,12 @@ import type { CommandAgent } from '../../../shared/commands/agent-flags'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import { maskSecretLines } from '../../../shared/mask-secrets'
+import { parseCodexRolloutHead } from '../../agent-programs/codex/rollout-head'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import { beginning } from '../../transcript/beginning'
 import { createClaudeTranscriptParser } from '../../transcript/claude/parser'
 import { createCodexTranscriptParser } from '../../transcript/codex/parser'
 import type { RecordParser } from '../../transcript/parser'
-import { parseCodexRolloutHead } from '../codex/rollout-head'
 
 /** Most conversations say within the first of these how they began. */
 const CHUNK_BYTES = 64 * 1024

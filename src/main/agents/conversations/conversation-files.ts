@@ -1,10 +1,11 @@
 import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { CommandAgent } from '../../../shared/commands/agent-flags'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { claudeProjectSlug } from '../../agent-programs/claude/files'
+import { isRolloutOf, rolloutDays } from '../../agent-programs/codex/rollouts'
 import { realPath } from '../../disk/paths'
-import { isRolloutOf } from '../../transcript/codex/rollouts'
-import { claudeProjectSlug } from '../../transcript/locate'
+import { gently } from '../../disk/steps'
 import { type ConversationCandidate, readCandidate } from './candidate'
 
 /** As many conversations as anyone chooses from. */
@@ -17,12 +18,6 @@ const DAY_MS = 24 * 60 * 60 * 1000
 interface AgentFolders {
   codexHome(): string
   claudeConfigDir(): string
-}
-
-interface CodexDay {
-  folder: string
-  /** Its local midnight. */
-  date: number
 }
 
 interface Found {
@@ -43,11 +38,11 @@ export class ConversationFiles {
     const realCwd = realPath(cwd)
     const candidates: ConversationCandidate[] = []
     let looked = 0
-    for await (const { folder, date } of this.codexDays()) {
+    for await (const { date, rollouts } of gently(rolloutDays(this.folders.codexHome()))) {
       if (now - date >= DAY_LIMIT * DAY_MS) return { candidates, truncated: true }
-      for (const name of await rolloutNames(folder)) {
+      for (const file of rollouts) {
         if (++looked > HEAD_LIMIT) return { candidates, truncated: true }
-        const candidate = await readCandidate(join(folder, name), 'codex', realCwd)
+        const candidate = await readCandidate(file, 'codex', realCwd)
         if (candidate) candidates.push(candidate)
       }
       if (candidates.length >= LIST_LIMIT) return { candidates, truncated: true }
@@ -83,8 +78,8 @@ export class ConversationFiles {
   }
 
   private async *rolloutsOf(id: string): AsyncGenerator<string> {
-    for await (const { folder } of this.codexDays()) {
-      for (const name of await rolloutNames(folder)) if (isRolloutOf(name, id)) yield join(folder, name)
+    for await (const { rollouts } of gently(rolloutDays(this.folders.codexHome()))) {
+      yield* rollouts.filter(file => isRolloutOf(basename(file), id))
     }
   }
 
@@ -96,19 +91,6 @@ export class ConversationFiles {
     }
   }
 
-  /** The folders in which Codex files its conversations by day, the latest first. */
-  private async *codexDays(): AsyncGenerator<CodexDay> {
-    const sessions = join(this.folders.codexHome(), 'sessions')
-    for (const year of await datePartsIn(sessions)) {
-      for (const month of await datePartsIn(join(sessions, year))) {
-        for (const day of await datePartsIn(join(sessions, year, month))) {
-          const date = new Date(Number(year), Number(month) - 1, Number(day)).getTime()
-          yield { folder: join(sessions, year, month, day), date }
-        }
-      }
-    }
-  }
-
   private get claudeProjects(): string {
     return join(this.folders.claudeConfigDir(), 'projects')
   }
@@ -116,21 +98,4 @@ export class ConversationFiles {
 
 async function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch(() => [])
-}
-
-/** The latest first: the names begin with the time. */
-async function rolloutNames(folder: string): Promise<string[]> {
-  const names = await namesIn(folder)
-  return names
-    .filter(name => name.toLowerCase().endsWith('.jsonl'))
-    .sort()
-    .reverse()
-}
-
-async function datePartsIn(folder: string): Promise<string[]> {
-  const names = await namesIn(folder)
-  return names
-    .filter(name => /^\d+$/.test(name))
-    .sort()
-    .reverse()
 }

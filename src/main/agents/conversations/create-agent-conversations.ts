@@ -1,8 +1,9 @@
 import { sessionFolder } from '../../../shared/records/lists'
+import { claudeConfigDir } from '../../agent-programs/claude/files'
+import { codexHome } from '../../agent-programs/codex/rollouts'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
-import { claudeConfigDir, codexHome, type Environment } from '../agent-folders'
 import type { AgentServices } from '../agent-services'
 import { AgentConversations } from './agent-conversations'
 import { connectGuards } from './connect-guards'
@@ -14,7 +15,7 @@ interface Collaborators {
   mirror: TerminalMirror
   /** Told of every session that was linked by hand. */
   forget(sessionId: string): void
-  env: Environment
+  env: NodeJS.ProcessEnv
   homeFolder: string
 }
 

@@ -1,9 +1,9 @@
 import { realpathSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
-import { isInteractiveAgy, resumableAgyCommand } from './agy-command'
-import { type OpenFiles, readOpenFiles } from './open-files'
-import { parentsOf, shellAbove } from './process-tree'
+import { isInteractiveAgy, resumableAgyCommand } from '../../agent-programs/agy/command'
+import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
+import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 5_000

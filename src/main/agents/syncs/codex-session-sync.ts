@@ -1,10 +1,10 @@
 import { statSync } from 'node:fs'
-import { resumableCodexCommand } from '../codex/arguments'
-import { openCodexConversation } from '../codex/open-conversation'
-import { dayFolders } from '../codex/session-locator'
+import { resumableCodexCommand } from '../../agent-programs/codex/arguments'
+import { openCodexConversation } from '../../agent-programs/codex/open-conversation'
+import { dayFolders } from '../../agent-programs/codex/rollouts'
+import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
+import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { agentExecutable, splitWords } from '../process-inspection'
-import { type OpenFiles, readOpenFiles } from './open-files'
-import { parentsOf, shellAbove } from './process-tree'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 10_000
@@ -14,8 +14,7 @@ const DEFAULT_FULL_SCAN_MS = 30_000
 const MAX_DEPTH = 4
 
 interface CodexSessionSyncDependencies extends SessionSyncDependencies {
-  /** Where Codex keeps its conversations, by day. */
-  sessionsFolder(): string
+  codexHome(): string
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts Codex again, without the part that names the conversation. */
@@ -32,8 +31,8 @@ export class CodexSessionSync extends SessionSync {
   }
 
   protected async poll(now: number): Promise<void> {
-    const { sessionsFolder, ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, onConversation } = this.dependencies
-    const mark = dayFolders(sessionsFolder(), now).map(writeTime).join(':')
+    const { codexHome, ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, onConversation } = this.dependencies
+    const mark = dayFolders(codexHome(), now).map(writeTime).join(':')
     const shells = ptyPids()
     if (shells.size === 0 || (mark === this.seen && now - this.scannedAt < fullScanMs)) return
 

@@ -1,8 +1,8 @@
+import { namedSession, opencodeArguments } from '../../agent-programs/opencode/command'
+import type { OpenFiles } from '../../agent-programs/processes/open-files'
 import { realPath } from '../../disk/paths'
 import { hasSession, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
-import type { OpenFiles } from './open-files'
-import { namedSession, opencodeArguments } from './opencode-command'
 import type { ProcessRow } from './session-sync'
 
 /** A session may have been written this long before the process table says that its process started. */

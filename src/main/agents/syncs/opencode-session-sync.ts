@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs'
+import { isInteractiveOpencode, resumableOpencodeCommand } from '../../agent-programs/opencode/command'
+import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
+import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
-import { type OpenFiles, readOpenFiles } from './open-files'
-import { isInteractiveOpencode, resumableOpencodeCommand } from './opencode-command'
 import { openSession } from './opencode-process'
-import { parentsOf, shellAbove } from './process-tree'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 5_000

@@ -1,12 +1,8 @@
-import { join } from 'node:path'
+import { agyDataDir } from '../../agent-programs/agy/files'
+import { claudeConfigDir } from '../../agent-programs/claude/files'
+import { codexHome } from '../../agent-programs/codex/rollouts'
+import { opencodeDatabasePath } from '../../agent-programs/opencode/files'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
-import {
-  agyDataDir,
-  claudeConfigDir,
-  codexHome,
-  type Environment,
-  opencodeDatabasePath,
-} from '../agent-folders'
 import type { CodexCaptures } from '../codex/captures'
 import type { ConversationLinks } from '../conversation-links'
 import { AgySessionSync } from './agy-session-sync'
@@ -18,7 +14,7 @@ interface SessionSyncsDependencies {
   store: RecordStore
   links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteAgyConversation' | 'noteOpencodeSession'>
   captures: Pick<CodexCaptures, 'noteCodexConversation'>
-  env: Environment
+  env: NodeJS.ProcessEnv
   homeFolder: string
   /** The terminals' shells by process id. */
   listPtyPids(): ReadonlyMap<number, string>
@@ -51,7 +47,7 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     }),
     new CodexSessionSync({
       ...terminals,
-      sessionsFolder: () => join(codexHome(env, homeFolder), 'sessions'),
+      codexHome: () => codexHome(env, homeFolder),
       intervalMs: timerInterval(env['ORVANE_CODEX_SYNC_MS']),
       onConversation: captures.noteCodexConversation,
     }),

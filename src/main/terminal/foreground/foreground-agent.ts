@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { claudeConfigDir } from '../../agents/agent-folders'
-import { readCodexRolloutMeta } from '../../agents/codex/rollout-head'
+import { claudeConfigDir } from '../../agent-programs/claude/files'
+import { readCodexRolloutMeta } from '../../agent-programs/codex/rollout-head'
 import {
   type AgentProcessRow,
   classifyAgentProcess,

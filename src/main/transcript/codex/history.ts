@@ -1,9 +1,9 @@
+import { UUID_LIKE } from '../../../shared/conversation-ids'
+import { rolloutsOf } from '../../agent-programs/codex/rollouts'
 import { asRecord, isRecord, type JsonRecord, parseRecord } from '../../disk/json-record'
 import { readBytes, withRegularFile } from '../../disk/regular-file'
 import type { Steps } from '../../disk/steps'
 import type { TranscriptSegment } from '../file-cursor'
-import { UUID_LIKE } from '../locate'
-import { rolloutsOf } from './rollouts'
 
 const MAX_CHAIN_DEPTH = 32
 const ROLLOUT_HEADER_BYTES = 256 * 1024

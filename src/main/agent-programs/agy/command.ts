@@ -1,4 +1,4 @@
-import { argumentsOf, flagOf, startCommand } from './command-words'
+import { argumentsOf, flagOf, startCommand } from '../command-words'
 
 /** Words with which agy holds no conversation on the screen. */
 const NOT_INTERACTIVE: ReadonlySet<string> = new Set([

@@ -1,5 +1,5 @@
 import { OPENCODE_SESSION_ID } from '../../../shared/conversation-ids'
-import { argumentsOf, flagOf, startCommand } from './command-words'
+import { argumentsOf, flagOf, startCommand } from '../command-words'
 
 /** Words with which OpenCode holds no conversation on the screen. */
 const NOT_INTERACTIVE: ReadonlySet<string> = new Set([

@@ -1,8 +1,8 @@
 import { nameOf } from '../../../shared/commands/agent-command'
 import { NONINTERACTIVE, ONE_VALUE } from '../../../shared/commands/agent-flags'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
-import { agentExecutable, splitWords } from '../process-inspection'
-import { startCommand } from '../syncs/command-words'
+import { agentExecutable, splitWords } from '../../agents/process-inspection'
+import { startCommand } from '../command-words'
 
 const FLAGS_WITH_VALUE = ONE_VALUE.codex
 

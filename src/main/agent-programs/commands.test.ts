@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest'
-import { isInteractiveAgy, resumableAgyCommand } from './agy-command'
-import { parseOpenFiles } from './open-files'
+import { isInteractiveAgy, resumableAgyCommand } from './agy/command'
 import {
   isInteractiveOpencode,
   namedSession,
   opencodeArguments,
   resumableOpencodeCommand,
-} from './opencode-command'
-import { timerInterval } from './session-syncs'
+} from './opencode/command'
+import { parseOpenFiles } from './processes/open-files'
 
 test.each<[argv: string, interactive: boolean, command?: string]>([
   ['agy', true, 'agy'],
@@ -50,16 +49,4 @@ test('the working folder is not among the open files', () => {
     cwd: '/my/app',
     files: ['/bin/x', '/a b.db'],
   })
-})
-
-test.each([
-  ['250', 250],
-  ['', undefined],
-  [undefined, undefined],
-  ['0', undefined],
-  ['-5', undefined],
-  ['soon', undefined],
-  ['1e12', undefined],
-])('an interval of %j is %j', (text, interval) => {
-  expect(timerInterval(text)).toBe(interval)
 })

@@ -1,4 +1,4 @@
-import { splitWords } from '../process-inspection'
+import { splitWords } from '../../agents/process-inspection'
 import { parseCodexResumePosition } from './arguments'
 import { readCodexRolloutMeta } from './rollout-head'
 

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { readlink } from 'node:fs/promises'
-import { openFilesFromProc } from '../process-inspection'
+import { openFilesFromProc } from '../../agents/process-inspection'
 
 const LSOF_TIMEOUT_MS = 10_000
 const LSOF_OUTPUT_BYTES = 8 * 1024 * 1024
