@@ -85,7 +85,7 @@ afterEach(async () => {
   for (const id of shells.values()) services.captures.stopCodexCapture(id)
   const rows = (await readAgentProcesses()) ?? []
   const running = rows.filter(({ pid, ppid }) => shells.has(pid) || shells.has(ppid))
-  terminals.host.killAll()
+  await terminals.host.killAll()
   await eventually(() => expect(running.filter(({ pid }) => isAlive(pid))).toEqual([]))
   vi.restoreAllMocks()
   vi.unstubAllEnvs()

@@ -96,7 +96,7 @@ afterEach(async () => {
   const shells = terminals.host.listPtyPids()
   const rows = (await readAgentProcesses()) ?? []
   const running = rows.filter(({ pid, ppid }) => shells.has(pid) || shells.has(ppid))
-  terminals.host.killAll()
+  await terminals.host.killAll()
   await eventually(() => expect(running.filter(({ pid }) => isAlive(pid))).toEqual([]))
   rmSync(home, { recursive: true })
   vi.unstubAllEnvs()

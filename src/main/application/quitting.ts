@@ -7,7 +7,7 @@ export const HISTORY_SAVE_ON_QUIT_TIMEOUT_MS = 2000
 const QUIT_AFTER_KILL_MS = 100
 
 export interface QuittingDependencies {
-  terminals: { getTerminalCount(): number; getRunningProcessCount(): number; killAll(): void }
+  terminals: { getTerminalCount(): number; getRunningProcessCount(): number; killAll(): Promise<void> }
   /** Writes the terminals' histories that changed. */
   saveHistory(): Promise<void>
   ask(options: MessageBoxOptions): Promise<number>
@@ -74,7 +74,7 @@ export class Quitting {
   async terminateAllAndQuit(delay = 0): Promise<void> {
     this.isQuitting = true
     await this.saveHistoryBeforeQuit()
-    this.deps.terminals.killAll()
+    await this.deps.terminals.killAll()
     if (delay > 0) await new Promise(resolve => setTimeout(resolve, delay))
     this.deps.quit()
   }

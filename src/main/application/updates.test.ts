@@ -7,7 +7,9 @@ let sent: unknown[]
 let requests: Map<string, (...args: unknown[]) => unknown>
 let updater: AppUpdater & { calls: string[] }
 const quitting = { isQuitting: false, saveHistoryBeforeQuit: async () => {} }
-const killed = vi.fn(() => updater.calls.push('kill'))
+const killed = vi.fn(async () => {
+  updater.calls.push('kill')
+})
 
 function register(isPackaged = true) {
   registerUpdates(

@@ -25,7 +25,7 @@ export interface UpdateDependencies {
   isPackaged: boolean
   broadcast: Broadcast
   quitting: { isQuitting: boolean; saveHistoryBeforeQuit(): Promise<void> }
-  killAllTerminals(): void
+  killAllTerminals(): Promise<void>
 }
 
 /** Checks for updates, downloads and installs them when the person asks, and keeps every window informed. */
@@ -103,7 +103,7 @@ export function registerUpdates(requests: WindowRequests, deps: UpdateDependenci
     send({ status: 'installing' })
     await new Promise(resolve => setTimeout(resolve, INSTALL_PAINT_DELAY_MS))
     await quitting.saveHistoryBeforeQuit()
-    deps.killAllTerminals()
+    await deps.killAllTerminals()
     updater.quitAndInstall()
   }
 }

@@ -78,6 +78,6 @@ function stopServices({ schedule, controlApi, phone, terminals }: Services): voi
   schedule.crons.stop()
   void controlApi.server.stop()
   void phone.server.stop()
-  terminals.host.killAll()
+  void terminals.host.killAll()
   terminals.mirror.disposeAll()
 }

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { emulatorInternals } from '../../shared/emulator/internals'
+import { isAlive } from '../agents/process-inspection'
 import { announceShellEnds } from './shell-end'
 import { eventually, home, linesOf, showsLine, startHost } from './test-terminals'
 
@@ -233,6 +234,33 @@ test('What runs in front of a shell is told from the process table', async () =>
 
   expect(await host.foregroundAgent('b')).toEqual({ kind: 'none', runningId: null, startedAt: null })
   expect(await host.foregroundProgram('b')).toBeNull()
+})
+
+test('What stands in front of a killed shell ends too, even if it would rather not; jobs sent to the background stay', async () => {
+  const { host, openView, run } = startHost()
+  const view = await openView()
+  writeFileSync(
+    join(home, 'stubborn'),
+    `trap 'echo hung up >> heard' HUP
+     setsid sleep 600 & echo $! > detached
+     echo $$ > front
+     while :; do sleep 0.05; done`,
+  )
+  const pidIn = (name: string) => Number(readFileSync(join(home, name), 'utf8'))
+  run('nohup sleep 600 > /dev/null 2>&1 & echo $! > background; echo sent')
+  await showsLine(view, 'sent')
+  run('bash stubborn')
+  await eventually(() => expect(pidIn('front')).toBeGreaterThan(0))
+  const background = pidIn('background')
+  onTestFinished(() => void process.kill(background))
+
+  host.killTerminal('a')
+  expect(host.hasTerminal('a')).toBe(false)
+  // Also what was closed before the application ends.
+  await host.killAll()
+  await eventually(() => expect([pidIn('front'), pidIn('detached')].filter(isAlive)).toEqual([]))
+  expect(readFileSync(join(home, 'heard'), 'utf8')).toContain('hung up')
+  expect(isAlive(background)).toBe(true)
 })
 
 test('A clear empties the history and every window, with what was just printed', async () => {

@@ -1,6 +1,7 @@
 import type { IPty } from 'node-pty'
 import type { TerminalAttachResult, TerminalSize, TerminalSnapshot } from '../../shared/terminal'
 import { hasChild, parentProcesses } from './foreground/child-processes'
+import { endPrograms } from './foreground/end-programs'
 import {
   type ForegroundAgent,
   NO_TERMINAL,
@@ -67,6 +68,8 @@ export class TerminalManager {
 
   private readonly terminals = new Map<string, Terminal>()
   private readonly spawning = new Map<string, Promise<void>>()
+  /** Terminals that were killed, until their programs have ended. */
+  private readonly ending = new Set<Promise<void>>()
   private readonly remoteSinks = new Map<string, Set<RemoteSink>>()
   private history: TerminalHistoryProvider | null = null
 
@@ -285,27 +288,23 @@ export class TerminalManager {
     const terminal = this.terminals.get(id)
     if (!terminal) return
     this.terminals.delete(id)
-    end(terminal)
+    void this.end([terminal])
     this.batches.drop(id)
     this.holds.drop(id)
     this.tracker?.cleanup(id)
     this.events.emit('exited', id, { by: 'app' })
   }
 
-  /** For the end of the application: no events. */
-  killAll(): void {
+  /** For the end of the application: no events. Settles when all programs have ended, those of closed sessions too. */
+  async killAll(): Promise<void> {
     this.spawning.clear()
-    for (const [id, terminal] of this.terminals) {
-      try {
-        end(terminal)
-        console.log(`Killed terminal: ${id}`)
-      } catch (error) {
-        console.error(`Failed to kill terminal ${id}:`, error)
-      }
-    }
+    const terminals = [...this.terminals.values()]
+    for (const id of this.terminals.keys()) console.log(`Killed terminal: ${id}`)
     this.terminals.clear()
     this.batches.dropAll()
     this.holds.dropAll()
+    void this.end(terminals)
+    await Promise.all(this.ending)
   }
 
   // Questions
@@ -379,6 +378,19 @@ export class TerminalManager {
     return pid === null ? NO_TERMINAL : readForegroundAgent(pid)
   }
 
+  private async end(terminals: Terminal[]): Promise<void> {
+    for (const { backlog } of terminals) backlog.end()
+    // The number of a process that has ended may be another's by now.
+    const running = () => terminals.filter(({ exited }) => !exited).map(({ pty }) => pty)
+    const shells = running().map(({ pid }) => pid)
+    const ended = endPrograms(shells, () => {
+      for (const pty of running()) pty.kill()
+    })
+    this.ending.add(ended)
+    await ended
+    this.ending.delete(ended)
+  }
+
   private async startShell(
     id: string,
     cwd: string,
@@ -429,10 +441,4 @@ export class TerminalManager {
       return null
     }
   }
-}
-
-function end(terminal: Terminal): void {
-  // The number of a process that has ended may be another's by now.
-  if (!terminal.exited) terminal.pty.kill()
-  terminal.backlog.end()
 }

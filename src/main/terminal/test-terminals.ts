@@ -10,7 +10,8 @@ import { type InputTracker, TerminalManager } from './terminal-manager'
 /** The shells' home folder. Its start-up file makes them quick and alike everywhere. */
 export const home = mkdtempSync(join(tmpdir(), 'orvane-terminals-'))
 writeFileSync(join(home, '.bash_profile'), "PS1='$ '; bind 'set enable-bracketed-paste off' 2>/dev/null")
-afterAll(() => rmSync(home, { recursive: true, force: true }))
+// A killed shell may write its history for a moment longer.
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
 Object.assign(process.env, { HOME: home, LC_ALL: 'C.UTF-8' })
 
 /** A window whose page can be told to take its time. */
@@ -50,8 +51,8 @@ export function startHost(tracker?: InputTracker) {
     snapshot: id => mirror.snapshot(id),
     clear: id => mirror.clear(id),
   })
-  onTestFinished(() => {
-    host.killAll()
+  onTestFinished(async () => {
+    await host.killAll()
     mirror.disposeAll()
   })
 
