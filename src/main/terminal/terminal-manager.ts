@@ -57,7 +57,8 @@ interface Terminal {
 
 /**
  * Runs each session's login shell in a pseudo-terminal and brings its output to every view, in one order and without
- * gaps or repeats. A terminal stays after its program has ended, so that it can still be read, until it is killed.
+ * gaps or repeats. A terminal stays after its program has ended, so that it can still be read and a new shell can go on
+ * in it, until it is killed.
  */
 export class TerminalManager {
   readonly events = new TerminalEventBus()

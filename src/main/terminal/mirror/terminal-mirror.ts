@@ -139,7 +139,10 @@ export class TerminalMirror extends ScreenReaders {
   /** What takes the terminal back from a program that has ended without doing so: see `leaveProgram`. */
   async leaveProgram(id: string): Promise<string> {
     const mirror = this.mirrors.get(id)
-    return mirror ? this.afterParsing(mirror, () => leaveProgram(mirror.terminal)) : ''
+    if (!mirror) return ''
+    return this.afterParsing(mirror, () =>
+      this.mirrors.get(id) === mirror ? leaveProgram(mirror.terminal) : '',
+    )
   }
 
   /** Resolves when the readers see all output announced so far. */
