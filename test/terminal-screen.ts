@@ -1,5 +1,5 @@
 import headless from '@xterm/headless'
-import { EmulatorScreen } from '../src/main/terminal/screen/emulator-screen'
+import { EmulatorScreen } from '../src/main/terminal/mirror/emulator-screen'
 
 /** The screen of a real terminal emulator that has taken in the text. */
 export async function terminalScreen(text: string, size: { cols?: number; rows?: number } = {}) {

@@ -1,6 +1,6 @@
 import type { ChatThread, ListedThread } from '../../shared/conversation/threads'
 import type { SessionRelation } from '../../shared/organisation/relations'
-import type { ScreenStatus } from '../terminal/screen/screen-status'
+import type { ScreenStatus } from '../agent-programs/screen/screen-status'
 
 /** What a thread's terminal tells of it. */
 export interface ChatThreadScreen {

@@ -1,6 +1,6 @@
 import type { BackgroundTask } from '../../shared/conversation/background-task'
+import type { BackgroundCounts } from '../agent-programs/screen/status-rows'
 import { finish, finishGently } from '../disk/steps'
-import type { BackgroundCounts } from '../terminal/screen/status-rows'
 import { ParentTranscript } from './background/parent-transcript'
 import { RecentMap } from './background/recent-map'
 import { subagentsOf } from './background/subagents'

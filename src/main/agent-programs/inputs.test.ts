@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
-import { terminalScreen } from '../../../../test/terminal-screen'
-import { readClaudeInput } from './claude-input'
-import { readCodexInput } from './codex-input'
-import { readOpencodeInput } from './opencode-input'
+import { terminalScreen } from '../../../test/terminal-screen'
+import { readClaudeInput } from './claude/input'
+import { readCodexInput } from './codex/input'
+import { readOpencodeInput } from './opencode/input'
 
 const lines = (...rows: string[]) => rows.join('\r\n')
 const grey = (text: string) => `\x1b[90m${text}\x1b[39m`

@@ -1,6 +1,6 @@
-import type { InputBoxReading } from './input-box'
-import type { TerminalScreen } from './terminal-screen'
-import { collapseSpaces, isBlank } from './text'
+import type { InputBoxReading } from '../screen/input-box'
+import type { TerminalScreen } from '../screen/terminal-screen'
+import { collapseSpaces, isBlank } from '../screen/text'
 
 const CODEX_PROMPT_GLYPH = '›'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { terminalScreen } from '../../../../test/terminal-screen'
+import type { TerminalScreen } from '../../agent-programs/screen/terminal-screen'
 import { ScreenReaders } from './screen-readers'
-import type { TerminalScreen } from './terminal-screen'
 
 class OneScreen extends ScreenReaders {
   constructor(private readonly only: TerminalScreen) {

@@ -1,6 +1,6 @@
-import { type InputBoxReading, lowestRules } from './input-box'
-import { type Cell, DEFAULT_COLOR, type ScreenLine, type TerminalScreen } from './terminal-screen'
-import { collapseSpaces, isBlank } from './text'
+import { type InputBoxReading, lowestRules } from '../screen/input-box'
+import { type Cell, DEFAULT_COLOR, type ScreenLine, type TerminalScreen } from '../screen/terminal-screen'
+import { collapseSpaces, isBlank } from '../screen/text'
 
 const PROMPT_GLYPH = '❯'
 /** The palette colour in which an older Claude Code draws its suggestion. */

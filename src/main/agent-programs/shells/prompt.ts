@@ -1,4 +1,4 @@
-import type { TerminalScreen } from './terminal-screen'
+import type { TerminalScreen } from '../screen/terminal-screen'
 
 /** What zsh names before the ">" of a continuation prompt: the constructs that aren't closed yet. */
 const OPEN_CONSTRUCTS = new Set([

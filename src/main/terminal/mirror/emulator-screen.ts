@@ -1,5 +1,11 @@
 import type { IBufferCell, IBufferLine, Terminal } from '@xterm/headless'
-import { type Cell, DEFAULT_COLOR, RGB_COLOR, type ScreenLine, type TerminalScreen } from './terminal-screen'
+import {
+  type Cell,
+  DEFAULT_COLOR,
+  RGB_COLOR,
+  type ScreenLine,
+  type TerminalScreen,
+} from '../../agent-programs/screen/terminal-screen'
 
 /** The screen of a terminal emulator, for the screen readers. */
 export class EmulatorScreen implements TerminalScreen {

@@ -1,6 +1,6 @@
-import type { InputBoxReading } from './input-box'
-import type { Cell, ScreenLine, TerminalScreen } from './terminal-screen'
-import { collapseSpaces, isBlank } from './text'
+import type { InputBoxReading } from '../screen/input-box'
+import type { Cell, ScreenLine, TerminalScreen } from '../screen/terminal-screen'
+import { collapseSpaces, isBlank } from '../screen/text'
 
 const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}\s*$/
 const OPENCODE_EMPTY_HINT = /^Ask anything(?:\.\.\.|…) ".*"$/
