@@ -1,5 +1,5 @@
 import { pinnedSession, renamed } from '../../shared/records/changes'
-import { labelledSession, type SessionLabelChange, type SessionLabels } from '../../shared/records/labels'
+import { applySessionLabels, type SessionLabelChange, type SessionLabels } from '../../shared/records/labels'
 import { findSession, findWorkspace, withSession } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
 import { parseSessionWorkRole } from '../../shared/records/session-roles'
@@ -84,13 +84,8 @@ export function setSessionLabels(
   const workspaces = storedWorkspaces(store)
   const session = findSession(workspaces, sessionId)?.session
   if (!session) return null
-  const labelled = labelledSession(session, change)
-  if (labelled !== session)
-    store.set(
-      'workspaces',
-      withSession(workspaces, sessionId, () => labelled),
-    )
-  return { role: labelled.role ?? null, tags: labelled.tags ?? [] }
+  if (applySessionLabels(session, change)) store.set('workspaces', workspaces)
+  return { role: session.role ?? null, tags: session.tags ?? [] }
 }
 
 /** Answers whether the session still had the mark. */

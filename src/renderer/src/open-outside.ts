@@ -20,7 +20,7 @@ export function readFilePlace(text: string): FilePlace {
   }
 }
 
-export function openFolderInEditor(folder: string): Promise<void> {
+export function handleOpenInEditor(folder: string): Promise<void> {
   return sayWhyNot(async () => problemOf(await window.api.openInEditor(folder)))
 }
 

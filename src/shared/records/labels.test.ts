@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { labelledSession, type SessionLabelChange } from './labels'
+import { applySessionLabels, type SessionLabelChange } from './labels'
 import { parseSessionWorkRole } from './session-roles'
 import { MAX_TAGS_PER_SESSION, normalizeTags } from './tags'
 import type { TerminalSession } from './workspaces'
@@ -43,7 +43,6 @@ test.each<[string, Labelled, SessionLabelChange, Labelled, boolean]>([
   ['cleared', { role: 'work', tags: ['a'] }, { role: null, tags: [' '] }, {}, true],
   ['another order of tags', { tags: ['a', 'b'] }, { tags: ['b', 'a'] }, { tags: ['b', 'a'] }, true],
 ])('labels: %s', (_, session, change, expected, changed) => {
-  const labelled = labelledSession(session, change)
-  expect(labelled !== session).toBe(changed)
-  expect(labelled).toStrictEqual(expected)
+  expect(applySessionLabels(session, change)).toBe(changed)
+  expect(session).toStrictEqual(expected)
 })

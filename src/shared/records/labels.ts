@@ -12,18 +12,25 @@ export interface SessionLabels {
   tags: string[]
 }
 
-/** The session with its labels changed; the same object when they are as they were. */
-export function labelledSession<Session extends Labelled>(
-  session: Session,
+/** Changes the session's role and tags in place; answers whether anything is different now. */
+export function applySessionLabels(
+  session: Pick<TerminalSession, 'role' | 'tags'>,
   change: SessionLabelChange,
-): Session {
-  const { role: oldRole, tags: oldTags = [], ...others } = session
-  const role = change.role === undefined ? oldRole : (change.role ?? undefined)
-  const tags = change.tags ? normalizeTags(change.tags) : oldTags
-  const isSame =
-    role === oldRole && tags.length === oldTags.length && tags.every((tag, index) => tag === oldTags[index])
-  if (isSame) return session
-  return { ...others, ...(role && { role }), ...(tags.length > 0 && { tags }) } as Session
+): boolean {
+  let changed = false
+  if (change.role !== undefined && change.role !== (session.role ?? null)) {
+    if (change.role === null) delete session.role
+    else session.role = change.role
+    changed = true
+  }
+  if (change.tags) {
+    const tags = normalizeTags(change.tags)
+    const before = session.tags ?? []
+    if (tags.length !== before.length || tags.some((tag, index) => tag !== before[index])) {
+      if (tags.length === 0) delete session.tags
+      else session.tags = tags
+      changed = true
+    }
+  }
+  return changed
 }
-
-type Labelled = Pick<TerminalSession, 'role' | 'tags'>

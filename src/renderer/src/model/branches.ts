@@ -36,7 +36,7 @@ const useBranches = create<Readonly<Record<string, BranchInfo | undefined>>>(() 
 export const useBranchInfo = (workspaceId: string) => useBranches(branches => branches[workspaceId])
 
 /** Reads the branches of every workspace, and again whenever the workspaces change. */
-export function useBranchReading(): void {
+export function useWorkspaceBranches(): void {
   const workspaces = useWindow(sortedWorkspaces)
   useEffect(() => {
     let isLatest = true

@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
 import { findSession } from '../../../shared/records/lists'
 import type { Workspace } from '../../../shared/records/workspaces'
-import { useBranchReading } from '../model/branches'
+import { useWorkspaceBranches } from '../model/branches'
 import { sortedWorkspaces } from '../model/display-order'
 import { handleCreateFolder } from '../model/edits/folders'
 import { handleAddWorktreeWorkspace } from '../model/edits/workspaces'
@@ -42,7 +42,7 @@ export function Sidebar() {
   const { notice: copied, copy } = useCopyWithNotice()
   const dropNotice = useDropNotice()
   usePhoneNotices(dropNotice.show)
-  useBranchReading()
+  useWorkspaceBranches()
   useRenameRequests()
   useEffect(() => forgetSidebarState, [])
 

@@ -11,7 +11,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
-import { openFolderInEditor, openInEditor, revealInFinder } from '../open-outside'
+import { handleOpenInEditor, openInEditor, revealInFinder } from '../open-outside'
 import { IconButton } from '../ui/button'
 import { isMac } from '../ui/mac'
 import type { ObservedStatus } from './agents/hidden-status'
@@ -110,7 +110,7 @@ export function TerminalView(props: TerminalViewProps) {
         const selected = emulator.getSelection().trim()
         const candidates = selectedPathCandidates(emulator) ?? (selected ? [selected] : null)
         if (target === 'finder') return revealInFinder(candidates ?? [cwd], cwd)
-        return candidates ? openInEditor(candidates, cwd) : openFolderInEditor(cwd)
+        return candidates ? openInEditor(candidates, cwd) : handleOpenInEditor(cwd)
       },
       direction => emulator.scrollLines(direction * Math.max(1, emulator.rows - 1)),
     )

@@ -1,5 +1,5 @@
 import { pinnedSession, renamed } from '../../../../shared/records/changes'
-import { labelledSession, type SessionLabelChange } from '../../../../shared/records/labels'
+import { applySessionLabels, type SessionLabelChange } from '../../../../shared/records/labels'
 import { findSession, withNewSession, withSession } from '../../../../shared/records/lists'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { changeModel, readModel } from '../model'
@@ -64,7 +64,11 @@ export async function handleSetSessionLabels(
 ): Promise<boolean> {
   const labels = await window.api.setSessionLabels(sessionId, change)
   if (!labels) return false
-  changeSession(sessionId, session => labelledSession(session, labels))
+  changeSession(sessionId, session => {
+    const labelled = { ...session }
+    applySessionLabels(labelled, labels)
+    return labelled
+  })
   return true
 }
 

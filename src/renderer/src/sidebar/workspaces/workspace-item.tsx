@@ -4,7 +4,7 @@ import type { Workspace } from '../../../../shared/records/workspaces'
 import { useBranchInfo } from '../../model/branches'
 import { handleRemoveWorkspace } from '../../model/edits/workspaces'
 import { useWindow } from '../../model/model'
-import { openFolderInEditor } from '../../open-outside'
+import { handleOpenInEditor } from '../../open-outside'
 import { BranchLine, GroupRow, RowAction } from '../../ui/group-row'
 import { NestedRows } from '../../ui/row'
 import { RowBoundary } from '../row-boundary'
@@ -58,7 +58,7 @@ export function WorkspaceItem({ workspace, worktrees, isPinned, isReorderable }:
         actions={
           <>
             {!isHome && (
-              <RowAction kind="editor" title="Open in editor" onClick={() => openFolderInEditor(path)} />
+              <RowAction kind="editor" title="Open in editor" onClick={() => handleOpenInEditor(path)} />
             )}
             <RowAction kind="add" title="New terminal and more" onClick={showMenu} />
             {!isHome && (

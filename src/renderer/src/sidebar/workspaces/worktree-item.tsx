@@ -3,7 +3,7 @@ import type { MouseEvent } from 'react'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { handleRemoveWorkspace } from '../../model/edits/workspaces'
 import { useWindow } from '../../model/model'
-import { openFolderInEditor } from '../../open-outside'
+import { handleOpenInEditor } from '../../open-outside'
 import { GroupRow, RowAction } from '../../ui/group-row'
 import { NestedRows } from '../../ui/row'
 import { openMenu } from '../sidebar-state'
@@ -31,7 +31,7 @@ export function WorktreeItem({ worktree }: { worktree: Workspace }) {
         onContextMenu={showMenu}
         actions={
           <>
-            <RowAction kind="editor" title="Open in editor" onClick={() => openFolderInEditor(path)} />
+            <RowAction kind="editor" title="Open in editor" onClick={() => handleOpenInEditor(path)} />
             <RowAction kind="add" title="New terminal and more" onClick={showMenu} />
             <RowAction kind="remove" title="Delete worktree" onClick={() => handleRemoveWorkspace(id)} />
           </>
