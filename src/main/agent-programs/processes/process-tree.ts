@@ -1,4 +1,4 @@
-import type { ProcessRow } from '../../agents/syncs/session-sync'
+import type { ProcessRow } from '../../agent-links/syncs/session-sync'
 
 /** Each process's parent. */
 export function parentsOf(rows: readonly ProcessRow[]): ReadonlyMap<number, number> {

@@ -15,15 +15,15 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Broadcast, WindowRequests } from '../../bridge/types'
 import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
-import { openStore, type RecordStore } from '../records/store'
-import { eventually, startHost } from '../terminal/test-terminals'
-import { type AgentServices, createAgentServices } from './agent-services'
 import {
   heldCodexRollouts,
   isAlive,
   readAgentProcesses,
   selectForegroundAgentProcess,
-} from './process-inspection'
+} from '../agents/process-inspection'
+import { openStore, type RecordStore } from '../records/store'
+import { eventually, startHost } from '../terminal/test-terminals'
+import { type AgentServices, createAgentServices } from './agent-services'
 import { registerAgentRequests } from './requests'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')

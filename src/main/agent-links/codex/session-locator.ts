@@ -3,8 +3,13 @@ import { join } from 'node:path'
 import { type CodexRolloutMeta, readMeta } from '../../agent-programs/codex/rollout-head'
 import { dayFolders } from '../../agent-programs/codex/rollouts'
 import { readOpenFiles } from '../../agent-programs/processes/open-files'
+import {
+  findCodexProcess,
+  heldCodexRollouts,
+  isAlive,
+  type RunningProcess,
+} from '../../agents/process-inspection'
 import { realPath } from '../../disk/paths'
-import { findCodexProcess, heldCodexRollouts, isAlive, type RunningProcess } from '../process-inspection'
 
 /** A conversation may start this long before the start that was watched ... */
 const START_SLACK_MS = 2_000

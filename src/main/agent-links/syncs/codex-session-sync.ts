@@ -4,7 +4,7 @@ import { openCodexConversation } from '../../agent-programs/codex/open-conversat
 import { dayFolders } from '../../agent-programs/codex/rollouts'
 import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
-import { agentExecutable, splitWords } from '../process-inspection'
+import { agentExecutable, splitWords } from '../../agents/process-inspection'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 10_000

@@ -1,5 +1,5 @@
+import { shellInFront } from '../../agents/shell-in-front'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
-import { shellInFront } from '../shell-in-front'
 
 /** How long a line may take to show itself after its last key. */
 const ECHO_MS = 300
