@@ -3,14 +3,19 @@ import type { TerminalMirror } from './mirror/terminal-mirror'
 import type { TerminalExit } from './terminal-event-bus'
 import type { TerminalManager } from './terminal-manager'
 
-/** Says in each terminal whose shell has ended that it did, and how to go on. */
+/** Says in each terminal whose shell has ended that it did, and how to go on; also after the terminal was cleared. */
 export function announceShellEnds(
   host: Pick<TerminalManager, 'events' | 'print'>,
   mirror: Pick<TerminalMirror, 'leaveProgram'>,
 ): void {
+  const notices = new Map<string, string>()
   host.events.on('exited', async (id, exit) => {
-    if (exit.by === 'program') host.print(id, `${await mirror.leaveProgram(id)}${shellEndNotice(exit)}`)
+    if (exit.by === 'app') return notices.delete(id)
+    notices.set(id, shellEndNotice(exit))
+    host.print(id, `${await mirror.leaveProgram(id)}${shellEndNotice(exit)}`)
   })
+  host.events.on('created', id => notices.delete(id))
+  host.events.on('cleared', id => host.print(id, notices.get(id) ?? ''))
 }
 
 export function shellEndNotice({ exitCode, signal }: Extract<TerminalExit, { by: 'program' }>): string {

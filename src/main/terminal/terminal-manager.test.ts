@@ -125,6 +125,10 @@ test('A terminal says that its shell has ended, and a new one goes on below it',
     await showsLine(view, `── The shell ${end} · Press Enter to start a new one ──`)
     expect([mirror.hasExited('a'), host.writeInput('a', 'x')]).toEqual([true, false])
     host.resizeTerminal('a', 90, 30)
+    if (end === 'ended') {
+      host.clearTerminal('a')
+      await eventually(() => expect(mirror.screen('a')).toEqual([expect.stringContaining('The shell ended')]))
+    }
     expect(host.restartShell('a')).toBe(true)
     expect([mirror.hasExited('a'), host.getSize('a')]).toEqual([false, { cols: 90, rows: 30 }])
   }
