@@ -7,6 +7,7 @@ import { handleSelect } from '../../model/select-session'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { addFolder } from '../../sidebar/add-folder'
 import { Button } from '../../ui/button'
+import { EmptyPlace } from '../../ui/places'
 import styles from './empty-state.module.css'
 import { reportIssue } from './report-issue'
 
@@ -27,11 +28,10 @@ export function EmptyState() {
       <p className={styles.tip}>
         <b>Tip:</b> If the terminal seems frozen, try pressing Enter
       </p>
-      <h1 className={styles.title}>please select a terminal</h1>
-      <p className={styles.hint}>
-        Choose a session in the sidebar, or add a project folder to work in with terminals and agents.
-      </p>
-      <div className={styles.actions}>
+      <EmptyPlace
+        title="please select a terminal"
+        text="Choose a session in the sidebar, or add a project folder to work in with terminals and agents."
+      >
         {home && (
           <Button
             kind="primary"
@@ -55,11 +55,11 @@ export function EmptyState() {
             Open Terminal
           </Button>
         )}
-      </div>
+      </EmptyPlace>
       {feedbackEmail && (
-        <button type="button" className={styles.report} onClick={() => reportIssue(feedbackEmail)}>
+        <Button kind="quiet" size="small" onClick={() => reportIssue(feedbackEmail)}>
           Report Issue
-        </button>
+        </Button>
       )}
     </div>
   )
