@@ -91,3 +91,15 @@ test('menus and dialogs keep their keys from the shell, and give it the keyboard
   await press('x')
   expect(await heard()).toBe('x')
 })
+
+test('a title is drawn as a tooltip, and is in its place again afterwards', async () => {
+  const more = await named('More')
+  await more.hover()
+  const tooltip = await page.waitForSelector('[role="tooltip"]')
+  expect(await tooltip!.evaluate(({ textContent }) => textContent)).toBe('More')
+  // The browser's own would lie over it.
+  expect(await more.evaluate(({ title }) => title)).toBe('')
+  await page.mouse.move(600, 400)
+  await page.waitForFunction(() => !document.querySelector('[role="tooltip"]'))
+  expect(await more.evaluate(({ title }) => title)).toBe('More')
+})

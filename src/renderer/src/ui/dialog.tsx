@@ -1,4 +1,12 @@
-import { type MouseEvent, type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
+import {
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { createPortal } from 'react-dom'
 import styles from './dialog.module.css'
 import { returnKeyboard, useKeyLayer } from './keyboard'
@@ -26,12 +34,13 @@ export function Dialog({ label, role = 'dialog', onDismiss, width, testId, child
   const cover = useRef<HTMLDivElement>(null)
   const box = useRef<HTMLDialogElement>(null)
   useOwnKeyboard(cover, box)
-  useKeyLayer(event => {
+  const isCovered = useKeyLayer(event => {
     if (event.key === 'Tab') return turnAround(event, box.current!)
     if (event.key !== 'Escape' || event.isComposing) return false
     onDismiss?.()
     return true
   })
+  const isPressBeside = usePressBeside(cover, isCovered)
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves the box with Escape or its buttons
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
@@ -41,7 +50,7 @@ export function Dialog({ label, role = 'dialog', onDismiss, width, testId, child
       data-window-overlay
       data-testid={testId}
       onMouseDown={keepKeyboard}
-      onClick={event => event.target === event.currentTarget && onDismiss?.()}
+      onClick={event => isPressBeside(event) && onDismiss?.()}
     >
       <dialog
         ref={box}
@@ -80,6 +89,21 @@ function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTM
       returnKeyboard(holder)
     }
   }, [cover, box])
+}
+
+/** A click counts when it began beside the box, and did not close a menu over the dialog. */
+function usePressBeside(cover: RefObject<HTMLElement | null>, isCovered: () => boolean) {
+  const beganBeside = useRef(false)
+  const note = useEffectEvent(({ target }: PointerEvent) => {
+    beganBeside.current = target === cover.current && !isCovered()
+  })
+  useEffect(() => {
+    const listen = (event: PointerEvent) => note(event)
+    window.addEventListener('pointerdown', listen, true)
+    return () => window.removeEventListener('pointerdown', listen, true)
+  }, [])
+  return ({ target, currentTarget, detail }: MouseEvent) =>
+    target === currentTarget && (beganBeside.current || detail === 0)
 }
 
 /** Tab goes round inside the box, and into it when nothing in it has the keyboard. */

@@ -1,16 +1,18 @@
-import { useEffectEvent, useLayoutEffect } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 
 /** What lies over the page and hears keys before it, the newest last. */
 const layers: object[] = []
 
 /**
  * Hands every key to `take` before any element of the page gets it, for as long as the component is shown and nothing
- * newer lies above it. `take` answers whether the key is dealt with.
+ * newer lies above it. `take` answers whether the key is dealt with. Gives a function that tells whether anything lies
+ * above.
  */
-export function useKeyLayer(take: (event: KeyboardEvent) => boolean): void {
+export function useKeyLayer(take: (event: KeyboardEvent) => boolean): () => boolean {
+  const own = useRef({})
   const offer = useEffectEvent(take)
   useLayoutEffect(() => {
-    const layer = {}
+    const layer = own.current
     const hear = (event: KeyboardEvent) => {
       if (layers.at(-1) !== layer || isElsewhere(event.target) || !offer(event)) return
       event.preventDefault()
@@ -23,6 +25,7 @@ export function useKeyLayer(take: (event: KeyboardEvent) => boolean): void {
       window.removeEventListener('keydown', hear, true)
     }
   }, [])
+  return () => layers.at(-1) !== own.current
 }
 
 /** Message boxes of the desktop lie above the page, in an element of their own kind, and keep their keys. */

@@ -51,7 +51,7 @@ export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
   useLayoutEffect(() => {
     const menu = panel.current!
     const holder = document.activeElement
-    if (at.byKeyboard) (menu.querySelector<HTMLElement>('[aria-checked="true"]') ?? itemsOf(menu)[0])?.focus()
+    if (at.byKeyboard) stepThrough(menu, 'ArrowDown')
     return () => {
       if (menu.contains(document.activeElement)) returnKeyboard(holder)
     }
@@ -118,10 +118,14 @@ function stepThrough(panel: HTMLElement, key: string): boolean {
     ArrowUp: Math.max(index, 0) - 1,
     Home: 0,
     End: -1,
-    Tab: index,
+    Tab: Math.max(index, 0),
   }
-  if (key in steps) items.at(steps[key]!)?.focus()
-  else if (key.length === 1 && key !== ' ') {
+  if (key in steps) {
+    // The first step leads to what is chosen.
+    const chosen = current ? undefined : items.find(item => item.ariaChecked === 'true')
+    const next = chosen ?? items.at(steps[key]!)
+    next?.focus()
+  } else if (key.length === 1 && key !== ' ') {
     const begins = (item: HTMLElement) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase())
     const next = [...items.slice(index + 1), ...items.slice(0, index + 1)].find(begins)
     next?.focus()
