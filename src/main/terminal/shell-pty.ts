@@ -1,9 +1,8 @@
 import { closeSync, constants, openSync } from 'node:fs'
 import { type IPty, spawn } from 'node-pty'
 import type { TerminalSize } from '../../shared/terminal'
+import { installedLocales, withUtf8 } from './locale'
 import { loginArguments } from './shell-choice'
-
-const DEFAULT_LOCALE = 'en_US.UTF-8'
 
 /** Starts a login shell for the terminal of a session. */
 export function spawnShell(id: string, shell: string, cwd: string, size: TerminalSize): IPty {
@@ -21,13 +20,11 @@ export function spawnShell(id: string, shell: string, cwd: string, size: Termina
 
 function shellEnvironment(id: string): NodeJS.ProcessEnv {
   return {
-    ...process.env,
+    ...withUtf8(process.env, installedLocales),
     TERM_PROGRAM: 'Orvane',
     // A program in the terminal names its own session with it.
     ORVANE_SESSION_ID: id,
     PROMPT_EOL_MARK: '',
-    LANG: process.env['LANG'] || DEFAULT_LOCALE,
-    LC_ALL: process.env['LC_ALL'] || DEFAULT_LOCALE,
   }
 }
 
