@@ -11,7 +11,7 @@ import {
   isComplete,
 } from '../../shared/organisation/checklists'
 import type { RecordStore } from '../records/store'
-import { isText, StoredList } from './stored-list'
+import { StoredList } from './stored-list'
 
 export interface NewChecklist {
   title: string
@@ -26,21 +26,15 @@ const isSameText = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 /** The person's and the agents' checklists, always in the order in which they are shown. */
 export class ChecklistStore {
-  private readonly stored: StoredList<Checklist>
+  private readonly stored: StoredList<'checklists'>
 
   constructor(store: RecordStore, changed: (checklists: Checklist[]) => void = () => {}) {
-    this.stored = new StoredList<Checklist>(
-      store,
-      'checklists',
-      ({ id, title, items }) => isText(id) && isText(title) && Array.isArray(items),
-      changed,
-    )
+    this.stored = new StoredList(store, 'checklists', changed)
   }
 
   list({ status = 'all', workspaceId }: ChecklistFilter = {}): Checklist[] {
     return this.stored
       .read()
-      .map(checklist => ({ ...checklist, items: checklist.items.filter(item => isText(item?.text)) }))
       .sort(compareChecklists)
       .filter(
         checklist =>

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { InboxRequest } from '../../shared/organisation/inbox'
 import type { RecordStore } from '../records/store'
 import type { InboxInput } from './inbox-input'
-import { isText, StoredList } from './stored-list'
+import { StoredList } from './stored-list'
 
 export const INBOX_MAX_REQUESTS = 200
 /** How long a request that was read is kept over restarts. */
@@ -12,15 +12,10 @@ const isUnread = (request: InboxRequest) => request.readAt === undefined
 
 /** What sessions ask of the person, the latest first. */
 export class InboxStore {
-  private readonly stored: StoredList<InboxRequest>
+  private readonly stored: StoredList<'inbox'>
 
   constructor(store: RecordStore, changed: (requests: InboxRequest[]) => void = () => {}) {
-    this.stored = new StoredList<InboxRequest>(
-      store,
-      'inbox',
-      ({ id, sessionId }) => isText(id) && isText(sessionId),
-      changed,
-    )
+    this.stored = new StoredList(store, 'inbox', changed)
   }
 
   list({ unreadOnly = false } = {}): InboxRequest[] {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -8,6 +8,7 @@ import { openStore, type RecordStore } from '../records/store'
 import { ChecklistStore } from './checklist-store'
 import { checkInboxInput } from './inbox-input'
 import { INBOX_MAX_REQUESTS, INBOX_READ_RETENTION_MS, InboxStore } from './inbox-store'
+import { RecentSessions } from './recent-sessions'
 import { SessionFolders } from './session-folders'
 import { SessionRelations } from './session-relations'
 
@@ -80,18 +81,32 @@ describe('relations', () => {
 
 test('damaged entries are left out, and everything else stays', () => {
   const good: SessionRelation = { from: 'a', to: 'b', kind: 'opened', at: 1 }
-  const checklist = { id: 'c', title: 'Release', items: [null, { id: 'i', text: 'Tag', createdAt: 1 }] }
-  const put = (key: string, value: unknown) => store.set(key as 'inbox', value)
-  put('sessionRelations', [null, { from: 'a' }, { ...good, to: 7 }, good, { ...good, kind: 'x', to: 'c' }])
-  put('sessionFolders', [null, { id: 'f' }, { id: 'g', name: 'Work' }])
-  put('inbox', [null, 'x', { id: 'r', sessionId: 's', at: 1 }, { id: 'r' }])
-  put('checklists', [null, { id: 'x', title: 'y' }, checklist])
+  const request = { id: 'r', sessionId: 's', kind: 'other', text: 'x', at: 1, createdAt: 1, client: 'c' }
+  const item = { id: 'i', text: 'Tag', createdAt: 1 }
+  const checklist = {
+    id: 'c',
+    title: 'Release',
+    items: [null, item],
+    createdAt: 1,
+    updatedAt: 1,
+    client: 'app',
+  }
+  const file = join(folder, 'config.json')
+  const document = {
+    sessionRelations: [null, { from: 'a' }, { ...good, to: 7 }, good, { ...good, to: 'a' }],
+    sessionFolders: [{ id: 'f' }, { id: 'g', name: 'Work', isExpanded: true, createdAt: 1 }],
+    inbox: [null, 'x', request, { id: 'r' }],
+    checklists: [null, { id: 'x', title: 'y' }, checklist],
+    recentSessions: { not: 'a list' },
+  }
+  writeFileSync(file, JSON.stringify(document))
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  store = openStore(file, folder)
   expect(new SessionRelations(store).list()).toEqual([good])
-  expect(new SessionFolders(store).list()).toEqual([{ id: 'g', name: 'Work' }])
-  expect(new InboxStore(store).list().map(({ id }) => id)).toEqual(['r'])
-  expect(new ChecklistStore(store).list()).toEqual([{ ...checklist, items: [checklist.items[1]] }])
-  for (const key of ['sessionRelations', 'sessionFolders', 'inbox', 'checklists']) put(key, { not: 'a list' })
-  expect(new SessionRelations(store).list()).toEqual([])
+  expect(new SessionFolders(store).list()).toEqual([document.sessionFolders[1]])
+  expect(new InboxStore(store).list()).toEqual([request])
+  expect(new ChecklistStore(store).list()).toEqual([{ ...checklist, items: [item] }])
+  expect(new RecentSessions(store).list()).toEqual([])
 })
 
 test('session folders are found by name, keep their order and let their sessions go', () => {

@@ -7,8 +7,7 @@ export class RecentSessions {
   constructor(private readonly store: RecordStore) {}
 
   list(): string[] {
-    const stored = this.store.get('recentSessions')
-    return Array.isArray(stored) ? stored.filter(id => typeof id === 'string') : []
+    return this.store.get('recentSessions') ?? []
   }
 
   push(sessionId: string): void {

@@ -7,7 +7,6 @@ import type { RecentSessions } from './recent-sessions'
 import type { SessionFolders } from './session-folders'
 import type { SessionRelations } from './session-relations'
 import type { SessionTabs } from './session-tabs'
-import { isText } from './stored-list'
 
 /** What ties sessions together, as the windows ask for it. Whatever a page sends, only ids that are text get through. */
 export function registerRelationRequests(requests: WindowRequests, relations: SessionRelations): void {
@@ -111,6 +110,8 @@ export function registerViewRequests(
   requests.handle('getSessionTabs', () => sessionTabs.get())
   requests.handle('setSessionTabs', (_, state) => sessionTabs.set(state))
 }
+
+const isText = (value: unknown): value is string => typeof value === 'string'
 
 const areTexts = (...values: unknown[]) => values.every(isText)
 

@@ -3,20 +3,16 @@ import type { SessionFolder } from '../../shared/organisation/session-folders'
 import { inGivenOrder } from '../../shared/records/order'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from '../records/store'
-import { isText, StoredList } from './stored-list'
+import { StoredList } from './stored-list'
 
-const nameOf = (name: unknown) => (isText(name) ? name.trim() : '')
+const nameOf = (name: unknown) => (typeof name === 'string' ? name.trim() : '')
 
 /** Folders that sessions of any workspace are put into. A session's own record names its folder. */
 export class SessionFolders {
-  private readonly stored: StoredList<SessionFolder>
+  private readonly stored: StoredList<'sessionFolders'>
 
   constructor(private readonly store: RecordStore) {
-    this.stored = new StoredList<SessionFolder>(
-      store,
-      'sessionFolders',
-      ({ id, name }) => isText(id) && isText(name),
-    )
+    this.stored = new StoredList(store, 'sessionFolders')
   }
 
   list(): SessionFolder[] {

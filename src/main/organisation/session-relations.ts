@@ -1,8 +1,6 @@
 import type { SessionRelation } from '../../shared/organisation/relations'
 import type { RecordStore } from '../records/store'
-import { isText, StoredList } from './stored-list'
-
-const KINDS: readonly unknown[] = ['opened', 'manual', 'connected'] satisfies SessionRelation['kind'][]
+import { StoredList } from './stored-list'
 
 type Pair = Pick<SessionRelation, 'from' | 'to'>
 
@@ -18,16 +16,10 @@ const joins =
  * apart leaves a mark behind, which keeps agents from bringing it back; nobody outside sees these marks.
  */
 export class SessionRelations {
-  private readonly stored: StoredList<SessionRelation>
+  private readonly stored: StoredList<'sessionRelations'>
 
   constructor(store: RecordStore, changed: (shown: SessionRelation[]) => void = () => {}) {
-    this.stored = new StoredList<SessionRelation>(
-      store,
-      'sessionRelations',
-      ({ from, to, kind, at }) =>
-        isText(from) && isText(to) && from !== to && KINDS.includes(kind) && Number.isFinite(at),
-      relations => changed(relations.filter(isShown)),
-    )
+    this.stored = new StoredList(store, 'sessionRelations', relations => changed(relations.filter(isShown)))
   }
 
   list(): SessionRelation[] {

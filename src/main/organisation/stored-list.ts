@@ -1,36 +1,30 @@
 import type { RecordStore, StoreDocument } from '../records/store'
 
-/**
- * A list of records in the store, read anew for every operation and written whole. Entries of a wrong shape are left
- * out: one of them must not break every reader.
- */
-export class StoredList<Item> {
+type ListKey = 'sessionRelations' | 'sessionFolders' | 'inbox' | 'checklists'
+
+/** A list of records in the store, read anew for every operation and written whole. */
+export class StoredList<Key extends ListKey> {
   constructor(
     private readonly store: RecordStore,
-    private readonly key: keyof StoreDocument,
-    private readonly isItem: (entry: Partial<Item>) => boolean,
+    private readonly key: Key,
     /** Called after every write. */
-    private readonly changed: (items: Item[]) => void = () => {},
+    private readonly changed: (items: StoreDocument[Key]) => void = () => {},
   ) {}
 
-  read(): Item[] {
-    const stored: unknown = this.store.get(this.key)
-    if (!Array.isArray(stored)) return []
-    return stored.filter(entry => typeof entry === 'object' && entry !== null && this.isItem(entry))
+  read(): StoreDocument[Key] {
+    return this.store.get(this.key) ?? ([] as StoreDocument[Key])
   }
 
-  write(items: Item[]): void {
+  write(items: StoreDocument[Key]): void {
     this.store.set(this.key, items)
     this.changed(items)
   }
 
   /** Writes only when something goes; answers how many items did. */
-  keep(stays: (item: Item) => boolean): number {
+  keep(stays: (item: StoreDocument[Key][number]) => boolean): number {
     const items = this.read()
-    const kept = items.filter(stays)
+    const kept = items.filter(stays) as StoreDocument[Key]
     if (kept.length < items.length) this.write(kept)
     return items.length - kept.length
   }
 }
-
-export const isText = (value: unknown): value is string => typeof value === 'string'

@@ -1,4 +1,16 @@
 import { DocumentStore } from '../../platform/document-store'
+import type { Checklist } from '../../shared/organisation/checklists'
+import type { InboxRequest } from '../../shared/organisation/inbox'
+import type { SessionRelation } from '../../shared/organisation/relations'
+import type { SessionFolder } from '../../shared/organisation/session-folders'
+import type { SessionTabState } from '../../shared/organisation/session-tabs'
+import {
+  CHECKLISTS,
+  INBOX_REQUESTS,
+  SESSION_FOLDERS,
+  SESSION_IDS,
+  SESSION_RELATIONS,
+} from '../../shared/organisation/shapes'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import { CUSTOM_TEMPLATES, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../shared/records/workspaces'
@@ -12,12 +24,12 @@ export interface StoreDocument {
   /** The downloads folder when the file was made. Nothing reads it: playgrounds go where that folder is now. */
   playgroundPath: string
 
-  sessionFolders: unknown
-  inbox: unknown
-  checklists: unknown
-  sessionRelations: unknown
-  recentSessions: unknown
-  sessionTabs: unknown
+  sessionFolders: SessionFolder[]
+  inbox: InboxRequest[]
+  checklists: Checklist[]
+  sessionRelations: SessionRelation[]
+  recentSessions: string[]
+  sessionTabs: SessionTabState
   autocrons: unknown
   autocronRuns: unknown
   autocronCheckedAt: unknown
@@ -41,6 +53,11 @@ export function openStore(file: string, downloadsFolder: string): RecordStore {
       folders: SIDEBAR_FOLDERS,
       customTemplates: CUSTOM_TEMPLATES,
       settings: SETTINGS,
+      sessionFolders: SESSION_FOLDERS,
+      inbox: INBOX_REQUESTS,
+      checklists: CHECKLISTS,
+      sessionRelations: SESSION_RELATIONS,
+      recentSessions: SESSION_IDS,
     },
   })
 }

@@ -9,6 +9,7 @@ import { handleCreateFolder } from '../model/edits/folders'
 import { handleAddWorktreeWorkspace } from '../model/edits/workspaces'
 import { changeModel, readModel, useWindow } from '../model/model'
 import { onScreenSessionIds } from '../model/on-screen'
+import { useSessionRelations } from '../model/pushed/session-relations'
 import { useTemplates } from '../model/templates'
 import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/list-notices'
 import { stepThroughRows } from '../ui/row'
@@ -116,10 +117,11 @@ function useGroups() {
   const folders = useWindow(model => model.folders)
   const onScreen = useWindow(useShallow(onScreenSessionIds))
   const showWorktrees = useWindow(model => model.settings.showWorktrees ?? true)
+  const relations = useSessionRelations()
   return useMemo(() => {
-    const listed = withoutThreadSessions(workspaces, unlistedSessionIds([], workspaces), onScreen)
+    const listed = withoutThreadSessions(workspaces, unlistedSessionIds(relations, workspaces), onScreen)
     return groupWorkspaces(listed, folders, showWorktrees)
-  }, [workspaces, folders, onScreen, showWorktrees])
+  }, [workspaces, relations, folders, onScreen, showWorktrees])
 }
 
 /** The shortcut renames a session in its row, which may have to be unfolded first. */

@@ -6,7 +6,7 @@ import { pushedStore } from './pushed-store'
 /** What the sessions ask of the person, the newest first. */
 const store = createStore<readonly InboxRequest[]>(() => [])
 
-const publish = (list: unknown) => store.setState(list as InboxRequest[], true)
+const publish = (requests: readonly InboxRequest[]) => store.setState(requests, true)
 
 const { subscribe, useValue } = pushedStore(store, () => {
   const release = window.api.onInbox(publish)
