@@ -51,11 +51,7 @@ export class CodexSessionSync extends SessionSync {
       if (!place) continue
       const { cwd: folder, files } = await (this.dependencies.openFiles ?? readOpenFiles)(pid)
       const conversationId = await openCodexConversation(argv, files)
-      // Its first words are still to come, or its file is just being written.
-      if (conversationId === null) {
-        this.seen = ''
-        continue
-      }
+      if (conversationId === null) continue
       const terminalId = shells.get(place.shell)!
       const command = resumableCodexCommand(argv)
       findings.push({ terminalId, conversationId, processKey: `${pid}`, command, folder })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { dayFolders } from '../../agent-programs/codex/rollouts'
 import { AgySessionSync } from './agy-session-sync'
 import { ClaudeSessionSync } from './claude-session-sync'
 import { CodexSessionSync } from './codex-session-sync'
@@ -178,7 +179,9 @@ describe('Codex', () => {
 
   function writes(pid: number, id: string, source: unknown = 'cli'): void {
     const payload = { id, timestamp: new Date(NOW).toISOString(), cwd: '/my/app', source }
-    const file = join(folder, `rollout-${id}.jsonl`)
+    const [, today] = dayFolders(folder, NOW)
+    mkdirSync(today!, { recursive: true })
+    const file = join(today!, `rollout-${id}.jsonl`)
     writeFileSync(file, `${JSON.stringify({ type: 'session_meta', payload })}\n`)
     open[pid] = [...(open[pid] ?? []), file]
   }
@@ -193,7 +196,7 @@ describe('Codex', () => {
     await sync.tick(NOW + 10_000)
     expect(news()).toEqual([['a', ID, 'codex -m o3', '/my/app']])
 
-    await sync.tick(NOW + 20_000)
+    await sync.tick(NOW + 39_999)
     expect(tableReads).toBe(2)
     open = {}
     writes(12, OTHER)
