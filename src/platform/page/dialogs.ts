@@ -6,6 +6,7 @@
  */
 import letters from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2?inline'
 import tokens from '../../shared/design/tokens.css?inline'
+import { APP_ORIGIN } from '../addresses'
 import type { DialogAction, DialogView, FolderView } from '../dialog-views'
 import style from './dialogs/dialogs.css?inline'
 import { element } from './dialogs/elements'
@@ -33,7 +34,7 @@ interface Drawn {
 const tell = (action: DialogAction) => window.__orvaneDialog?.(JSON.stringify({ id: shown?.id, action }))
 
 /** A window that was opened for dialogs has no page, and none of its fonts. */
-const isAlone = location.protocol === 'data:'
+const isAlone = location.origin !== APP_ORIGIN
 if (isAlone) document.fonts.add(new FontFace('Inter Variable', `url(${letters})`, { weight: '100 900' }))
 
 let host: HTMLElement | null = null
