@@ -41,9 +41,9 @@ try {
     }),
     import('./composition/compose'),
   ])
-  main = compose(app, updateKey)
+  main = compose(app, desktop, updateKey)
   app.quitOnSignals()
-  await main.start(desktop)
+  await main.start()
 } catch (error) {
   // Quitting while the first window opens takes the browser away from it.
   if (!app.isEnding) {

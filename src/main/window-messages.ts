@@ -9,7 +9,7 @@ export class WindowMessages implements WindowRequests {
   private readonly handlers = new Map<string, Handler>()
   private readonly listeners = new Map<string, Handler>()
 
-  constructor(private readonly windows: () => WindowLayer | null) {}
+  constructor(private readonly windows: WindowLayer) {}
 
   readonly handle: WindowRequests['handle'] = (name, handler) => {
     if (this.handlers.has(name)) throw new Error(`${name} has a handler already`)
@@ -22,12 +22,12 @@ export class WindowMessages implements WindowRequests {
   }
 
   readonly broadcast: Broadcast = (event, ...args) => {
-    for (const window of this.windows()?.all() ?? []) window.post(['event', event, ...args])
+    for (const window of this.windows.all()) window.post(['event', event, ...args])
   }
 
   /** Sends an event to every window; `taken` is called once all of them have dealt with it. */
   deliver(event: EventName, key: string, texts: string[], taken: () => void): void {
-    const windows = this.windows()?.all() ?? []
+    const windows = this.windows.all()
     let open = windows.length
     if (open === 0) taken()
     for (const window of windows) {

@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Broadcast, WindowRequests } from '../../bridge/types'
 import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
+import { unknownAgentCliStatuses } from '../agent-programs/installed/agent-cli-probe'
 import {
   heldCodexRollouts,
   isAlive,
@@ -76,7 +77,7 @@ beforeEach(() => {
     handle: (name, handler) => void handlers.set(name, handler as never),
     listen: () => {},
   }
-  registerAgentRequests(requests, services)
+  registerAgentRequests(requests, services, { get: async () => unknownAgentCliStatuses() })
   ask = async (name, ...args) => handlers.get(name)!({ pageId: 1 }, ...args)
 })
 

@@ -1,12 +1,19 @@
 import type { WindowRequests } from '../../bridge/types'
+import type { AgentCliChecker } from '../agent-programs/installed/agent-cli-checker'
 import type { AgentServices } from './agent-services'
 
-export function registerAgentRequests(requests: WindowRequests, services: AgentServices): void {
+export function registerAgentRequests(
+  requests: WindowRequests,
+  services: AgentServices,
+  installed: Pick<AgentCliChecker, 'get'>,
+): void {
   const { tracker, ensureShellAliases, links, captures, resumeCheck, restores } = services
 
   requests.handle('updateSessionCliInfo', (_, ...link) => links.update(...link))
   requests.handle('clearSessionCliInfo', (_, workspaceId, sessionId) => links.clear(workspaceId, sessionId))
   requests.handle('getSessionResumeCommand', (_, sessionId) => restores.getSessionResumeCommand(sessionId))
+
+  requests.handle('agentCliStatus', () => installed.get())
 
   /** The window typed a start command of the session's; answers whether it starts or resumes a Codex. */
   requests.handle('watchCodexSession', (_, sessionId, command) => {

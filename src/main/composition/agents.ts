@@ -12,31 +12,46 @@ import { AgentCliChecker } from '../agent-programs/installed/agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from '../agent-programs/installed/agent-cli-probe'
 import { loginShell } from '../login-shell/login-shell'
 import type { Services } from './services'
+import type { Terminals } from './terminals'
+
+interface AgentNeeds extends Pick<Services, 'app' | 'store' | 'messages' | 'loops'> {
+  terminals(): Terminals
+  connect: AgentConversations['connect']
+}
 
 /** What ties sessions to their agents' conversations. */
-export function composeAgents(services: Services): AgentServices {
-  const { app, store, messages } = services
+export function composeAgents({
+  app,
+  store,
+  messages,
+  loops,
+  terminals,
+  connect,
+}: AgentNeeds): AgentServices {
   const agents = createAgentServices({
     store,
     broadcast: messages.broadcast,
     codexHome: codexHome(process.env, app.paths.home),
-    listPtyPids: () => services.terminals.host.listPtyPids(),
-    screens: () => services.terminals.mirror,
-    foregroundAgent: id => services.terminals.host.foregroundAgent(id),
-    connect: (...link) => services.agentConversations.connect(...link),
-    noteCliSession: session => services.schedule.loops.noteCliSession(session),
+    listPtyPids: () => terminals().host.listPtyPids(),
+    screens: () => terminals().mirror,
+    foregroundAgent: id => terminals().host.foregroundAgent(id),
+    connect,
+    noteCliSession: session => loops.noteCliSession(session),
   })
-  registerAgentRequests(messages, agents)
-
   const installed = new AgentCliChecker(async () =>
     app.isTest ? parseAgentCliFake(process.env['ORVANE_AGENT_CLI_FAKE'] ?? '') : checkAgentClis(loginShell()),
   )
-  messages.handle('agentCliStatus', () => installed.get())
+  registerAgentRequests(messages, agents, installed)
   return agents
 }
 
 /** Links the conversations that agents have open in the terminals. */
-export function composeSessionSyncs({ app, store, agents, terminals }: Services): SessionSyncs {
+export function composeSessionSyncs({
+  app,
+  store,
+  agents,
+  terminals,
+}: Pick<Services, 'app' | 'store' | 'agents' | 'terminals'>): SessionSyncs {
   return createSessionSyncs({
     store,
     links: agents.links,
@@ -49,8 +64,17 @@ export function composeSessionSyncs({ app, store, agents, terminals }: Services)
 }
 
 /** Links conversations by hand. */
-export function composeAgentConversations(services: Services): AgentConversations {
-  const { app, store, messages, agents, terminals, sessionSyncs } = services
+export function composeAgentConversations({
+  app,
+  store,
+  messages,
+  agents,
+  terminals,
+  sessionSyncs,
+}: Pick<
+  Services,
+  'app' | 'store' | 'messages' | 'agents' | 'terminals' | 'sessionSyncs'
+>): AgentConversations {
   const conversations = createAgentConversations({
     store,
     agents,
@@ -65,7 +89,7 @@ export function composeAgentConversations(services: Services): AgentConversation
 }
 
 /** Marks the sessions whose conversations are to be resumed, without those whose conversation is gone. */
-export function prepareRestores({ app, store, agents }: Services): void {
+export function prepareRestores({ app, store, agents }: Pick<Services, 'app' | 'store' | 'agents'>): void {
   validateCliSessionIds(store, {
     claudeConfigDir: claudeConfigDir(process.env, app.paths.home),
     codexHome: codexHome(process.env, app.paths.home),

@@ -3,14 +3,17 @@ import type { Application } from '../../platform/application'
 import type { Desktop } from '../../platform/desktop'
 import { setupPhone } from '../phone/set-up-phone'
 import { openStore } from '../records/store'
+import { RemoteHostStore } from '../remote/remote-host-store'
+import { RemoteSessions } from '../remote/remote-sessions'
+import { registerRemoteRequests } from '../remote/requests'
+import { CronService } from '../schedule/cron-service'
+import { LoopManager } from '../schedule/loop-manager'
 import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeControlApi } from './control-api'
 import { composeFiles } from './files'
 import { composeOrganisation } from './organisation'
 import { composeRecords } from './records'
-import { composeRemote } from './remote'
-import { composeSchedule } from './schedule'
 import type { Services } from './services'
 import { startUp } from './start-up'
 import { composeStatus } from './status'
@@ -19,44 +22,89 @@ import { composeUpdates } from './updates'
 import { composeWindows } from './windows'
 
 export interface MainProcess {
-  start(desktop: Desktop): Promise<void>
+  start(): Promise<void>
   /** The last step of quitting. */
   end(): Promise<void>
 }
 
 /**
- * Builds every service and registers what they answer to the pages, before there is one. Each area may use those
- * above it while it is built; what its callbacks need of the others, they look up when they are called.
+ * Builds every service and registers what they answer to the pages, before there is one. Each area is handed what it
+ * needs, so the type checker keeps them in order. Where two need each other, the first looks the second up when it is
+ * called, and must not call while it is built.
  */
-export function compose(app: Application, updateKey: string | undefined): MainProcess {
-  const services = { app } as Services
-  services.store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads)
-  services.messages = new WindowMessages(() => services.desktop?.windows ?? null)
-  services.messages.handle('getAppVersion', () => app.identity.version)
+export function compose(app: Application, desktop: Desktop, updateKey: string | undefined): MainProcess {
+  const store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads)
+  const messages = new WindowMessages(desktop.windows)
+  const crons = new CronService()
+  const loops = new LoopManager()
+  const phone = setupPhone()
+  const status = composeStatus({
+    messages,
+    isMainPage: caller => windows.application.isMainPage(caller),
+  })
 
-  services.agents = composeAgents(services)
-  services.terminals = composeTerminals(services)
-  services.sessionSyncs = composeSessionSyncs(services)
-  services.agentConversations = composeAgentConversations(services)
-  services.status = composeStatus(services)
-  services.organisation = composeOrganisation(services)
-  services.controlApi = composeControlApi(services)
-  services.schedule = composeSchedule()
-  services.phone = setupPhone()
-  services.windows = composeWindows(services)
-  services.updater = composeUpdates(services, updateKey)
-  composeRecords(services)
-  composeRemote(services)
-  composeFiles(services)
+  const agents = composeAgents({
+    app,
+    store,
+    messages,
+    loops,
+    terminals: () => terminals,
+    connect: (...link) => agentConversations.connect(...link),
+  })
+  const terminals = composeTerminals({ app, store, messages, agents, status })
+  const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals })
+  const agentConversations = composeAgentConversations({
+    app,
+    store,
+    messages,
+    agents,
+    terminals,
+    sessionSyncs,
+  })
 
+  const organisation = composeOrganisation({
+    store,
+    messages,
+    terminals,
+    revealSession: id => controlApi.service.revealSession(id),
+  })
+  const controlApi = composeControlApi({
+    store,
+    agents,
+    terminals,
+    sessionSyncs,
+    organisation,
+    phone,
+  })
+  const windows = composeWindows({ app, desktop, store, messages, terminals, status })
+  const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
+  composeRecords({ app, desktop, store, messages, agents, controlApi, organisation, status })
+  composeFiles({ app, desktop, store, messages })
+  registerRemoteRequests(messages, new RemoteHostStore(), new RemoteSessions())
+
+  const services: Services = {
+    app,
+    desktop,
+    store,
+    messages,
+    crons,
+    loops,
+    phone,
+    status,
+    agents,
+    terminals,
+    sessionSyncs,
+    agentConversations,
+    organisation,
+    controlApi,
+    windows,
+    updater,
+  }
   return {
-    start: desktop => {
-      services.desktop = desktop
-      return startUp(services)
-    },
+    start: () => startUp(services),
     end: async () => {
-      await services.desktop?.end()
-      services.updater.installDownloaded()
+      await desktop.end()
+      updater.installDownloaded()
     },
   }
 }

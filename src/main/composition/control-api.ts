@@ -3,7 +3,6 @@ import { ControlApiServer } from '../control-api/control-api-server'
 import { ControlApiService } from '../control-api/control-api-service'
 import { storedSettings } from '../records/store'
 import type { Services } from './services'
-import { forgetSession } from './session-clean-up'
 
 export interface ControlApi {
   service: ControlApiService
@@ -12,7 +11,12 @@ export interface ControlApi {
   start(): Promise<void>
 }
 
-export function composeControlApi(services: Services): ControlApi {
+type ControlApiNeeds = Pick<
+  Services,
+  'store' | 'agents' | 'terminals' | 'sessionSyncs' | 'organisation' | 'phone'
+>
+
+export function composeControlApi(services: ControlApiNeeds): ControlApi {
   const { store, terminals } = services
   const server = new ControlApiServer()
   return {
@@ -26,4 +30,16 @@ export function composeControlApi(services: Services): ControlApi {
       if (error) console.error('[control-api]', error)
     },
   }
+}
+
+/** Drops everything that is kept of a session beside its record, which is still stored when this is called. */
+function forgetSession(services: ControlApiNeeds, id: string): void {
+  const { terminals, organisation, agents, sessionSyncs, phone } = services
+  terminals.scrollback.forget(id)
+  terminals.eventLog.forget(id)
+  organisation.forgetSession(id)
+  agents.captures.stopCodexCapture(id)
+  agents.restores.pendingSessionRestores.delete(id)
+  sessionSyncs.forget(id)
+  phone.forgetSession(id)
 }

@@ -6,13 +6,17 @@ import { registerGithubRequests } from '../source-control/github-requests'
 import type { Services } from './services'
 
 /** Files, source control, and the system's own dialogs and programs. */
-export function composeFiles(services: Services): void {
-  const { app, store, messages } = services
+export function composeFiles({
+  app,
+  desktop,
+  store,
+  messages,
+}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages'>): void {
   registerFileRequests(messages, {
     homeFolder: app.paths.home,
     settings: () => storedSettings(store),
-    dialogs: () => services.desktop.dialogs,
-    openers: () => services.desktop.openers,
+    dialogs: desktop.dialogs,
+    openers: desktop.openers,
     logo: () => readLogo(app.paths.resources),
   })
   registerGitRequests(messages)

@@ -27,8 +27,16 @@ export interface Organisation {
   prune(): void
 }
 
-export function composeOrganisation(services: Services): Organisation {
-  const { store, messages, terminals } = services
+interface OrganisationNeeds extends Pick<Services, 'store' | 'messages' | 'terminals'> {
+  revealSession(id: string): void
+}
+
+export function composeOrganisation({
+  store,
+  messages,
+  terminals,
+  revealSession,
+}: OrganisationNeeds): Organisation {
   const { broadcast } = messages
   let threadParents: ReadonlySet<string> = new Set()
   const relations = new SessionRelations(store, shown => {
@@ -46,9 +54,7 @@ export function composeOrganisation(services: Services): Organisation {
   registerSessionFolderRequests(messages, folders)
   registerInboxRequests(messages, inbox)
   registerChecklistRequests(messages, checklists)
-  registerViewRequests(messages, recentSessions, sessionTabs, id =>
-    services.controlApi.service.revealSession(id),
-  )
+  registerViewRequests(messages, recentSessions, sessionTabs, revealSession)
   registerThreadRequests(messages, () => threadParents, {
     relations: () => relations.list(),
     sessions: () =>

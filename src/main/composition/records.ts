@@ -3,14 +3,18 @@ import { registerRecordRequests } from '../records/requests'
 import { newSessionHosts } from '../remote/new-session-host'
 import type { Services } from './services'
 
-export function composeRecords(services: Services): void {
-  const { app, store, messages, agents, controlApi, organisation, status } = services
+type RecordNeeds = Pick<
+  Services,
+  'app' | 'desktop' | 'store' | 'messages' | 'agents' | 'controlApi' | 'organisation' | 'status'
+>
+
+export function composeRecords(services: RecordNeeds): void {
+  const { app, desktop, store, messages, agents, controlApi, organisation, status } = services
   registerRecordRequests(messages, {
     store,
     homeFolder: app.paths.home,
     downloadsFolder: app.paths.downloads,
-    pickFolder: () =>
-      services.desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add Folder' }),
+    pickFolder: () => desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add Folder' }),
     sessionRemoval: controlApi.service,
     checklists: organisation.checklists,
     remoteHosts: newSessionHosts,

@@ -6,31 +6,32 @@ import type { AgentConversations } from '../agent-links/conversations/agent-conv
 import type { SessionSyncs } from '../agent-links/syncs/session-syncs'
 import type { Phone } from '../phone/set-up-phone'
 import type { RecordStore } from '../records/store'
+import type { CronService } from '../schedule/cron-service'
+import type { LoopManager } from '../schedule/loop-manager'
 import type { WindowMessages } from '../window-messages'
 import type { ControlApi } from './control-api'
 import type { Organisation } from './organisation'
-import type { Schedule } from './schedule'
 import type { Status } from './status'
 import type { Terminals } from './terminals'
 import type { Windows } from './windows'
 
-/** Everything that lives as long as the main process. A file beside this one builds each area. */
+/** Everything that lives as long as the main process. */
 export interface Services {
   app: Application
+  desktop: Desktop
   store: RecordStore
   messages: WindowMessages
-  /** There from the start-up on, not while the services are built. */
-  desktop: Desktop
+  crons: CronService
+  loops: LoopManager
+  phone: Phone
+  status: Status
   agents: AgentServices
   terminals: Terminals
   /** Finds the conversations that agents have open in the terminals. */
   sessionSyncs: SessionSyncs
   agentConversations: AgentConversations
-  status: Status
   organisation: Organisation
   controlApi: ControlApi
-  schedule: Schedule
-  phone: Phone
   windows: Windows
   updater: Updater
 }

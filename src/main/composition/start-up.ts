@@ -8,7 +8,7 @@ import type { Services } from './services'
 
 /** Turns the built services into a running application. */
 export async function startUp(services: Services): Promise<void> {
-  const { app, store, desktop, terminals, windows, schedule } = services
+  const { app, store, desktop, terminals, windows, crons } = services
   // Over the first window, and not before there is one.
   let showNotices = () => {}
   const opened = new Promise<void>(resolve => {
@@ -28,10 +28,10 @@ export async function startUp(services: Services): Promise<void> {
   app.on('will-quit', () => stopServices(services))
   const window = await windows.application.createWindow()
   // Scheduled prompts need a page that starts their terminals.
-  window.once('loaded', () => schedule.crons.start())
+  window.once('loaded', () => crons.start())
   if (!app.isUnattended) showNotices()
-  desktop.power.on('resume', () => schedule.crons.tick())
-  desktop.power.on('unlock-screen', () => schedule.crons.tick())
+  desktop.power.on('resume', () => crons.tick())
+  desktop.power.on('unlock-screen', () => crons.tick())
 }
 
 /** Before the first window, which brings back the sessions. Answers what the person has to hear of it. */
@@ -74,8 +74,8 @@ function startServices({ app, agents, terminals, sessionSyncs, updater, controlA
 }
 
 /** Nothing keeps the application from ending any more. */
-function stopServices({ schedule, controlApi, phone, terminals }: Services): void {
-  schedule.crons.stop()
+function stopServices({ crons, controlApi, phone, terminals }: Services): void {
+  crons.stop()
   void controlApi.server.stop()
   void phone.server.stop()
   void terminals.host.killAll()

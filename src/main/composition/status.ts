@@ -1,5 +1,6 @@
 import type { AppSettings } from '../../shared/records/settings'
 import { AgentStatusResolver } from '../status/agent-status-resolver'
+import { registerStatusRequests, type StatusRequestDependencies } from '../status/requests'
 import { SessionScreenStatusPoller } from '../status/session-screen-status-poller'
 import { StatusPollerReasons } from '../status/status-poller-reasons'
 import type { Services } from './services'
@@ -13,8 +14,10 @@ export interface Status {
 }
 
 /** What the agents are doing, as hooks, screens and the windows tell. */
-export function composeStatus(services: Services): Status {
-  const { messages } = services
+export function composeStatus({
+  messages,
+  isMainPage,
+}: Pick<Services, 'messages'> & Pick<StatusRequestDependencies, 'isMainPage'>): Status {
   const resolver = new AgentStatusResolver()
   const poller = new SessionScreenStatusPoller()
   const reasons = new StatusPollerReasons()
@@ -24,10 +27,13 @@ export function composeStatus(services: Services): Status {
     else poller.stop()
   }
 
-  messages.handle('getAgentStatusSnapshot', () => resolver.snapshot())
-  messages.handle('getSessionScreenStatuses', () => poller.snapshot())
-  messages.listen('setAppPageTabOpen', (caller, tab, open) => {
-    if (services.windows.application.isMainPage(caller) && reasons.setTab(tab, open === true)) applyReasons()
+  registerStatusRequests(messages, {
+    resolver,
+    poller,
+    isMainPage,
+    setPageTabOpen: (tab, open) => {
+      if (reasons.setTab(tab, open)) applyReasons()
+    },
   })
 
   return {

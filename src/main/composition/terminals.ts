@@ -1,16 +1,14 @@
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
-import type { Result } from '../../shared/records/results'
 import { storedSessionIds } from '../records/store'
 import { TerminalEventLog } from '../terminal/event-log'
-import { buildFeedbackTerminalContext } from '../terminal/feedback-context'
 import { restoreGate } from '../terminal/history/restore-gate'
 import { ScrollbackStore, saveInterval } from '../terminal/history/scrollback-store'
 import { TerminalHistory } from '../terminal/history/terminal-history'
 import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import { registerTerminalRequests } from '../terminal/requests'
 import { announceShellEnds } from '../terminal/shell-end'
 import { TerminalManager } from '../terminal/terminal-manager'
-import { registerTerminalRequests } from '../terminal/terminal-requests'
 import type { Services } from './services'
 
 export interface Terminals {
@@ -21,8 +19,13 @@ export interface Terminals {
   scrollback: ScrollbackStore
 }
 
-export function composeTerminals(services: Services): Terminals {
-  const { app, store, messages, agents } = services
+export function composeTerminals({
+  app,
+  store,
+  messages,
+  agents,
+  status,
+}: Pick<Services, 'app' | 'store' | 'messages' | 'agents' | 'status'>): Terminals {
   const host = new TerminalManager(
     {
       terminalData: (id, texts, taken) => messages.deliver('terminalData', id, texts, taken),
@@ -57,25 +60,13 @@ export function composeTerminals(services: Services): Terminals {
   )
   host.beforeRestoredInput = restoreGate(agents.tracker, messages.broadcast)
 
-  registerTerminalRequests(messages, host)
-  messages.handle('sendTextToTerminal', (_, id, text): Result<null> => {
-    try {
-      // A terminal whose program has ended takes input too, and nobody reads it.
-      if (!mirror.hasExited(id) && host.writeInput(id, text)) return { success: true, data: null }
-      throw new Error(`No program runs in terminal ${id}`)
-    } catch (error) {
-      return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }
-    }
+  registerTerminalRequests(messages, {
+    host,
+    mirror,
+    eventLog,
+    agentStatus: id => status.resolver.getStatus(id)?.status ?? null,
+    mask: { homeDir: app.paths.home, username: currentUsername() },
   })
-  messages.handle('feedbackTerminalContext', (_, sessionId) =>
-    buildFeedbackTerminalContext(sessionId, {
-      terminals: host,
-      mirror,
-      log: eventLog,
-      agentStatus: id => services.status.resolver.getStatus(id)?.status ?? null,
-      mask: { homeDir: app.paths.home, username: currentUsername() },
-    }),
-  )
   return { host, mirror, eventLog, scrollback }
 }
 

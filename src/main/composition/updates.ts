@@ -5,8 +5,11 @@ import { storedSettings } from '../records/store'
 import type { Services } from './services'
 
 /** `updateKey` is what the build's updates are signed for. */
-export function composeUpdates(services: Services, updateKey: string | undefined): Updater {
-  const { app, store, messages, terminals, windows } = services
+export function composeUpdates(
+  services: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'windows'>,
+  updateKey: string | undefined,
+): Updater {
+  const { app, desktop, store, messages, terminals, windows } = services
   const { version, isPackaged, resourcesFolder } = app.identity
   const updater = new Updater({
     version,
@@ -14,7 +17,7 @@ export function composeUpdates(services: Services, updateKey: string | undefined
     publicKey: updateKey,
     installation: dirname(resourcesFolder),
     quit: () => app.quit(),
-    notify: (title, body) => services.desktop.notifications.show({ title, body }),
+    notify: (title, body) => desktop.notifications.show({ title, body }),
   })
   registerUpdates(messages, {
     updater,

@@ -2,6 +2,7 @@ import { readLogo } from '../application/logo'
 import { applicationMenu } from '../application/menu'
 import { PluginFrameClose } from '../application/plugin-frame-close'
 import { Quitting } from '../application/quitting'
+import { registerApplicationRequests } from '../application/requests'
 import { ApplicationWindows } from '../application/windows'
 import { storedSettings } from '../records/store'
 import type { Services } from './services'
@@ -14,13 +15,19 @@ export interface Windows {
 }
 
 /** The windows, the menu, and what becomes of the terminals when the application is to end. */
-export function composeWindows(services: Services): Windows {
-  const { app, store, messages, terminals, status } = services
+export function composeWindows({
+  app,
+  desktop,
+  store,
+  messages,
+  terminals,
+  status,
+}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'status'>): Windows {
   const pluginFrameClose = new PluginFrameClose()
   const application = new ApplicationWindows({
-    layer: () => services.desktop.windows,
+    layer: () => desktop.windows,
     pluginFrameClose,
-    openAddress: address => services.desktop.openers.openAddress(address),
+    openAddress: address => desktop.openers.openAddress(address),
     linkSchemes: () => storedSettings(store).terminalLinkSchemes,
     recordEvent: (event, detail) => terminals.eventLog.recordApp(event, detail),
     clearPageTabs: status.clearPageTabs,
@@ -29,26 +36,20 @@ export function composeWindows(services: Services): Windows {
   const quitting = new Quitting({
     terminals: terminals.host,
     saveHistory: () => terminals.scrollback.saveDirty(),
-    ask: options => services.desktop.dialogs.messageBox(options),
+    ask: options => desktop.dialogs.messageBox(options),
     isUnattended: app.isUnattended,
     logo: () => readLogo(app.paths.resources),
     quit: () => app.quit(),
-    showTray: (tooltip, onClick) => services.desktop.showTray(tooltip, onClick),
-    removeTray: () => services.desktop.removeTray(),
-    windows: () => services.desktop.windows.all(),
+    showTray: (tooltip, onClick) => desktop.showTray(tooltip, onClick),
+    removeTray: () => desktop.removeTray(),
+    windows: () => desktop.windows.all(),
     createWindow: () => application.createWindow(),
     staysInDock: app.isMac,
   })
 
-  messages.handle('openFullscreenTerminal', async (_, sessionIds) => {
-    if (sessionIds.length === 0) return false
-    await application.createFullscreenTerminalWindow(sessionIds)
-    return true
-  })
-  messages.handle('syncGridSessions', (_, sessionIds) => application.syncGridSessions(sessionIds))
+  registerApplicationRequests(messages, { version: app.identity.version, windows: application })
 
   const start = () => {
-    const { desktop } = services
     desktop.menu.set(
       applicationMenu({
         applicationName: app.identity.name,

@@ -43,20 +43,20 @@ beforeEach(() => {
     {
       homeFolder: home,
       settings: () => settings,
-      dialogs: () => ({
+      dialogs: {
         messageBox: async options => {
           boxes.push(options)
           return 1
         },
         pickFolder: async () => picked,
-      }),
-      openers: () => ({
+      },
+      openers: {
         openAddress: async address => (address === 'bad' ? 'Not an address: bad' : ''),
         revealFile: async path => {
           revealed.push(path)
           return ''
         },
-      }),
+      },
       logo: () => 'data:logo',
     },
   )

@@ -13,8 +13,8 @@ import { readFileContent, readImageAsBase64 } from './reading'
 export interface FileRequestDependencies {
   homeFolder: string
   settings(): AppSettings
-  dialogs(): Pick<Dialogs, 'messageBox' | 'pickFolder'>
-  openers(): Pick<Openers, 'openAddress' | 'revealFile'>
+  dialogs: Pick<Dialogs, 'messageBox' | 'pickFolder'>
+  openers: Pick<Openers, 'openAddress' | 'revealFile'>
   /** The application's picture as a data URL. */
   logo(): string | undefined
 }
@@ -23,9 +23,9 @@ export interface FileRequestDependencies {
 export function registerFileRequests(requests: WindowRequests, deps: FileRequestDependencies): void {
   const { homeFolder: home } = deps
 
-  requests.handle('selectDirectory', () => deps.dialogs().pickFolder())
+  requests.handle('selectDirectory', () => deps.dialogs.pickFolder())
   requests.handle('showMessageBox', async (_, { defaultId, cancelId, icon, ...options }) => {
-    const response = await deps.dialogs().messageBox({
+    const response = await deps.dialogs.messageBox({
       ...options,
       ...(typeof defaultId === 'number' && { defaultId }),
       ...(typeof cancelId === 'number' && { cancelId }),
@@ -36,7 +36,7 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
   })
 
   requests.handle('openExternal', async (_, address): Promise<Outcome> => {
-    const error = await deps.openers().openAddress(address)
+    const error = await deps.openers.openAddress(address)
     if (!error) return { success: true }
     console.error('[openExternal] Error:', error)
     return { success: false, error }
@@ -47,7 +47,7 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
       console.log('[reveal-in-finder] File not found:', place)
       return false
     }
-    const problem = await deps.openers().revealFile(place)
+    const problem = await deps.openers.revealFile(place)
     if (problem) throw new Error(problem)
     return true
   })
@@ -83,7 +83,7 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
   requests.handle('validateShellPath', (_, shell) => validateShellPath(shell))
   requests.handle('validateEditorPath', async (_, command, folder) => {
     const question = { title: 'Select a folder to test the editor', buttonLabel: 'Test with this folder' }
-    return validateEditorPath(command, folder || (await deps.dialogs().pickFolder(question)))
+    return validateEditorPath(command, folder || (await deps.dialogs.pickFolder(question)))
   })
 }
 

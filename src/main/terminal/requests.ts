@@ -1,0 +1,53 @@
+import type { WindowRequests } from '../../bridge/types'
+import type { MaskOptions } from '../../shared/mask-secrets'
+import type { Result } from '../../shared/records/results'
+import type { TerminalContext } from '../../shared/terminal-context'
+import type { TerminalEventLog } from './event-log'
+import { buildFeedbackTerminalContext } from './feedback-context'
+import type { TerminalMirror } from './mirror/terminal-mirror'
+import { clampPtySize } from './pty-size'
+import type { TerminalManager } from './terminal-manager'
+
+export interface TerminalRequestDependencies {
+  host: TerminalManager
+  mirror: TerminalMirror
+  eventLog: TerminalEventLog
+  agentStatus(id: string): TerminalContext['agentStatus']
+  /** What reports must not hold. */
+  mask: MaskOptions
+}
+
+const ENTER = '\r'
+
+/** What the pages ask of the terminals. */
+export function registerTerminalRequests(
+  requests: WindowRequests,
+  { host, mirror, eventLog, agentStatus, mask }: TerminalRequestDependencies,
+): void {
+  requests.handle('createTerminal', (_caller, id, cwd, cols, rows, shell) => {
+    const size = clampPtySize(cols, rows)
+    return host.attachView(id, cwd, size.cols, size.rows, shell)
+  })
+  requests.listen('terminalAttached', (_caller, id, attachToken) => host.releaseHold(id, attachToken))
+  requests.listen('writeTerminal', (_caller, id, data) => {
+    if (data !== ENTER || !host.restartShell(id)) host.writeInput(id, data)
+  })
+  requests.listen('writeRestoredTerminal', (_caller, id, data) => host.writeRestoredInput(id, data))
+  requests.handle('sendTextToTerminal', (_caller, id, text): Result<null> => {
+    try {
+      // A terminal whose program has ended takes input too, and nobody reads it.
+      if (!mirror.hasExited(id) && host.writeInput(id, text)) return { success: true, data: null }
+      throw new Error(`No program runs in terminal ${id}`)
+    } catch (error) {
+      return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }
+    }
+  })
+  requests.handle('resizeTerminal', (_caller, id, cols, rows) => host.resizeTerminal(id, cols, rows))
+  requests.handle('killTerminal', (_caller, id) => host.killTerminal(id))
+  requests.handle('hasRunningProcess', (_caller, id) => host.hasRunningProcess(id))
+  requests.handle('getTerminalPreview', (_caller, id, lineCount) => host.getPreview(id, lineCount))
+  requests.listen('clearTerminal', (_caller, id) => host.clearTerminal(id))
+  requests.handle('feedbackTerminalContext', (_caller, id) =>
+    buildFeedbackTerminalContext(id, { terminals: host, mirror, log: eventLog, agentStatus, mask }),
+  )
+}
