@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { readAgentProcesses } from '../src/main/agents/process-inspection'
 import { TestApplication } from './application'
 
 const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
@@ -56,13 +56,13 @@ async function askToQuit(): Promise<void> {
   await app.until(async () => !!(await openDialog()), 'the question')
 }
 
-const processes = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
+const processes = async () => (await readAgentProcesses())!.map(({ argv }) => argv)
 
 test('terminals go on in the background until they are terminated, and then nothing is left', async () => {
   const page = await app.page()
   const id = await openTerminal(page)
   await page.keyboard.type('sleep 98765 & sleep 98766\n')
-  await app.until(() => processes().includes('sleep 98766'), 'the program')
+  await app.until(async () => (await processes()).includes('sleep 98766'), 'the program')
 
   await askToQuit()
   expect(await openDialog()).toMatchObject({
@@ -75,7 +75,7 @@ test('terminals go on in the background until they are terminated, and then noth
 
   await app.startAgain()
   await app.until(() => app.output.includes('[Background Mode] Exited'), 'the window')
-  expect(processes()).toContain('sleep 98766')
+  expect(await processes()).toContain('sleep 98766')
   await page.keyboard.down('Control')
   await page.keyboard.press('c')
   await page.keyboard.up('Control')
@@ -86,7 +86,7 @@ test('terminals go on in the background until they are terminated, and then noth
   await app.tell({ do: 'answer', button: 'Terminate All & Quit' })
   await app.until(() => app.hasEnded, 'the end')
   await app.until(
-    () => !processes().some(line => /sleep 9876/.test(line) || line.includes(app.userData)),
+    async () => !(await processes()).some(line => /sleep 9876/.test(line) || line.includes(app.userData)),
     'the end of every process',
   )
 })
@@ -106,7 +106,7 @@ test('a restart shows the session again, with its agent in its conversation', as
   app = await TestApplication.start({ userData: app.userData, env })
   page = await app.page()
   await app.until(
-    () => processes().some(line => line.includes(`claude --resume ${conversation}`)),
+    async () => (await processes()).some(line => line.includes(`claude --resume ${conversation}`)),
     'the agent',
   )
   expect(await linked()).toBe(conversation)

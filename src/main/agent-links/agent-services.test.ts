@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -130,8 +129,8 @@ test('a typed Claude Code start runs under the conversation id that its session 
   expect(events).toEqual([
     ['cliSessionDetected', expect.objectContaining({ sessionId: 'a', cliSessionId: running.sessionId })],
   ])
-  const row = execFileSync('ps', ['-o', 'args=', '-p', String(running.pid)], { encoding: 'utf8' })
-  expect(row.trim()).toBe(`claude --session-id ${running.sessionId}`)
+  const row = (await readAgentProcesses())!.find(({ pid }) => pid === running.pid)
+  expect(row?.argv).toBe(`claude --session-id ${running.sessionId}`)
 
   // To the agent the same word is a message.
   await shows('a', '? for shortcuts')

@@ -1,8 +1,13 @@
-import { describe, expect, test } from 'vitest'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, onTestFinished, test } from 'vitest'
 import { codexResumeFromArgv, parseCodexResumePosition } from '../agent-programs/codex/arguments'
 import {
   agentExecutable,
   parseAgentProcesses,
+  readAgentProcesses,
   selectForegroundAgentProcess,
   splitWords,
 } from './process-inspection'
@@ -23,6 +28,23 @@ test.each<[argv: string, kind: string | null]>([
   ['codexx', null],
 ])('%j runs %j', (argv, kind) => {
   expect(agentExecutable(splitWords(argv))?.kind ?? null).toBe(kind)
+})
+
+test('the table tells where a process comes from, when it began and what it runs', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'processes-'))
+  // The system shows a name as it is, and in brackets.
+  const program = join(folder, 'odd) S 1 (name')
+  symlinkSync('/bin/sleep', program)
+  const before = Date.now()
+  const child = spawn(program, ['60'], { argv0: 'odd', detached: true })
+  onTestFinished(() => {
+    child.kill()
+    rmSync(folder, { recursive: true })
+  })
+  const { startedAt, ...row } = (await readAgentProcesses())!.find(({ pid }) => pid === child.pid)!
+  expect(row).toMatchObject({ ppid: process.pid, pgid: child.pid, command: 'odd', argv: 'odd 60' })
+  expect(row.tpgid).toBeLessThanOrEqual(0)
+  expect(Math.abs(startedAt - before)).toBeLessThan(3000)
 })
 
 describe('the process in front', () => {

@@ -3,6 +3,7 @@ import { readdir, readlink } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import { nameOf } from '../../shared/commands/agent-command'
 import type { CommandAgent } from '../../shared/commands/agent-flags'
+import { readLinuxProcesses } from './linux-processes'
 
 const run = promisify(execFile)
 
@@ -29,6 +30,7 @@ export async function readAgentProcesses(
   outputBytes = INSPECTION_OUTPUT_BYTES,
 ): Promise<AgentProcessRow[] | null> {
   try {
+    if (process.platform === 'linux') return await readLinuxProcesses()
     // "ww": an inherited COLUMNS would otherwise cut the arguments short.
     const { stdout } = await run('/bin/ps', ['-axwwo', 'pid=,ppid=,pgid=,tpgid=,lstart=,args='], {
       env: { ...process.env, LC_ALL: 'C' },

@@ -1,3 +1,5 @@
+import { isAlive } from '../../agents/process-inspection'
+
 /**
  * A program waits while more than this, in characters, is on its way to the windows and to the mirror, and goes on
  * when most of it has arrived. Enough to keep both busy; little enough that an answer to Ctrl+C, which comes after
@@ -53,14 +55,5 @@ export class OutputBacklog {
     clearInterval(this.paused)
     this.paused = null
     this.pty.resume()
-  }
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
   }
 }

@@ -1,0 +1,76 @@
+import { closeSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs'
+import type { AgentProcessRow } from './process-inspection'
+
+/** What Linux counts times in for programs, on every machine: hundredths of a second. */
+const TICKS_PER_SECOND = 100
+/** Terminals are served in between. */
+const LONGEST_STEP_MS = 3
+
+/** More of a command line than anybody looks at. */
+const buffer = Buffer.allocUnsafe(64 * 1024)
+
+type Facts = Omit<AgentProcessRow, 'startedAt' | 'command' | 'argv'> & { name: string; startTicks: number }
+
+/** The process table as `ps` would show it, which small systems lack. */
+export async function readLinuxProcesses(): Promise<AgentProcessRow[]> {
+  const bootedAt = Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'utf8'))![1])
+  const rows: AgentProcessRow[] = []
+  let stepEnd = performance.now() + LONGEST_STEP_MS
+  for (const pid of processIds()) {
+    if (performance.now() > stepEnd) {
+      await new Promise(setImmediate)
+      stepEnd = performance.now() + LONGEST_STEP_MS
+    }
+    const facts = factsOf(pid)
+    if (!facts) continue
+    const { name, startTicks, ...row } = facts
+    const words = readIfThere(`${pid}/cmdline`).replaceAll('\0', ' ')
+    const argv = words.replace(/\p{Cc}/gu, '?').trim() || `[${name}]`
+    const startedAt = (bootedAt + Math.floor(startTicks / TICKS_PER_SECOND)) * 1000
+    rows.push({ ...row, startedAt, command: argv.split(' ', 1)[0]!, argv })
+  }
+  return rows
+}
+
+/** Each process's parent, while the caller waits. */
+export function linuxParents(): number[] {
+  return processIds().flatMap(pid => factsOf(pid)?.ppid ?? [])
+}
+
+function processIds(): string[] {
+  return readdirSync('/proc').filter(name => /^\d+$/.test(name))
+}
+
+/** Null when the process has ended since it was listed. */
+function factsOf(pid: string): Facts | null {
+  const stat = readIfThere(`${pid}/stat`)
+  // The name stands in brackets and may hold some itself.
+  const end = stat.lastIndexOf(')')
+  if (end < 0) return null
+  const fields = stat
+    .slice(end + 2)
+    .split(' ')
+    .map(Number)
+  return {
+    pid: Number(pid),
+    ppid: fields[1]!,
+    pgid: fields[2]!,
+    tpgid: fields[5]!,
+    startTicks: fields[19]!,
+    name: stat.slice(stat.indexOf('(') + 1, end),
+  }
+}
+
+/** Empty when the process has ended. */
+function readIfThere(path: string): string {
+  try {
+    const file = openSync(`/proc/${path}`, 'r')
+    try {
+      return buffer.toString('utf8', 0, readSync(file, buffer))
+    } finally {
+      closeSync(file)
+    }
+  } catch {
+    return ''
+  }
+}
