@@ -7,6 +7,8 @@ export interface CommandOptions {
   timeoutMs?: number
   /** For each of the two streams; 1 MiB unless given. */
   maxOutputBytes?: number
+  /** Ends the program, and fails at once even if it won't end. */
+  signal?: AbortSignal
 }
 
 export interface CommandOutput {
@@ -27,9 +29,9 @@ const runFile = promisify(execFile)
 export function runProgram(
   program: string,
   args: readonly string[],
-  { cwd, timeoutMs, maxOutputBytes = 1024 * 1024 }: CommandOptions = {},
+  { cwd, timeoutMs, maxOutputBytes = 1024 * 1024, signal }: CommandOptions = {},
 ): Promise<CommandOutput> {
-  const running = runFile(program, args, { cwd, timeout: timeoutMs, maxBuffer: maxOutputBytes })
+  const running = runFile(program, args, { cwd, timeout: timeoutMs, maxBuffer: maxOutputBytes, signal })
   running.child.stdin?.end()
   endOutputWithProcess(running.child)
   return running

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Result } from '../../shared/records/results'
 import type { WorktreeLoss } from '../../shared/records/worktree-loss'
-import { askGit } from './ask-git'
+import { askGit } from '../git'
 import { type RecordStore, storedWorkspaces } from './store'
 
 /** Looks at what removing the workspace would destroy on the disk; null when that removes nothing there. */
@@ -36,7 +36,7 @@ function countUncommittedFiles(folder: string): Promise<number> {
       '--no-renames',
       '--untracked-files=all',
     ]
-    return (await git.raw(status)).split('\0').length - 1
+    return (await git(...status)).split('\0').length - 1
   })
 }
 
@@ -45,6 +45,6 @@ function countOwnCommits(folder: string, branch: string, ...others: string[]): P
   return askGit(folder, async git => {
     const going = ['--ignore-missing', `refs/heads/${branch}`, ...others]
     const staying = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags']
-    return Number(await git.raw('rev-list', '--count', ...going, ...staying))
+    return Number(await git('rev-list', '--count', ...going, ...staying))
   })
 }

@@ -1,8 +1,7 @@
-import type { SimpleGit } from 'simple-git'
 import type { Result, WorktreeSyncCounts } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
 import { realPath } from '../disk/paths'
-import { askGit } from './ask-git'
+import { askGit, type Git, isInWorkTree } from '../git'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedWorkspaces } from './store'
 import type { WorktreeChanges } from './worktree-changes'
@@ -49,12 +48,12 @@ async function listAll(parents: Workspace[]): Promise<Map<string, Worktrees>> {
   return listed
 }
 
-async function listWorktrees(git: SimpleGit): Promise<Worktrees | null> {
-  if (!(await git.checkIsRepo())) return null
-  const all = parseWorktreeListPorcelain(await git.raw('worktree', 'list', '--porcelain'))
+async function listWorktrees(git: Git): Promise<Worktrees | null> {
+  if (!(await isInWorkTree(git))) return null
+  const all = parseWorktreeListPorcelain(await git('worktree', 'list', '--porcelain'))
   const worktrees = new Map(all.map(worktree => [realPath(worktree.path), worktree]))
   // The checkout that the folder lies in; the folder need not be its root.
-  worktrees.delete(realPath((await git.revparse(['--show-toplevel'])).trim()))
+  worktrees.delete(realPath((await git('rev-parse', '--show-toplevel')).trim()))
   return worktrees
 }
 

@@ -205,7 +205,7 @@ test('a git that hangs for one project leaves the others in sync', async () => {
   const real = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
   mkdirSync(join(folder, 'bin'))
   // Nothing ends it, as on a network folder that is gone.
-  const script = `#!/bin/sh\ntrap '' INT TERM\ncase $PWD in */stuck) sleep 8;; esac\nexec '${real}' "$@"\n`
+  const script = `#!/bin/sh\ntrap '' INT TERM\ncase $2 in */stuck) sleep 8;; esac\nexec '${real}' "$@"\n`
   writeFileSync(join(folder, 'bin', 'git'), script, { mode: 0o755 })
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { simpleGit } from 'simple-git'
 import type { Result, WorktreeErrorType } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
+import { git, isInWorkTree } from '../git'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
@@ -21,24 +21,25 @@ export async function addWorktreeWorkspace(
     const path = worktreeFolder(parent, branchName, worktreesFolder)
     mkdirSync(dirname(path), { recursive: true })
 
-    const git = simpleGit(parent.path)
-    if (!(await git.checkIsRepo())) return refusal('Not a git repository', 'NOT_A_REPO')
+    const gitThere = (...args: string[]) => git(parent.path, ...args)
+    if (!(await isInWorkTree(gitThere))) return refusal('Not a git repository', 'NOT_A_REPO')
     // Git would take the second for an option.
     if (!branchName || branchName.startsWith('-'))
       return refusal(`'${branchName}' is not a valid branch name`)
-    const branches = await git.branchLocal()
-    if (branches.all.includes(branchName)) {
+    const branches = await gitThere('for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads')
+    if (branches.split('\n').includes(branchName)) {
       return refusal(`Branch '${branchName}' already exists`, 'BRANCH_EXISTS')
     }
     if (existsSync(path)) return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
 
-    await git.raw('worktree', 'add', '-b', branchName, '--', path)
+    await gitThere('worktree', 'add', '-b', branchName, '--', path)
+    const current = (await gitThere('branch', '--show-current')).trim()
     const worktree = newWorkspace({
       name: branchName,
       path,
       parentWorkspaceId,
       branchName,
-      baseBranch: (!branches.detached && branches.current) || 'main',
+      baseBranch: current || 'main',
     })
     store.set('workspaces', [...storedWorkspaces(store), worktree])
     return { success: true, data: worktree }
@@ -66,12 +67,12 @@ export async function removeWorktree(
 /** Answers why git refused, or null. */
 async function inRepository(parent: Workspace, purpose: string, command: string[]): Promise<string | null> {
   try {
-    await simpleGit(parent.path).raw(command)
+    await git(parent.path, ...command)
     return null
   } catch (error) {
     const { message } = error as Error
     console.error(`Failed to ${purpose}:`, message)
-    return message.trim()
+    return message
   }
 }
 

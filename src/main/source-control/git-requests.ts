@@ -1,6 +1,6 @@
 import type { WindowRequests } from '../../bridge/types'
 import type { Outcome } from '../../shared/records/results'
-import { filePattern, git } from './git'
+import { git } from '../git'
 
 /** Answers the windows' requests for single git steps in a workspace's folder. */
 export function registerGitRequests(requests: WindowRequests): void {
@@ -49,4 +49,9 @@ async function done(problem: string, step: () => Promise<unknown>): Promise<true
     console.error(problem, error)
     throw error
   }
+}
+
+/** Names a file as git's status does, from the repository's top folder, and taken letter by letter. */
+function filePattern(path: string): string {
+  return `:(top,literal)${path}`
 }
