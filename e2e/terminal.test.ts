@@ -26,7 +26,14 @@ let id: string
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
   writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"; cd ~\n`)
-  env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', LC_ALL: 'C.UTF-8', ORVANE_TERM_DEBUG: '1' }
+  env = {
+    HOME: home,
+    SHELL: '/bin/bash',
+    CLAUDE_CONFIG_DIR: '',
+    LC_ALL: 'C.UTF-8',
+    ORVANE_TERM_DEBUG: '1',
+    ORVANE_CLAUDE_SYNC_MS: '100',
+  }
   await start()
 })
 afterEach(async () => {
@@ -241,6 +248,9 @@ test('a full-screen program fits its view after each change, and a resumed agent
   await shows('? for shortcuts')
   await page.keyboard.type('Remember this\r')
   await shows('You said: Remember this')
+  // What less was told to do hides how this line began, so the running agent is what links it.
+  const isLinked = () => page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId)
+  await app.until(async () => (await isLinked()) !== undefined, 'the conversation')
   await app.quit()
 
   const script = join(home, 'trust.mjs')
