@@ -1,9 +1,10 @@
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
+import { intervalSetting } from '../interval-setting'
 import { storedSessionIds } from '../records/store'
 import { TerminalEventLog } from '../terminal/event-log'
 import { restoreGate } from '../terminal/history/restore-gate'
-import { ScrollbackStore, saveInterval } from '../terminal/history/scrollback-store'
+import { ScrollbackStore } from '../terminal/history/scrollback-store'
 import { TerminalHistory } from '../terminal/history/terminal-history'
 import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import { registerTerminalRequests } from '../terminal/requests'
@@ -53,7 +54,7 @@ export function composeTerminals({
     host,
     mirror,
     () => storedSessionIds(store),
-    saveInterval(process.env['ORVANE_SCROLLBACK_SAVE_MS']),
+    intervalSetting(process.env['ORVANE_SCROLLBACK_SAVE_MS']),
   )
   host.setHistoryProvider(
     new TerminalHistory(host, mirror, scrollback, (id, kind, detail) => eventLog.record(id, kind, detail)),

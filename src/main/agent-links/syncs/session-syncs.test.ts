@@ -10,7 +10,6 @@ import { ClaudeSessionSync } from './claude-session-sync'
 import { CodexSessionSync } from './codex-session-sync'
 import { OpencodeSessionSync } from './opencode-session-sync'
 import type { ProcessRow } from './session-sync'
-import { timerInterval } from './session-syncs'
 
 const ID = '0a1b2c3d-0000-4000-8000-000000000001'
 const OTHER = ID.replace(/1$/, '2')
@@ -380,16 +379,4 @@ describe('OpenCode', () => {
     await sync.tick(NOW + 30_000)
     expect(news()).toEqual([['a', 'ses_1', 'opencode']])
   })
-})
-
-test.each([
-  ['250', 250],
-  ['', undefined],
-  [undefined, undefined],
-  ['0', undefined],
-  ['-5', undefined],
-  ['soon', undefined],
-  ['1e12', undefined],
-])('an interval of %j is %j', (text, interval) => {
-  expect(timerInterval(text)).toBe(interval)
 })

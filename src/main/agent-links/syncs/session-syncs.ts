@@ -2,6 +2,7 @@ import { agyDataDir } from '../../agent-programs/agy/files'
 import { claudeConfigDir } from '../../agent-programs/claude/files'
 import { codexHome } from '../../agent-programs/codex/rollouts'
 import { opencodeDatabasePath } from '../../agent-programs/opencode/files'
+import { intervalSetting } from '../../interval-setting'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
 import type { CodexCaptures } from '../codex/captures'
 import type { ConversationLinks } from '../conversation-links'
@@ -42,26 +43,26 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     new ClaudeSessionSync({
       ...terminals,
       configDir: () => claudeConfigDir(env, homeFolder),
-      intervalMs: timerInterval(env['ORVANE_CLAUDE_SYNC_MS']),
+      intervalMs: intervalSetting(env['ORVANE_CLAUDE_SYNC_MS']),
       onConversation: links.noteClaudeConversation,
     }),
     new CodexSessionSync({
       ...terminals,
       codexHome: () => codexHome(env, homeFolder),
-      intervalMs: timerInterval(env['ORVANE_CODEX_SYNC_MS']),
+      intervalMs: intervalSetting(env['ORVANE_CODEX_SYNC_MS']),
       onConversation: captures.noteCodexConversation,
     }),
     new AgySessionSync({
       ...terminals,
       dataDir: () => agyDataDir(env, homeFolder),
-      intervalMs: timerInterval(env['ORVANE_AGY_SYNC_MS']),
+      intervalMs: intervalSetting(env['ORVANE_AGY_SYNC_MS']),
       onConversation: links.noteAgyConversation,
     }),
     new OpencodeSessionSync({
       ...terminals,
       defaultStore: () => opencodeDatabasePath(env, homeFolder),
       title,
-      intervalMs: timerInterval(env['ORVANE_OPENCODE_SYNC_MS']),
+      intervalMs: intervalSetting(env['ORVANE_OPENCODE_SYNC_MS']),
       onSession: links.noteOpencodeSession,
     }),
   ]
@@ -76,13 +77,4 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
       for (const sync of syncs) sync.forget(sessionId)
     },
   }
-}
-
-/** A longer interval would make the timer fire all the time. */
-const MAX_TIMER_MS = 2 ** 31 - 1
-
-/** The milliseconds that an environment variable sets; undefined when it sets none that a timer can wait. */
-export function timerInterval(text: string | undefined): number | undefined {
-  const interval = Number(text)
-  return interval > 0 && interval <= MAX_TIMER_MS ? interval : undefined
 }

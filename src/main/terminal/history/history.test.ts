@@ -14,7 +14,7 @@ import type { TerminalSnapshot } from '../../../shared/terminal'
 import { TerminalEventBus } from '../terminal-event-bus'
 import { eventually, home, linesOf, showsLine, startHost } from '../test-terminals'
 import { restoreGate } from './restore-gate'
-import { ScrollbackStore, saveInterval } from './scrollback-store'
+import { ScrollbackStore } from './scrollback-store'
 import { TerminalHistory } from './terminal-history'
 
 const folder = join(home, 'user-data', 'scrollback')
@@ -138,17 +138,6 @@ test('Histories whose sessions may be missing by a fault are kept where no pruni
   expect(readFileSync(join(kept, 'lost.ans'), 'utf8')).toBe('lost.ans')
   expect(readdirSync(folder)).toEqual(['a.ans'])
   expect(store.setAside()).toBeNull()
-})
-
-test.each([
-  ['500', 500],
-  ['0', 30_000],
-  ['-5', 30_000],
-  ['soon', 30_000],
-  [undefined, 30_000],
-  ['1e12', 2 ** 31 - 1],
-])('With the setting %j history is saved every %i ms', (setting, interval) => {
-  expect(saveInterval(setting)).toBe(interval)
 })
 
 test.each([

@@ -15,7 +15,6 @@ import type { TerminalMirror } from '../mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal-manager'
 
 export const SAVE_INTERVAL_MS = 30_000
-const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 const FILE_SUFFIX = '.ans'
 /** Other ids never become part of a path. */
@@ -155,12 +154,6 @@ export class ScrollbackStore {
   private fileOf(id: string): string | null {
     return SAFE_ID.test(id) ? join(this.folder, id + FILE_SUFFIX) : null
   }
-}
-
-/** The interval that the environment sets, when it is a usable number. */
-export function saveInterval(setting: string | undefined): number {
-  const milliseconds = Number(setting)
-  return milliseconds > 0 ? Math.min(milliseconds, LONGEST_TIMER_MS) : SAVE_INTERVAL_MS
 }
 
 function removeFile(file: string): void {
