@@ -4,6 +4,12 @@
  */
 export const APP_ORIGIN = 'https://app.orvane.internal'
 
+/**
+ * What a new window asks for first. We let it wait until our scripts are in place and then lead it to its page. Until
+ * that has a title, the window bears this name.
+ */
+export const NEW_WINDOW_ORIGIN = 'https://orvane'
+
 /** Patterns of all addresses that we answer. */
 export const OWN_ADDRESSES = [
   `${APP_ORIGIN}/*`,

@@ -51,10 +51,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   focusedFrame: { address: string; isMain: boolean } | null = null
   hasCrashed = false
   private page!: DevtoolsSession
-  /** One of ours has taken the place of the empty one that the window was opened with. */
-  private hasPage = false
   private isClosing = false
-  private address = ''
   private readonly channel = new PageChannel({
     message: message => this.emit('message', message),
     streamGap: head => this.emit('stream-gap', head),
@@ -67,6 +64,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     readonly targetId: string,
     private readonly browser: Browser,
     private readonly scripts: PageScripts,
+    /** Of the page that belongs into the window. */
+    private readonly address: string,
   ) {
     super()
   }
@@ -83,16 +82,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       console.error(`[page] ${failure.exception?.description ?? failure.text}`)
     })
     page.on('Page.frameNavigated', ({ frame }) => {
-      // The empty page that the window was opened with may report itself late.
-      if (!frame.parentId && !frame.url.startsWith('data:')) this.mainFrameNavigated(frame.url)
+      if (!frame.parentId) this.mainFrameNavigated(frame.url)
     })
-    page.on('Page.domContentEventFired', () => this.hasPage && this.emit('ready'))
-    page.on('Page.loadEventFired', () => {
-      if (!this.hasPage) return
-      // A mouse's back button or a swipe would lead to the empty page. A page that is gone by now has no way back.
-      page.send('Page.resetNavigationHistory').catch(() => {})
-      this.emit('loaded')
-    })
+    page.on('Page.domContentEventFired', () => this.emit('ready'))
+    page.on('Page.loadEventFired', () => this.emit('loaded'))
     await Promise.all([
       page.send('Runtime.enable'),
       page.send('Page.enable'),
@@ -104,20 +97,15 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** The window's own commands, for the parts of the platform layer. */
   send: DevtoolsSession['send'] = (method, ...params) => this.page.send(method, ...params)
 
-  /** Loads a page of the application. */
-  async load(address: string): Promise<void> {
-    this.address = address
-    this.channel.forgetPage()
-    const { errorText } = await this.send('Page.navigate', { url: address })
-    if (errorText)
-      this.emit('load-failed', errorText === 'net::ERR_ABORTED' ? ABORTED : FAILED, errorText, address)
-    else this.hasCrashed = false
-  }
-
+  /** Loads the window's page anew. */
   reload(): void {
-    this.load(this.address).catch(error => {
-      if (!this.isDestroyed) this.emit('load-failed', FAILED, (error as Error).message, this.address)
-    })
+    this.channel.forgetPage()
+    this.send('Page.navigate', { url: this.address })
+      .then(({ errorText }) => {
+        if (errorText) this.loadFailed(errorText, errorText === 'net::ERR_ABORTED' ? ABORTED : FAILED)
+        else this.hasCrashed = false
+      })
+      .catch(error => this.loadFailed(error.message))
   }
 
   async show(): Promise<void> {
@@ -237,8 +225,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.emit(focused ? 'focus' : 'blur')
   }
 
+  private loadFailed(reason: string, code = FAILED): void {
+    if (!this.isDestroyed) this.emit('load-failed', code, reason, this.address)
+  }
+
   private mainFrameNavigated(address: string): void {
-    this.hasPage = true
     this.emit('navigated', address)
     // Only an empty document can get here: other addresses are stopped before they load.
     if (new URL(address).origin !== new URL(this.address).origin) this.reload()

@@ -1,9 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
 import { readlinkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import type { Protocol } from 'devtools-protocol'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
 
 export interface BrowserOptions {
@@ -16,10 +14,6 @@ export interface BrowserOptions {
 }
 
 const START_TIMEOUT_MS = 30_000
-const WINDOW_TIMEOUT_MS = 15_000
-
-/** The colour of an app window until its page has drawn. */
-const WINDOW_BACKGROUND = '%2318181b'
 
 const FLAGS = [
   '--no-first-run',
@@ -47,6 +41,13 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   '--disable-ipc-flooding-protection',
 ]
+
+/** Until its page has drawn, a window shows the browser's own colours, and these are the dark ones. */
+const DARK_CONTENT = '--force-dark-mode'
+/** On Linux the first picture of all has the colour of the desktop's widgets. */
+const DARK_FRAME = { GTK_THEME: 'Adwaita:dark' }
+/** The main window's, so that it opens as large as it stays. */
+const WINDOW_SIZE = '--window-size=1200,800'
 
 /** The browser process behind the windows, and its DevTools connection. */
 export class Browser {
@@ -79,6 +80,7 @@ export class Browser {
   private static async launch(options: BrowserOptions): Promise<Browser> {
     const child = spawn(options.program, browserArguments(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      env: { ...process.env, ...DARK_FRAME },
     })
     let complaint = ''
     child.stderr!.on('data', (chunk: Buffer) => {
@@ -104,54 +106,26 @@ export class Browser {
     return browser
   }
 
-  /** Opens an empty window and answers its target. */
-  async openWindow(width: number, height: number): Promise<string> {
+  /** Asks for a window on an address. It is there when the address is asked for. */
+  async openWindow(address: string, width: number, height: number): Promise<void> {
     // Started now, the browser would come up on its own, with nobody to end it.
     if (this.isClosing || this.process.exitCode !== null) throw new Error('The browser has ended')
-    const mark = randomUUID()
-    const address = `data:text/html,<title>Orvane</title><body style="background:${WINDOW_BACKGROUND}"><!--${mark}-->`
     if (this.options.headless) {
-      const { targetId } = await this.devtools.send('Target.createTarget', {
-        url: address,
-        newWindow: true,
-        width,
-        height,
-      })
-      return targetId
+      await this.devtools.send('Target.createTarget', { url: address, newWindow: true, width, height })
+      return
     }
     // Only the browser's own command line makes a window without browser furniture; started again with the same
     // profile, it hands the request to the running browser.
-    return new Promise((resolve, reject) => {
-      const stop = () => {
-        clearTimeout(timer)
-        ends.forEach(end => {
-          end()
-        })
-      }
-      const look = ({ targetInfo }: Protocol.Target.TargetCreatedEvent) => {
-        if (targetInfo.type !== 'page' || !targetInfo.url.includes(mark)) return
-        stop()
-        resolve(targetInfo.targetId)
-      }
-      const ends = (['Target.targetCreated', 'Target.targetInfoChanged'] as const).map(event =>
-        this.devtools.on(event, look),
-      )
-      const timer = setTimeout(() => {
-        stop()
-        reject(new Error('The browser opened no window'))
-      }, WINDOW_TIMEOUT_MS)
-      const request = spawn(
-        this.options.program,
-        [...browserArguments(this.options, false), `--window-size=${width},${height}`, `--app=${address}`],
-        { stdio: 'ignore' },
-      )
-      this.requests.add(request)
-      request.once('exit', () => this.requests.delete(request))
-      request.once('error', error => {
-        stop()
-        reject(error)
-      })
-    })
+    const request = spawn(
+      this.options.program,
+      [...browserArguments(this.options, false), `--app=${address}`],
+      { stdio: 'ignore' },
+    )
+    this.requests.add(request)
+    await new Promise((resolve, reject) => {
+      request.once('exit', resolve)
+      request.once('error', reject)
+    }).finally(() => this.requests.delete(request))
   }
 
   /** Ends the browser with all its windows. */
@@ -185,6 +159,7 @@ function browserArguments(options: BrowserOptions, withPipe = true): string[] {
   if (!withPipe) return flags
   flags.push(...FLAGS, '--remote-debugging-pipe')
   if (options.headless) flags.push('--headless=new', '--mute-audio')
+  else flags.push(DARK_CONTENT, WINDOW_SIZE)
   if (options.devtoolsPort) flags.push(`--remote-debugging-port=${options.devtoolsPort}`)
   return flags
 }

@@ -1,6 +1,14 @@
-import { EventEmitter } from 'node:events'
+import { randomUUID } from 'node:crypto'
+import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
-import { APP_ORIGIN, fromBrowserAddress, OWN_ADDRESSES, schemeOf, toBrowserAddress } from './addresses'
+import {
+  APP_ORIGIN,
+  fromBrowserAddress,
+  NEW_WINDOW_ORIGIN,
+  OWN_ADDRESSES,
+  schemeOf,
+  toBrowserAddress,
+} from './addresses'
 import { AppWindow } from './app-window'
 import type { Browser } from './browser'
 import type { TakenKey } from './keys'
@@ -26,6 +34,22 @@ export interface WindowOptions {
   hidden?: boolean
 }
 
+type Answer = Omit<PageAnswer, 'body'> & { body: Uint8Array | string }
+
+/** A window whose first request waits for an answer. */
+interface NewTarget {
+  targetId: string
+  requestId: string
+}
+
+const WINDOW_TIMEOUT_MS = 15_000
+
+const EMPTY_PAGE = {
+  status: 200,
+  headers: { 'content-type': 'text/html' },
+  body: '<!doctype html><title>Orvane</title><body style="background: #17181c">',
+}
+
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'notifications',
   'clipboardReadWrite',
@@ -41,6 +65,8 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
   private readonly schemeFrames = new Map<string, string>()
   private readonly schemes = new Map<string, AddressHandler>()
   private readonly scripts: { page: string; frame: string }
+  /** New windows that have not asked for their address yet. */
+  private readonly opening = new Map<string, (target: NewTarget) => void>()
   private nextId = 1
 
   private constructor(
@@ -94,8 +120,9 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
 
   /** Opens a window on a page of the application, such as "/index.html?mode=fullscreen". */
   async open(page: string, options: WindowOptions): Promise<AppWindow> {
-    const targetId = await this.browser.openWindow(options.width, options.height)
-    const window = new AppWindow(this.nextId++, targetId, this.browser, this.scripts)
+    const address = APP_ORIGIN + page
+    const { targetId, requestId } = await this.openTarget(options.width, options.height)
+    const window = new AppWindow(this.nextId++, targetId, this.browser, this.scripts, address)
     this.windows.set(targetId, window)
     await window.attach()
     await window.setBounds({ width: options.width, height: options.height })
@@ -103,21 +130,39 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
     this.emit('opened', window)
     // The caller gets to listen before anything is heard of the load.
     setImmediate(() => {
-      window.load(APP_ORIGIN + page).catch(error => {
-        if (!window.isDestroyed) window.emit('load-failed', -2, error.message, APP_ORIGIN + page)
+      this.fulfil(requestId, { status: 302, headers: { location: address }, body: '' }).catch(error => {
+        if (!window.isDestroyed) window.emit('load-failed', -2, error.message, address)
       })
     })
     return window
   }
 
-  /** Opens a small window without a page, for a dialog that has no window to lie over. */
+  /** Opens a small window with an empty page, for a dialog that has no window to lie over. */
   async openForDialog(width: number, height: number): Promise<AppWindow> {
-    const targetId = await this.browser.openWindow(width, height)
-    const window = new AppWindow(this.nextId++, targetId, this.browser, this.scripts)
+    const { targetId, requestId } = await this.openTarget(width, height)
+    const window = new AppWindow(this.nextId++, targetId, this.browser, this.scripts, NEW_WINDOW_ORIGIN)
     this.dialogWindows.set(targetId, window)
     await window.attach()
     await window.setBounds({ width, height })
+    const ready = once(window, 'ready')
+    await this.fulfil(requestId, EMPTY_PAGE)
+    await ready
     return window
+  }
+
+  /** Opens a window that waits for its page. */
+  private async openTarget(width: number, height: number): Promise<NewTarget> {
+    const address = `${NEW_WINDOW_ORIGIN}/?${randomUUID()}`
+    let timer: NodeJS.Timeout | undefined
+    const asked = new Promise<NewTarget>((resolve, reject) => {
+      this.opening.set(address, resolve)
+      timer = setTimeout(() => reject(new Error('The browser opened no window')), WINDOW_TIMEOUT_MS)
+      this.browser.openWindow(address, width, height).catch(reject)
+    })
+    return asked.finally(() => {
+      clearTimeout(timer)
+      this.opening.delete(address)
+    })
   }
 
   all(): AppWindow[] {
@@ -146,6 +191,11 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
   private async answer(event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, resourceType, frameId } = event
     const { devtools } = this.browser
+    const opened = this.opening.get(request.url)
+    if (opened) {
+      opened({ targetId: frameId, requestId })
+      return
+    }
     const address = fromBrowserAddress(request.url)
     if (resourceType === 'Document' && !this.mayNavigate(frameId, address)) {
       // The frame stays as it is.
@@ -168,14 +218,18 @@ export class WindowLayer extends EventEmitter<{ opened: [window: AppWindow]; 'al
         answer = { ...notFound(), status: 500 }
       }
     }
-    await devtools.send('Fetch.fulfillRequest', {
+    await this.fulfil(requestId, request.method === 'HEAD' ? { ...answer, body: '' } : answer)
+  }
+
+  private async fulfil(requestId: string, { status, headers, body }: Answer): Promise<void> {
+    await this.browser.devtools.send('Fetch.fulfillRequest', {
       requestId,
-      responseCode: answer.status,
-      responseHeaders: Object.entries(answer.headers).map(([name, value]) => ({
+      responseCode: status,
+      responseHeaders: Object.entries(headers).map(([name, value]) => ({
         name,
         value: toBrowserAddress(value),
       })),
-      body: request.method === 'HEAD' ? '' : Buffer.from(answer.body).toString('base64'),
+      body: Buffer.from(body).toString('base64'),
     })
   }
 
