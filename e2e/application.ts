@@ -66,10 +66,12 @@ export class TestApplication {
       defaultViewport: null,
     })
     try {
-      const pages = await (await this.connection).pages()
+      const browser = await this.connection
+      if (!browser.connected) throw new Error('The browser has ended')
+      const pages = await browser.pages()
       return pages.filter(page => page.url().startsWith('https://app.orvane.internal'))
     } catch (error) {
-      // It does not listen yet.
+      // It does not listen yet, or another one takes its place.
       this.connection = undefined
       if (this.hasEnded) throw new Error(`The application ended: ${this.output}`, { cause: error })
       return []

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -47,15 +46,6 @@ describe('one application', () => {
       () => app.output.includes('[renderer] crashed repeatedly; not reloading again'),
       'the end',
     )
-  })
-
-  test('ends with its browser', async () => {
-    const processes = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
-    const browser = processes.find(
-      line => line.includes(app.userData) && /--remote-debugging-pipe/.test(line) && !/--type=/.test(line),
-    )
-    process.kill(Number.parseInt(browser!, 10), 'SIGKILL')
-    await app.until(() => app.hasEnded, 'the end')
   })
 
   test('is not harmed by the keys of a browser', async () => {

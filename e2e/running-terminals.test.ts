@@ -91,6 +91,45 @@ test('terminals go on in the background until they are terminated, and then noth
   )
 })
 
+/** The number of the first process whose command line fits. */
+function processOf(fits: (args: string) => boolean): number {
+  const lines = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
+  return Number.parseInt(lines.find(fits)!, 10)
+}
+
+test('an agent works on while the browser ends, and is on screen again with the next one', async () => {
+  let page = await app.page()
+  const id = await openTerminal(page)
+  await page.keyboard.type('claude\n')
+  await shows(page, id, '? for shortcuts')
+  const conversation = await page.evaluate(
+    async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId,
+  )
+  const agent = processOf(args => args.includes(`claude --session-id ${conversation}`))
+  const screen = await page.evaluate(id => __termDebug.text(id), id)
+
+  const ofThisOne = (args: string) => args.includes(app.userData) && !args.includes('--type=')
+  process.kill(
+    processOf(args => args.includes('--remote-debugging-pipe') && ofThisOne(args)),
+    'SIGKILL',
+  )
+  const isBack = async () => {
+    try {
+      page = await app.page()
+      return (await page.evaluate(id => __termDebug.text(id), id)).includes('? for shortcuts')
+    } catch {
+      return false
+    }
+  }
+  await app.until(isBack, 'the window')
+  expect(await page.evaluate(id => __termDebug.text(id), id)).toBe(screen)
+  expect(processOf(args => args.includes(`claude --session-id ${conversation}`))).toBe(agent)
+
+  await page.mouse.click(700, 400)
+  await page.keyboard.type('Still there\r')
+  await shows(page, id, 'You said: Still there')
+})
+
 test('a restart shows the session again, with its agent in its conversation', async () => {
   let page = await app.page()
   const id = await openTerminal(page)

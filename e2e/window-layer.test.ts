@@ -25,8 +25,11 @@ let page = ''
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'orvane-layer-'))
-  browser = await Browser.start({ program: findBrowser()!, profileFolder: folder, headless: true })
-  layer = await WindowLayer.over(browser, {
+  const start = async () => {
+    browser = await Browser.start({ program: findBrowser()!, profileFolder: folder, headless: true })
+    return browser
+  }
+  layer = await WindowLayer.over(start, {
     pages: () => html(page),
     takenKeys: [{ keys: ['w'], primary: true, inFrameOf: 'orvane-doc' }],
     isMac: false,
@@ -52,7 +55,7 @@ afterEach(async () => {
   }
 })
 afterAll(async () => {
-  await browser.close()
+  await layer.end()
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 

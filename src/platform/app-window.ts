@@ -1,7 +1,6 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { fromBrowserAddress, schemeOf } from './addresses'
-import type { Browser } from './browser'
 import type { DevtoolsSession } from './devtools-pipe'
 import { guardFrames } from './frame-guards'
 import type { GuardMessage, KeyInput } from './keys'
@@ -38,6 +37,15 @@ export interface PageScripts {
   frame: string
 }
 
+interface WindowPlace {
+  browser: DevtoolsSession
+  targetId: string
+  page: DevtoolsSession
+}
+
+/** Why a page is gone that comes back by itself. */
+export const BROWSER_ENDED = 'browser-ended'
+
 const ABORTED = -3
 const FAILED = -2
 
@@ -50,8 +58,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** The address of the frame that has, or last had, the keyboard. */
   focusedFrame: { address: string; isMain: boolean } | null = null
   hasCrashed = false
-  private page!: DevtoolsSession
   private isClosing = false
+  /** The page's document stands. */
+  private isReady = false
+  /** Nothing while the browser is started again. */
+  private place: WindowPlace | null = null
   private readonly channel = new PageChannel({
     message: message => this.emit('message', message),
     streamGap: head => this.emit('stream-gap', head),
@@ -61,22 +72,21 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   constructor(
     /** Stays the same when the page reloads. */
     readonly id: number,
-    readonly targetId: string,
-    private readonly browser: Browser,
     private readonly scripts: PageScripts,
     /** Of the page that belongs into the window. */
-    private readonly address: string,
+    readonly address: string,
+    /** Where the window was last seen, and whether it filled the screen. */
+    private bounds: Protocol.Browser.Bounds,
   ) {
     super()
   }
 
-  async attach(): Promise<void> {
-    const { sessionId } = await this.browser.devtools.send('Target.attachToTarget', {
-      targetId: this.targetId,
-      flatten: true,
-    })
-    const page = this.browser.devtools.of(sessionId)
-    this.page = page
+  /** Takes a place in a browser, before the page there loads. */
+  async attach(browser: DevtoolsSession, targetId: string): Promise<void> {
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const page = browser.of(sessionId)
+    this.place = { browser, targetId, page }
+    this.hasCrashed = false
     page.on('Runtime.bindingCalled', ({ name, payload }) => this.apartListeners.get(name)?.(payload))
     page.on('Runtime.exceptionThrown', ({ exceptionDetails: failure }) => {
       console.error(`[page] ${failure.exception?.description ?? failure.text}`)
@@ -84,18 +94,29 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.mainFrameNavigated(frame.url)
     })
-    page.on('Page.domContentEventFired', () => this.emit('ready'))
+    page.on('Page.domContentEventFired', () => {
+      this.isReady = true
+      this.emit('ready')
+    })
     page.on('Page.loadEventFired', () => this.emit('loaded'))
     await Promise.all([
+      this.takeBounds(),
       page.send('Runtime.enable'),
       page.send('Page.enable'),
-      this.channel.attach(page, this.targetId, this.scripts.page),
+      this.channel.attach(page, targetId, this.scripts.page),
       guardFrames(page, this.scripts.frame, message => this.heardGuard(message)),
     ])
   }
 
+  get targetId(): string | undefined {
+    return this.place?.targetId
+  }
+
   /** The window's own commands, for the parts of the platform layer. */
-  send: DevtoolsSession['send'] = (method, ...params) => this.page.send(method, ...params)
+  send: DevtoolsSession['send'] = async (method, ...params) => {
+    if (!this.place) throw new Error(`${method}: the window has no browser`)
+    return this.place.page.send(method, ...params)
+  }
 
   /** Loads the window's page anew. */
   reload(): void {
@@ -113,7 +134,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.isVisible = true
     this.isMinimised = false
     await this.setBounds({ windowState: 'normal' })
-    await this.send('Page.bringToFront')
+    await this.focus()
   }
 
   /** The page goes on at full speed. */
@@ -124,28 +145,53 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   async focus(): Promise<void> {
-    if (!this.isDestroyed) await this.send('Page.bringToFront')
+    if (this.place) await this.send('Page.bringToFront')
   }
 
   async toggleFullScreen(): Promise<void> {
-    const { bounds } = await this.browser.devtools.send('Browser.getWindowForTarget', {
-      targetId: this.targetId,
-    })
-    await this.setBounds({ windowState: bounds.windowState === 'fullscreen' ? 'normal' : 'fullscreen' })
+    const state = (await this.readBounds())?.windowState
+    await this.setBounds({ windowState: state === 'fullscreen' ? 'normal' : 'fullscreen' })
   }
 
   async setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
-    const { windowId } = await this.browser.devtools.send('Browser.getWindowForTarget', {
-      targetId: this.targetId,
-    })
-    await this.browser.devtools.send('Browser.setWindowBounds', { windowId, bounds })
+    if (!this.place) return
+    const { browser, targetId } = this.place
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId })
+    await browser.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  private async readBounds(): Promise<Protocol.Browser.Bounds | undefined> {
+    if (!this.place) return undefined
+    const { browser, targetId } = this.place
+    return (await browser.send('Browser.getWindowForTarget', { targetId })).bounds
+  }
+
+  private async takeBounds(): Promise<void> {
+    // The browser takes a rectangle or a state, not both.
+    const { windowState, ...rectangle } = this.bounds
+    await this.setBounds(rectangle)
+    if (!this.isVisible) await this.hide()
+    else if (windowState !== 'normal') await this.setBounds({ windowState })
+  }
+
+  private async noteBounds(): Promise<void> {
+    const bounds = await this.readBounds().catch(() => undefined)
+    if (!bounds || bounds.windowState === 'minimized') return
+    // What fills the screen goes back to its former size one day.
+    this.bounds =
+      bounds.windowState === 'normal' ? bounds : { ...this.bounds, windowState: bounds.windowState }
   }
 
   close(): void {
     if (this.isDestroyed || this.isClosing) return
     this.isClosing = true
+    if (!this.place) {
+      this.targetDestroyed()
+      return
+    }
     // Already gone is as good as closed; the target's end is what counts.
-    this.browser.devtools.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
+    const { browser, targetId } = this.place
+    browser.send('Target.closeTarget', { targetId }).catch(() => {})
   }
 
   /**
@@ -158,8 +204,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     script: string,
     heard: (text: string) => void,
   ): Promise<number> {
-    const context = this.send('Page.createIsolatedWorld', { frameId: this.targetId, worldName: world })
-    const { executionContextId: contextId } = await context
+    if (!this.isReady) await once(this, 'ready')
+    const frameId = this.targetId ?? ''
+    const context = await this.send('Page.createIsolatedWorld', { frameId, worldName: world })
+    const contextId = context.executionContextId
     this.apartListeners.set(callback, heard)
     await this.send('Runtime.addBinding', { name: callback, executionContextName: world })
     await this.send('Runtime.evaluate', { expression: script, contextId })
@@ -182,9 +230,19 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.emit('gone', reason, exitCode)
   }
 
+  /** The window waits for a place in the next browser. */
+  browserEnded(): void {
+    this.place = null
+    this.isReady = false
+    this.isMinimised = false
+    this.setFocused(false)
+    this.targetCrashed(BROWSER_ENDED, 0)
+  }
+
   targetDestroyed(): void {
     if (this.isDestroyed) return
     this.isDestroyed = true
+    this.place = null
     this.isVisible = false
     this.isFocused = false
     this.channel.forgetPage()
@@ -194,6 +252,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private heardGuard(message: GuardMessage): void {
     if (message[0] === 'key') this.emit('key', message[1])
+    else if (message[0] === 'moved') void this.noteBounds()
     else if (message[0] === 'open') this.emit('open-request', fromBrowserAddress(message[1]))
     else if (message[0] === 'unused-key') this.emit('unused-key', message[1])
     else if (message[0] === 'visible') this.heardVisible(message[1])
@@ -230,6 +289,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   private mainFrameNavigated(address: string): void {
+    this.isReady = false
     this.emit('navigated', address)
     // Only an empty document can get here: other addresses are stopped before they load.
     if (new URL(address).origin !== new URL(this.address).origin) this.reload()

@@ -14,6 +14,7 @@ export interface BrowserOptions {
 }
 
 const START_TIMEOUT_MS = 30_000
+const END_TIMEOUT_MS = 3000
 
 const FLAGS = [
   '--no-first-run',
@@ -63,8 +64,10 @@ export class Browser {
     private readonly process: ChildProcess,
   ) {
     const [, , , output, input] = process.stdio
-    const pipe = new DevtoolsPipe(output as Writable, input as Readable, () => this.onExit())
-    this.devtools = new DevtoolsSession(pipe)
+    // One that no longer listens is about to end, or else would keep the profile from the next.
+    const end = () => setTimeout(() => process.kill('SIGKILL'), END_TIMEOUT_MS).unref()
+    this.devtools = new DevtoolsSession(new DevtoolsPipe(output as Writable, input as Readable, end))
+    process.once('exit', () => this.onExit())
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
@@ -107,11 +110,11 @@ export class Browser {
   }
 
   /** Asks for a window on an address. It is there when the address is asked for. */
-  async openWindow(address: string, width: number, height: number): Promise<void> {
+  async openWindow(address: string): Promise<void> {
     // Started now, the browser would come up on its own, with nobody to end it.
     if (this.isClosing || this.process.exitCode !== null) throw new Error('The browser has ended')
     if (this.options.headless) {
-      await this.devtools.send('Target.createTarget', { url: address, newWindow: true, width, height })
+      await this.devtools.send('Target.createTarget', { url: address, newWindow: true })
       return
     }
     // Only the browser's own command line makes a window without browser furniture; started again with the same
@@ -136,7 +139,7 @@ export class Browser {
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
     this.devtools.send('Browser.close').catch(() => {})
-    const timer = setTimeout(() => this.process.kill('SIGKILL'), 3000)
+    const timer = setTimeout(() => this.process.kill('SIGKILL'), END_TIMEOUT_MS)
     await ended
     clearTimeout(timer)
   }

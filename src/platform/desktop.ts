@@ -34,7 +34,6 @@ export class Desktop {
 
   private constructor(
     app: Application,
-    private readonly browser: Browser,
     readonly windows: WindowLayer,
     dialogScript: string,
   ) {
@@ -79,11 +78,9 @@ export class Desktop {
   }
 
   static async start(app: Application, options: DesktopOptions): Promise<Desktop> {
-    const program = findBrowser(process.env, app.system)
-    if (!program) throw new CannotStart(missingBrowserMessage(process.env, app.system))
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
-    const browser = await startBrowser(app, program)
-    const windows = await WindowLayer.over(browser, {
+    if (app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
+    const windows = await WindowLayer.over(() => startBrowser(app), {
       ...options,
       pages: servePageFiles(
         join(app.paths.resources, 'renderer'),
@@ -93,7 +90,7 @@ export class Desktop {
       channelScript: script('channel'),
       frameGuardScript: script('frame-guard'),
     })
-    return new Desktop(app, browser, windows, script('dialogs'))
+    return new Desktop(app, windows, script('dialogs'))
   }
 
   showTray(tooltip: string, onClick: () => void): Tray {
@@ -105,24 +102,17 @@ export class Desktop {
     this.shownTray = null
   }
 
-  /** Called when the browser ended though nobody asked it to. */
-  onBrowserLost(listener: () => void): void {
-    this.browser.onExit = () => {
-      listener()
-      this.windows.browserEnded()
-    }
-  }
-
   async end(): Promise<void> {
     this.power.stop()
-    this.browser.onExit = () => {}
     this.dialogs.dismissAll()
-    await this.browser.close()
+    await this.windows.end()
   }
 }
 
-function startBrowser(app: Application, program: string): Promise<Browser> {
-  if (app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
+async function startBrowser(app: Application): Promise<Browser> {
+  // Looked for each time: it may have been updated meanwhile.
+  const program = findBrowser(process.env, app.system)
+  if (!program) throw new CannotStart(missingBrowserMessage(process.env, app.system))
   return Browser.start({
     program,
     profileFolder: join(app.paths.userData, 'browser'),

@@ -176,7 +176,8 @@ class DialogStage {
     place
       .then(async ({ window, contextId, isOwn, leave }) => {
         if (!dialog) leave()
-        else {
+        // A place that was lost while it was prepared has made room for another.
+        else if (this.place === place) {
           const expression = `orvaneDialogs.show(${dialog.id}, ${JSON.stringify(dialog.view)})`
           const question = { expression, contextId, awaitPromise: true, returnByValue: true }
           const { result, exceptionDetails: failure } = await window.send('Runtime.evaluate', question)
@@ -190,7 +191,8 @@ class DialogStage {
       })
   }
 
-  private findPlace(): Promise<DialogPlace> {
+  private async findPlace(): Promise<DialogPlace> {
+    await this.windows.areBack
     const visible = this.windows
       .all()
       .filter(window => window.isVisible && !window.isMinimised && !window.hasCrashed)

@@ -30,4 +30,6 @@ export type GuardMessage =
   /** The page let a key pass that the menu may have a use for, such as "CmdOrCtrl+W". */
   | ['unused-key', accelerator: string]
   | ['visible', visible: boolean]
+  /** The window has another place or size. */
+  | ['moved']
   | ['focus', hasKeyboard: boolean, address: string]

@@ -102,7 +102,7 @@ export class PageChannel {
   }
 
   private findReceiver(): void {
-    // The empty page that the window was opened with may have reported before, and messages may wait for it.
+    // Messages may still wait for the page that stood here before.
     this.forgetPage()
     const waiting: NonNullable<PageChannel['waiting']> = []
     this.waiting = waiting

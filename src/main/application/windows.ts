@@ -1,5 +1,5 @@
 import type { Caller, EventArgs, EventName } from '../../bridge/types'
-import type { AppWindow } from '../../platform/app-window'
+import { type AppWindow, BROWSER_ENDED } from '../../platform/app-window'
 import type { WindowLayer } from '../../platform/windows'
 import { isLinkAllowed } from '../../shared/link-schemes'
 import { type PluginFrameClose, pluginFrameFocused } from './plugin-frame-close'
@@ -148,6 +148,11 @@ export class ApplicationWindows {
     const detail = `${reason} (exit code ${exitCode})`
     console.log(`[renderer] gone: ${detail}`)
     if (reason === 'clean-exit' || window.isDestroyed) return
+    if (reason === BROWSER_ENDED) {
+      this.mainPage = 'loading'
+      this.deps.recordEvent('renderer-gone', detail)
+      return
+    }
     this.mainPage = 'failed'
     this.deps.recordEvent('renderer-gone', detail)
     if (!reloads.take(Date.now())) {

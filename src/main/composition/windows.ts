@@ -37,7 +37,9 @@ export function composeWindows({
     terminals: terminals.host,
     saveHistory: () => terminals.scrollback.saveDirty(),
     ask: options => desktop.dialogs.messageBox(options),
-    isUnattended: app.isUnattended,
+    get isUnattended() {
+      return app.isUnattended || desktop.windows.hasGivenUp
+    },
     logo: () => readLogo(app.paths.resources),
     quit: () => app.quit(),
     showTray: (tooltip, onClick) => desktop.showTray(tooltip, onClick),
@@ -61,10 +63,6 @@ export function composeWindows({
     desktop.windows.on('opened', window => messages.attend(window))
     desktop.windows.on('all-closed', () => {
       if (!quitting.isBackgroundMode && !quitting.isQuitting && !app.isMac) app.quit()
-    })
-    desktop.onBrowserLost(() => {
-      console.error('[application] The browser behind the windows has ended; Orvane ends too')
-      void quitting.terminateAllAndQuit()
     })
     app.on('before-quit', quitting.beforeQuit)
     app.on('activate', () => void comeForward())

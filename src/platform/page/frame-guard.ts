@@ -110,6 +110,14 @@ if (report && settings) {
     document.addEventListener('visibilitychange', () =>
       tell(['visible', document.visibilityState === 'visible']),
     )
+    // A page isn't told that its window was moved, but the pointer comes back to it afterwards.
+    let place = ''
+    const reportMove = () => {
+      const now = [screenX, screenY, outerWidth, outerHeight].join()
+      if (now !== place) tell(['moved'])
+      place = now
+    }
+    for (const event of ['load', 'resize', 'mouseover', 'focus']) window.addEventListener(event, reportMove)
     // The browser would open a tab or a window of its own.
     const openOutside = (address: unknown): null => {
       tell(['open', new URL(String(address ?? ''), document.baseURI).href])
