@@ -92,10 +92,8 @@ test('terminals go on in the background until they are terminated, and then noth
 })
 
 /** The number of the first process whose command line fits. */
-function processOf(fits: (args: string) => boolean): number {
-  const lines = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n')
-  return Number.parseInt(lines.find(fits)!, 10)
-}
+const processOf = async (fits: (argv: string) => boolean): Promise<number> =>
+  (await readAgentProcesses())!.find(({ argv }) => fits(argv))!.pid
 
 test('an agent works on while the browser ends, and is on screen again with the next one', async () => {
   let page = await app.page()
@@ -105,14 +103,13 @@ test('an agent works on while the browser ends, and is on screen again with the 
   const conversation = await page.evaluate(
     async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId,
   )
-  const agent = processOf(args => args.includes(`claude --session-id ${conversation}`))
+  const isAgent = (argv: string) => argv.includes(`claude --session-id ${conversation}`)
+  const agent = await processOf(isAgent)
   const screen = await page.evaluate(id => __termDebug.text(id), id)
 
-  const ofThisOne = (args: string) => args.includes(app.userData) && !args.includes('--type=')
-  process.kill(
-    processOf(args => args.includes('--remote-debugging-pipe') && ofThisOne(args)),
-    'SIGKILL',
-  )
+  const isBrowser = (argv: string) =>
+    ['--remote-debugging-pipe', app.userData].every(part => argv.includes(part)) && !argv.includes('--type=')
+  process.kill(await processOf(isBrowser), 'SIGKILL')
   const isBack = async () => {
     try {
       page = await app.page()
@@ -123,7 +120,7 @@ test('an agent works on while the browser ends, and is on screen again with the 
   }
   await app.until(isBack, 'the window')
   expect(await page.evaluate(id => __termDebug.text(id), id)).toBe(screen)
-  expect(processOf(args => args.includes(`claude --session-id ${conversation}`))).toBe(agent)
+  expect(await processOf(isAgent)).toBe(agent)
 
   await page.mouse.click(700, 400)
   await page.keyboard.type('Still there\r')
