@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
@@ -12,9 +20,11 @@ describe('one application', () => {
   })
   afterEach(() => app.dispose())
 
-  test('keeps local storage over a restart', async () => {
+  test('keeps local storage over a restart, also of a machine that got another name', async () => {
     await (await app.page()).evaluate(() => localStorage.setItem('kept', 'yes'))
     await app.quit()
+    // What a browser leaves behind that had no time to end.
+    symlinkSync(`former-name-${process.pid}`, join(app.userData, 'browser/SingletonLock'))
     app = await TestApplication.start({ userData: app.userData })
     expect(await (await app.page()).evaluate(() => localStorage.getItem('kept'))).toBe('yes')
   })

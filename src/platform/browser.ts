@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
@@ -71,6 +72,7 @@ export class Browser {
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
+    removeForeignLock(options.profileFolder)
     try {
       return await Browser.launch(options)
     } catch (error) {
@@ -149,10 +151,31 @@ export class Browser {
 class ProfileInUse extends Error {}
 
 function endLeftoverBrowser(profileFolder: string): void {
-  // The browser's own lock: a link to the name of the machine and its process id.
-  const owner = readlinkSync(join(profileFolder, 'SingletonLock'))
-  process.kill(Number(owner.slice(owner.lastIndexOf('-') + 1)), 'SIGKILL')
-  rmSync(join(profileFolder, 'SingletonLock'), { force: true })
+  const owner = readLock(profileFolder)
+  if (owner) process.kill(owner.pid, 'SIGKILL')
+  rmSync(lockOf(profileFolder), { force: true })
+}
+
+/**
+ * A lock that was left behind under another name of this machine would keep the browser from ever starting. Nobody else
+ * uses the profile: of each there is one Orvane at a time.
+ */
+function removeForeignLock(profileFolder: string): void {
+  const owner = readLock(profileFolder)
+  if (owner && owner.machine !== hostname()) rmSync(lockOf(profileFolder), { force: true })
+}
+
+/** The browser's own lock: a link to the name of the machine and its process id. */
+const lockOf = (profileFolder: string) => join(profileFolder, 'SingletonLock')
+
+function readLock(profileFolder: string): { machine: string; pid: number } | undefined {
+  try {
+    const [, machine = '', pid] = /^(.*)-(\d+)$/.exec(readlinkSync(lockOf(profileFolder))) ?? []
+    return pid ? { machine, pid: Number(pid) } : undefined
+  } catch {
+    // There is none.
+    return undefined
+  }
 }
 
 function browserArguments(options: BrowserOptions, withPipe = true): string[] {
