@@ -24,7 +24,7 @@ interface StartOptions {
   env?: NodeJS.ProcessEnv
 }
 
-/** A whole application of its own, headless, as a person or a test from outside would use it. */
+/** A whole application of its own, headless, as a person would use it. */
 export class TestApplication {
   output = ''
 

@@ -40,7 +40,7 @@ interface ApplicationEvents {
 /** The application as the system sees it: who it is, where it keeps things, how it ends. */
 export class Application extends EventEmitter<ApplicationEvents> {
   readonly paths: ApplicationPaths
-  /** In test mode an outside test may look in and answer dialogs. */
+  /** In test mode, a test may look in and answer dialogs. */
   readonly isTest: boolean
   readonly showsNothing: boolean
   /** There is no display, so nobody sees the windows or can answer a question. */

@@ -30,7 +30,7 @@ type Command =
 
 /**
  * In test mode, an owner-only socket in the user-data folder stands for the person at the desk: one JSON line a
- * command, one JSON line back. Tests outside this project rely on its words.
+ * command, one JSON line back.
  */
 export function openTestChannel(userDataFolder: string, parts: TestedParts): void {
   const path = join(userDataFolder, 'test.sock')
