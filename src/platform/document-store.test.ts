@@ -44,17 +44,6 @@ test('a value that was read can be changed without changing the store', () => {
   expect(store.get('settings')).toEqual({ theme: 'dark' })
 })
 
-test('listeners hear of their own key until they end', () => {
-  const store = open()
-  const heard = vi.fn()
-  const end = store.onChange('names', heard)
-  store.set('settings', { theme: 'light' })
-  store.set('names', [])
-  end()
-  store.set('names', ['x'])
-  expect(heard).toHaveBeenCalledTimes(1)
-})
-
 test('a byte order mark is no damage', () => {
   const text = '\uFEFF{"names": ["a"]}'
   open()

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import type { ZodMiniType } from 'zod/mini'
 import { SafeFile } from './safe-file'
 import { salvage } from './salvage'
@@ -14,28 +15,32 @@ export interface DocumentOptions<Document> {
   shapes?: { readonly [Key in keyof Document]?: ZodMiniType<Document[Key]> }
 }
 
+interface DocumentEvents<Document> {
+  /** After every change of a key's value. */
+  changed: [key: keyof Document]
+  /** How a writing ended: null when it went well. */
+  saved: [error: Error | null]
+}
+
 /**
  * The settings-and-records document: one JSON object in one file, held in memory and written whole at every change.
  *
  * `get` answers a copy that the caller may change; nothing is stored before `set`. To change a
  * value, read it after the last wait, in the same step that sets it: what was read earlier may be out of date.
  */
-export class DocumentStore<Document extends object> {
+export class DocumentStore<Document extends object> extends EventEmitter<DocumentEvents<Document>> {
   readonly found: FoundDocument
   /** Where the document was kept as it was, when not all of it could be used. */
   readonly setAsideAs: string | null
-  /** Hears how every writing ended: null when it went well. */
-  onSaved: (error: Error | null) => void = () => {}
   private readonly document: Partial<Document>
   private readonly file: SafeFile
-  private readonly listeners = new Map<keyof Document, Set<() => void>>()
 
   constructor(
     path: string,
     private readonly options: DocumentOptions<Document>,
   ) {
-    this.file = new SafeFile(path)
-    this.file.onFlushFailed = error => this.onSaved(error)
+    super()
+    this.file = new SafeFile(path, error => this.emit('saved', error))
     const { document, found, setAsideAs } = readDocument(this.file, options.shapes)
     this.document = document ?? { ...options.initial }
     this.found = found
@@ -63,19 +68,11 @@ export class DocumentStore<Document extends object> {
     } catch (error) {
       // What the application goes on with is what the file holds.
       for (const key of keys) this.document[key] = before[key]
-      this.onSaved(error as Error)
+      this.emit('saved', error as Error)
       throw error
     }
-    this.onSaved(null)
-    for (const listener of keys.flatMap(key => [...(this.listeners.get(key) ?? [])])) listener()
-  }
-
-  /** Calls the listener after every change of a key; answers a function that ends this. */
-  onChange(key: keyof Document, listener: () => void): () => void {
-    const listeners = this.listeners.get(key) ?? new Set()
-    this.listeners.set(key, listeners)
-    listeners.add(listener)
-    return () => listeners.delete(listener)
+    this.emit('saved', null)
+    for (const key of keys) this.emit('changed', key)
   }
 
   private checked<Key extends keyof Document>(

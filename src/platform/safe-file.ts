@@ -21,13 +21,15 @@ import { basename, dirname, join } from 'node:path'
  * last file that the disk has is kept under a second name until then.
  */
 export class SafeFile {
-  /** Hears when the disk refused what was written before. */
-  onFlushFailed: (error: Error) => void = () => {}
   private readonly flushedPath: string
   private writings = 0
   private isFlushing = false
 
-  constructor(private readonly path: string) {
+  constructor(
+    private readonly path: string,
+    /** Hears when the disk refused what was written before. */
+    private readonly onFlushFailed: (error: Error) => void = () => {},
+  ) {
     this.flushedPath = `${path}.flushed`
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
     removeUnfinished(path)

@@ -35,8 +35,8 @@ export class LastTurnApiErrors {
 
   constructor(private readonly dependencies: LastTurnApiErrorsDependencies) {
     this.now = dependencies.now ?? Date.now
-    dependencies.store.onChange('workspaces', () => {
-      this.links = null
+    dependencies.store.on('changed', key => {
+      if (key === 'workspaces') this.links = null
     })
   }
 

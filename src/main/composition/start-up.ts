@@ -16,8 +16,8 @@ export async function startUp(services: Services): Promise<void> {
   })
   const tell = (notice: MessageBoxOptions) => void opened.then(() => desktop.dialogs.messageBox(notice))
   const failures = new SaveFailures(tell)
-  store.onSaved = error => failures.heard('records', error)
-  terminals.scrollback.onSaved = error => failures.heard('histories', error)
+  store.on('saved', error => failures.heard('records', error))
+  terminals.scrollback.on('saved', error => failures.heard('histories', error))
 
   await fixPath(app.system)
   const lost = readWhatIsStored(services)

@@ -90,7 +90,8 @@ describe('workspaces', () => {
       { ...one, isExpanded: false },
     ])
     expect(records.store.get('workspaces')![0]!.folderId).toBe(one.id)
-    const written = vi.spyOn(records.store, 'onSaved')
+    const written = vi.fn()
+    records.store.on('saved', written)
     expect(await records.ask('removeFolder', one.id)).toBe(true)
     expect(written).toHaveBeenCalledOnce()
     expect(names(await records.ask('getFolders'))).toEqual(['Two'])

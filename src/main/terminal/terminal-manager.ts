@@ -63,7 +63,7 @@ interface Terminal {
 export class TerminalManager {
   readonly events = new TerminalEventBus()
   /** Called with every chunk of output, before the `output` event. Must not throw. */
-  onOutput: ((id: string, data: string) => void) | null = null
+  onOutput: (id: string, data: string) => void = () => {}
   /** Whether restored input may be typed; without it, it may. */
   beforeRestoredInput: ((id: string) => boolean) | null = null
 
@@ -417,7 +417,7 @@ export class TerminalManager {
     terminal.preview.add(chunk)
     terminal.backlog.add(chunk.length)
     this.batches.enqueue(id, chunk)
-    this.onOutput?.(id, chunk)
+    this.onOutput(id, chunk)
     this.events.emit('output', id, chunk)
   }
 

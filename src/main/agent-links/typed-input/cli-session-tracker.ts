@@ -38,10 +38,10 @@ interface SubmittedLine {
  * resumes of Codex, which picks its own, are reported so that its conversation can be looked for.
  */
 export class CLISessionTracker {
-  onSessionDetected: ((session: DetectedCliSession) => void) | null = null
-  onCodexStarted: ((terminalId: string, command: string) => void) | null = null
+  onSessionDetected: (session: DetectedCliSession) => void = () => {}
+  onCodexStarted: (terminalId: string, command: string) => void = () => {}
   /** A candidate only: whether that Codex really runs is for the receiver to check. */
-  onCodexResumed: ((terminalId: string, conversationId: string, baseCommand: string) => void) | null = null
+  onCodexResumed: (terminalId: string, conversationId: string, baseCommand: string) => void = () => {}
 
   private aliases: ReadonlyMap<string, string> = new Map()
   private readonly terminals = new Map<string, TerminalInput>()
@@ -176,16 +176,16 @@ export class CLISessionTracker {
 
   private reportStart(terminalId: string, line: string, rewrite: CommandRewrite | null): void {
     if (!rewrite) {
-      this.onCodexStarted?.(terminalId, line)
+      this.onCodexStarted(terminalId, line)
       return
     }
     const { cliToolName, cliSessionId, baseCommand } = rewrite
-    this.onSessionDetected?.({ terminalId, cliToolName, cliSessionId, baseCommand })
+    this.onSessionDetected({ terminalId, cliToolName, cliSessionId, baseCommand })
   }
 
   private reportCodexResume(terminalId: string, line: string): void {
     const resume = this.codexResume(line)
-    if (resume) this.onCodexResumed?.(terminalId, resume.id, resume.baseCommand)
+    if (resume) this.onCodexResumed(terminalId, resume.id, resume.baseCommand)
   }
 
   private toolStartedBy(line: string) {

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -27,16 +28,19 @@ export interface SavedHistory {
   savedAt: number
 }
 
+interface ScrollbackEvents {
+  /** How a run ended that had something to save: null when all went well. */
+  saved: [error: Error | null]
+}
+
 /** Keeps the history of the sessions' terminals on disk, one file each, for the next run of the application. */
-export class ScrollbackStore {
+export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
   /** Terminals whose history changed since it was saved, in the order in which they changed first. */
   private dirty = new Set<string>()
   /** What the run in progress has yet to save. */
   private taken = new Set<string>()
   private saving: Promise<void> | null = null
   private timer: NodeJS.Timeout | null = null
-  /** Hears how every run ended that had something to save: null when all went well. */
-  onSaved: (error: Error | null) => void = () => {}
 
   constructor(
     private readonly folder: string,
@@ -46,6 +50,7 @@ export class ScrollbackStore {
     private readonly keptIds: () => ReadonlySet<string>,
     private readonly interval = SAVE_INTERVAL_MS,
   ) {
+    super()
     terminals.events.on('output', id => this.markDirty(id))
   }
 
@@ -122,7 +127,7 @@ export class ScrollbackStore {
       mkdirSync(this.folder, { recursive: true, mode: 0o700 })
     } catch (error) {
       console.warn(`[ScrollbackStore] could not create ${this.folder}:`, error)
-      this.onSaved(error as Error)
+      this.emit('saved', error as Error)
       return
     }
     const kept = this.keptIds()
@@ -148,7 +153,7 @@ export class ScrollbackStore {
       // Lets output and typing through between two terminals.
       await setImmediate()
     }
-    this.onSaved(failure)
+    this.emit('saved', failure)
   }
 
   private fileOf(id: string): string | null {

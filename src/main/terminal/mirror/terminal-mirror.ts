@@ -52,8 +52,8 @@ interface Mirror {
  */
 export class TerminalMirror extends ScreenReaders {
   /** A program erased a terminal's history. */
-  onScrollbackErased: ((id: string) => void) | null = null
-  onResized: ((id: string, notice: ResizeNotice) => void) | null = null
+  onScrollbackErased: (id: string) => void = () => {}
+  onResized: (id: string, notice: ResizeNotice) => void = () => {}
 
   private readonly mirrors = new Map<string, Mirror>()
 
@@ -246,7 +246,7 @@ export class TerminalMirror extends ScreenReaders {
     const { length: lenBefore, baseY: baseYBefore } = terminal.buffer.active
     resizeKeepingBottom(terminal, size.cols, size.rows)
     const { length: lenAfter, baseY: baseYAfter } = terminal.buffer.active
-    this.onResized?.(id, {
+    this.onResized(id, {
       ...size,
       delta: { lenBefore, lenAfter, baseYBefore, baseYAfter },
       ...(eraseStats === undefined ? {} : { eraseStats }),
@@ -282,7 +282,7 @@ export class TerminalMirror extends ScreenReaders {
     watch('K', unlessSeeding('eraseInLine'))
     watch('J', unlessSeeding('eraseInDisplay'))
     watch('J', parameter => {
-      if (parameter === ERASE_SCROLLBACK_PARAM) this.onScrollbackErased?.(id)
+      if (parameter === ERASE_SCROLLBACK_PARAM) this.onScrollbackErased(id)
     })
   }
 
