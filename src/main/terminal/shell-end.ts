@@ -1,6 +1,6 @@
 import { constants } from 'node:os'
 import type { TerminalMirror } from './mirror/terminal-mirror'
-import type { TerminalExit } from './terminal-event-bus'
+import type { ProgramExit } from './terminal-event-bus'
 import type { TerminalManager } from './terminal-manager'
 
 /** Says in each terminal whose shell has ended that it did, and how to go on; also after the terminal was cleared. */
@@ -18,12 +18,15 @@ export function announceShellEnds(
   host.events.on('cleared', id => host.print(id, notices.get(id) ?? ''))
 }
 
-export function shellEndNotice({ exitCode, signal }: Extract<TerminalExit, { by: 'program' }>): string {
+export function shellEndNotice({ exitCode, signal, missingFolder }: ProgramExit): string {
+  if (missingFolder) return notice(`The folder ${missingFolder} was not found · Press Enter to try again`)
   const ended = signal
     ? `was ended by ${signalName(signal)}`
     : `ended${exitCode === 0 ? '' : ` with status ${exitCode}`}`
-  return `\x1b[2m── The shell ${ended} · Press Enter to start a new one ──\x1b[0m\r\n`
+  return notice(`The shell ${ended} · Press Enter to start a new one`)
 }
+
+const notice = (text: string) => `\x1b[2m── ${text} ──\x1b[0m\r\n`
 
 function signalName(signal: number): string {
   const [name] = Object.entries(constants.signals).find(([, number]) => number === signal) ?? []

@@ -1,6 +1,14 @@
 import { EventEmitter } from 'node:events'
 
-export type TerminalExit = { by: 'app' } | { by: 'program'; exitCode: number; signal?: number }
+export type TerminalExit = { by: 'app' } | ProgramExit
+
+export interface ProgramExit {
+  by: 'program'
+  exitCode: number
+  signal?: number
+  /** The folder that the shell starts in, when there is none any more. */
+  missingFolder?: string
+}
 
 interface TerminalEvents {
   /** A shell was started. */

@@ -145,6 +145,10 @@ test('A terminal says that its shell has ended, and a new one goes on below it',
   expect(emulatorInternals(view)).toMatchObject({ cursorHidden: false, mouseEncoding: 'DEFAULT' })
   // What was typed before is nothing that the new shell has read.
   expect(cleanup).toHaveBeenCalledTimes(3)
+
+  host.createTerminal('b', '/gone', 80, 30, 'bash')
+  const missing = expect.stringContaining('The folder /gone was not found')
+  await eventually(() => expect(mirror.screen('b')).toContainEqual(missing))
 })
 
 test.runIf(process.platform === 'linux')(

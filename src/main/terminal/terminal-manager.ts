@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { IPty } from 'node-pty'
 import type { TerminalAttachResult, TerminalSize, TerminalSnapshot } from '../../shared/terminal'
 import { hasChild, parentProcesses } from './foreground/child-processes'
@@ -226,7 +227,12 @@ export class TerminalManager {
     pty.onExit(({ exitCode, signal }) => {
       terminal.exited = true
       if (this.terminals.get(id) !== terminal) return
-      this.events.emit('exited', id, { by: 'program', exitCode, ...(signal ? { signal } : {}) })
+      this.events.emit('exited', id, {
+        by: 'program',
+        exitCode,
+        ...(signal ? { signal } : {}),
+        ...(existsSync(cwd) ? {} : { missingFolder: cwd }),
+      })
     })
     this.terminals.set(id, terminal)
     this.events.emit('created', id, cols, rows)
