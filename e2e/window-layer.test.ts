@@ -55,7 +55,7 @@ afterEach(async () => {
   }
 })
 afterAll(async () => {
-  await layer.end()
+  await layer.stop()
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 

@@ -13,7 +13,7 @@ beforeEach(async () => {
   browsers = []
   heard = []
   start = async () => {
-    const browser = { onExit: () => {}, close: async () => browser.onExit() } as Browser
+    const browser = { onExit: () => {}, stop: async () => browser.onExit() } as Browser
     browsers.push(browser)
     return browser
   }
@@ -64,7 +64,7 @@ test('a browser that does not start is tried again', async () => {
 })
 
 test('what we end ourselves stays ended', async () => {
-  await keeper.close()
+  await keeper.stop()
   await expect(keeper.get()).rejects.toThrow('has ended')
   expect(heard).toEqual([])
   expect(browsers).toHaveLength(1)

@@ -37,10 +37,10 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
   /** Ends one that is of no use, as if it had ended by itself. */
   async replace(): Promise<void> {
     const browser = await this.running?.catch(() => null)
-    await browser?.close()
+    await browser?.stop()
   }
 
-  async close(): Promise<void> {
+  async stop(): Promise<void> {
     this.isClosing = true
     await this.replace()
   }

@@ -134,7 +134,7 @@ export class Browser {
   }
 
   /** Ends the browser with all its windows. */
-  async close(): Promise<void> {
+  async stop(): Promise<void> {
     this.isClosing = true
     // One that finds no browser any more would become one itself.
     for (const request of this.requests) request.kill('SIGKILL')

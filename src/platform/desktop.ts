@@ -102,10 +102,10 @@ export class Desktop {
     this.shownTray = null
   }
 
-  async end(): Promise<void> {
+  async stop(): Promise<void> {
     this.power.stop()
     this.dialogs.dismissAll()
-    await this.windows.end()
+    await this.windows.stop()
   }
 }
 

@@ -187,8 +187,8 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   }
 
   /** Ends the browser with all its windows. */
-  async end(): Promise<void> {
-    await this.browsers.close()
+  async stop(): Promise<void> {
+    await this.browsers.stop()
   }
 
   private windowAt(targetId: string): AppWindow | undefined {

@@ -15,6 +15,7 @@ import { composeFiles } from './files'
 import { composeOrganisation } from './organisation'
 import { composeRecords } from './records'
 import type { Services } from './services'
+import { shutDown } from './shut-down'
 import { startUp } from './start-up'
 import { composeStatus } from './status'
 import { composeTerminals } from './terminals'
@@ -102,9 +103,6 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   }
   return {
     start: () => startUp(services),
-    end: async () => {
-      await desktop.end()
-      updater.installDownloaded()
-    },
+    end: () => shutDown(services),
   }
 }

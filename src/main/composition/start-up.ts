@@ -25,7 +25,6 @@ export async function startUp(services: Services): Promise<void> {
   startServices(services)
 
   windows.start()
-  app.on('will-quit', () => stopServices(services))
   const window = await windows.application.createWindow()
   // Scheduled prompts need a page that starts their terminals.
   window.once('loaded', () => crons.start())
@@ -71,13 +70,4 @@ function startServices({ app, agents, terminals, sessionSyncs, updater, controlA
   if (app.identity.isPackaged) void updater.checkForUpdatesAndNotify()
   void controlApi.start()
   void phone.start()
-}
-
-/** Nothing keeps the application from ending any more. */
-function stopServices({ crons, controlApi, phone, terminals }: Services): void {
-  crons.stop()
-  void controlApi.server.stop()
-  void phone.server.stop()
-  void terminals.host.killAll()
-  terminals.mirror.disposeAll()
 }

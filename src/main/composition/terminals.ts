@@ -18,6 +18,8 @@ export interface Terminals {
   eventLog: TerminalEventLog
   /** The histories on disk. */
   scrollback: ScrollbackStore
+  /** Ends all programs. */
+  stop(): Promise<void>
 }
 
 export function composeTerminals({
@@ -68,7 +70,12 @@ export function composeTerminals({
     agentStatus: id => status.resolver.getStatus(id)?.status ?? null,
     mask: { homeDir: app.paths.home, username: currentUsername() },
   })
-  return { host, mirror, eventLog, scrollback }
+  const stop = () => {
+    const ended = host.killAll()
+    mirror.disposeAll()
+    return ended
+  }
+  return { host, mirror, eventLog, scrollback, stop }
 }
 
 function currentUsername(): string | undefined {

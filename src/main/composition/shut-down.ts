@@ -1,0 +1,42 @@
+import type { Services } from './services'
+
+/** Whatever works in the background is ended in this way. */
+interface Running {
+  stop(): void | Promise<void>
+}
+
+/** Nobody waits longer than this, such as for a server with open connections. */
+const PATIENCE_MS = 5000
+
+/** Ends everything that lives as long as the application, and then installs an update that waits for that. */
+export async function shutDown(services: Services): Promise<void> {
+  const { crons, controlApi, phone, status, sessionSyncs, terminals, desktop, updater } = services
+  await stopAll([
+    crons,
+    controlApi.server,
+    phone.server,
+    status.poller,
+    sessionSyncs,
+    terminals.scrollback,
+    terminals,
+    desktop,
+  ])
+  updater.installDownloaded()
+}
+
+/** What fails or hangs keeps nothing else from ending. */
+export async function stopAll(running: Running[], patience = PATIENCE_MS): Promise<void> {
+  const stopped = running.map(async one => {
+    try {
+      await one.stop()
+    } catch (error) {
+      console.error('[application] Not everything could be ended:', error)
+    }
+  })
+  let timer: NodeJS.Timeout | undefined
+  const tooLate = new Promise(resolve => {
+    timer = setTimeout(resolve, patience)
+  })
+  await Promise.race([Promise.all(stopped), tooLate])
+  clearTimeout(timer)
+}
