@@ -1,10 +1,17 @@
 import type { WindowRequests } from '../../bridge/types'
+import type { Updates } from './updates'
 import type { ApplicationWindows } from './windows'
 
-/** What the pages ask of the application and its windows. */
+export interface ApplicationRequestDependencies {
+  version: string
+  windows: ApplicationWindows
+  updates: Updates
+}
+
+/** What the pages ask of the application, its windows and its updates. */
 export function registerApplicationRequests(
   requests: WindowRequests,
-  { version, windows }: { version: string; windows: ApplicationWindows },
+  { version, windows, updates }: ApplicationRequestDependencies,
 ): void {
   requests.handle('getAppVersion', () => version)
   requests.handle('openFullscreenTerminal', async (_, sessionIds) => {
@@ -13,4 +20,8 @@ export function registerApplicationRequests(
     return true
   })
   requests.handle('syncGridSessions', (_, sessionIds) => windows.syncGridSessions(sessionIds))
+
+  requests.handle('checkForUpdate', () => updates.check())
+  requests.handle('downloadUpdate', () => updates.download())
+  requests.handle('installUpdate', () => updates.install())
 }

@@ -1,34 +1,26 @@
 import { EventEmitter } from 'node:events'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { AppUpdater } from './updates'
-import { registerUpdates } from './updates'
+import { type AppUpdater, Updates } from './updates'
 
 let sent: unknown[]
-let requests: Map<string, (...args: unknown[]) => unknown>
 let updater: AppUpdater & { calls: string[] }
 const quitting = { isQuitting: false, saveHistoryBeforeQuit: async () => {} }
 const killed = vi.fn(async () => {
   updater.calls.push('kill')
 })
 
-function register(isPackaged = true) {
-  registerUpdates(
-    { handle: (name: string, handler: never) => requests.set(name, handler), listen: () => {} } as never,
-    {
-      updater,
-      version: '1.0.0',
-      isPackaged,
-      broadcast: ((_event: string, status: unknown) => sent.push(status)) as never,
-      quitting,
-      killAllTerminals: killed,
-    },
-  )
-}
-const ask = (name: string) => requests.get(name)!({ pageId: 1 })
+const updatesOf = (isPackaged = true) =>
+  new Updates({
+    updater,
+    version: '1.0.0',
+    isPackaged,
+    broadcast: ((_event: string, status: unknown) => sent.push(status)) as never,
+    quitting,
+    killAllTerminals: killed,
+  })
 
 beforeEach(() => {
   sent = []
-  requests = new Map()
   quitting.isQuitting = false
   killed.mockClear()
   const calls: string[] = []
@@ -43,8 +35,7 @@ beforeEach(() => {
 
 test('a development build never asks the updater', async () => {
   updater.checkForUpdates = () => Promise.reject(new Error('asked'))
-  register(false)
-  expect(await ask('checkForUpdate')).toEqual({ success: false, error: 'dev-mode', isDev: true })
+  expect(await updatesOf(false).check()).toEqual({ success: false, error: 'dev-mode', isDev: true })
 })
 
 test.each([
@@ -52,23 +43,21 @@ test.each([
   ['1.0.0', { success: true, version: '1.0.0', hasUpdate: false }],
 ])('a feed that names %s', async (version, answer) => {
   updater.checkForUpdates = async () => ({ version })
-  register()
-  expect(await ask('checkForUpdate')).toEqual(answer)
+  expect(await updatesOf().check()).toEqual(answer)
 })
 
-test('an install without a download ends no terminal', async () => {
-  register()
-  await ask('installUpdate')
+test('an install without a download ends no terminal', () => {
+  updatesOf().install()
   expect(sent).toEqual([{ status: 'error', message: expect.any(String) }])
   expect(quitting.isQuitting).toBe(false)
   expect(killed).not.toHaveBeenCalled()
 })
 
 test('an install tells the windows first, then ends the terminals; a failure takes the quit back', async () => {
-  register()
+  const updates = updatesOf()
   updater.emit('progress', 42.6)
   updater.emit('downloaded', '1.1.0')
-  await ask('installUpdate')
+  updates.install()
   expect(sent).toEqual([
     { status: 'downloading', percent: 43 },
     { status: 'ready', version: '1.1.0' },

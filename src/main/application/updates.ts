@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events'
-import type { Broadcast, RequestAnswer, WindowRequests } from '../../bridge/types'
+import type { Broadcast } from '../../bridge/types'
+import type { Outcome } from '../../shared/records/results'
 import type { UpdateCheck, UpdateStatus } from '../../shared/updates'
 
 /** Time for the windows to draw that an update is being installed. */
@@ -29,42 +30,44 @@ export interface UpdateDependencies {
 }
 
 /** Checks for updates, downloads and installs them when the person asks, and keeps every window informed. */
-export function registerUpdates(requests: WindowRequests, deps: UpdateDependencies): void {
-  const { updater, version, quitting } = deps
-  let isDownloaded = false
-  const send = (status: UpdateStatus) => deps.broadcast('updateStatus', status)
+export class Updates {
+  private isDownloaded = false
 
-  updater.on('checking', () => {
-    console.log('Checking for update...')
-    send({ status: 'checking' })
-  })
-  updater.on('available', found => {
-    console.log('Update available:', found)
-    send({ status: 'available', version: found })
-  })
-  updater.on('not-available', () => {
-    console.log('Already up to date.')
-    send({ status: 'not-available' })
-  })
-  updater.on('progress', progress => {
-    const percent = Math.round(progress)
-    console.log('Download progress:', `${percent}%`)
-    send({ status: 'downloading', percent })
-  })
-  updater.on('downloaded', ready => {
-    isDownloaded = true
-    console.log('Update downloaded:', ready)
-    send({ status: 'ready', version: ready })
-  })
-  updater.on('error', error => {
-    console.error('Update error:', error)
-    // The application goes on, so a later quit asks about running terminals again.
-    quitting.isQuitting = false
-    send({ status: 'error', message: error.message })
-  })
+  constructor(private readonly deps: UpdateDependencies) {
+    const { updater, quitting } = deps
+    updater.on('checking', () => {
+      console.log('Checking for update...')
+      this.tell({ status: 'checking' })
+    })
+    updater.on('available', found => {
+      console.log('Update available:', found)
+      this.tell({ status: 'available', version: found })
+    })
+    updater.on('not-available', () => {
+      console.log('Already up to date.')
+      this.tell({ status: 'not-available' })
+    })
+    updater.on('progress', progress => {
+      const percent = Math.round(progress)
+      console.log('Download progress:', `${percent}%`)
+      this.tell({ status: 'downloading', percent })
+    })
+    updater.on('downloaded', ready => {
+      this.isDownloaded = true
+      console.log('Update downloaded:', ready)
+      this.tell({ status: 'ready', version: ready })
+    })
+    updater.on('error', error => {
+      console.error('Update error:', error)
+      // The application goes on, so a later quit asks about running terminals again.
+      quitting.isQuitting = false
+      this.tell({ status: 'error', message: error.message })
+    })
+  }
 
-  requests.handle('checkForUpdate', async (): Promise<UpdateCheck> => {
-    if (!deps.isPackaged) return { success: false, error: 'dev-mode', isDev: true }
+  async check(): Promise<UpdateCheck> {
+    const { updater, version, isPackaged } = this.deps
+    if (!isPackaged) return { success: false, error: 'dev-mode', isDev: true }
     console.log('Checking for updates...')
     console.log('Current version:', version)
     try {
@@ -78,32 +81,34 @@ export function registerUpdates(requests: WindowRequests, deps: UpdateDependenci
       console.error('Error stack:', (error as Error).stack)
       return { success: false, error: (error as Error).message }
     }
-  })
+  }
 
-  requests.handle('downloadUpdate', async (): Promise<RequestAnswer<'downloadUpdate'>> => {
+  async download(): Promise<Outcome> {
     try {
-      await updater.downloadUpdate()
+      await this.deps.updater.downloadUpdate()
       return { success: true }
     } catch (error) {
       console.error('Download update error:', error)
       return { success: false, error: (error as Error).message }
     }
-  })
+  }
 
-  requests.handle('installUpdate', () => {
-    if (!isDownloaded) {
-      send({ status: 'error', message: 'There is no downloaded update to install' })
-      return
-    }
-    install().catch(error => updater.emit('error', error))
-  })
+  install(): void {
+    if (this.isDownloaded) this.quitAndInstall().catch(error => this.deps.updater.emit('error', error))
+    else this.tell({ status: 'error', message: 'There is no downloaded update to install' })
+  }
 
-  async function install(): Promise<void> {
+  private async quitAndInstall(): Promise<void> {
+    const { updater, quitting, killAllTerminals } = this.deps
     quitting.isQuitting = true
-    send({ status: 'installing' })
+    this.tell({ status: 'installing' })
     await new Promise(resolve => setTimeout(resolve, INSTALL_PAINT_DELAY_MS))
     await quitting.saveHistoryBeforeQuit()
-    await deps.killAllTerminals()
+    await killAllTerminals()
     updater.quitAndInstall()
+  }
+
+  private tell(status: UpdateStatus): void {
+    this.deps.broadcast('updateStatus', status)
   }
 }

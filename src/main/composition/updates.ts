@@ -1,6 +1,7 @@
 import { dirname } from 'node:path'
 import { Updater } from '../../platform/updater'
-import { registerUpdates } from '../application/updates'
+import { registerApplicationRequests } from '../application/requests'
+import { Updates } from '../application/updates'
 import { storedSettings } from '../records/store'
 import type { Services } from './services'
 
@@ -19,7 +20,7 @@ export function composeUpdates(
     quit: () => app.quit(),
     notify: (title, body) => desktop.notifications.show({ title, body }),
   })
-  registerUpdates(messages, {
+  const updates = new Updates({
     updater,
     version,
     isPackaged,
@@ -27,5 +28,6 @@ export function composeUpdates(
     quitting: windows.quitting,
     killAllTerminals: () => terminals.host.killAll(),
   })
+  registerApplicationRequests(messages, { version, windows: windows.application, updates })
   return updater
 }

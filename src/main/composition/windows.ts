@@ -2,7 +2,6 @@ import { readLogo } from '../application/logo'
 import { applicationMenu } from '../application/menu'
 import { PluginFrameClose } from '../application/plugin-frame-close'
 import { Quitting } from '../application/quitting'
-import { registerApplicationRequests } from '../application/requests'
 import { ApplicationWindows } from '../application/windows'
 import { storedSettings } from '../records/store'
 import type { Services } from './services'
@@ -48,8 +47,6 @@ export function composeWindows({
     createWindow: () => application.createWindow(),
     staysInDock: app.isMac,
   })
-
-  registerApplicationRequests(messages, { version: app.identity.version, windows: application })
 
   const start = () => {
     desktop.menu.set(
