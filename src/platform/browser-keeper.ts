@@ -69,7 +69,7 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
         this.emit('back')
         return
       } catch (error) {
-        console.error(`[browser] It could not be started again: ${(error as Error).message}`)
+        console.error('[browser] It could not be started again:', error)
         await new Promise(resolve => setTimeout(resolve, PAUSE_AFTER_FAILED_START_MS))
       }
     }

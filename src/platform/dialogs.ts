@@ -187,7 +187,7 @@ class DialogStage {
       })
       .catch(error => {
         // In a place that was lost meanwhile, the dialog is no longer expected.
-        if (this.place === place) console.error(`[dialogs] ${(error as Error).message}`)
+        if (this.place === place) console.error('[dialogs] A dialog could not be drawn:', error)
       })
   }
 
@@ -226,7 +226,7 @@ class DialogStage {
       void this.dialog.act({ do: 'cancel' })
     }
     const window = await this.windows.openForDialog(560, 460).catch(error => {
-      console.error(`[dialogs] No window for a dialog: ${error.message}`)
+      console.error('[dialogs] No window for a dialog:', error)
       cancel()
       throw error
     })

@@ -129,7 +129,7 @@ function sendEditCommand(window: AppWindow | null, command: string): void {
   // The browser runs an editing command that comes along with a key event; this one stands for no key.
   window
     ?.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
-    .catch(error => console.error(`[menu] ${command}: ${error.message}`))
+    .catch(error => console.error(`[menu] ${command}:`, error))
 }
 
 const nameOf = (item: MenuItem): string => {

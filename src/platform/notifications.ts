@@ -28,7 +28,7 @@ export class Notifications {
       .all()
       .find(window => !window.hasCrashed)
       ?.send('Runtime.evaluate', { expression })
-      .catch(error => console.error(`[notifications] ${(error as Error).message}`))
+      .catch(error => console.error('[notifications]', error))
   }
 
   /** A short text on the application's icon, or the empty text; only some systems have one. */
@@ -42,6 +42,6 @@ export class Notifications {
       .all()
       .find(window => !window.hasCrashed)
       ?.send('Runtime.evaluate', { expression })
-      .catch(error => console.error(`[notifications] ${(error as Error).message}`))
+      .catch(error => console.error('[notifications]', error))
   }
 }

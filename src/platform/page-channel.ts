@@ -174,7 +174,7 @@ export class PageChannel {
       const { result } = await onReceiver('function (id) { return this.droppedFile(id) }', id)
       path = (await session.send('DOM.getFileInfo', { objectId: result.objectId! })).path
     } catch (error) {
-      console.error(`[window] A dropped file has no path: ${(error as Error).message}`)
+      console.error('[window] A dropped file has no path:', error)
     }
     await onReceiver('function (id, path) { this.answerFile(id, path) }', id, path).catch(() => {})
   }

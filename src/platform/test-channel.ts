@@ -47,7 +47,7 @@ export function openTestChannel(userDataFolder: string, parts: TestedParts): voi
       connection.write(`${JSON.stringify(answer)}\n`)
     })
   })
-  server.on('error', error => console.error(`[test] ${error.message}`))
+  server.on('error', error => console.error('[test] The channel failed:', error))
   server.listen(path, () => chmodSync(path, 0o600))
   server.unref()
 }

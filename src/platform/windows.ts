@@ -128,7 +128,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     })
     devtools.on('Fetch.requestPaused', event => {
       this.answer(browser, event).catch(error => {
-        console.error(`[window] ${event.request.url} could not be answered: ${error.message}`)
+        console.error(`[window] ${event.request.url} could not be answered:`, error)
       })
     })
     await devtools.send('Fetch.enable', {
@@ -243,7 +243,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       try {
         this.enter(window, await this.place(window))
       } catch (error) {
-        console.error(`[browser] A window did not come back: ${(error as Error).message}`)
+        console.error('[browser] A window did not come back:', error)
         // Without its window, the browser is of no use.
         await this.browsers.replace()
         return
@@ -283,7 +283,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       try {
         answer = await handler({ method: request.method, address, headers: request.headers })
       } catch (error) {
-        console.error(`[window] ${address} failed: ${(error as Error).message}`)
+        console.error(`[window] ${address} failed:`, error)
         answer = { ...notFound(), status: 500 }
       }
     }
