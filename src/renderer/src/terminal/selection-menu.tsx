@@ -1,4 +1,4 @@
-import { CodeXml, FolderSearch, Globe } from 'lucide-react'
+import { CodeXml, ExternalLink, Folder } from 'lucide-react'
 import { openAddress, openInEditor, revealInFinder } from '../open-outside'
 import { fileManagerWords } from '../ui/mac'
 import { Menu, MenuItem } from '../ui/menu'
@@ -25,10 +25,10 @@ export function SelectionMenu({ selection, cwd, onClose }: SelectionMenuProps) {
       <MenuItem icon={<CodeXml size={14} />} onChoose={() => openInEditor(candidates, cwd)}>
         Open in Editor
       </MenuItem>
-      <MenuItem icon={<FolderSearch size={14} />} onChoose={() => revealInFinder(candidates, cwd)}>
+      <MenuItem icon={<Folder size={14} />} onChoose={() => revealInFinder(candidates, cwd)}>
         {fileManagerWords().reveal}
       </MenuItem>
-      <MenuItem icon={<Globe size={14} />} onChoose={() => openAddress(address)}>
+      <MenuItem icon={<ExternalLink size={14} />} onChoose={() => openAddress(address)}>
         Open as Link
       </MenuItem>
     </Menu>

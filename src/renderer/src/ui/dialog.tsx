@@ -71,22 +71,30 @@ export function Dialog({ label, role = 'dialog', onDismiss, width, testId, child
 const FIELDS = 'input, textarea, select, [role="combobox"]'
 const STOPS = `:is(${FIELDS}, button, a[href], [tabindex]):not(:disabled, [tabindex="-1"])`
 
+const dialogsOver = new WeakMap<Element, number>()
+
+/** An element is out of reach for as long as any dialog lies over it. */
+function putBehind(element: Element, dialogs: number): void {
+  const count = (dialogsOver.get(element) ?? 0) + dialogs
+  dialogsOver.set(element, count)
+  element.toggleAttribute('inert', count > 0)
+}
+
 /** Takes the keyboard from the page while the dialog is shown, and gives it back. */
 function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const holder = document.activeElement
-    const behind = [...document.body.children].filter(
-      (element): element is HTMLElement =>
-        element instanceof HTMLElement && element !== cover.current && !element.inert,
-    )
-    for (const element of behind) element.inert = true
+    const behind = [...document.body.children].filter(element => element !== cover.current)
+    for (const element of behind) putBehind(element, 1)
     const start = ['[data-autofocus]', FIELDS, STOPS].map(kind =>
       box.current!.querySelector<HTMLElement>(kind),
     )
     start.find(Boolean)?.focus()
     return () => {
-      for (const element of behind) element.inert = false
-      returnKeyboard(holder)
+      for (const element of behind) putBehind(element, -1)
+      // A dialog that opened later may still have it.
+      const { activeElement } = document
+      if (activeElement === document.body || cover.current?.contains(activeElement)) returnKeyboard(holder)
     }
   }, [cover, box])
 }
@@ -118,7 +126,10 @@ function turnAround({ shiftKey }: KeyboardEvent, box: HTMLElement): boolean {
 
 /** A press on something that is no field leaves the keyboard where it is. */
 function keepKeyboard(event: MouseEvent): void {
-  if (event.target instanceof Element && !event.target.closest('input, textarea, [contenteditable]')) {
+  if (
+    event.target instanceof Element &&
+    !event.target.closest('input, textarea, select, [contenteditable]')
+  ) {
     event.preventDefault()
   }
 }

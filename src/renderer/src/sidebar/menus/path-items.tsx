@@ -1,4 +1,4 @@
-import { Copy, FolderSearch, RefreshCw } from 'lucide-react'
+import { ExternalLink, Folder, RefreshCw } from 'lucide-react'
 import { revealFolder } from '../../open-outside'
 import { fileManagerWords } from '../../ui/mac'
 import { MenuItem } from '../../ui/menu'
@@ -13,12 +13,12 @@ export function PathItems({ path, onCopy }: PathItemsProps) {
   const words = fileManagerWords()
   return (
     <>
-      <MenuItem icon={<Copy size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
+      <MenuItem icon={<Folder size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
         Copy Path
       </MenuItem>
       <MenuItem
         waits
-        icon={<FolderSearch size={14} />}
+        icon={<ExternalLink size={14} />}
         title={words.hint}
         onChoose={() => revealFolder(path)}
       >

@@ -1,4 +1,4 @@
-import { Copy, Eraser, Hash, Pencil, Pin, Trash2 } from 'lucide-react'
+import { Copy, Eraser, Folder, Hash, Pencil, Pin, Trash2 } from 'lucide-react'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import { Menu, MenuItem, MenuRule } from '../../ui/menu'
@@ -34,7 +34,7 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
       <MenuItem icon={<Copy size={14} />} title={name} onChoose={() => onCopy(name, 'name')}>
         Copy Name
       </MenuItem>
-      <MenuItem icon={<Copy size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
+      <MenuItem icon={<Folder size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
         Copy Path
       </MenuItem>
       <MenuItem

@@ -1,4 +1,4 @@
-import { CircleStop, Copy, FolderInput, GitBranchPlus, Pin } from 'lucide-react'
+import { CircleX, Copy, FolderInput, GitBranch, Pin } from 'lucide-react'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
 import { Menu, MenuItem, MenuRule, Submenu } from '../../ui/menu'
 import type { MenuPoint } from '../../ui/menu-point'
@@ -46,7 +46,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
       {sessions.length > 0 && (
         <MenuItem
           danger
-          icon={<CircleStop size={14} />}
+          icon={<CircleX size={14} />}
           title={`Terminate all ${sessions.length} terminal(s)`}
           onChoose={props.onTerminateAll}
         >
@@ -58,11 +58,7 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
       {showWorktrees && (
         <>
           <MenuRule />
-          <MenuItem
-            icon={<GitBranchPlus size={14} />}
-            title="Create git worktree"
-            onChoose={props.onNewWorktree}
-          >
+          <MenuItem icon={<GitBranch size={14} />} title="Create git worktree" onChoose={props.onNewWorktree}>
             New Worktree
           </MenuItem>
         </>

@@ -1,4 +1,4 @@
-import { Copy } from 'lucide-react'
+import { GitBranch } from 'lucide-react'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
 import { Menu, MenuItem, MenuRule } from '../../ui/menu'
 import type { MenuPoint } from '../../ui/menu-point'
@@ -22,7 +22,11 @@ export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: Worktre
   return (
     <Menu kind="worktree" label={name} at={at} width={192} onClose={props.onClose}>
       {branchName && (
-        <MenuItem icon={<Copy size={14} />} title={branchName} onChoose={() => onCopy(branchName, 'branch')}>
+        <MenuItem
+          icon={<GitBranch size={14} />}
+          title={branchName}
+          onChoose={() => onCopy(branchName, 'branch')}
+        >
           Copy Branch
         </MenuItem>
       )}

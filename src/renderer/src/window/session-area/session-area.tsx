@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useWindow } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
+import { Toast } from '../../ui/toast'
 import { Slot } from '../slots'
 import { EmptyState } from './empty-state'
 import styles from './session-area.module.css'
@@ -26,9 +27,9 @@ export function SessionArea() {
       <Slot name="sessionArea" />
       {isRestored && isEmpty && <EmptyState />}
       {notice && (
-        <p key={notice} className={styles.notice} role="status">
+        <Toast key={notice} tone="info" className={styles.notice}>
           {notice}
-        </p>
+        </Toast>
       )}
     </div>
   )
