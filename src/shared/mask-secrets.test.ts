@@ -26,6 +26,8 @@ test.each<[string, string | null, number]>([
   ['DB_PASSWORD=hunter2;', `DB_PASSWORD=${MASK};`, 1],
   ['"apiKeys" : "four, five"', `"apiKeys" : "${MASK}, five"`, 1],
   ['API_KEY_OLD=abcd private-key: efgh', `API_KEY_OLD=${MASK} private-key: ${MASK}`, 2],
+  ['A_TOKEN: four\\nB_TOKEN: five', `A_TOKEN: ${MASK}TOKEN: ${MASK}`, 2],
+  ['token: password: hunter2', `token: password: ${MASK}`, 1],
   ['password=abc', null, 0],
   ['the token and the password', null, 0],
   [`token=sk-${x(16)}`, `token=${MASK}`, 1],
@@ -85,7 +87,16 @@ test('the home folder and the user name', () => {
 
 test('long lines cost no more than their length', () => {
   const started = performance.now()
-  for (const piece of ['eyJaaaaaaaa-', 'token-', 'a.b-', 'a://b:', 'password  ', 'Bearer ']) {
+  for (const piece of [
+    'eyJaaaaaaaa-',
+    'token-',
+    'token:a-',
+    'token=',
+    'a.b-',
+    'a://b:',
+    'password  ',
+    'Bearer ',
+  ]) {
     maskSecretLines([piece.repeat(200_000)])
   }
   expect(performance.now() - started).toBeLessThan(5000)

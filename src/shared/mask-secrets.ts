@@ -43,6 +43,9 @@ const SECRET_NAME =
 /** An authorisation scheme in front of the value is not the secret. */
 const ASSIGNED = /["']?\s*[:=]\s*["']?(?:(?:bearer|basic)\s+)?/
 const SECRET_ASSIGNMENT = new RegExp(`(${SECRET_NAME.source})(?:(${ASSIGNED.source})([^\\s"',;]{4,}))?`, 'gi')
+/** The end of what looks like one value, but runs on to the name of the next secret. */
+const NEXT_NAME = new RegExp(`${SECRET_NAME.source}[:=]$`, 'i')
+const MAX_NAME_LENGTH = 100
 const AUTHORISATION = /\b((?:Bearer|Basic)\s+)([\w.~+/=-]{12,})/g
 const URL_CREDENTIALS = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s:@/]*:)([^\s@/]+)(?=@)/gi
 
@@ -93,15 +96,30 @@ function coverSecrets(line: string): { text: string; masked: number } {
     if (secret !== cover) masked++
     return cover
   }
-  const text = line
+  const withoutTokens = line
     .replace(SERVICE_TOKEN, hide)
     .replace(JSON_WEB_TOKEN, (match, laterParts?: string) => (laterParts ? hide(match) : match))
-    .replace(SECRET_ASSIGNMENT, (match, name: string, assigned?: string, value?: string) =>
-      value ? name + assigned + hide(value) : match,
-    )
+  const text = coverAssigned(withoutTokens, hide)
     .replace(AUTHORISATION, (_match, scheme: string, value: string) => scheme + hide(value))
     .replace(URL_CREDENTIALS, (_match, user: string, password: string) => user + hide(password))
   return { text, masked }
+}
+
+function coverAssigned(text: string, hide: (secret: string) => string): string {
+  let covered = ''
+  let from = 0
+  SECRET_ASSIGNMENT.lastIndex = 0
+  for (let match = SECRET_ASSIGNMENT.exec(text); match; match = SECRET_ASSIGNMENT.exec(text)) {
+    const value = match[3]
+    if (!value) continue
+    const end = match.index + match[0].length
+    const valueEnd = end - (NEXT_NAME.exec(value.slice(-MAX_NAME_LENGTH))?.[0].length ?? 0)
+    const secret = text.slice(end - value.length, valueEnd)
+    covered += text.slice(from, end - value.length) + (secret && hide(secret))
+    from = valueEnd
+    SECRET_ASSIGNMENT.lastIndex = valueEnd
+  }
+  return covered + text.slice(from)
 }
 
 function shownText(covered: string, { homeDir = '', username = '' }: MaskOptions): string {
@@ -122,11 +140,17 @@ function joinSplitSecrets(lines: readonly string[], options: MaskOptions): strin
   return joined
 }
 
-/** Two lines belong together when masking hides more of them joined than apart, and all that it hides apart. */
+const NAMES_A_SECRET = new RegExp(`^[\\w.-]+${ASSIGNED.source}${COVER}`, 'i')
+
+/**
+ * Two lines belong together when masking hides more of them joined than apart, and all that it hides apart. A line
+ * that begins with the name of a secret begins anew.
+ */
 function breaksSecret(above: string, below: string, options: MaskOptions): boolean {
   const isTokenCharacter = (character = '') => /[\w\-+/=.:@]/.test(character)
   if (!isTokenCharacter(above.at(-1)) || !isTokenCharacter(below[0])) return false
   const apart = [coverSecrets(above).text, coverSecrets(below).text]
+  if (NAMES_A_SECRET.test(apart[1]!)) return false
   const joined = coverSecrets(above + below).text
   const visible = (covered: string) => shownText(covered, options).replaceAll(MASK, '').length
   return visible(joined) < visible(apart[0]!) + visible(apart[1]!) && coversAll(joined, apart.join(''))
