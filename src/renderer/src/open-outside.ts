@@ -1,4 +1,4 @@
-import { showToast } from './ui/toast'
+import { showToast } from './ui/notices/toast'
 
 /** What people open from the window in other programs. A notice says when that fails, and why. */
 

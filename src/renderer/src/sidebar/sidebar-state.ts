@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
 import { create } from 'zustand'
-import { type MenuPoint, menuPointOf } from '../ui/menu-point'
+import { type MenuPoint, menuPointOf } from '../ui/layers/menu-point'
 
 /** The menu that is open, and what it is about. */
 export interface OpenMenu {

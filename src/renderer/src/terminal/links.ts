@@ -2,7 +2,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links'
 import type { IDisposable, Terminal } from '@xterm/xterm'
 import { isLinkAllowed } from '../../../shared/link-schemes'
 import { openAddress } from '../open-outside'
-import { showToast } from '../ui/toast'
+import { showToast } from '../ui/notices/toast'
 
 type OpenLink = (uri: string) => void
 

@@ -1,8 +1,8 @@
 import { CodeXml, ExternalLink, Folder } from 'lucide-react'
 import { openAddress, openInEditor, revealInFinder } from '../open-outside'
+import { Menu, MenuItem } from '../ui/layers/menu'
+import type { MenuPoint } from '../ui/layers/menu-point'
 import { fileManagerWords } from '../ui/mac'
-import { Menu, MenuItem } from '../ui/menu'
-import type { MenuPoint } from '../ui/menu-point'
 
 export interface TerminalSelection extends MenuPoint {
   text: string

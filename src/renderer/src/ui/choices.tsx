@@ -1,10 +1,6 @@
-import { ChevronsUpDown } from 'lucide-react'
-import { type ComponentProps, type MouseEvent, type ReactNode, useRef, useState } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import styles from './choices.module.css'
 import { classes } from './classes'
-import { SUBMENU_ATTRIBUTE } from './close-on-outside'
-import { Menu, MenuItem } from './menu'
-import { type MenuPoint, menuPointBelow } from './menu-point'
 
 /** Fields in which something is chosen instead of typed. */
 
@@ -71,75 +67,3 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
     </fieldset>
   )
 }
-
-interface SelectProps<Value extends string> {
-  id?: string
-  label: string
-  choices: readonly Choice<Value>[]
-  value: Value
-  disabled?: boolean
-  onChange(value: Value): void
-}
-
-/** One of many. */
-export function Select<Value extends string>({
-  label,
-  choices,
-  value,
-  onChange,
-  ...button
-}: SelectProps<Value>) {
-  const [at, setAt] = useState<MenuPoint | null>(null)
-  const field = useRef<HTMLButtonElement>(null)
-  const chosen = choices.find(choice => choice.value === value)
-  const toggle = (event: MouseEvent<HTMLElement>) => setAt(at ? null : menuPointBelow(event))
-  return (
-    <>
-      <button
-        ref={field}
-        type="button"
-        className={styles.select}
-        aria-label={chosen ? `${label}: ${chosen.label}` : label}
-        aria-haspopup="menu"
-        aria-expanded={at !== null}
-        // A press on it closes the menu by its own click, not as one outside.
-        {...{ [SUBMENU_ATTRIBUTE]: 'select' }}
-        onClick={toggle}
-        {...button}
-      >
-        {chosen && <ChoiceText {...chosen} />}
-        <ChevronsUpDown size={14} className={styles.arrows} />
-      </button>
-      {at && (
-        <Menu
-          kind="select"
-          label={label}
-          at={at}
-          width={field.current!.offsetWidth}
-          onClose={() => setAt(null)}
-        >
-          {choices.map(choice => (
-            <MenuItem
-              key={choice.value}
-              icon={choice.icon}
-              hint={choice.detail && <code>{choice.detail}</code>}
-              checked={choice.value === value}
-              disabled={choice.disabled}
-              onChoose={() => onChange(choice.value)}
-            >
-              {choice.label}
-            </MenuItem>
-          ))}
-        </Menu>
-      )}
-    </>
-  )
-}
-
-const ChoiceText = ({ icon, label, detail }: Choice<string>) => (
-  <>
-    {icon}
-    <span className="truncate">{label}</span>
-    {detail && <code className={`truncate ${styles.detail}`}>{detail}</code>}
-  </>
-)

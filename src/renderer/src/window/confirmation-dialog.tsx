@@ -1,5 +1,5 @@
 import { changeModel, useWindow } from '../model/model'
-import { ConfirmationModal } from '../ui/confirmation-modal'
+import { ConfirmationModal } from '../ui/layers/confirmation-modal'
 
 /** Asks before something that cannot be undone. */
 export function ConfirmationDialog() {

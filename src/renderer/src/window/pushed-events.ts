@@ -11,7 +11,7 @@ import { setAgentPending } from '../model/session-view/agent-sessions'
 import { focusTerminalInput, noteApiShownSession } from '../model/session-view/input-focus'
 import { setSessionPeek } from '../model/session-view/session-peeks'
 import { setSessionViewMode } from '../model/session-view/view-modes'
-import { showHandoffNotice } from '../ui/handoff-notice'
+import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { handleTerminalZoom } from './terminal-zoom'
 import { isMainAppWindow } from './window-mode'
 

@@ -1,4 +1,4 @@
-import { dialogInFront, setKeyboardHome } from '../../ui/keyboard'
+import { dialogInFront, setKeyboardHome } from '../../ui/layers/keyboard'
 
 /**
  * Where the keyboard goes when a menu, a field or a dialog lets go of it: back into the session that the person

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { Button } from '../../ui/button'
-import { Dialog, DialogButtons, DialogTitle } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
+import { Dialog, DialogButtons, DialogTitle } from '../../ui/layers/dialog'
 
 interface BranchPromptModalProps {
   onSubmit(branchName: string): void

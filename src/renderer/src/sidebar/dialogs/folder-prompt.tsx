@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
-import { Dialog, DialogTitle } from '../../ui/dialog'
 import { FieldNote, TextField } from '../../ui/field'
+import { Dialog, DialogTitle } from '../../ui/layers/dialog'
 
 interface FolderPromptProps {
   onCreate(name: string): void

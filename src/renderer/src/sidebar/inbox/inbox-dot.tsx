@@ -1,13 +1,12 @@
 import type { InboxRequest } from '../../../../shared/organisation/inbox'
 import { useUnreadInboxFor } from '../../model/pushed/inbox'
-import styles from './inbox-dot.module.css'
+import { StatusDot } from '../../ui/marks/status-dot'
 
 /** Marks a session that raised requests which nobody has read. */
 export function InboxDot({ sessionId }: { sessionId: string }) {
   const unread = useUnreadInboxFor(sessionId)
   if (unread.length === 0) return null
-  const title = inboxDotTitle(unread)
-  return <span className={styles.dot} role="img" title={title} aria-label={title} />
+  return <StatusDot state="request" ring title={inboxDotTitle(unread)} />
 }
 
 export function inboxDotTitle(unread: readonly Pick<InboxRequest, 'text'>[]): string {

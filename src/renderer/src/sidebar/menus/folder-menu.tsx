@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
-import { Menu, MenuItem } from '../../ui/menu'
-import type { MenuPoint } from '../../ui/menu-point'
+import { Menu, MenuItem } from '../../ui/layers/menu'
+import type { MenuPoint } from '../../ui/layers/menu-point'
 
 interface FolderContextMenuProps {
   at: MenuPoint

@@ -1,9 +1,9 @@
 import { ChevronsDownUp, ChevronsUpDown, Ellipsis, FolderPlus } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
 import { IconButton } from '../../ui/button'
-import { SUBMENU_ATTRIBUTE } from '../../ui/close-on-outside'
-import { Menu, MenuItem } from '../../ui/menu'
-import { type MenuPoint, menuPointBelow } from '../../ui/menu-point'
+import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
+import { Menu, MenuItem } from '../../ui/layers/menu'
+import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 
 const MENU_WIDTH_PX = 176
 

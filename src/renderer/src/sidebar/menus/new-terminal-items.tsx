@@ -1,6 +1,6 @@
 import { SquareTerminal } from 'lucide-react'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
-import { MenuHeading, MenuItem, useCloseMenu } from '../../ui/menu'
+import { MenuHeading, MenuItem, useCloseMenu } from '../../ui/layers/menu'
 import { AgentTemplateRows } from '../templates/agent-template-rows'
 import { PLAIN_TERMINAL } from '../templates/plain-terminal'
 import { TemplateIcon } from '../templates/template-icon'

@@ -1,7 +1,7 @@
 import { ExternalLink, Folder, RefreshCw } from 'lucide-react'
 import { revealFolder } from '../../open-outside'
+import { MenuItem } from '../../ui/layers/menu'
 import { fileManagerWords } from '../../ui/mac'
-import { MenuItem } from '../../ui/menu'
 
 interface PathItemsProps {
   path: string

@@ -1,8 +1,8 @@
 import { Copy, Eraser, Folder, Hash, Pencil, Pin, Trash2 } from 'lucide-react'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
-import { Menu, MenuItem, MenuRule } from '../../ui/menu'
-import type { MenuPoint } from '../../ui/menu-point'
+import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
+import type { MenuPoint } from '../../ui/layers/menu-point'
 
 interface SessionContextMenuProps {
   at: MenuPoint

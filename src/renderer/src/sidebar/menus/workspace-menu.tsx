@@ -1,7 +1,7 @@
 import { CircleX, Copy, FolderInput, GitBranch, Pin } from 'lucide-react'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
-import { Menu, MenuItem, MenuRule, Submenu } from '../../ui/menu'
-import type { MenuPoint } from '../../ui/menu-point'
+import { Menu, MenuItem, MenuRule, Submenu } from '../../ui/layers/menu'
+import type { MenuPoint } from '../../ui/layers/menu-point'
 import { NewTerminalItems } from './new-terminal-items'
 import { PathItems, ReloadWorktrees } from './path-items'
 

@@ -3,9 +3,9 @@ import type { AgentKind } from '../../../../shared/agents'
 import { type AgentTemplate, builtinTemplatesFor } from '../../../../shared/records/builtin-templates'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { useAgentCliStatus } from '../../model/agent-cli-status'
-import { AgentLogo } from '../../ui/agent-logo'
-import { MenuRow } from '../../ui/menu'
-import { PreviewMark } from '../../ui/preview-mark'
+import { MenuRow } from '../../ui/layers/menu'
+import { AgentLogo } from '../../ui/marks/agent-logo'
+import { PreviewMark } from '../../ui/marks/preview-mark'
 import styles from './agent-template-rows.module.css'
 
 const INSTALL_HINT: Readonly<Record<AgentKind, string>> = {

@@ -3,8 +3,8 @@ import type { ReactNode } from 'react'
 import type { SidebarFolder } from '../../../../shared/records/workspaces'
 import { handleRenameFolder, handleToggleFolderExpanded } from '../../model/edits/folders'
 import { useWindow } from '../../model/model'
-import { GroupRow } from '../../ui/group-row'
-import { NestedRows } from '../../ui/row'
+import { GroupRow } from '../../ui/rows/group-row'
+import { NestedRows } from '../../ui/rows/row'
 import { editName, openMenu, useSidebar } from '../sidebar-state'
 
 interface FolderItemProps {

@@ -3,7 +3,7 @@ import type { TerminalSession, Workspace } from '../../../../shared/records/work
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleReorderSessions } from '../../model/edits/orders'
 import { readModel } from '../../model/model'
-import { ReorderList } from '../../ui/reorder/reorder-list'
+import { ReorderList } from '../../ui/rows/reorder-list'
 import { RowBoundary } from '../row-boundary'
 import { SessionItem } from '../session-row/session-item'
 

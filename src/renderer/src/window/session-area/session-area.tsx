@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useWindow } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
-import { Toast } from '../../ui/toast'
+import { Toast } from '../../ui/notices/toast'
 import { Slot } from '../slots'
 import { EmptyState } from './empty-state'
 import styles from './session-area.module.css'

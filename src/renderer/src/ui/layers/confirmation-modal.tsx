@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Button } from './button'
+import { Button } from '../button'
 import { Dialog, DialogButtons, DialogText, DialogTitle } from './dialog'
 
 export interface ConfirmationModalProps {

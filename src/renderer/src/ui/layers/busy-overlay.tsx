@@ -1,5 +1,5 @@
+import { Spinner } from '../measures'
 import styles from './busy-overlay.module.css'
-import { Spinner } from './measures'
 
 /** Covers the window while nothing in it can be used. */
 export function BusyOverlay({ title, detail }: { title: string; detail?: string }) {

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
-import { returnKeyboard } from './keyboard'
+import { returnKeyboard } from '../layers/keyboard'
 import styles from './name-field.module.css'
 
 interface NameFieldProps {

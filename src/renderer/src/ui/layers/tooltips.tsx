@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { Keys } from './labels'
+import { Keys } from '../marks/labels'
 import styles from './tooltips.module.css'
 
 const DELAY_MS = 500

@@ -1,6 +1,6 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react'
-import { classes } from './classes'
-import { returnKeyboard } from './keyboard'
+import { classes } from '../classes'
+import { returnKeyboard } from '../layers/keyboard'
 import styles from './row.module.css'
 
 interface RowProps extends ComponentProps<'div'> {

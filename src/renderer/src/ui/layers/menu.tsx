@@ -11,7 +11,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { classes } from './classes'
+import { classes } from '../classes'
 import { useCloseOnPressOutside } from './close-on-outside'
 import { returnKeyboard, useKeyLayer } from './keyboard'
 import styles from './menu.module.css'

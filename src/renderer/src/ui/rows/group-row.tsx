@@ -1,9 +1,9 @@
 import { ChevronDown, ChevronRight, CodeXml, GitBranch, Plus, Trash2 } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
-import { IconButton } from './button'
+import { IconButton } from '../button'
 import styles from './group-row.module.css'
 import { NameField } from './name-field'
-import { ReorderHandle } from './reorder/reorder-list'
+import { ReorderHandle } from './reorder-list'
 import { Row, RowActions, RowButton } from './row'
 
 interface GroupRowProps {

@@ -1,8 +1,8 @@
 import { Check, CircleAlert, Info, Waypoints, X } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { create } from 'zustand'
-import { Button, IconButton } from './button'
-import { classes } from './classes'
+import { Button, IconButton } from '../button'
+import { classes } from '../classes'
 import styles from './toast.module.css'
 
 const ICONS = { done: Check, failed: CircleAlert, info: Info, related: Waypoints }

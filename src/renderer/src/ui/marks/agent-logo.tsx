@@ -1,4 +1,4 @@
-import type { AgentKind } from '../../../shared/agents'
+import type { AgentKind } from '../../../../shared/agents'
 
 /** One outline an agent, on a grid of 24 by 24. */
 const PATHS: Readonly<Record<AgentKind, string>> = {

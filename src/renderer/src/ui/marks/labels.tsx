@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
-import type { SessionRole } from '../../../shared/records/workspaces'
-import { classes } from './classes'
+import type { SessionRole } from '../../../../shared/records/workspaces'
+import { classes } from '../classes'
 import styles from './labels.module.css'
 import type { SessionState } from './status-dot'
 

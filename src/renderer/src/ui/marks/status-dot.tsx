@@ -1,10 +1,11 @@
-import { classes } from './classes'
+import { classes } from '../classes'
 import styles from './status-dot.module.css'
 
 export type SessionState = 'working' | 'waiting' | 'error' | 'done' | 'idle'
 
 interface StatusDotProps {
-  state: SessionState
+  /** "request": it raised one in the inbox. */
+  state: SessionState | 'request'
   title: string
   /** It wants a person. */
   ring?: boolean

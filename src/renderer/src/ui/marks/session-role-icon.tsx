@@ -1,5 +1,5 @@
 import { Eye, Flag, Hammer, MessageCircle } from 'lucide-react'
-import type { SessionRole } from '../../../shared/records/workspaces'
+import type { SessionRole } from '../../../../shared/records/workspaces'
 
 const ICONS = { lead: Flag, work: Hammer, talk: MessageCircle, watch: Eye }
 
