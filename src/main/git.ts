@@ -26,8 +26,13 @@ export async function askGit<Answer>(folder: string, ask: (git: Git) => Promise<
 async function run(folder: string, args: string[], signal?: AbortSignal): Promise<string> {
   try {
     // Git enters the folder itself: starting a program in one that is gone would hold up everything.
-    const options = { maxOutputBytes: MAX_OUTPUT_BYTES, signal }
-    return (await runProgram('git', ['-C', folder, ...args], options)).stdout
+    const { stdout } = await runProgram('git', ['-C', folder, ...args], {
+      // The window speaks English, too, and some refusals are told apart by their words.
+      env: { ...process.env, LANGUAGE: 'en' },
+      maxOutputBytes: MAX_OUTPUT_BYTES,
+      signal,
+    })
+    return stdout
   } catch (error) {
     const { stderr, stdout, message } = error as CommandFailure
     // A commit with nothing in it is refused on the standard output.

@@ -8,6 +8,7 @@ import { RemoteSessions } from '../remote/remote-sessions'
 import { registerRemoteRequests } from '../remote/requests'
 import { CronService } from '../schedule/cron-service'
 import { LoopManager } from '../schedule/loop-manager'
+import { registerSourceControlRequests } from '../source-control/requests'
 import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeControlApi } from './control-api'
@@ -81,6 +82,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
   composeRecords({ app, desktop, store, messages, agents, controlApi, organisation, status })
   composeFiles({ app, desktop, store, messages })
+  registerSourceControlRequests(messages)
   registerRemoteRequests(messages, new RemoteHostStore(), new RemoteSessions())
 
   const services: Services = {

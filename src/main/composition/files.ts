@@ -1,11 +1,9 @@
 import { readLogo } from '../application/logo'
 import { registerFileRequests } from '../files/requests'
 import { storedSettings } from '../records/store'
-import { registerGitRequests } from '../source-control/git-requests'
-import { registerGithubRequests } from '../source-control/github-requests'
 import type { Services } from './services'
 
-/** Files, source control, and the system's own dialogs and programs. */
+/** Files, and the system's own dialogs and programs. */
 export function composeFiles({
   app,
   desktop,
@@ -19,6 +17,4 @@ export function composeFiles({
     openers: desktop.openers,
     logo: () => readLogo(app.paths.resources),
   })
-  registerGitRequests(messages)
-  registerGithubRequests(messages)
 }

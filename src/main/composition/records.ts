@@ -23,6 +23,6 @@ export function composeRecords(services: RecordNeeds): void {
       opensInChat: template => templateOpensInChat(template, agents.tracker.resolveAlias),
     },
     applySessionStatusSetting: status.applySessionStatusSetting,
-    tell: notice => void services.desktop.dialogs.messageBox(notice),
+    tell: notice => void desktop.dialogs.messageBox(notice),
   })
 }

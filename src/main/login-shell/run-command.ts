@@ -3,6 +3,8 @@ import { promisify } from 'node:util'
 
 export interface CommandOptions {
   cwd?: string
+  /** The application's own unless given. */
+  env?: NodeJS.ProcessEnv
   /** No limit unless given. */
   timeoutMs?: number
   /** For each of the two streams; 1 MiB unless given. */
@@ -29,9 +31,9 @@ const runFile = promisify(execFile)
 export function runProgram(
   program: string,
   args: readonly string[],
-  { cwd, timeoutMs, maxOutputBytes = 1024 * 1024, signal }: CommandOptions = {},
+  { cwd, env, timeoutMs, maxOutputBytes = 1024 * 1024, signal }: CommandOptions = {},
 ): Promise<CommandOutput> {
-  const running = runFile(program, args, { cwd, timeout: timeoutMs, maxBuffer: maxOutputBytes, signal })
+  const running = runFile(program, args, { cwd, env, timeout: timeoutMs, maxBuffer: maxOutputBytes, signal })
   running.child.stdin?.end()
   endOutputWithProcess(running.child)
   return running

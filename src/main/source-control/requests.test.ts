@@ -4,16 +4,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RequestAnswer, RequestArgs, RequestName, WindowRequests } from '../../bridge/types'
-import { registerGitRequests } from './git-requests'
-import { registerGithubRequests } from './github-requests'
+import { registerSourceControlRequests } from './requests'
 
 const handlers = new Map<string, (...args: unknown[]) => unknown>()
 const requests: WindowRequests = {
   handle: (name, handler) => void handlers.set(name, handler as never),
   listen: () => {},
 }
-registerGitRequests(requests)
-registerGithubRequests(requests)
+registerSourceControlRequests(requests)
 const ask = async <Name extends RequestName>(name: Name, ...args: RequestArgs<Name>) =>
   (await handlers.get(name)!({ pageId: 1 }, ...args)) as RequestAnswer<Name>
 

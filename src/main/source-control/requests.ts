@@ -1,9 +1,13 @@
 import type { WindowRequests } from '../../bridge/types'
 import type { Outcome } from '../../shared/records/results'
 import { git } from '../git'
+import { runProgramWithShell } from '../login-shell/login-shell'
 
-/** Answers the windows' requests for single git steps in a workspace's folder. */
-export function registerGitRequests(requests: WindowRequests): void {
+const PULL_REQUEST_FIELDS = 'number,title,state,author,url'
+const REPOSITORY_FIELDS = 'name,owner,url,description,defaultBranchRef'
+
+/** Answers the windows' requests for single steps of git, and of GitHub's command-line program. */
+export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitStage', (_, folder, file) =>
     done('Git stage error:', () => git(folder, 'add', '--', filePattern(file))),
   )
@@ -38,6 +42,49 @@ export function registerGitRequests(requests: WindowRequests): void {
       return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }
     }
   })
+
+  requests.handle('ghCheckAuth', async () => {
+    try {
+      const { stdout } = await gh(['auth', 'status'])
+      return { authenticated: true, message: stdout }
+    } catch (error) {
+      return { authenticated: false, message: (error as Error).message }
+    }
+  })
+  requests.handle('ghAuthLogin', async () => {
+    try {
+      const { stdout, stderr } = await gh(['auth', 'login', '--web'])
+      return { success: true, message: stdout || stderr }
+    } catch (error) {
+      return { success: false, message: (error as Error).message }
+    }
+  })
+  requests.handle('ghListPRs', async (_, folder) => {
+    try {
+      return JSON.parse((await gh(['pr', 'list', '--json', PULL_REQUEST_FIELDS], folder)).stdout)
+    } catch (error) {
+      console.error('GitHub PR list error:', error)
+      throw error
+    }
+  })
+  requests.handle('ghRepoView', async (_, folder) => {
+    try {
+      return JSON.parse((await gh(['repo', 'view', '--json', REPOSITORY_FIELDS], folder)).stdout)
+    } catch (error) {
+      console.error('GitHub repo view error:', error)
+      return null
+    }
+  })
+  requests.handle('ghMergePR', async (_, folder, number) => {
+    try {
+      if (!Number.isSafeInteger(number) || number < 1) throw new Error(`There is no pull request ${number}`)
+      const { stdout } = await gh(['pr', 'merge', String(number), '--merge'], folder)
+      return { success: true as const, message: stdout }
+    } catch (error) {
+      console.error('GitHub PR merge error:', error)
+      throw error
+    }
+  })
 }
 
 /** The window tells the person of a failure; the log keeps it too. */
@@ -55,3 +102,5 @@ async function done(problem: string, step: () => Promise<unknown>): Promise<true
 function filePattern(path: string): string {
   return `:(top,literal)${path}`
 }
+
+const gh = (args: string[], cwd?: string) => runProgramWithShell('gh', args, { cwd })
