@@ -53,8 +53,10 @@ const openDialog = async () => (await app.tell({ do: 'dialogs' })).dialogs[0]
 
 async function askToQuit(): Promise<void> {
   await app.tell({ do: 'quit' })
-  await app.until(async () => !!(await openDialog()), 'the question')
+  await isAsked()
 }
+
+const isAsked = () => app.until(async () => !!(await openDialog()), 'the question')
 
 const processes = async () => (await readAgentProcesses())!.map(({ argv }) => argv)
 
@@ -64,7 +66,10 @@ test('terminals go on in the background until they are terminated, and then noth
   await page.keyboard.type('sleep 98765 & sleep 98766\n')
   await app.until(async () => (await processes()).includes('sleep 98766'), 'the program')
 
-  await askToQuit()
+  // As its own button does. The question comes while the last window still stands.
+  await page.close({ runBeforeUnload: true })
+  await isAsked()
+  expect(await app.pages()).toHaveLength(1)
   expect(await openDialog()).toMatchObject({
     title: 'Quit Orvane',
     message: '1 of 1 terminal(s) have running processes.',

@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { fromBrowserAddress, schemeOf } from './addresses'
+import { StoppableRequest } from './application'
 import type { DevtoolsSession } from './devtools-pipe'
 import { guardFrames } from './frame-guards'
 import type { GuardMessage, KeyInput } from './keys'
@@ -17,6 +18,8 @@ interface WindowEvents {
   gone: [reason: string, exitCode: number]
   focus: []
   blur: []
+  /** The person wants to close the window. */
+  'before-close': [request: StoppableRequest]
   closed: []
   key: [input: KeyInput]
   'unused-key': [accelerator: string]
@@ -46,6 +49,9 @@ interface WindowPlace {
 /** Why a page is gone that comes back by itself. */
 export const BROWSER_ENDED = 'browser-ended'
 
+/** A page that answers nothing for so long hangs. */
+const PATIENCE_MS = 5000
+
 const ABORTED = -3
 const FAILED = -2
 
@@ -61,6 +67,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private isClosing = false
   /** The page's document stands. */
   private isReady = false
+  /** The page makes room for another, or for itself. */
+  private isNavigating = false
   /** Nothing while the browser is started again. */
   private place: WindowPlace | null = null
   private readonly channel = new PageChannel({
@@ -96,7 +104,23 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     })
     page.on('Page.domContentEventFired', () => {
       this.isReady = true
+      // Only pages that somebody has used are asked before they close.
+      this.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
       this.emit('ready')
+    })
+    const navigates = ({ frameId }: { frameId: string }) => {
+      if (frameId === targetId) this.isNavigating = true
+    }
+    page.on('Page.frameRequestedNavigation', navigates)
+    page.on('Page.frameStartedNavigating', navigates)
+    page.on('Page.frameStoppedLoading', () => {
+      this.isNavigating = false
+    })
+    page.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      const accept = this.isNavigating || this.mayClose()
+      this.isNavigating = false
+      page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
     })
     page.on('Page.loadEventFired', () => this.emit('loaded'))
     await Promise.all([
@@ -127,6 +151,22 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         else this.hasCrashed = false
       })
       .catch(error => this.loadFailed(error.message))
+  }
+
+  /** Ends a page that hangs, which could neither be closed nor show a question; it counts as crashed. */
+  async endHangingPage(): Promise<void> {
+    if (!this.isReady) return
+    let timer: NodeJS.Timeout | undefined
+    const hangs = new Promise<boolean>(resolve => {
+      timer = setTimeout(() => resolve(true), PATIENCE_MS)
+    })
+    const answers = this.send('Runtime.evaluate', { expression: '0' }).then(
+      () => false,
+      // It has gone by itself.
+      () => false,
+    )
+    if (await Promise.race([answers, hangs])) this.send('Page.crash').catch(() => {})
+    clearTimeout(timer)
   }
 
   async show(): Promise<void> {
@@ -182,6 +222,17 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       bounds.windowState === 'normal' ? bounds : { ...this.bounds, windowState: bounds.windowState }
   }
 
+  /** Closes the window as its own button does: whoever hears of it can stop it. */
+  askToClose(): void {
+    if (this.mayClose()) this.close()
+  }
+
+  private mayClose(): boolean {
+    const request = new StoppableRequest()
+    this.emit('before-close', request)
+    return !request.isStopped
+  }
+
   close(): void {
     if (this.isDestroyed || this.isClosing) return
     this.isClosing = true
@@ -204,6 +255,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     script: string,
     heard: (text: string) => void,
   ): Promise<number> {
+    await this.endHangingPage()
     if (!this.isReady) await once(this, 'ready')
     const frameId = this.targetId ?? ''
     const context = await this.send('Page.createIsolatedWorld', { frameId, worldName: world })
@@ -226,6 +278,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   targetCrashed(reason: string, exitCode: number): void {
     this.hasCrashed = true
+    this.isReady = false
     this.channel.forgetPage()
     this.emit('gone', reason, exitCode)
   }
@@ -233,7 +286,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** The window waits for a place in the next browser. */
   browserEnded(): void {
     this.place = null
-    this.isReady = false
     this.isMinimised = false
     this.setFocused(false)
     this.targetCrashed(BROWSER_ENDED, 0)

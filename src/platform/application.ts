@@ -21,8 +21,8 @@ export interface ApplicationPaths {
   resources: string
 }
 
-/** A request to quit; whoever hears of it can stop it. */
-export class QuitRequest {
+/** A request to quit or to close a window; whoever hears of it can stop it. */
+export class StoppableRequest {
   isStopped = false
   stop(): void {
     this.isStopped = true
@@ -32,7 +32,7 @@ export class QuitRequest {
 interface ApplicationEvents {
   /** Started again, or chosen in the dock, while it runs. */
   activate: []
-  'before-quit': [request: QuitRequest]
+  'before-quit': [request: StoppableRequest]
   /** Nothing stops it any more. */
   'will-quit': []
 }
@@ -78,7 +78,7 @@ export class Application extends EventEmitter<ApplicationEvents> {
   /** Asks everyone who wants to be asked, then ends the process. */
   quit(): void {
     if (this.isEnding) return
-    const request = new QuitRequest()
+    const request = new StoppableRequest()
     this.emit('before-quit', request)
     if (request.isStopped || this.isEnding) return
     this.isEnding = true

@@ -58,5 +58,5 @@ function closeWindow(focused: AppWindow | null, { mainWindow, pluginFrameClose }
   console.log(`[window-close] menu click · window ${focused ? 'browser' : 'none'} · focused frame ${frame}`)
   const window = focused ?? mainWindow()
   if (window && pluginFrameFocused(window)) pluginFrameClose.send(window, 'menu')
-  else focused?.close()
+  else focused?.askToClose()
 }

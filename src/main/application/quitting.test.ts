@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { QuitRequest } from '../../platform/application'
+import { StoppableRequest } from '../../platform/application'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import { Tray } from '../../platform/tray'
 import { Quitting, type QuittingDependencies } from './quitting'
@@ -45,7 +45,7 @@ beforeEach(() => {
 })
 
 const request = (quitting: Quitting) => {
-  const quit = new QuitRequest()
+  const quit = new StoppableRequest()
   quitting.beforeQuit(quit)
   return quit.isStopped
 }

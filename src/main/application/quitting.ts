@@ -1,4 +1,4 @@
-import type { QuitRequest } from '../../platform/application'
+import type { StoppableRequest } from '../../platform/application'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import type { Tray } from '../../platform/tray'
 
@@ -33,7 +33,7 @@ export class Quitting {
   constructor(private readonly deps: QuittingDependencies) {}
 
   /** Hears every request to quit. */
-  readonly beforeQuit = (request: QuitRequest): void => {
+  readonly beforeQuit = (request: StoppableRequest): void => {
     if (this.isQuitting || this.deps.terminals.getTerminalCount() === 0) return
     request.stop()
     if (this.deps.isUnattended) {

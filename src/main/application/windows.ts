@@ -84,6 +84,8 @@ export class ApplicationWindows {
   }
 
   async bringMainWindowForward(): Promise<void> {
+    // Whoever starts Orvane again may do so because its window hangs.
+    void this.mainWindow?.endHangingPage()
     await this.mainWindow?.show()
     await this.mainWindow?.focus()
   }

@@ -57,10 +57,17 @@ export function composeWindows({
         pluginFrameClose,
       }),
     )
-    desktop.windows.on('opened', window => messages.attend(window))
-    desktop.windows.on('all-closed', () => {
-      if (!quitting.isBackgroundMode && !quitting.isQuitting && !app.isMac) app.quit()
+    const endsWithLastWindow = () => !quitting.isBackgroundMode && !quitting.isQuitting && !app.isMac
+    desktop.windows.on('opened', window => {
+      messages.attend(window)
+      window.on('before-close', request => {
+        if (desktop.windows.all().length > 1 || !endsWithLastWindow()) return
+        // What becomes of the terminals is asked while the window still stands.
+        request.stop()
+        app.quit()
+      })
     })
+    desktop.windows.on('all-closed', () => endsWithLastWindow() && app.quit())
     app.on('before-quit', quitting.beforeQuit)
     app.on('activate', () => void comeForward())
   }

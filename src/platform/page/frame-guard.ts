@@ -118,6 +118,8 @@ if (report && settings) {
       place = now
     }
     for (const event of ['load', 'resize', 'mouseover', 'focus']) window.addEventListener(event, reportMove)
+    // The browser asks us then whether the window may close.
+    window.addEventListener('beforeunload', event => event.preventDefault())
     // The browser would open a tab or a window of its own.
     const openOutside = (address: unknown): null => {
       tell(['open', new URL(String(address ?? ''), document.baseURI).href])
