@@ -76,6 +76,16 @@ describe('one application', () => {
   test('comes forward when it is started again', async () => {
     expect(await app.startAgain()).toContain('runs already')
   })
+
+  test('starts anew when it is started while it quits', async () => {
+    await app.until(() => app.output.includes('Creating terminal'), 'a terminal')
+    const ended = app.quit()
+    await app.until(() => app.output.includes('Killed terminal'), 'the end to begin')
+    const next = await TestApplication.start({ userData: app.userData })
+    await ended
+    app = next
+    expect(await (await app.page()).evaluate(() => api.getWorkspaces())).toHaveLength(1)
+  })
 })
 
 test('a damaged or missing store costs no terminal history, and the person hears what was kept', async () => {

@@ -21,7 +21,11 @@ const app = new Application(
   () => main?.end(),
 )
 
-if (!(await claimSingleInstance(app.paths.userData, () => app.emit('activate')))) {
+const running = {
+  isEnding: () => app.isEnding || main?.isQuitting() === true,
+  comeForward: () => app.emit('activate'),
+}
+if (!(await claimSingleInstance(app.paths.userData, running))) {
   console.log('Orvane runs already; it comes forward.')
   process.exit(0)
 }

@@ -11,9 +11,11 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
+const isEnding = () => false
+const comeForward = vi.fn()
+
 test('of several starts at once one runs, and hears of the others', async () => {
-  const comeForward = vi.fn()
-  const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, comeForward))
+  const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, { isEnding, comeForward }))
   expect((await Promise.all(starts)).filter(Boolean)).toHaveLength(1)
   expect(comeForward).toHaveBeenCalledTimes(4)
 })
@@ -23,5 +25,5 @@ test('a socket that was left behind does not count', async () => {
   const dieWhileListening = `require('net').createServer().listen(${JSON.stringify(path)}, () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', dieWhileListening])
   expect(existsSync(path)).toBe(true)
-  expect(await claimSingleInstance(folder, () => {})).toBe(true)
+  expect(await claimSingleInstance(folder, { isEnding, comeForward })).toBe(true)
 })

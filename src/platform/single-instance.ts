@@ -7,22 +7,29 @@ import { join } from 'node:path'
 /** Systems cut a socket's path off at some hundred bytes. */
 const MAX_SOCKET_PATH = 100
 
+interface RunningInstance {
+  /** It will be gone in a moment and can't come forward any more. */
+  isEnding(): boolean
+  comeForward(): void
+}
+
 /**
- * One running application for each user-data folder: the first start listens on a socket, a second one tells it
- * to come forward. Answers false in the second start.
+ * One running application for each user-data folder: the first start listens on a socket, a second one tells it to come
+ * forward, or waits for its end where it is about to end. Answers false in a second start that has nothing more to do.
  */
-export async function claimSingleInstance(folder: string, onSecondStart: () => void): Promise<boolean> {
+export async function claimSingleInstance(folder: string, running: RunningInstance): Promise<boolean> {
   const path = socketPath(folder)
   for (;;) {
-    const server = await listen(path, onSecondStart)
+    const server = await listen(path, running)
     if (server) {
       process.once('exit', () => server.close())
       server.unref()
       return true
     }
-    if (await tellRunning(path)) return false
-    // Nobody answers: what is there was left behind.
-    rmSync(path, { force: true })
+    const answer = await tellRunning(path)
+    if (answer === 'comes forward') return false
+    // What is there was left behind.
+    if (answer === 'nobody') rmSync(path, { force: true })
   }
 }
 
@@ -32,25 +39,31 @@ function socketPath(folder: string): string {
   return join(tmpdir(), `orvane-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}.sock`)
 }
 
-function tellRunning(path: string): Promise<boolean> {
+function tellRunning(path: string): Promise<'comes forward' | 'has ended' | 'nobody'> {
   return new Promise(resolve => {
     const connection = createConnection(path)
     connection.once('data', () => {
       connection.destroy()
-      resolve(true)
+      resolve('comes forward')
     })
-    connection.once('error', () => resolve(false))
-    connection.once('close', () => resolve(false))
+    let isThere = false
+    connection.once('connect', () => {
+      isThere = true
+    })
+    connection.once('error', () => {})
+    // One that is ending answers nothing, and the connection lasts as long as it does.
+    connection.once('close', () => resolve(isThere ? 'has ended' : 'nobody'))
   })
 }
 
 /** Nothing when there is a socket already. */
-function listen(path: string, onSecondStart: () => void): Promise<Server | null> {
+function listen(path: string, running: RunningInstance): Promise<Server | null> {
   return new Promise((resolve, reject) => {
     const server = createServer(connection => {
       connection.on('error', () => {})
+      if (running.isEnding()) return
       connection.end('coming forward\n')
-      onSecondStart()
+      running.comeForward()
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(null) : reject(error),

@@ -25,6 +25,8 @@ import { composeWindows } from './windows'
 
 export interface MainProcess {
   start(): Promise<void>
+  /** Nothing stops it any more. */
+  isQuitting(): boolean
   /** The last step of quitting. */
   end(): Promise<void>
 }
@@ -105,6 +107,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   }
   return {
     start: () => startUp(services),
+    isQuitting: () => windows.quitting.isQuitting,
     end: () => shutDown(services),
   }
 }
