@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Openers, openWithSystem } from './openers'
 
@@ -33,6 +34,21 @@ test.each([
   expect(await openers.openPath(file)).toBe('')
   expect(await openers.revealFile(file)).toBe('')
   expect(opened()).toEqual(['https://example.org/a?b=1&c=$(touch%20x)', file, ...system.reveal(file)])
+})
+
+test('the address of a file shows it in its folder, and never opens or runs it', async () => {
+  opener('open')
+  const openers = new Openers(openWithSystem('darwin'))
+  const file = join(folder, 'run me.command')
+  writeFileSync(file, '', { mode: 0o755 })
+  const { href, pathname } = pathToFileURL(file)
+  for (const address of [href, `FILE://localhost${pathname}#L3`, `file://${hostname()}${pathname}`])
+    expect(await openers.openAddress(address)).toBe('')
+  expect(opened()).toEqual(Array(3).fill(['-R', file]).flat())
+
+  expect(await openers.openAddress(`file://elsewhere${pathname}`)).toContain('this machine')
+  expect(await openers.openAddress(`${href}.gone`)).toContain('gone')
+  expect(opened()).toHaveLength(6)
 })
 
 test('what cannot be opened is answered as a text', async () => {

@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
+import { fileURLToPath } from 'node:url'
 
 export interface OpenRequest {
   /** An address for its own program, a file or folder for its own program, or a file to be shown in its folder. */
@@ -18,9 +20,18 @@ export type OpenWithSystem = (request: OpenRequest) => Promise<string>
 export class Openers {
   constructor(private readonly open: OpenWithSystem) {}
 
+  /** A file is shown in its folder: opened by an address that a program printed or sent, it might run. */
   async openAddress(address: string): Promise<string> {
     if (!URL.canParse(address)) return `Not an address: ${address}`
-    return this.open({ kind: 'address', target: new URL(address).href })
+    const url = new URL(address)
+    if (url.protocol !== 'file:') return this.open({ kind: 'address', target: url.href })
+    // Programs name the machine as well, since their output may be read on another.
+    if (url.hostname === hostname().toLowerCase()) url.hostname = ''
+    try {
+      return await this.revealFile(fileURLToPath(url))
+    } catch {
+      return `Not a file on this machine: ${address}`
+    }
   }
 
   async openPath(path: string): Promise<string> {
