@@ -65,6 +65,9 @@ export function claudeFiles(sessionId) {
     answer(text) {
       appendRecord(transcript(), answered([{ type: 'text', text }], 'end_turn'))
     },
+    fail(error) {
+      write('assistant', [{ type: 'text', text: error }], { isApiErrorMessage: true })
+    },
     beginAnswer: text => appendHalf(transcript(), answered([{ type: 'text', text }], 'end_turn')),
     run(command, output, picture) {
       const result = picture ? [{ type: 'text', text: output }, image(picture)] : output

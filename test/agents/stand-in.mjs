@@ -19,6 +19,7 @@ import { redraw } from './screens/draw.mjs'
  * @property {() => void} start
  * @property {(text: string, picture?: string) => void} message
  * @property {(text: string) => void} answer
+ * @property {(error: string) => void} [fail] the API refused, which ends the turn
  * @property {(text: string) => () => void} beginAnswer writes a part of an answer, and the rest when that is called
  * @property {(command: string, output: string, picture?: string) => void} run
  * @property {(path: string, before: string, after: string) => void} edit
@@ -28,6 +29,17 @@ import { redraw } from './screens/draw.mjs'
  * @property {() => void} [clear] begins a new conversation
  * @property {() => string} [title] what the terminal's title says now
  * @property {() => void} end
+ */
+
+/**
+ * What the agent tells the programs that people named for that. An agent tells only what it has a member for.
+ * @typedef {object} AgentHooks
+ * @property {() => Promise<unknown>} [start]
+ * @property {(text: string) => Promise<unknown>} [prompt]
+ * @property {(command: string) => Promise<unknown>} [permission]
+ * @property {(answer: string) => Promise<unknown>} [finish] not for a turn that was stopped or that failed
+ * @property {() => Promise<unknown>} [end]
+ * @property {() => Promise<string>} [statusLine] what stands below the input box
  */
 
 /**
@@ -54,23 +66,33 @@ export class StandIn {
   #decoder = new StringDecoder('utf8')
   #unread = ''
   #hasEnded = false
+  /** The answer that ends this turn. @type {string | null} */
+  #answer = null
+  #statusLine = ''
 
   /**
    * @param {string} name
    * @param {Screens} draw
    * @param {AgentFiles} files
+   * @param {AgentHooks} hooks
    */
-  constructor(name, draw, files) {
+  constructor(name, draw, files, hooks) {
     this.name = name
     this.draw = draw
     this.files = files
+    this.hooks = hooks
   }
 
   /** The next message that the person sends. @returns {Promise<string>} */
   async message() {
-    this.show(width => this.draw.idle(width, { draft: this.#draft }))
+    // The spinner turns until the hooks have ended.
+    if (this.#answer !== null) await this.hooks.finish?.(this.#answer)
+    this.#answer = null
+    this.#statusLine = (await this.hooks.statusLine?.()) ?? ''
+    this.show(width => this.draw.idle(width, { draft: this.#draft, statusLine: this.#statusLine }))
     const text = this.#messages.shift() ?? (await new Promise(resolve => (this.#onMessage = resolve)))
     this.#print(this.draw.sent(this.#width, text))
+    await this.hooks.prompt?.(text)
     this.files.message(text)
     this.showTitle()
     return text
@@ -104,6 +126,13 @@ export class StandIn {
   answer(text) {
     this.#print(this.draw.answer(this.#width, text))
     this.files.answer(text)
+    this.#answer = text
+  }
+
+  /** Ends the turn without an answer. @param {string} error */
+  fail(error) {
+    this.#print(this.draw.answer(this.#width, error))
+    this.files.fail?.(error)
   }
 
   /**
@@ -117,6 +146,7 @@ export class StandIn {
       .length
     let selected = 0
     this.show(width => this.draw[kind](width, { ...state, selected }))
+    if (kind === 'permission') void this.hooks.permission?.(state.command)
     const chosen = await new Promise(resolve => {
       this.#onKey = key => {
         if (/^\x1b[[O]A$/.test(key)) selected = Math.max(0, selected - 1)
@@ -145,8 +175,10 @@ export class StandIn {
   }
 
   /** @param {number} [status] */
-  exit(status = 0) {
+  async exit(status = 0) {
+    if (this.#hasEnded) return
     this.#hasEnded = true
+    await this.hooks.end?.()
     this.files.end()
     if (process.stdin.isTTY) process.stdin.setRawMode(false)
     process.stdout.write('\x1b[?2004l\r\n', () => process.exit(status))
@@ -221,12 +253,13 @@ async function repeatEverything(agent) {
  * @param {string} name
  * @param {Screens} draw
  * @param {AgentFiles} files
+ * @param {AgentHooks} [hooks]
  */
-export async function runStandIn(name, draw, files) {
+export async function runStandIn(name, draw, files, hooks = {}) {
   // The interpreter's name would stand before it in the process table.
   process.title = [name, ...process.argv.slice(2)].join(' ')
   const { ORVANE_AGENT_SCRIPT: script, ORVANE_AGENT_LOG: log } = process.env
-  const agent = new StandIn(name, draw, files)
+  const agent = new StandIn(name, draw, files, hooks)
   const logFile = log && join(log, `${name}-${process.pid}.jsonl`)
   if (log) mkdirSync(log, { recursive: true })
 
@@ -249,7 +282,8 @@ export async function runStandIn(name, draw, files) {
 
   files.start()
   agent.showTitle()
+  await hooks.start?.()
   const play = script ? (await import(pathToFileURL(script).href)).default : repeatEverything
   await play(agent)
-  agent.exit()
+  await agent.exit()
 }

@@ -7,7 +7,6 @@ import type { TerminalSession } from '../../shared/records/workspaces'
 import { openStore, type RecordStore } from '../records/store'
 import { CodexResumeCheck } from './codex/resume-check'
 import { ConversationLinks } from './conversation-links'
-import { LastTurnApiErrors } from './last-turn-api-errors'
 import { SessionRestores } from './session-restores'
 import { validateCliSessionIds } from './stored-link-check'
 
@@ -255,45 +254,4 @@ describe('a typed Codex resume', () => {
     await check('s0', ID, 'codex')
     expect(log).toHaveBeenCalledWith('[codex-session] resume was not linked:', 'not_found')
   })
-})
-
-test('the API error of the last turn shows while its agent is in front', async () => {
-  let now = 0
-  let files: string[] = []
-  let error: string | null = 'Overloaded'
-  let program: string | null = '77'
-  const locate = vi.fn(() => files)
-  const foregroundProgram = vi.fn(async () => program)
-  const { lastTurnApiError } = new LastTurnApiErrors({
-    store,
-    locate,
-    readError: () => error,
-    foregroundProgram,
-    now: () => now,
-  })
-  const later = async (milliseconds: number) => {
-    await Promise.resolve()
-    now += milliseconds
-    return lastTurnApiError('s0')
-  }
-
-  setSessions({})
-  expect(lastTurnApiError('s0')).toBeNull()
-  expect(locate).not.toHaveBeenCalled()
-
-  setSessions({ cliToolName: 'claude', cliSessionId: ID })
-  expect(lastTurnApiError('s0')).toBeNull()
-  files = ['transcript']
-  expect(await later(29_999)).toBeNull()
-  expect(locate.mock.calls).toEqual([['claude', ID, '/code']])
-
-  expect(await later(1)).toBeNull()
-  expect(await later(1)).toBe('Overloaded')
-  expect(foregroundProgram).toHaveBeenCalledTimes(1)
-
-  program = null
-  expect(await later(3000)).toBe('Overloaded')
-  expect(await later(1)).toBeNull()
-  error = null
-  expect(await later(3000)).toBeNull()
 })

@@ -43,8 +43,12 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   const loops = new LoopManager()
   const phone = setupPhone()
   const status = composeStatus({
+    app,
+    desktop,
+    store,
     messages,
-    isMainPage: caller => windows.application.isMainPage(caller),
+    terminals: () => terminals,
+    windows: () => windows,
   })
 
   const agents = composeAgents({
@@ -76,6 +80,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     store,
     agents,
     terminals,
+    status,
     sessionSyncs,
     organisation,
     phone,

@@ -13,7 +13,7 @@ export interface ControlApi {
 
 type ControlApiNeeds = Pick<
   Services,
-  'store' | 'agents' | 'terminals' | 'sessionSyncs' | 'organisation' | 'phone'
+  'store' | 'agents' | 'terminals' | 'status' | 'sessionSyncs' | 'organisation' | 'phone'
 >
 
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
@@ -34,9 +34,10 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
 
 /** Drops everything that is kept of a session beside its record, which is still stored when this is called. */
 function forgetSession(services: ControlApiNeeds, id: string): void {
-  const { terminals, organisation, agents, sessionSyncs, phone } = services
+  const { terminals, status, organisation, agents, sessionSyncs, phone } = services
   terminals.scrollback.forget(id)
   terminals.eventLog.forget(id)
+  status.activities.forget(id)
   organisation.forgetSession(id)
   agents.captures.stopCodexCapture(id)
   agents.restores.pendingSessionRestores.delete(id)

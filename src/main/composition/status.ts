@@ -1,43 +1,82 @@
+import { basename } from 'node:path'
+import type { AgentStatusUpdate } from '../../shared/agent-status'
 import type { AppSettings } from '../../shared/records/settings'
-import { AgentStatusResolver } from '../status/agent-status-resolver'
-import { registerStatusRequests, type StatusRequestDependencies } from '../status/requests'
+import { claudeConfigDir } from '../agent-programs/claude/files'
+import { codexHome } from '../agent-programs/codex/rollouts'
+import { storedSettings, storedWorkspaces } from '../records/store'
+import { AgentActivities } from '../status/agent-activities'
+import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
+import { ApiErrorTails } from '../status/api-error-tails'
+import { LastTurnApiErrors } from '../status/last-turn-api-errors'
+import { registerStatusRequests } from '../status/requests'
 import { SessionScreenStatusPoller } from '../status/session-screen-status-poller'
+import { ShellsInFront } from '../status/shells-in-front'
 import { StatusPollerReasons } from '../status/status-poller-reasons'
+import { personAtDesk, UnseenDone } from '../status/unseen-done'
+import { readShellsInFront } from '../terminal/foreground/shells-in-front'
+import { TranscriptReader } from '../transcript/transcript-reader'
 import type { Services } from './services'
+import type { Terminals } from './terminals'
+import type { Windows } from './windows'
 
 export interface Status {
   resolver: AgentStatusResolver
+  /** What every agent does: for whoever shows it, counts it or waits for it. */
+  activities: AgentActivities
   poller: SessionScreenStatusPoller
   applySessionStatusSetting(settings: AppSettings): void
   /** The main window shows no page any more. */
   clearPageTabs(): void
 }
 
-/** What the agents are doing, as hooks, screens and the windows tell. */
-export function composeStatus({
-  messages,
-  isMainPage,
-}: Pick<Services, 'messages'> & Pick<StatusRequestDependencies, 'isMainPage'>): Status {
-  const resolver = new AgentStatusResolver()
-  const poller = new SessionScreenStatusPoller()
+interface StatusNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'messages'> {
+  terminals(): Terminals
+  windows(): Windows
+}
+
+/** What the agents are doing, as hooks, screens, transcripts and the windows tell. */
+export function composeStatus(services: StatusNeeds): Status {
+  const { desktop, store, messages, terminals, windows } = services
+  const resolver = new AgentStatusResolver(() => terminalEntries(store))
+  resolver.on('status', update => {
+    messages.broadcast('agentStatusUpdate', update)
+    if (update.awaitingInput) notify(services, update)
+  })
+
+  const activities = createActivities(services, resolver, () => poller.nudge())
+  const unseenDone = new UnseenDone(
+    () => windows().application.mainWindow?.isFocused === true && personAtDesk(desktop.power.idleSeconds()),
+  )
+  const poller = new SessionScreenStatusPoller({
+    screens: {
+      ids: () => terminals().mirror.ids(),
+      hasExited: id => terminals().mirror.hasExited(id),
+    },
+    activities,
+    unseenDone,
+    publish: message => messages.broadcast('sessionScreenStatus', message),
+    ...(process.env['ORVANE_TERM_DEBUG'] === '1' ? { onTick: logTick } : {}),
+  })
+
   const reasons = new StatusPollerReasons()
   const applyReasons = () => {
     poller.setSidebarShown(reasons.sidebarShown)
     if (reasons.running) poller.start()
     else poller.stop()
   }
-
   registerStatusRequests(messages, {
     resolver,
     poller,
-    isMainPage,
+    isMainPage: caller => windows().application.isMainPage(caller),
     setPageTabOpen: (tab, open) => {
       if (reasons.setTab(tab, open)) applyReasons()
     },
+    setOnScreen: ids => unseenDone.setOnScreen(ids),
   })
 
   return {
     resolver,
+    activities,
     poller,
     applySessionStatusSetting: ({ showSessionStatus }) => {
       reasons.setSidebar(showSessionStatus === true)
@@ -47,4 +86,60 @@ export function composeStatus({
       if (reasons.clearTabs()) applyReasons()
     },
   }
+}
+
+function createActivities(
+  { app, store, terminals }: StatusNeeds,
+  resolver: AgentStatusResolver,
+  frontsChanged: () => void,
+): AgentActivities {
+  const shellsInFront = new ShellsInFront({
+    read: () => readShellsInFront(terminals().host.listPtyPids()),
+    lastOutputAt: id => terminals().mirror.lastOutputAt(id),
+    onChanged: frontsChanged,
+  })
+  const transcripts = new TranscriptReader({
+    claudeConfigDir: () => claudeConfigDir(process.env, app.paths.home),
+    codexHome: () => codexHome(process.env, app.paths.home),
+  })
+  const tails = new ApiErrorTails()
+  const errors = new LastTurnApiErrors({
+    store,
+    locate: (...conversation) => transcripts.locate(...conversation),
+    readError: file => tails.read(file),
+    isShellInFront: id => shellsInFront.has(id),
+  })
+  return new AgentActivities({
+    screens: () => terminals().mirror,
+    told: id => resolver.getStatus(id),
+    isShellInFront: id => shellsInFront.has(id) === true,
+    lastTurnError: errors.lastTurnApiError,
+  })
+}
+
+function terminalEntries(store: Services['store']): TerminalEntry[] {
+  return storedWorkspaces(store).flatMap(({ sessions }) =>
+    sessions.map(({ id, cwd, cliSessionId, cliToolName }) => ({
+      terminalId: id,
+      cwd,
+      cliSessionId,
+      cliToolName,
+    })),
+  )
+}
+
+/** Tells the person that an agent needs them, unless they want to hear of nothing. */
+function notify(
+  { desktop, store }: Pick<Services, 'desktop' | 'store'>,
+  { terminalId, detail }: AgentStatusUpdate,
+): void {
+  if (!desktop.notifications.isSupported || storedSettings(store).notifications?.enabled === false) return
+  const folder = basename(terminalEntries(store).find(entry => entry.terminalId === terminalId)?.cwd ?? '')
+  const place = folder && ` in ${folder}`
+  const body = detail ? `Waiting for approval: ${detail}` : `An agent is waiting for your input${place}`
+  desktop.notifications.show({ title: 'Agent needs you', body })
+}
+
+function logTick(milliseconds: number, sessionCount: number): void {
+  console.log(`[session-screen-status] ${sessionCount} sessions in ${milliseconds.toFixed(1)} ms`)
 }

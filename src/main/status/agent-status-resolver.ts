@@ -1,13 +1,99 @@
-import type { AgentStatusUpdate } from '../../shared/agent-status'
+import { EventEmitter } from 'node:events'
+import type { AgentStatusSource, AgentStatusUpdate } from '../../shared/agent-status'
+import type { AgentHookEvent, AgentHookEventKind } from './agent-hook-event'
 
-/** What the agents in the terminals are doing. Nothing reports it yet. */
-export class AgentStatusResolver {
+/** One session as hook events are matched with it. */
+export interface TerminalEntry {
+  terminalId: string
+  cwd: string
+  /** The agent's conversation that the session is linked to. */
+  cliSessionId?: string
+  cliToolName?: string
+}
+
+const EVENT_STATUS: Readonly<
+  Record<AgentHookEventKind, Pick<AgentStatusUpdate, 'status' | 'awaitingInput'>>
+> = {
+  'session-start': { status: 'ready', awaitingInput: false },
+  'turn-start': { status: 'running', awaitingInput: false },
+  'turn-end': { status: 'ready', awaitingInput: false },
+  permission: { status: 'ready', awaitingInput: true },
+  notification: { status: 'ready', awaitingInput: true },
+  'session-end': { status: 'idle', awaitingInput: false },
+}
+
+const SOURCE_RANK: Readonly<Record<AgentStatusSource, number>> = { hook: 3, osc: 2, heuristic: 1 }
+/** How long a status keeps weaker sources out. */
+const HOOK_AUTHORITY_MS = 30 * 60_000
+const OSC_AUTHORITY_MS = 30_000
+
+/** Keeps what was reported last of the agent in each terminal, by the source that knows best. */
+export class AgentStatusResolver extends EventEmitter<{ status: [update: AgentStatusUpdate] }> {
+  private readonly statuses = new Map<string, AgentStatusUpdate>()
+
+  constructor(
+    private readonly lookup: () => TerminalEntry[],
+    private readonly now: () => number = Date.now,
+  ) {
+    super()
+  }
+
   snapshot(): AgentStatusUpdate[] {
-    return []
+    return [...this.statuses.values()]
   }
 
   /** Null for a terminal that nothing is known of. */
-  getStatus(_terminalId: string): AgentStatusUpdate | null {
-    return null
+  getStatus(terminalId: string): AgentStatusUpdate | null {
+    return this.statuses.get(terminalId) ?? null
   }
+
+  applyEvent(event: AgentHookEvent): void {
+    const terminal = findTerminal(event, this.lookup())
+    if (!terminal) return
+    const { detail, at } = event
+    this.commit({
+      terminalId: terminal.terminalId,
+      ...EVENT_STATUS[event.kind],
+      source: 'hook',
+      ...(detail === undefined ? {} : { detail }),
+      at,
+    })
+  }
+
+  /** What a window judged from the terminal's output. */
+  applyObservedStatus(
+    terminalId: string,
+    status: AgentStatusUpdate['status'],
+    source: AgentStatusSource,
+  ): void {
+    this.commit({ terminalId, status, source, awaitingInput: false, at: this.now() })
+  }
+
+  private commit(next: AgentStatusUpdate): void {
+    const known = this.statuses.get(next.terminalId)
+    if (known && !this.mayOverride(known, next.source)) return
+    this.statuses.set(next.terminalId, next)
+    const isSame =
+      known?.status === next.status &&
+      known.awaitingInput === next.awaitingInput &&
+      known.source === next.source
+    if (!isSame) this.emit('status', next)
+  }
+
+  private mayOverride(known: AgentStatusUpdate, source: AgentStatusSource): boolean {
+    if (SOURCE_RANK[source] >= SOURCE_RANK[known.source]) return true
+    return this.now() - known.at > (known.source === 'hook' ? HOOK_AUTHORITY_MS : OSC_AUTHORITY_MS)
+  }
+}
+
+/** By the conversation, else by the folder if only one session can be meant. */
+function findTerminal(
+  { tool, cliSessionId, cwd }: AgentHookEvent,
+  entries: readonly TerminalEntry[],
+): TerminalEntry | undefined {
+  const linked = cliSessionId && entries.find(entry => entry.cliSessionId === cliSessionId)
+  if (linked) return linked
+  const inFolder = cwd === undefined ? [] : entries.filter(entry => entry.cwd === cwd)
+  const candidates = inFolder.length > 1 ? inFolder.filter(entry => entry.cliToolName === tool) : inFolder
+  return candidates.length === 1 ? candidates[0] : undefined
 }

@@ -1,4 +1,5 @@
 import type { Caller, WindowRequests } from '../../bridge/types'
+import type { AgentStatus, AgentStatusSource } from '../../shared/agent-status'
 import type { AgentStatusResolver } from './agent-status-resolver'
 import type { SessionScreenStatusPoller } from './session-screen-status-poller'
 
@@ -7,12 +8,30 @@ export interface StatusRequestDependencies {
   poller: SessionScreenStatusPoller
   isMainPage(caller: Caller): boolean
   setPageTabOpen(tab: string, open: boolean): void
+  /** The sessions that the main window shows. */
+  setOnScreen(sessionIds: string[]): void
 }
+
+const OBSERVED_STATUSES: readonly AgentStatus[] = ['running', 'ready', 'idle']
+/** Only the agents themselves speak for their hooks. */
+const OBSERVED_SOURCES: readonly AgentStatusSource[] = ['osc', 'heuristic']
 
 /** What the pages ask and tell about what the agents are doing. */
 export function registerStatusRequests(requests: WindowRequests, deps: StatusRequestDependencies): void {
-  requests.handle('getAgentStatusSnapshot', () => deps.resolver.snapshot())
-  requests.handle('getSessionScreenStatuses', () => deps.poller.snapshot())
+  const { resolver, poller } = deps
+  requests.handle('getAgentStatusSnapshot', () => resolver.snapshot())
+  requests.listen('reportObservedStatus', (_, terminalId, status, source) => {
+    const knownStatus = OBSERVED_STATUSES.find(known => known === status)
+    const knownSource = OBSERVED_SOURCES.find(known => known === source)
+    if (knownStatus && knownSource) resolver.applyObservedStatus(terminalId, knownStatus, knownSource)
+  })
+
+  requests.handle('getSessionScreenStatuses', () => poller.snapshot())
+  requests.listen('setOnScreenSessions', (caller, sessionIds) => {
+    if (!deps.isMainPage(caller)) return
+    deps.setOnScreen(sessionIds)
+    poller.nudge()
+  })
   requests.listen('setAppPageTabOpen', (caller, tab, open) => {
     if (deps.isMainPage(caller)) deps.setPageTabOpen(tab, open === true)
   })

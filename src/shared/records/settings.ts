@@ -51,6 +51,7 @@ export interface AppSettings {
   loopDetection?: LoopDetectionSettings
   chat?: Record<string, unknown>
   keyboard?: Record<string, unknown>
+  notifications?: { enabled?: boolean }
 }
 
 /** Status hints read from an agent's screen. */

@@ -140,6 +140,7 @@ export const SETTINGS = z.looseObject({
   loopDetection: anyObject,
   chat: anyObject,
   keyboard: anyObject,
+  notifications: z.optional(z.looseObject({ enabled: flag })),
 }) as unknown as z.ZodMiniType<AppSettings>
 
 /** The fields of an object of defaults, each of which stands in where its field is missing or wrong. */

@@ -32,6 +32,7 @@ export const TRUST_OPTIONS = [{ label: 'Yes, I trust this folder' }, { label: 'N
  * @property {string} [mode] such as "plan mode"
  * @property {number} [shells] that run in the background
  * @property {number} [agents] that run in the background
+ * @property {string} [statusLine] the person's own, above the mode
  */
 
 /**
@@ -134,6 +135,7 @@ function inputBox(width, state) {
     rule(width),
     ...rows.map((row, index) => (index === 0 ? `❯\u00a0${pill}${row}` : `  ${row}`)),
     rule(width),
+    ...(state.statusLine ? [`  ${state.statusLine}`] : []),
     statusRow(state),
   ]
 }

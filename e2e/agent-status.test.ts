@@ -1,0 +1,93 @@
+import { mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+
+/** The agent works for as long as the message says, after what it names. */
+const SCRIPT = `export default async agent => {
+  for (;;) {
+    const [what, seconds] = (await agent.message()).split(' ')
+    if (what === 'ask' && (await agent.choose('permission', { command: 'npm test' })) === null) continue
+    if (!(await agent.work(seconds * 1000))) continue
+    if (what === 'fail') agent.fail('API Error: 529 Overloaded')
+    else agent.answer('Done')
+  }
+}`
+
+test('the dot tells what the agent does', async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const script = join(home, 'script.mjs')
+  writeFileSync(script, SCRIPT)
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  const app = await TestApplication.start({
+    env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100', ORVANE_AGENT_SCRIPT: script },
+  })
+  try {
+    const page = await app.page()
+    await page.evaluate(async () =>
+      api.saveSettings({ ...(await api.getSettings())!, showSessionStatus: true }),
+    )
+    await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
+    const id = (await sessions(page))[0]!.id
+    const shows = (text: string) =>
+      app.until(
+        async () => (await page.evaluate(id => api.getTerminalPreview(id, 10), id)).join().includes(text),
+        `"${text}"`,
+      )
+    await shows('at-prompt>')
+    // The session on screen shows for itself what it does.
+    const row = (await page.waitForSelector('aside [data-row-button]'))!
+    await row.click({ button: 'right' })
+    await (await page.waitForSelector('::-p-aria([name="Plain Terminal"][role="menuitem"])'))!.click()
+    await app.until(async () => (await sessions(page)).length === 2, 'another session')
+
+    const dot = () =>
+      page.$eval(
+        `[data-session-item="${id}"]`,
+        row => row.querySelector<HTMLElement>('[data-state]')?.title ?? '',
+      )
+    const type = (text: string) => page.evaluate((id, text) => api.sendTextToTerminal(id, text), id, text)
+    const becomes = async (title: string, seconds = 2) => {
+      const begun = Date.now()
+      await app.until(async () => (await dot()) === title, `the dot "${title}" instead of "${await dot()}"`)
+      expect(Date.now() - begun, title).toBeLessThan(seconds * 1000)
+    }
+
+    await type('claude\r')
+    await shows('? for shortcuts')
+    expect(await dot()).toBe('')
+
+    await type('work 3\r')
+    await becomes('Working')
+    await becomes('Finished — not viewed yet', 5)
+    await type('ask 3\r')
+    await becomes('Waiting for you — Do you want to proceed?')
+    await type('\r')
+    await becomes('Working')
+    await becomes('Finished — not viewed yet', 5)
+    await type('fail 1\r')
+    await becomes('Working')
+    await becomes('Turn ended on an error — 529 Overloaded', 3)
+    await type('work 60\r')
+    await becomes('Working')
+    await type('\x1b')
+    await becomes('Finished — not viewed yet', 15)
+    await type('work 60\r')
+    await becomes('Working')
+    // Named after its process.
+    const [registered] = readdirSync(join(home, '.claude', 'sessions'))
+    process.kill(Number.parseInt(registered!, 10), 'SIGKILL')
+    await becomes('Finished — not viewed yet', 15)
+  } finally {
+    await app.dispose()
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  }
+})
+
+const sessions = (page: Page) =>
+  page.evaluate(async () => (await api.getWorkspaces()).flatMap(({ sessions }) => sessions))

@@ -1,0 +1,15 @@
+/** What an agent's own hook told about a conversation. */
+export interface AgentHookEvent {
+  tool: 'claude' | 'codex'
+  kind: AgentHookEventKind
+  /** The agent's conversation. */
+  cliSessionId?: string
+  cwd?: string
+  /** When it was heard of, in milliseconds since the epoch. */
+  at: number
+  /** The tool that needs permission, a message, or the beginning of the answer. */
+  detail?: string
+}
+
+export type AgentHookEventKind =
+  'session-start' | 'turn-start' | 'turn-end' | 'permission' | 'notification' | 'session-end'

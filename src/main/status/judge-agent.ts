@@ -1,0 +1,61 @@
+import type { AgentStatusUpdate } from '../../shared/agent-status'
+import type { ScreenState } from '../../shared/session-screen-status'
+import type { ScreenStatus } from '../agent-programs/screen/screen-status'
+
+/** What an agent does, whether or not anybody has seen that it finished. */
+export interface AgentActivity {
+  state: Exclude<ScreenState, 'done'>
+  /** What a waiting agent asks, if that is known. */
+  question?: string
+  error?: string
+}
+
+/** Everything that tells of one agent. Times are in milliseconds since the epoch, 0 for never. */
+export interface AgentSigns {
+  screen: ScreenStatus
+  /** What the agent's hooks told last. */
+  told: AgentStatusUpdate | null
+  lastOutputAt: number
+  /** When the screen was last seen to show work, and when a question. */
+  workSeenAt: number
+  questionSeenAt: number
+  /** The agent has ended and left its screen behind. */
+  isShellInFront(): boolean
+  /** The API error that the last turn ended in. */
+  lastTurnError(): string | null
+}
+
+/** Hooks say nothing of a turn that was stopped: after so long a silence it has ended. */
+const SILENCE_MS = 10_000
+/** An agent may draw its spinner a moment longer when it has begun to ask. */
+const LAST_SPINNER_MS = 2_000
+
+const IDLE: AgentActivity = { state: 'idle' }
+
+/**
+ * Decides what an agent does, for everybody who shows it, counts it or waits for it. The screen is believed first:
+ * what a hook told may have ended since without another word.
+ */
+export function judgeAgent(signs: AgentSigns, now: number): AgentActivity {
+  const { busy, question } = signs.screen
+  const told = stillTold(signs, now)
+  if ((busy || question !== null || told) && signs.isShellInFront()) return IDLE
+  if (busy) return { state: 'working' }
+  if (question !== null) return { state: 'waiting', question }
+  const error = signs.lastTurnError()
+  if (error !== null) return { state: 'error', error }
+  if (told !== 'waiting') return told ? { state: told } : IDLE
+  const detail = signs.told?.detail
+  return detail ? { state: 'waiting', question: detail } : { state: 'waiting' }
+}
+
+/** What is left of the hooks' last word. */
+function stillTold({ told, ...signs }: AgentSigns, now: number): 'working' | 'waiting' | null {
+  if (told?.source !== 'hook') return null
+  if (told.awaitingInput) {
+    const isAnswered = signs.questionSeenAt > told.at || signs.workSeenAt > told.at + LAST_SPINNER_MS
+    if (!isAnswered) return 'waiting'
+    // The turn goes on, as if it had just begun.
+  } else if (told.status !== 'running') return null
+  return now - Math.max(signs.lastOutputAt, told.at) > SILENCE_MS ? null : 'working'
+}

@@ -1,0 +1,54 @@
+/** A program that draws now and then is not looked at each time. */
+const QUIET_MS = 2_000
+/** At most so often is the process table read. */
+const READ_AGAIN_MS = 1_000
+
+interface ShellsInFrontDependencies {
+  /** For each terminal whether a shell takes what is typed; null when that can't be told. */
+  read(): Promise<ReadonlyMap<string, boolean> | null>
+  lastOutputAt(id: string): number
+  onChanged(): void
+  now?(): number
+}
+
+/**
+ * Tells an agent's screen from one that it left behind when it ended. Whoever asks gets what is known, while the
+ * process table is read in the background. No program ends without the shell printing its prompt, so a quiet terminal
+ * is looked at once.
+ */
+export class ShellsInFront {
+  private known: ReadonlyMap<string, boolean> = new Map()
+  private readAt = 0
+  private isReading = false
+  private readonly now: () => number
+
+  constructor(private readonly deps: ShellsInFrontDependencies) {
+    this.now = deps.now ?? Date.now
+  }
+
+  /** Whether a shell is in front rather than a program; null before that is known. */
+  has(id: string): boolean | null {
+    if (this.isOutdated(id) && !this.isReading && this.now() - this.readAt >= READ_AGAIN_MS) void this.read()
+    return this.known.get(id) ?? null
+  }
+
+  private isOutdated(id: string): boolean {
+    const known = this.known.get(id)
+    if (known === undefined) return true
+    const lastOutputAt = this.deps.lastOutputAt(id)
+    return lastOutputAt >= this.readAt && (known || this.now() - lastOutputAt >= QUIET_MS)
+  }
+
+  private async read(): Promise<void> {
+    this.isReading = true
+    this.readAt = this.now()
+    const before = this.known
+    try {
+      // What can't be told leaves the screens to speak for themselves.
+      this.known = (await this.deps.read()) ?? new Map()
+    } finally {
+      this.isReading = false
+    }
+    if ([...this.known].some(([id, isShell]) => before.get(id) !== isShell)) this.deps.onChanged()
+  }
+}

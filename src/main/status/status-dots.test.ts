@@ -1,0 +1,247 @@
+import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import type { SessionScreenStatusMessage } from '../../shared/session-screen-status'
+import type { RecordStore } from '../records/store'
+import { AgentActivities } from './agent-activities'
+import { ApiErrorTails } from './api-error-tails'
+import type { AgentActivity } from './judge-agent'
+import { LastTurnApiErrors } from './last-turn-api-errors'
+import { SessionScreenStatusPoller } from './session-screen-status-poller'
+import { ShellsInFront } from './shells-in-front'
+import { UnseenDone } from './unseen-done'
+
+describe('the dots', () => {
+  let activities: Record<string, AgentActivity>
+  let exited: string[]
+  let focused: boolean
+  let messages: SessionScreenStatusMessage[]
+  let unseenDone: UnseenDone
+  let poller: SessionScreenStatusPoller
+
+  beforeEach(() => {
+    vi.useFakeTimers({ now: 5000 })
+    activities = { a: { state: 'idle' } }
+    exited = []
+    focused = true
+    messages = []
+    unseenDone = new UnseenDone(() => focused)
+    poller = new SessionScreenStatusPoller({
+      screens: { ids: () => Object.keys(activities), hasExited: id => exited.includes(id) },
+      activities: { read: id => activities[id]! },
+      unseenDone,
+      publish: message => messages.push(message),
+    })
+    onTestFinished(() => {
+      poller.stop()
+      vi.useRealTimers()
+    })
+  })
+
+  const becomes = (activity: AgentActivity) => {
+    activities['a'] = activity
+    return poller.tick()
+  }
+
+  test('tell changes only, and everything to whoever comes later', () => {
+    poller.start()
+    expect(messages).toEqual([{ enabled: true, running: true, reset: true, changes: [] }])
+    activities['a'] = { state: 'waiting', question: 'Run it?' }
+    vi.advanceTimersByTime(3000)
+    const changes = [{ sessionId: 'a', state: 'waiting', question: 'Run it?' }]
+    expect(messages.slice(1)).toEqual([{ enabled: true, running: true, reset: false, changes }])
+    expect(poller.snapshot()).toEqual({ enabled: true, running: true, reset: true, changes })
+
+    expect(becomes({ state: 'waiting', question: 'And this?' })).toHaveLength(1)
+    delete activities['a']
+    expect(poller.tick()).toEqual([{ sessionId: 'a', state: 'idle' }])
+
+    poller.setSidebarShown(false)
+    expect(messages.at(-1)).toEqual({ enabled: false, running: true, reset: false, changes: [] })
+    poller.stop()
+    expect(messages.at(-1)).toEqual({ enabled: false, running: false, reset: true, changes: [] })
+  })
+
+  test('mark a turn that ended unseen until somebody looks', () => {
+    becomes({ state: 'working' })
+    const done = [{ sessionId: 'a', state: 'done', unseenSince: 5000 }]
+    expect(becomes({ state: 'idle' })).toEqual(done)
+    vi.setSystemTime(6000)
+    expect(poller.tick()).toEqual([])
+
+    focused = false
+    unseenDone.setOnScreen(['a'])
+    expect(poller.tick()).toEqual([])
+    focused = true
+    expect(poller.tick()).toEqual([{ sessionId: 'a', state: 'idle' }])
+    focused = false
+    expect(poller.tick()).toEqual([])
+  })
+
+  test('mark no turn that was watched, that ended on a question or an error, or whose shell has ended', () => {
+    unseenDone.setOnScreen(['a'])
+    becomes({ state: 'working' })
+    expect(becomes({ state: 'idle' })).toEqual([{ sessionId: 'a', state: 'idle' }])
+
+    unseenDone.setOnScreen([])
+    for (const state of ['waiting', 'error'] as const) {
+      becomes({ state: 'working' })
+      becomes({ state })
+      expect(becomes({ state: 'idle' })).toEqual([{ sessionId: 'a', state: 'idle' }])
+    }
+
+    becomes({ state: 'working' })
+    exited = ['a']
+    expect(becomes({ state: 'idle' })).toEqual([{ sessionId: 'a', state: 'idle' }])
+  })
+
+  test('go on after a round that failed', () => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+    activities['a'] = undefined as unknown as AgentActivity
+    poller.start()
+    expect(log).toHaveBeenCalledWith('[session-screen-status] tick failed:', expect.anything())
+    activities['a'] = { state: 'working' }
+    vi.advanceTimersByTime(1000)
+    expect(poller.snapshot().changes).toEqual([{ sessionId: 'a', state: 'working' }])
+    log.mockRestore()
+  })
+})
+
+test('a screen is read again until it has been quiet for half a second', () => {
+  let now = 10_000
+  let lastOutputAt = 10_000
+  const screenStatus = vi.fn(() => ({ busy: true, question: null }))
+  const activities = new AgentActivities(
+    {
+      screens: () => ({
+        ids: () => ['a'],
+        hasExited: () => false,
+        lastOutputAt: () => lastOutputAt,
+        screenStatus,
+      }),
+      told: () => null,
+      isShellInFront: () => false,
+      lastTurnError: () => null,
+    },
+    () => now,
+  )
+  for (const [time, readings] of [
+    [10_000, 1],
+    [10_400, 2],
+    [10_600, 3],
+    [12_000, 3],
+  ] as const) {
+    now = time
+    expect(activities.read('a')).toEqual({ state: 'working' })
+    expect(screenStatus).toHaveBeenCalledTimes(readings)
+  }
+  lastOutputAt = now
+  expect(activities.count()).toEqual({ working: 1, waiting: 0 })
+  expect(screenStatus).toHaveBeenCalledTimes(4)
+})
+
+test('the process table is read when a terminal has something new to tell, and once for all of them', async () => {
+  vi.useFakeTimers({ now: 100_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  let shells = new Map([
+    ['agent', false],
+    ['shell', true],
+  ])
+  const lastOutputAt: Record<string, number> = { agent: 0, shell: 0 }
+  const read = vi.fn(async () => shells)
+  const onChanged = vi.fn()
+  const fronts = new ShellsInFront({ read, lastOutputAt: id => lastOutputAt[id]!, onChanged })
+  const ask = async () => {
+    await vi.advanceTimersByTimeAsync(1000)
+    return [fronts.has('agent'), fronts.has('shell')]
+  }
+  expect(await ask()).toEqual([null, null])
+  expect(await ask()).toEqual([false, true])
+  await ask()
+  expect(read).toHaveBeenCalledOnce()
+
+  // An agent that prints is there.
+  lastOutputAt['agent'] = Date.now() + 500
+  await ask()
+  expect(read).toHaveBeenCalledOnce()
+
+  // It was killed, and the shell prompts.
+  shells = new Map(shells).set('agent', true)
+  for (let second = 0; second < 4; second++) await ask()
+  expect(await ask()).toEqual([true, true])
+  expect(read).toHaveBeenCalledTimes(2)
+  expect(onChanged).toHaveBeenCalledTimes(2)
+})
+
+describe('the API error that ended the last turn', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'errors-'))
+  const path = join(folder, 'transcript.jsonl')
+  const line = (record: object) => `${JSON.stringify(record)}\n`
+  const failed = (content: unknown) =>
+    line({ type: 'assistant', isApiErrorMessage: true, message: { content } })
+  const text = (words: string) => [{ type: 'text', text: words }]
+
+  test.each([
+    ['in its parts', failed([...text('API\n Error:'), { type: 'x' }, ...text('529')]), 'API Error: 529'],
+    ['as a text', failed('Overloaded'), 'Overloaded'],
+    ['without words', failed([]), 'API Error'],
+    ['cut short', failed('x'.repeat(400)), `${'x'.repeat(299)}…`],
+    [
+      'before records of other kinds',
+      `${failed('Overloaded')}${line({ type: 'system' })}${line({ type: 'user', isSidechain: true })}half a rec`,
+      'Overloaded',
+    ],
+    ['not after a new prompt', failed('Overloaded') + line({ type: 'user' }), null],
+    ['not after an answer', failed('Overloaded') + line({ type: 'assistant', message: {} }), null],
+    ['not in an empty transcript', '', null],
+  ])('is found: %s', (_, transcript, error) => {
+    writeFileSync(path, transcript)
+    expect(new ApiErrorTails().read(path)).toBe(error)
+  })
+
+  test('is read from the end of a long transcript, and again when it grows', () => {
+    const tails = new ApiErrorTails()
+    writeFileSync(path, `${line({ type: 'user', text: 'x'.repeat(300_000) })}${failed('Overloaded')}`)
+    expect(tails.read(path)).toBe('Overloaded')
+    appendFileSync(path, line({ type: 'user' }))
+    expect(tails.read(path)).toBeNull()
+    rmSync(folder, { recursive: true })
+    expect(tails.read(path)).toBeNull()
+  })
+
+  test('shows while its agent is in front', () => {
+    let now = 0
+    let files: string[] = []
+    let shellInFront: boolean | null = false
+    let session: object = {}
+    const locate = vi.fn(() => files)
+    let changed: (key: string) => void = () => {}
+    const store = {
+      on: (_: string, listener: typeof changed) => {
+        changed = listener
+      },
+      get: () => [{ id: 'w', path: '/code', sessions: [{ id: 's', cwd: '', ...session }] }],
+    }
+    const { lastTurnApiError } = new LastTurnApiErrors({
+      store: store as unknown as RecordStore,
+      locate,
+      readError: () => 'Overloaded',
+      isShellInFront: () => shellInFront,
+      now: () => now,
+    })
+    expect(lastTurnApiError('s')).toBeNull()
+    expect(locate).not.toHaveBeenCalled()
+
+    session = { cliToolName: 'claude', cliSessionId: 'id' }
+    changed('workspaces')
+    expect(lastTurnApiError('s')).toBeNull()
+    files = ['transcript']
+    now = 29_999
+    expect(lastTurnApiError('s')).toBeNull()
+    expect(locate.mock.calls).toEqual([['claude', 'id', '/code']])
+    now = 30_000
+    expect(lastTurnApiError('s')).toBe('Overloaded')
+    for (shellInFront of [true, null]) expect(lastTurnApiError('s')).toBeNull()
+  })
+})

@@ -1,0 +1,43 @@
+import type { AgentActivity } from './judge-agent'
+
+/** The person is at the desk while keyboard or mouse were used within this time. */
+const AT_DESK_IDLE_SECONDS = 120
+
+export function personAtDesk(idleSeconds: number): boolean {
+  return idleSeconds < AT_DESK_IDLE_SECONDS
+}
+
+/** Which sessions finished a turn while nobody looked, and when. */
+export class UnseenDone {
+  private readonly marks = new Map<string, number>()
+  private onScreen: ReadonlySet<string> = new Set()
+
+  /** The window is in front, and the person before it. */
+  constructor(private readonly windowFocused: () => boolean) {}
+
+  /** The sessions that the main window shows. */
+  setOnScreen(ids: readonly string[]): void {
+    this.onScreen = new Set(ids)
+  }
+
+  /** When the session's turn ended unseen; null when there is nothing to see. */
+  observe(
+    id: string,
+    previous: AgentActivity['state'] | undefined,
+    next: AgentActivity['state'],
+    now: number,
+  ): number | null {
+    const isSeen = this.onScreen.has(id) && this.windowFocused()
+    if (next !== 'idle' || isSeen) this.marks.delete(id)
+    else if (previous === 'working' && !this.marks.has(id)) this.marks.set(id, now)
+    return this.marks.get(id) ?? null
+  }
+
+  forget(id: string): void {
+    this.marks.delete(id)
+  }
+
+  clear(): void {
+    this.marks.clear()
+  }
+}
