@@ -33,8 +33,6 @@ interface ApplicationEvents {
   /** Started again, or chosen in the dock, while it runs. */
   activate: []
   'before-quit': [request: StoppableRequest]
-  /** Nothing stops it any more. */
-  'will-quit': []
 }
 
 /** The application as the system sees it: who it is, where it keeps things, how it ends. */
@@ -82,9 +80,8 @@ export class Application extends EventEmitter<ApplicationEvents> {
     this.emit('before-quit', request)
     if (request.isStopped || this.isEnding) return
     this.isEnding = true
-    this.emit('will-quit')
     Promise.resolve(this.end())
-      .catch(error => console.error(`[application] Ending failed: ${error.message}`))
+      .catch(error => console.error('[application] Ending failed:', error))
       .finally(() => process.exit(0))
   }
 
