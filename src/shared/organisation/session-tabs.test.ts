@@ -2,13 +2,12 @@ import { expect, test } from 'vitest'
 import {
   closeSessionTab,
   EMPTY_SESSION_TABS,
-  moveInTabRow,
+  moveSessionTab,
   normalizeSessionTabs,
   previewSessionTab,
   type SessionTabState,
   showSessionTabs,
   stepSessionTab,
-  stepTabRow,
   tabsToClose,
   withTabIds,
 } from './session-tabs'
@@ -56,7 +55,6 @@ test('steps around both ends', () => {
   expect(stepSessionTab(['a', 'b', 'c'], 'a', -1)).toBe('c')
   expect(stepSessionTab(['a', 'b', 'c'], null, -1)).toBe('c')
   expect(stepSessionTab([], 'a', 1)).toBeNull()
-  expect(stepTabRow([{ kind: 'session', id: 'a' }], 'a', 1)).toBeNull()
 })
 
 test('names the tabs that a menu entry closes', () => {
@@ -65,10 +63,12 @@ test('names the tabs that a menu entry closes', () => {
   expect(tabsToClose(['a', 'b', 'c'], 'gone', 'right')).toEqual([])
 })
 
-test('moves an entry within the row, and no further than its ends', () => {
-  const row = ['a', 'b', 'c'].map(id => ({ kind: 'session' as const, id }))
-  expect(moveInTabRow(row, 'a', 9).map(entry => entry.id)).toEqual(['b', 'c', 'a'])
-  expect(moveInTabRow(row, 'gone', 0)).toBe(row)
+test('moves a tab, and no further than the ends of the row', () => {
+  const ids = ['a', 'b', 'c']
+  expect(moveSessionTab(ids, 'a', 9)).toEqual(['b', 'c', 'a'])
+  expect(moveSessionTab(ids, 'c', -1)).toEqual(['c', 'a', 'b'])
+  expect(moveSessionTab(ids, 'b', 1)).toBe(ids)
+  expect(moveSessionTab(ids, 'gone', 0)).toBe(ids)
 })
 
 test('a tab on screen can become a preview again', () => {

@@ -92,6 +92,17 @@ export function previewSessionTab(
   return { ...state, previewIds: state.ids.filter(tab => tab === id || state.previewIds.includes(tab)) }
 }
 
+/** The tab at its new place, no further than the ends of the row. */
+export function moveSessionTab(ids: string[], id: string, toIndex: number): string[] {
+  const index = ids.indexOf(id)
+  if (index < 0) return ids
+  const others = ids.toSpliced(index, 1)
+  const place = placeWithin(toIndex, others.length)
+  return place === index ? ids : others.toSpliced(place, 0, id)
+}
+
+export const placeWithin = (place: number, count: number) => Math.max(0, Math.min(place, count))
+
 /** A new tab stands right of `afterId`, else at the end. */
 export function openSessionTab(ids: string[], id: string, afterId?: string | null): string[] {
   if (ids.includes(id)) return ids
@@ -127,29 +138,4 @@ export function tabsToClose(ids: readonly string[], id: string, scope: 'all' | '
   if (scope === 'others') return ids.filter(tab => tab !== id)
   const index = ids.indexOf(id)
   return index < 0 ? [] : ids.slice(index + 1)
-}
-
-/** One tab of the whole row, which holds page tabs too. */
-export interface TabRowEntry {
-  kind: 'session' | 'page'
-  id: string
-}
-
-/** The entry to step to; null when there is no other. */
-export function stepTabRow(
-  row: readonly TabRowEntry[],
-  currentId: string | null,
-  direction: 1 | -1,
-): TabRowEntry | null {
-  const ids = row.map(entry => entry.id)
-  const next = stepSessionTab(ids, currentId, direction)
-  return next === null || next === currentId ? null : row[ids.indexOf(next)]!
-}
-
-export function moveInTabRow(row: TabRowEntry[], id: string, toIndex: number): TabRowEntry[] {
-  const index = row.findIndex(entry => entry.id === id)
-  if (index < 0) return row
-  const others = row.toSpliced(index, 1)
-  const place = Math.max(0, Math.min(toIndex, others.length))
-  return others.toSpliced(place, 0, row[index]!)
 }
