@@ -40,6 +40,8 @@ import type {
 import type { RemoteHost } from '../shared/remote/hosts'
 import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
 import type { PullRequest, RepositoryView } from '../shared/source-control/github'
+import type { StatusCommandResult } from '../shared/status-report'
+import type { SystemInfo } from '../shared/system-info'
 import type { TerminalAttachResult } from '../shared/terminal'
 import type { FeedbackTerminalContext } from '../shared/terminal-context'
 import type { UpdateCheck, UpdateStatus } from '../shared/updates'
@@ -242,8 +244,8 @@ export const CONTRACT = {
   readImageAsBase64: request<[filePath: string, maxSize?: number], ImageContent>(),
 
   // Agent status, usage and system
-  getSystemInfo: request<[], unknown>(),
-  getStatusReport: request<[], unknown>(),
+  getSystemInfo: request<[], SystemInfo>(),
+  getStatusReport: request<[], StatusCommandResult>(),
   onPortUpdate: subscription<[], [payload: unknown]>(),
   killProcess: request<[pid: number], unknown>(),
   refreshPorts: request<[], unknown>(),

@@ -8,9 +8,11 @@ interface ProgressProps {
   value: number
   /** A limit comes near. */
   isWarning?: boolean
+  /** Where other things than a limit decide the colour. */
+  color?: string
 }
 
-export const Progress = ({ label, value, isWarning }: ProgressProps) => (
+export const Progress = ({ label, value, isWarning, color }: ProgressProps) => (
   // biome-ignore lint/a11y/useSemanticElements: browsers draw a meter element in ways of their own
   <div
     role="meter"
@@ -20,7 +22,7 @@ export const Progress = ({ label, value, isWarning }: ProgressProps) => (
     aria-valuemin={0}
     aria-valuemax={100}
   >
-    <i style={{ width: `${Math.min(Math.max(value, 0), 1) * 100}%` }} />
+    <i style={{ width: `${Math.min(Math.max(value, 0), 1) * 100}%`, background: color }} />
   </div>
 )
 

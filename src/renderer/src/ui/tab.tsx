@@ -23,13 +23,17 @@ interface TabProps extends ComponentProps<'div'> {
   isPreview?: boolean
   /** A page that a plugin brought. */
   isPlugin?: boolean
+  /** Between the name and the button. */
+  end?: ReactNode
   closeTitle: string
+  /** Says which tab it closes, to who can't see where it stands. */
+  closeLabel?: string
   onClose(event: MouseEvent): void
 }
 
 export function Tab(props: TabProps) {
-  const { mark, isActive, isVisible, isPreview, isPlugin, closeTitle, onClose, className, children, ...tab } =
-    props
+  const { mark, isActive, isVisible, isPreview, isPlugin, className, children, ...others } = props
+  const { end, closeTitle, closeLabel = closeTitle, onClose, ...tab } = others
   return (
     <div
       role="tab"
@@ -43,10 +47,12 @@ export function Tab(props: TabProps) {
     >
       {mark}
       <span className={`truncate ${styles.name}`}>{children}</span>
+      {end}
       <IconButton
         size="tiny"
         className={styles.close}
         title={closeTitle}
+        aria-label={closeLabel}
         tabIndex={-1}
         onClick={event => {
           event.stopPropagation()

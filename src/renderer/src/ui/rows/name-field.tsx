@@ -9,11 +9,16 @@ interface NameFieldProps {
   onFinish(name: string | null): void
 }
 
+/** What the press that began it gives the keyboard to, such as a session that it shows, may take it for a moment. */
+export const RENAME_FOCUS_GRACE_MS = 600
+
 /** Renames something in its place. Enter and leaving the field keep the new name, Escape the old one. */
 export function NameField({ name, label, onFinish }: NameFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const isFinished = useRef(false)
+  const openedAt = useRef(0)
   useEffect(() => {
+    openedAt.current = performance.now()
     field.current?.focus()
     field.current?.select()
   }, [])
@@ -31,6 +36,10 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
     finish(event.key === 'Enter' ? event.currentTarget.value : name)
   }
+  const leave = () => {
+    if (performance.now() - openedAt.current < RENAME_FOCUS_GRACE_MS) setTimeout(() => field.current?.focus())
+    else finish(field.current!.value)
+  }
   return (
     <input
       ref={field}
@@ -39,7 +48,7 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
       aria-label={label}
       spellCheck={false}
       onKeyDown={handleKey}
-      onBlur={event => finish(event.currentTarget.value)}
+      onBlur={leave}
       onClick={event => event.stopPropagation()}
     />
   )

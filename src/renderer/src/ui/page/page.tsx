@@ -1,0 +1,50 @@
+import { X } from 'lucide-react'
+import { type ComponentProps, type ReactNode, useRef } from 'react'
+import { IconButton } from '../button'
+import styles from './page.module.css'
+import { usePageTabEscape, usePageTabFocus } from './page-keyboard'
+
+/** What every page of the window is given. */
+export interface PageProps {
+  /** It is in front. Otherwise it stays as it is and can't be seen. */
+  active: boolean
+  /** Closes its tab. */
+  onClose(): void
+  /** Shows the sessions again; the tab stays. */
+  onBack(): void
+}
+
+interface FrameProps extends PageProps, Omit<ComponentProps<'section'>, 'title'> {
+  icon: ReactNode
+  title: string
+  /** Buttons that concern the whole page. */
+  actions?: ReactNode
+}
+
+/** A page that covers the sessions, with its name and its way out. */
+export function Page({ active, onClose, onBack, icon, title, actions, children, ...section }: FrameProps) {
+  const root = useRef<HTMLElement>(null)
+  usePageTabFocus(root, active)
+  usePageTabEscape(root, active, onBack)
+  return (
+    <section
+      ref={root}
+      className={styles.page}
+      tabIndex={-1}
+      aria-label={title}
+      data-active={active}
+      aria-hidden={!active}
+      {...section}
+    >
+      <header className={styles.header}>
+        {icon}
+        <h1 className={styles.title}>{title}</h1>
+        {actions}
+        <IconButton title="Close tab" onClick={onClose}>
+          <X size={16} />
+        </IconButton>
+      </header>
+      <div className={styles.body}>{children}</div>
+    </section>
+  )
+}
