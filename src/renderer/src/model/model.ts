@@ -3,6 +3,8 @@ import { create } from 'zustand'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../../shared/records/settings'
 import type { SidebarFolder, Workspace } from '../../../shared/records/workspaces'
 import type { SessionStatuses } from './session-status'
+import type { SplitLayout } from './split/split-rules'
+import type { PageTabRecord } from './tabs/page-tabs'
 
 /**
  * The window's copy of what the main process stores, and what this window shows of it. Components read it
@@ -20,7 +22,16 @@ export interface WindowModel {
   sessionsRestored: boolean
 
   activeWorkspaceId: string | null
+  /** What is on screen while there is no split. */
   activeSessionId: string | null
+  splitLayout: SplitLayout | null
+  activeSplitIndex: number
+  /** In the order in which they were opened, as far as nobody arranged them. */
+  pageTabs: readonly PageTabRecord[]
+  /** The page that covers the sessions. */
+  activePageId: string | null
+  /** The sessions that the grid window shows. This one covers them and leaves their size to it. */
+  gridViewSessionIds: readonly string[]
   /** What the agent in each session is doing. */
   sessionStatuses: SessionStatuses
   /** Shown as soon as it is among the workspaces. */
@@ -54,6 +65,11 @@ export const useWindow = create<WindowModel>(() => ({
   sessionsRestored: false,
   activeWorkspaceId: null,
   activeSessionId: null,
+  splitLayout: null,
+  activeSplitIndex: 0,
+  pageTabs: [],
+  activePageId: null,
+  gridViewSessionIds: [],
   sessionStatuses: {},
   pendingFocusSessionId: null,
   isSidebarOpen: true,

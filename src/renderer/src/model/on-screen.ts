@@ -1,20 +1,29 @@
 import type { WindowModel } from './model'
+import { isDocPaneId, sessionPaneIds } from './split/split-rules'
 
-/** The session that the header and the tab row act on. */
+/** The active pane of the split, else the one session on screen. */
+export function viewedPaneId({ splitLayout, activeSplitIndex, activeSessionId }: WindowModel): string | null {
+  return splitLayout ? (splitLayout.sessionIds[activeSplitIndex] ?? null) : activeSessionId
+}
+
+/** The session that the header and the tab row act on; none while the active pane shows a document. */
 export function viewedSessionId(model: WindowModel): string | null {
-  return model.activeSessionId
+  const id = viewedPaneId(model)
+  return id !== null && isDocPaneId(id) ? null : id
 }
 
 /** The sessions that the person sees, from the first pane to the last. */
-export function onScreenSessionIds(model: WindowModel): readonly string[] {
-  const viewed = viewedSessionId(model)
-  return viewed === null ? NONE : [viewed]
+export function onScreenSessionIds({ splitLayout, activeSessionId }: WindowModel): readonly string[] {
+  if (splitLayout) return sessionPaneIds(splitLayout.sessionIds)
+  return activeSessionId === null ? NONE : [activeSessionId]
 }
+
+/** Changes with what is on screen. */
+export const onScreenSessionKey = (model: WindowModel) => onScreenSessionIds(model).join()
 
 /** Whether the session is on screen beside others. */
 export function isInSplit(model: WindowModel, sessionId: string): boolean {
-  const ids = onScreenSessionIds(model)
-  return ids.length > 1 && ids.includes(sessionId)
+  return model.splitLayout?.sessionIds.includes(sessionId) ?? false
 }
 
 const NONE: readonly string[] = []

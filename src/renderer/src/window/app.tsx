@@ -6,21 +6,27 @@ import { HandoffNoticeToast } from '../ui/notices/handoff-notice'
 import { Toasts } from '../ui/notices/toast'
 import styles from './app.module.css'
 import { ConfirmationDialog } from './confirmation-dialog'
+import { GridWindow } from './grid/grid-window'
 import { Header } from './header/header'
 import { SessionArea } from './session-area/session-area'
 import { Slot } from './slots'
+import { TabRow } from './tab-row/tab-row'
+import { isMainAppWindow } from './window-mode'
 
 /** The whole window. */
-export function App() {
+export const App = isMainAppWindow ? MainWindow : GridWindow
+
+function MainWindow() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)
+  const isSplit = useWindow(model => model.splitLayout !== null)
   const isRestored = useWindow(model => model.sessionsRestored)
   return (
     <>
-      <div className={styles.window}>
+      <div className={styles.window} data-split={isSplit}>
         {isSidebarOpen && <Sidebar />}
         <main className={styles.panel}>
           <Header />
-          <Slot name="tabRow" />
+          <TabRow />
           <SessionArea />
           <Slot name="statusBar" />
         </main>

@@ -3,7 +3,7 @@ import type { ControlApiSessionEvent } from '../../../shared/control-api/session
 import { findSession } from '../../../shared/records/lists'
 import { applyChange } from '../model/during-load'
 import { changeModel, follow, readModel } from '../model/model'
-import { onScreenSessionIds } from '../model/on-screen'
+import { onScreenSessionIds, viewedPaneId, viewedSessionId } from '../model/on-screen'
 import { conversationLinkChange, remoteConversationChange, sessionEventChange } from '../model/pushed-changes'
 import { handleSelect } from '../model/select-session'
 import { withStatusUpdates } from '../model/session-status'
@@ -11,6 +11,9 @@ import { setAgentPending } from '../model/session-view/agent-sessions'
 import { focusTerminalInput, noteApiShownSession } from '../model/session-view/input-focus'
 import { setSessionPeek } from '../model/session-view/session-peeks'
 import { setSessionViewMode } from '../model/session-view/view-modes'
+import { useDocPanes } from '../model/split/doc-panes'
+import { removeFromSplit } from '../model/split/split'
+import { closePageTab } from '../model/tabs/page-tabs'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { handleTerminalZoom } from './terminal-zoom'
 import { isMainAppWindow } from './window-mode'
@@ -28,6 +31,11 @@ export function followPushedEvents(): void {
   api.onSessionRestoreBlocked(({ sessionId, message }) => showHandoffNotice(sessionId, message))
   api.onTerminalZoom(handleTerminalZoom)
 
+  if (isMainAppWindow) {
+    api.onGridViewStateChanged((isOpen, ids) => changeModel({ gridViewSessionIds: isOpen ? ids : [] }))
+    api.onPluginFrameCloseKey(closePluginFrame)
+  }
+
   const noteStatuses = (updates: readonly AgentStatusUpdate[]) =>
     changeModel(({ sessionStatuses }) => ({ sessionStatuses: withStatusUpdates(sessionStatuses, updates) }))
   api.onAgentStatusUpdate(update => noteStatuses([update]))
@@ -43,15 +51,26 @@ export function followPushedEvents(): void {
   })
 }
 
+/** The close key was pressed in a plugin's frame, which keeps its keys from this page. */
+function closePluginFrame(): void {
+  const model = readModel()
+  const paneId = viewedPaneId(model)
+  if (model.activePageId !== null) closePageTab(model.activePageId)
+  else if (paneId !== null && useDocPanes.getState()[paneId]?.plugin) removeFromSplit([paneId])
+}
+
 const sessionToShow = ({ workspaces, pendingFocusSessionId }: ReturnType<typeof readModel>) =>
   pendingFocusSessionId === null ? undefined : findSession(workspaces, pendingFocusSessionId)
 
 /** Sessions that come on screen without the person's doing, and must not take the keyboard as they do. */
 const shownByControlApi = new Set<string>()
 
-/** Whether the session may take the keyboard now that it is shown. Says no once for each time it was brought. */
+/**
+ * Whether the session may take the keyboard now that it is shown: in a split, only the active pane does. Says no once for
+ * each time that the control API brought it.
+ */
 export function shouldFocusOnShow(sessionId: string): boolean {
-  return !shownByControlApi.delete(sessionId)
+  return !shownByControlApi.delete(sessionId) && viewedSessionId(readModel()) === sessionId
 }
 
 function showForControlApi(event: ControlApiSessionEvent): void {

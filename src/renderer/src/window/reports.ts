@@ -1,8 +1,11 @@
+import { APP_PAGE_TABS_WITH_STATUS, STATUS_TAB_NAMES } from '../../../shared/organisation/page-tab-ids'
 import { sessionsInSidebarOrder } from '../../../shared/organisation/sidebar-order'
+import { findSession } from '../../../shared/records/lists'
 import { sortedWorkspaces } from '../model/display-order'
 import { follow, type WindowModel } from '../model/model'
-import { onScreenSessionIds, viewedSessionId } from '../model/on-screen'
+import { onScreenSessionKey, viewedSessionId } from '../model/on-screen'
 import { applyOpenInChat } from '../model/session-view/view-modes'
+import { sessionPaneIds } from '../model/split/split-rules'
 import { isMainAppWindow } from './window-mode'
 
 /** Tells the main process what the window shows, which other surfaces go by. */
@@ -24,16 +27,38 @@ export function reportToMainProcess(): void {
   )
 
   if (!isMainAppWindow) return
+  // Behind a page, nobody sees them.
   follow(
-    model => onScreenSessionIds(model).join(),
+    model => (model.activePageId === null ? onScreenSessionKey(model) : ''),
     key => api.setOnScreenSessions(idsIn(key)),
   )
+  for (const name of APP_PAGE_TABS_WITH_STATUS) {
+    follow(
+      ({ pageTabs }) => pageTabs.some(({ pluginId }) => STATUS_TAB_NAMES[pluginId] === name),
+      isOpen => api.setAppPageTabOpen(name, isOpen),
+    )
+  }
+  follow(gridKey, key => {
+    if (key === null) return
+    api.syncGridSessions(idsIn(key)).catch(error => console.error('Failed to reach the grid window:', error))
+  })
   follow(sidebarOrderKey, key => {
     if (key !== null) api.reportSidebarSessionOrder(idsIn(key))
   })
 }
 
 const idsIn = (key: string) => (key === '' ? [] : key.split(','))
+
+/**
+ * What the grid window is to show: the sessions of the split. Without one it keeps its own, as long as they exist; a
+ * terminal of an ended session would start a shell that nothing knows of.
+ */
+function gridKey({ splitLayout, gridViewSessionIds, workspaces }: WindowModel): string | null {
+  const panes = sessionPaneIds(splitLayout?.sessionIds ?? [])
+  if (panes.length > 0) return panes.join()
+  const left = gridViewSessionIds.filter(id => findSession(workspaces, id))
+  return left.length < gridViewSessionIds.length ? left.join() : null
+}
 
 function sidebarOrderKey(model: WindowModel): string | null {
   if (!model.sessionsRestored) return null

@@ -5,6 +5,8 @@ import {
 } from '../../../shared/organisation/session-links'
 import { changeModel, readModel } from '../model/model'
 import { handleSelect } from '../model/select-session'
+import { guardLeave } from '../model/split/doc-panes'
+import { hidePageTab } from '../model/tabs/page-tabs'
 
 export const SESSION_LINK_NOTICE_MS = 4000
 
@@ -16,11 +18,17 @@ export function showSessions(refs: readonly string[]): void {
     refs.map(ref => ref.toLowerCase()),
     readModel().workspaces,
   )
+  showNotice(describeSessionLinkProblems(resolution))
   const [first, ...others] = resolution.sessions
-  // They can't be shown side by side yet.
-  const unshown = others.length > 0 && `Showing the first of ${resolution.sessions.length} sessions`
-  showNotice([describeSessionLinkProblems(resolution), unshown].filter(Boolean).join(' · ') || null)
-  if (first) handleSelect(first.workspace, first.session)
+  if (first && others.length > 0) showSideBySide(resolution.sessions.map(({ session }) => session.id))
+  else if (first) handleSelect(first.workspace, first.session)
+}
+
+function showSideBySide(sessionIds: readonly string[]): void {
+  guardLeave(readModel().splitLayout?.sessionIds ?? [], () => {
+    hidePageTab()
+    changeModel({ splitLayout: { sessionIds }, activeSplitIndex: 0, activeSessionId: null })
+  })
 }
 
 /** Opens a session link that was clicked; any other text does nothing. */

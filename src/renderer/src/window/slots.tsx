@@ -15,8 +15,6 @@ export interface SessionLayerProps {
 const SLOTS = {
   /** Beside the path of the session in the header. */
   headerActions: [] as ComponentType[],
-  /** Between the header and the session area. */
-  tabRow: [] as ComponentType[],
   /** Over the sessions: pages, panes and their headers. */
   sessionArea: [] as ComponentType[],
   /** Below the session area. */

@@ -2,10 +2,15 @@ import type { AppSettings } from '../../../shared/records/settings'
 import { applyAfterLoad } from '../model/during-load'
 import { storedWorkspaceOrder } from '../model/edits/orders'
 import { changeModel, follow, type WindowModel } from '../model/model'
+import { viewedSessionId } from '../model/on-screen'
 import { startRemoteSessionStates } from '../model/pushed/remote-states'
 import { setScreenStatusOptions } from '../model/pushed/screen-status'
-import { readStoredTabs, restoreSessionTabs } from '../model/session-tabs'
-import { trackSessionInputFocus } from '../model/session-view/input-focus'
+import { followHistory } from '../model/session-history'
+import { setActiveSplitSession, trackSessionInputFocus } from '../model/session-view/input-focus'
+import { followDocPanes } from '../model/split/doc-panes'
+import { followEndedPanes } from '../model/split/split'
+import { followPageTabs } from '../model/tabs/page-tabs'
+import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { followPushedEvents } from './pushed-events'
@@ -19,17 +24,27 @@ export async function startWindow(): Promise<void> {
   reportToMainProcess()
   startRemoteSessionStates()
   follow(({ settings }) => settings, applySettings)
-  if (isMainAppWindow) answerShortcuts()
+  if (isMainAppWindow) followScreen()
 
   // Everything is read before anything is shown: each session on screen starts a terminal, and what is asked for
   // after that waits behind them all.
-  const storedTabs = readStoredTabs()
+  const storedTabs = isMainAppWindow ? readStoredTabs() : null
   const records = await readRecords()
   const tabs = await storedTabs
   changeModel(records)
   applyAfterLoad()
-  restoreSessionTabs(tabs)
+  if (tabs) restoreSessionTabs(tabs)
   changeModel({ sessionsRestored: true })
+}
+
+/** What only a window with a screen of its own to arrange needs. */
+function followScreen(): void {
+  answerShortcuts()
+  followEndedPanes()
+  followDocPanes()
+  followPageTabs()
+  followHistory()
+  follow(model => (model.splitLayout ? viewedSessionId(model) : null), setActiveSplitSession)
 }
 
 /** Some stores keep what they need of the settings, for the many rows and buttons that read it there. */

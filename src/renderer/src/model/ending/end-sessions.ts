@@ -1,25 +1,32 @@
+import type { SessionRelation } from '../../../../shared/organisation/relations'
 import { findSession, type SessionEntry } from '../../../../shared/records/lists'
 import { showMessageBox } from '../message-box'
 import { changeModel, readModel } from '../model'
 import { withoutSessions } from '../records'
 import { withStatusSeen } from '../session-status'
+import { removeFromSplit } from '../split/split'
+import { keepPageDuring } from '../tabs/page-tabs'
 import { endChoice, endSessionPrompt } from './end-prompt'
 import { type Landing, landingAfter } from './landing'
 import { sessionsUnder } from './sessions-under'
 
 const endingSessions = new Set<string>()
 
-/** Ends a session: its terminal, then its record. Asks first when something would be lost. */
+/**
+ * Ends a session: its terminal, then its record. Asks first when something would be lost. With `keepPage`, a page that is
+ * in front stays there.
+ */
 export async function handleRemoveSession(
   workspaceId: string,
   sessionId: string,
   skipConfirm = false,
   landing: Landing = 'neighbor',
+  keepPage = false,
 ): Promise<void> {
   if (endingSessions.has(sessionId)) return
   endingSessions.add(sessionId)
   try {
-    await endSessions(workspaceId, sessionId, skipConfirm, landing)
+    await endSessions(workspaceId, sessionId, skipConfirm, landing, keepPage)
   } finally {
     endingSessions.delete(sessionId)
   }
@@ -36,8 +43,10 @@ async function endSessions(
   sessionId: string,
   skipConfirm: boolean,
   landing: Landing,
+  keepPage: boolean,
 ): Promise<void> {
-  const below = sessionsUnder(sessionId)
+  const relations = await readRelations()
+  const below = sessionsUnder(sessionId, relations)
   const running = !skipConfirm && (await window.api.hasRunningProcess(sessionId))
   const choice = await askToEnd(sessionId, below, running)
   if (choice === 'cancel') return
@@ -45,13 +54,31 @@ async function endSessions(
   const others = choice === 'all' ? below : []
   const ending = [sessionId, ...others.map(({ session }) => session.id)]
   // Others may be on their way out, too.
-  const target = await landingAfter(workspaceId, sessionId, [...ending, ...endingSessions], landing)
+  const target = await landingAfter(
+    workspaceId,
+    sessionId,
+    [...ending, ...endingSessions],
+    landing,
+    relations,
+  )
 
+  const changeScreen = keepPage ? keepPageDuring : (change: () => void) => change()
+  changeScreen(() => removeFromSplit(ending))
   await endSession(workspaceId, sessionId)
   const ended = new Set([sessionId, ...(await endAll(others))])
   const notEnded = ending.length - ended.size
   if (notEnded > 0) void warnOfSessionsLeft(notEnded)
-  leaveModel(ended, target)
+  changeScreen(() => leaveModel(ended, target))
+}
+
+/** Without them, nothing is known to stand under a session. */
+async function readRelations(): Promise<SessionRelation[]> {
+  try {
+    return await window.api.getSessionRelations()
+  } catch (error) {
+    console.error('Failed to read the relations of the sessions:', error)
+    return []
+  }
 }
 
 async function askToEnd(sessionId: string, below: readonly SessionEntry[], running: boolean) {

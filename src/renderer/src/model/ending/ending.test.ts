@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { SessionRelation } from '../../../../shared/organisation/relations'
 import { changeModel, readModel } from '../model'
-import { useSessionTabState } from '../session-tabs'
+import { useSessionTabState } from '../tabs/session-tabs'
 import { openTestWindow, testWorkspace } from '../test-window'
 import { endChoice, endSessionPrompt } from './end-prompt'
 import { handleCloseSession, handleRemoveSession } from './end-sessions'
@@ -9,7 +10,12 @@ vi.mock('../session-view/input-focus')
 
 afterEach(() => vi.unstubAllGlobals())
 
-const answers = { killTerminal: () => undefined, removeSession: () => true, hasRunningProcess: () => false }
+const answers = {
+  killTerminal: () => undefined,
+  removeSession: () => true,
+  hasRunningProcess: () => false,
+  getSessionRelations: (): SessionRelation[] => [],
+}
 
 test('asks only when something would be lost, and names what is under the session', () => {
   expect(endSessionPrompt('a', [], false)).toBeNull()
@@ -73,8 +79,33 @@ test('asks once however often it is pressed, and a cancelled question ends nothi
   })
   changeModel({ workspaces: [testWorkspace('w', ['a'])], activeSessionId: 'a' })
   await Promise.all([handleRemoveSession('w', 'a'), handleRemoveSession('w', 'a')])
-  expect(calls.map(([name]) => name)).toEqual(['hasRunningProcess', 'showMessageBox'])
+  expect(calls.map(([name]) => name)).toEqual(['getSessionRelations', 'hasRunningProcess', 'showMessageBox'])
   expect(readModel()).toMatchObject({ activeSessionId: 'a' })
+})
+
+test('those under a session end with it when the person says so, and one that resists stays', async () => {
+  const under = (from: string, to: string, at: number): SessionRelation => ({ from, to, kind: 'opened', at })
+  const { calls } = openTestWindow({
+    ...answers,
+    getSessionRelations: () => [under('a', 'b', 1), under('b', 'c', 2), under('a', 'd', 3)],
+    showMessageBox: () => ({ response: 2 }),
+    removeSession: (_: string, id: string) => {
+      if (id === 'b') throw new Error('No')
+      return true
+    },
+  })
+  changeModel({
+    workspaces: [testWorkspace('w', ['a', 'b', 'c', 'd', 'e'])],
+    splitLayout: { sessionIds: ['a', 'c', 'e'] },
+  })
+  await handleRemoveSession('w', 'a')
+  const boxes = calls.filter(([name]) => name === 'showMessageBox')
+  expect(boxes).toMatchObject([
+    [{}, { buttons: ['Cancel', 'End This Only', 'End All 4'] }],
+    [{}, { message: 'Could not end 1 session under it.' }],
+  ])
+  expect(readModel().workspaces[0]!.sessions.map(({ id }) => id)).toEqual(['b', 'e'])
+  expect(readModel()).toMatchObject({ splitLayout: null, activeSessionId: 'e' })
 })
 
 test('a session that could not be ended stays', async () => {

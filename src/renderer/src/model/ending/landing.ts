@@ -1,9 +1,14 @@
+import {
+  type SessionRelation,
+  unlistedSessionIds,
+  withoutThreadSessions,
+} from '../../../../shared/organisation/relations'
 import { closeSessionTab } from '../../../../shared/organisation/session-tabs'
 import { mostRecentOtherSession, neighborSession } from '../../../../shared/organisation/sidebar-order'
 import { findSession, findWorkspace, type SessionEntry } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../display-order'
 import { readModel } from '../model'
-import { readSessionTabs } from '../session-tabs'
+import { readSessionTabs } from '../tabs/session-tabs'
 
 /** Where the view goes when the session on screen ends. */
 export type Landing = 'tab' | 'recent' | 'neighbor'
@@ -14,6 +19,7 @@ export async function landingAfter(
   sessionId: string,
   ending: readonly string[],
   landing: Landing,
+  relations: readonly SessionRelation[],
 ): Promise<SessionEntry | null> {
   const workspaces = sortedWorkspaces(readModel())
   const stays = (id: string) => id === sessionId || !ending.includes(id)
@@ -31,14 +37,12 @@ export async function landingAfter(
     if (entry) return entry
   }
 
-  const workspace = findWorkspace(workspaces, workspaceId)
-  const listed = workspace?.sessions.filter(session => stays(session.id) && !isUnlisted(session, sessionId))
-  const session = listed && neighborSession(listed, sessionId)
+  const listed = withoutThreadSessions(workspaces, unlistedSessionIds(relations, workspaces), [sessionId])
+  const workspace = findWorkspace(listed, workspaceId)
+  const left = workspace?.sessions.filter(session => stays(session.id))
+  const session = left && neighborSession(left, sessionId)
   return workspace && session ? { workspace, session } : null
 }
-
-const isUnlisted = (session: { id: string; hidden?: true }, endingId: string) =>
-  session.hidden === true && session.id !== endingId
 
 async function recentSessionIds(): Promise<string[]> {
   try {

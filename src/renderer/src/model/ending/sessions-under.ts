@@ -1,9 +1,23 @@
+import {
+  type SessionRelation,
+  unlistedSessionIds,
+  withoutThreadSessions,
+} from '../../../../shared/organisation/relations'
+import { sessionsBelow } from '../../../../shared/organisation/session-forest'
+import { orderForAllSessions, sessionsInSidebarOrder } from '../../../../shared/organisation/sidebar-order'
 import type { SessionEntry } from '../../../../shared/records/lists'
+import { sortedWorkspaces } from '../display-order'
+import { readModel } from '../model'
 
-/**
- * The sessions that stand under one and may end with it. Relations between sessions aren't recorded yet, so none
- * does.
- */
-export function sessionsUnder(_sessionId: string): readonly SessionEntry[] {
-  return []
+/** The sessions that the sidebar lists under one, which may end with it. */
+export function sessionsUnder(
+  sessionId: string,
+  relations: readonly SessionRelation[],
+): readonly SessionEntry[] {
+  const model = readModel()
+  const { showWorktrees = true, showPlayground = true } = model.settings
+  const workspaces = sortedWorkspaces(model)
+  const listed = withoutThreadSessions(workspaces, unlistedSessionIds(relations, workspaces))
+  const entries = sessionsInSidebarOrder([...listed], model.folders, showWorktrees, showPlayground)
+  return sessionsBelow(relations, sessionId, orderForAllSessions(entries, []))
 }

@@ -2,17 +2,20 @@ import { create } from 'zustand'
 import {
   closeSessionTab,
   EMPTY_SESSION_TABS,
+  keepSessionTab,
+  moveSessionTab,
   normalizeSessionTabs,
+  previewSessionTab,
   pruneSessionTabs,
   type SessionTabState,
   showSessionTabs,
   withTabIds,
-} from '../../../shared/organisation/session-tabs'
-import { findSession } from '../../../shared/records/lists'
-import { changeModel, follow, readModel, type WindowModel } from './model'
-import { onScreenSessionIds, viewedSessionId } from './on-screen'
-import { handleSelect } from './select-session'
-import { focusTerminalInput } from './session-view/input-focus'
+} from '../../../../shared/organisation/session-tabs'
+import { findSession } from '../../../../shared/records/lists'
+import { follow, readModel, type WindowModel } from '../model'
+import { onScreenSessionIds, viewedSessionId } from '../on-screen'
+import { handleSelect } from '../select-session'
+import { focusTerminalInput } from '../session-view/input-focus'
 
 export const useSessionTabState = create<SessionTabState>(() => EMPTY_SESSION_TABS)
 export const readSessionTabs = useSessionTabState.getState
@@ -35,21 +38,22 @@ export async function readStoredTabs(): Promise<SessionTabState> {
  */
 export function restoreSessionTabs(stored: SessionTabState): void {
   setTabs(stored)
+  useSessionTabState.subscribe(state => {
+    window.api.setSessionTabs(state).catch(error => console.error('Failed to store the session tabs:', error))
+  })
   showLastViewed()
 
   follow(screenKey, followScreen)
   follow(({ workspaces }) => workspaces, dropTabsOfEndedSessions)
-  useSessionTabState.subscribe(state => {
-    window.api.setSessionTabs(state).catch(error => console.error('Failed to store the session tabs:', error))
-  })
 }
 
-const hasTabs = ({ settings }: WindowModel) => settings.showSessionTabs ?? true
+/** Whether sessions have tabs at all. */
+export const hasTabs = ({ settings }: WindowModel) => settings.showSessionTabs ?? true
 
 function showLastViewed(): void {
   const model = readModel()
   const entry = findSession(model.workspaces, readSessionTabs().activeId)
-  if (!entry || !hasTabs(model) || model.activeSessionId !== null) return
+  if (!entry || !hasTabs(model) || viewedSessionId(model) !== null) return
   handleSelect(entry.workspace, entry.session)
   focusTerminalInput(entry.session.id)
 }
@@ -70,19 +74,6 @@ function followScreen(): void {
   setTabs(showSessionTabs(readSessionTabs(), onScreenSessionIds(model), viewedSessionId(model), preview))
 }
 
-/** Closes the tab of the session on screen and goes to the one beside it. The session keeps running. */
-export function closeViewedTab(): void {
-  const model = readModel()
-  const tabs = readSessionTabs()
-  const viewedId = viewedSessionId(model)
-  if (!hasTabs(model) || viewedId === null || !tabs.ids.includes(viewedId)) return
-  const { ids, neighbor } = closeSessionTab(tabs.ids, viewedId)
-  setTabs(withTabIds(tabs, ids, neighbor))
-  const entry = findSession(model.workspaces, neighbor)
-  if (entry) handleSelect(entry.workspace, entry.session)
-  else changeModel({ activeSessionId: null })
-}
-
 function dropTabsOfEndedSessions(workspaces: WindowModel['workspaces']): void {
   const state = readSessionTabs()
   setTabs(
@@ -91,4 +82,44 @@ function dropTabsOfEndedSessions(workspaces: WindowModel['workspaces']): void {
       pruneSessionTabs(state.ids, id => findSession(workspaces, id) !== undefined),
     ),
   )
+}
+
+/** Closes a tab. Answers the one beside it. */
+export function closeTab(id: string): string | null {
+  const state = readSessionTabs()
+  const { ids, neighbor } = closeSessionTab(state.ids, id)
+  setTabs(withTabIds(state, ids, state.activeId === id ? neighbor : state.activeId))
+  return neighbor
+}
+
+export function closeTabs(closing: readonly string[]): void {
+  const state = readSessionTabs()
+  setTabs(
+    withTabIds(
+      state,
+      pruneSessionTabs(state.ids, id => !closing.includes(id)),
+    ),
+  )
+}
+
+/** Moves a tab within the row, which keeps it. */
+export function moveTab(id: string, toIndex: number): void {
+  const state = keepSessionTab(readSessionTabs(), id)
+  setTabs(withTabIds(state, moveSessionTab(state.ids, id, toIndex)))
+}
+
+export function keepTab(id: string): void {
+  setTabs(keepSessionTab(readSessionTabs(), id))
+}
+
+export function makePreview(id: string): void {
+  setTabs(previewSessionTab(readSessionTabs(), id, onScreenSessionIds(readModel())))
+}
+
+/** Whether a tab can give way to the next session again. */
+export function canMakePreview(id: string): boolean {
+  const model = readModel()
+  const { ids, previewIds } = readSessionTabs()
+  const isKept = ids.includes(id) && !previewIds.includes(id)
+  return (model.settings.previewSessionTabs ?? true) && isKept && onScreenSessionIds(model).includes(id)
 }

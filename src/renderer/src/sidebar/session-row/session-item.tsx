@@ -136,16 +136,15 @@ function passFocusOn(row: HTMLElement, sessionId: string): void {
 /** The whole row can be dragged to where something takes a session. */
 function useDragSource({ session, workspaceId }: SessionItemProps, isRenaming: boolean) {
   const drop = useSessionDrop()
-  if (!drop) return {}
   return {
     draggable: !isRenaming,
     onDragStart: ({ dataTransfer }: DragEvent) => {
       dataTransfer.setData(SESSION_DRAG_TYPE, session.id)
       dataTransfer.setData(WORKSPACE_DRAG_TYPE, workspaceId)
       dataTransfer.effectAllowed = 'move'
-      drop.beginDrag(session.id)
+      drop?.beginDrag(session.id)
     },
-    onDragEnd: () => drop.endDrag(),
+    onDragEnd: () => drop?.endDrag(),
   }
 }
 

@@ -1,42 +1,81 @@
-import { PanelLeftOpen } from 'lucide-react'
+import { Monitor, PanelLeftOpen } from 'lucide-react'
+import { MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../../model/display-order'
+import { type HeaderButtonId, headerButtonShown } from '../../model/header-buttons'
 import { changeModel, useWindow } from '../../model/model'
+import { togglePageTab } from '../../model/tabs/page-tabs'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { IconButton } from '../../ui/button'
 import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
+import { APP_PAGES } from '../pages/pages'
 import { Slot } from '../slots'
+import { AiMark } from './ai-mark'
 import { buildSessionBreadcrumb } from './breadcrumb'
 import styles from './header.module.css'
+import { ParentSessionButton } from './parent-session-button'
 import { SessionBreadcrumb } from './session-breadcrumb'
+import { SessionHistoryButtons } from './session-history-buttons'
 
+/** Above everything. Panes have headers of their own, which leave this one little to say. */
 export function Header() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)
-  const hint = useShortcutHint()
+  const isSplit = useWindow(model => model.splitLayout !== null)
+  const sessionId = useWindow(model => model.activeSessionId)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: as on any title bar, a press leaves the keyboard alone
-    <header className={styles.header} onMouseDown={event => event.preventDefault()}>
+    <header className={styles.header} data-compact={isSplit} onMouseDown={event => event.preventDefault()}>
       <div className={styles.start} style={{ minWidth: isSidebarOpen ? 0 : CLOSED_HEADER_MIN_WIDTH }}>
-        {!isSidebarOpen && (
-          <>
-            {MAIN_HEADER_LIGHTS_SPACER > 0 && (
-              <span style={{ width: MAIN_HEADER_LIGHTS_SPACER, flex: 'none' }} />
-            )}
-            <IconButton
-              title={hint('Open Sidebar', 'toggleSidebar', false)}
-              aria-label="Open Sidebar"
-              onClick={() => changeModel({ isSidebarOpen: true })}
-            >
-              <PanelLeftOpen size={16} />
-            </IconButton>
-          </>
-        )}
-        <ViewedPath />
+        {!isSidebarOpen && <OpenSidebar isCompact={isSplit} />}
+        {!isSplit && sessionId !== null && <SessionHistoryButtons />}
+        {!isSplit && <ViewedPath />}
       </div>
       <div className={styles.actions}>
         <Slot name="headerActions" />
+        {!isSplit && sessionId !== null && (
+          <Shown id="parentSession">
+            <ParentSessionButton sessionId={sessionId} />
+          </Shown>
+        )}
+        {!isSplit && (
+          <Shown id="systemMonitor">
+            <SystemMonitorButton />
+          </Shown>
+        )}
       </div>
     </header>
+  )
+}
+
+/** What the person didn't hide. */
+function Shown({ id, children }: { id: HeaderButtonId; children: React.ReactNode }) {
+  return useWindow(model => headerButtonShown(model.settings, id)) && children
+}
+
+function OpenSidebar({ isCompact }: { isCompact: boolean }) {
+  const hint = useShortcutHint()
+  return (
+    <>
+      {MAIN_HEADER_LIGHTS_SPACER > 0 && <span style={{ width: MAIN_HEADER_LIGHTS_SPACER, flex: 'none' }} />}
+      <IconButton
+        size={isCompact ? 'tiny' : 'medium'}
+        title={hint('Open Sidebar', 'toggleSidebar', false)}
+        aria-label="Open Sidebar"
+        onClick={() => changeModel({ isSidebarOpen: true })}
+      >
+        <PanelLeftOpen size={isCompact ? 14 : 16} />
+      </IconButton>
+    </>
+  )
+}
+
+function SystemMonitorButton() {
+  const isInFront = useWindow(model => model.activePageId === MONITOR_TAB_ID)
+  const { title } = APP_PAGES[MONITOR_TAB_ID]!
+  return (
+    <IconButton title={title} aria-pressed={isInFront} onClick={() => togglePageTab(MONITOR_TAB_ID, title)}>
+      <Monitor size={16} />
+    </IconButton>
   )
 }
 
@@ -60,5 +99,12 @@ function ViewedPath() {
   }
   const session = workspace.sessions.find(session => session.id === sessionId)
   const segments = buildSessionBreadcrumb(session, workspace, workspaces, folders)
-  return <SessionBreadcrumb segments={segments} fontSize={fontSize} />
+  return (
+    <>
+      <SessionBreadcrumb segments={segments} fontSize={fontSize} />
+      <Shown id="aiBadge">
+        <AiMark session={session} />
+      </Shown>
+    </>
+  )
 }

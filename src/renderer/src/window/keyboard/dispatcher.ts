@@ -8,13 +8,16 @@ import { handleCloseSession } from '../../model/ending/end-sessions'
 import { changeModel, readModel, type WindowModel } from '../../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../../model/on-screen'
 import { handleSelect } from '../../model/select-session'
-import { closeViewedTab } from '../../model/session-tabs'
 import { focusTerminalNow, returnFocusToSession } from '../../model/session-view/input-focus'
+import { isDocPaneId } from '../../model/split/split-rules'
+import { closePageTab } from '../../model/tabs/page-tabs'
+import { handleStepTab, handleTabShortcut, type TabAction } from '../../model/tabs/tab-actions'
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
 import { SHORTCUT_ACTIONS, type ShortcutAction, type ShortcutBinding } from '../../shortcuts/bindings'
 import { keyFromCode, matchShortcut } from '../../shortcuts/platform-keys'
 import { requestTerminalPage } from '../../terminal/page-events'
 import { dialogInFront } from '../../ui/layers/keyboard'
+import { showFromHistory } from '../header/session-history-buttons'
 import { typingInField } from './focus-place'
 import { NewTabChord } from './new-tab-chord'
 import { type Direction, stepSession, stepWorkspace } from './steps'
@@ -36,8 +39,9 @@ function isTaken(event: KeyboardEvent): boolean {
 
   const matches = (action: ShortcutAction) => matchShortcut(event, table[action])
   const pane = (Object.keys(PANE_ACTIONS) as (keyof typeof PANE_ACTIONS)[]).find(matches)
-  const sessionId = viewedSessionId(readModel())
-  if (pane && sessionId !== null) {
+  const model = readModel()
+  const sessionId = viewedSessionId(model)
+  if (pane && sessionId !== null && model.activePageId === null) {
     PANE_ACTIONS[pane](sessionId)
     return true
   }
@@ -45,17 +49,35 @@ function isTaken(event: KeyboardEvent): boolean {
     if (!event.repeat && !dialogInFront()) closeViewedSession()
     return true
   }
-  if (matches('closeTab')) {
-    if (!event.repeat && !dialogInFront()) closeViewedTab()
+  const tabAction = TAB_ACTIONS.find(matches)
+  if (tabAction) {
+    const isAllowed = tabAction === 'closeTab' || !typingInField(event)
+    if (!event.repeat && !dialogInFront() && isAllowed) handleTabShortcut(tabAction)
     return true
   }
   if (typingInField(event) || dialogInFront()) return false
   if (matches('newSession')) return startNewTab()
 
   const action = SHORTCUT_ACTIONS.find(action => ACTIONS[action] && matches(action))
-  if (action) ACTIONS[action]!()
-  return action !== undefined
+  if (!action) return false
+  if (HISTORY_ACTIONS.includes(action)) {
+    // With AltGr, the same keys are characters.
+    if (event.getModifierState('AltGraph')) return false
+    if (event.repeat) return true
+  }
+  ACTIONS[action]!()
+  return true
 }
+
+const TAB_ACTIONS: readonly TabAction[] = [
+  'toggleTabPin',
+  'closeTab',
+  'closeOtherTabs',
+  'closeTabsToRight',
+  'closeAllTabs',
+]
+
+const HISTORY_ACTIONS: readonly ShortcutAction[] = ['sessionHistoryBack', 'sessionHistoryForward']
 
 /** The key that follows New Tab. With Shift still held from that shortcut, a digit is one all the same. */
 function chordKey({ key, code, shiftKey }: KeyboardEvent, { modifiers }: ShortcutBinding): string {
@@ -70,14 +92,21 @@ const PANE_ACTIONS = {
 } satisfies Partial<Record<ShortcutAction, (sessionId: string) => unknown>>
 
 /** Actions of features that aren't there leave their keys to the terminal. */
-const ACTIONS: Partial<Record<ShortcutAction, () => void>> = {
-  nextSession: () => goToSession(1),
-  prevSession: () => goToSession(-1),
+const ACTIONS: Partial<Record<ShortcutAction, () => unknown>> = {
+  nextSession: () => (readModel().splitLayout ? goToPane(1) : goToSession(1)),
+  prevSession: () => (readModel().splitLayout ? goToPane(-1) : goToSession(-1)),
+  sessionHistoryBack: () => showFromHistory('back'),
+  sessionHistoryForward: () => showFromHistory('forward'),
+  nextTab: () => handleStepTab(1),
+  prevTab: () => handleStepTab(-1),
   nextWorkspace: () => goToWorkspace(1),
   prevWorkspace: () => goToWorkspace(-1),
+  nextSplitPane: () => goToPane(1),
+  prevSplitPane: () => goToPane(-1),
   toggleSidebar,
   searchSessions: focusSidebar,
-  clearSession: () => withViewedSession(handleClearSession),
+  // Behind a page, nobody would see what is lost.
+  clearSession: () => readModel().activePageId === null && withViewedSession(handleClearSession),
   renameSession: () =>
     withViewedSession(sessionId =>
       window.dispatchEvent(new CustomEvent('rename-session-request', { detail: { sessionId } })),
@@ -121,7 +150,8 @@ function withViewedSession(act: (sessionId: string) => void): void {
 function closeViewedSession(): void {
   const model = readModel()
   const entry = findSession(model.workspaces, viewedSessionId(model))
-  if (entry) void handleCloseSession(entry.workspace.id, entry.session.id)
+  if (model.activePageId !== null) closePageTab(model.activePageId)
+  else if (entry) void handleCloseSession(entry.workspace.id, entry.session.id)
 }
 
 /** What the sidebar lists, in its order. */
@@ -130,6 +160,17 @@ function navigationWorkspaces(model: WindowModel) {
   const listed = sidebarWorkspaceOrder(sortedWorkspaces(model), model.folders, showWorktrees, showPlayground)
   const hidden = listed.flatMap(({ sessions }) => sessions.filter(session => session.hidden))
   return withoutThreadSessions(listed, new Set(hidden.map(session => session.id)), onScreenSessionIds(model))
+}
+
+/** Goes to the next pane of the split, around both ends, and takes the keyboard along. */
+function goToPane(direction: Direction): void {
+  const { splitLayout, activeSplitIndex } = readModel()
+  const ids = splitLayout?.sessionIds ?? []
+  const id = ids.at((activeSplitIndex + direction) % ids.length)
+  if (id === undefined) return
+  changeModel({ activeSplitIndex: ids.indexOf(id) })
+  if (isDocPaneId(id)) document.querySelector<HTMLElement>(`[data-doc-pane="${CSS.escape(id)}"]`)?.focus()
+  else focusTerminalNow(id)
 }
 
 function goToSession(direction: Direction): void {

@@ -1,8 +1,11 @@
-import { useMemo } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useWindow } from '../../model/model'
-import { onScreenSessionIds } from '../../model/on-screen'
 import { Toast } from '../../ui/notices/toast'
+import { OpenPages } from '../pages/page-tabs'
 import { Slot } from '../slots'
+import { DropCover } from '../split/drop-cover'
+import { splitHeadersWide } from '../split/geometry'
+import { SplitGrid } from '../split/split-grid'
 import { EmptyState } from './empty-state'
 import styles from './session-area.module.css'
 import { SessionBox } from './session-box'
@@ -11,7 +14,7 @@ import { SessionBox } from './session-box'
 export function SessionArea() {
   const workspaces = useWindow(model => model.workspaces)
   const isRestored = useWindow(model => model.sessionsRestored)
-  const isEmpty = useWindow(model => onScreenSessionIds(model).length === 0)
+  const isEmpty = useWindow(model => model.activeSessionId === null && model.splitLayout === null)
   const notice = useWindow(model => model.sessionLinkNotice)
 
   // In an order that never changes: a box that moved within the page would lose its terminal's screen.
@@ -19,13 +22,19 @@ export function SessionArea() {
     () => workspaces.flatMap(workspace => workspace.sessions.map(session => session.id)).sort(),
     [workspaces],
   )
+  const area = useRef<HTMLDivElement>(null)
+  const width = useWidth(area)
+  const wide = useWindow(model => splitHeadersWide(width, model.splitLayout?.sessionIds.length ?? 0))
   return (
-    <div className={styles.area}>
+    <div ref={area} className={styles.area} data-wide-panes={wide}>
       {sessionIds.map(id => (
         <SessionBox key={id} sessionId={id} />
       ))}
+      <SplitGrid wide={wide} />
       <Slot name="sessionArea" />
       {isRestored && isEmpty && <EmptyState />}
+      <OpenPages />
+      <DropCover />
       {notice && (
         <Toast key={notice} tone="info" className={styles.notice}>
           {notice}
@@ -33,4 +42,14 @@ export function SessionArea() {
       )}
     </div>
   )
+}
+
+function useWidth(element: React.RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0)
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width))
+    observer.observe(element.current!)
+    return () => observer.disconnect()
+  }, [element])
+  return width
 }

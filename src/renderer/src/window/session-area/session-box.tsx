@@ -1,13 +1,18 @@
+import { LayoutGrid } from 'lucide-react'
 import { memo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { findSession } from '../../../../shared/records/lists'
-import { useWindow } from '../../model/model'
+import { useWindow, type WindowModel } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
 import { resumeCommandFor } from '../../model/session-view/resume-command'
+import { activatePane } from '../../model/split/split'
 import { TerminalView } from '../../terminal/terminal-view'
 import { handleObservedStatus } from '../observed-status'
 import { shouldFocusOnShow } from '../pushed-events'
 import { handleSessionLink } from '../show-sessions'
 import { SessionLayers } from '../slots'
+import { paneInsets } from '../split/geometry'
+import { RemoteConnectionBar } from './remote-connection-bar'
 import styles from './session-box.module.css'
 
 /**
@@ -17,7 +22,10 @@ import styles from './session-box.module.css'
 export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: string }) {
   const session = useWindow(model => findSession(model.workspaces, sessionId)?.session)
   const workspaceId = useWindow(model => findSession(model.workspaces, sessionId)?.workspace.id)
-  const visible = useWindow(model => onScreenSessionIds(model).includes(sessionId))
+  const pane = useWindow(useShallow(model => paneOf(model, sessionId)))
+  const isShown = useWindow(model => onScreenSessionIds(model).includes(sessionId))
+  const isInGrid = useWindow(model => model.gridViewSessionIds.includes(sessionId))
+  const visible = isShown && !isInGrid
   const fontSize = useWindow(model => model.terminalFontSize)
   const settings = useWindow(model => model.settings)
   if (!session || !workspaceId) return null
@@ -26,7 +34,8 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
     <section
       className={styles.box}
       data-session-id={sessionId}
-      data-visible={visible}
+      data-visible={isShown}
+      style={pane}
       aria-label={session.name}
     >
       <TerminalView
@@ -35,6 +44,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         visible={visible}
         shouldFocusOnShow={() => shouldFocusOnShow(sessionId)}
         onSessionStatusChange={handleObservedStatus}
+        onFocus={activatePane}
         fontSize={fontSize}
         fontFamily={settings.terminalFontFamily}
         initialCommand={session.initialCommand}
@@ -45,11 +55,31 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         keyboardSettings={settings.keyboard}
         hooksSettings={settings.hooks}
         fileLinksEnabled={settings.terminalFileLinks ?? true}
+        disablePtyResize={isInGrid}
         onSessionLink={handleSessionLink}
         linkSchemes={settings.terminalLinkSchemes}
       />
       {visible && session.aiControl && <div className={styles.aiLine} />}
       <SessionLayers session={session} workspaceId={workspaceId} visible={visible} />
+      {visible && session.remote && <RemoteConnectionBar sessionId={sessionId} host={session.remote.host} />}
+      {isShown && isInGrid && <GridCover />}
     </section>
   )
 })
+
+/** A pane's place, below its header; nothing while the box has the whole area. */
+function paneOf({ splitLayout }: WindowModel, sessionId: string) {
+  const index = splitLayout?.sessionIds.indexOf(sessionId) ?? -1
+  if (index < 0) return undefined
+  const insets = paneInsets(splitLayout!.sessionIds.length, index)
+  return { ...insets, top: `calc(${insets.top} + var(--pane-header-height))` }
+}
+
+/** The grid window decides the size of the terminal while it shows it. */
+const GridCover = () => (
+  <div className={styles.gridCover}>
+    <LayoutGrid size={48} strokeWidth={1.25} />
+    <p>Viewing in Grid Window</p>
+    <p>Close Grid Window to view here</p>
+  </div>
+)

@@ -1,0 +1,113 @@
+import { type CSSProperties, useEffect, useState } from 'react'
+import { findSession } from '../../../../shared/records/lists'
+import { refreshWorkspacesFromStore } from '../../model/edits/workspaces'
+import { readModel, useWindow } from '../../model/model'
+import { TerminalView } from '../../terminal/terminal-view'
+import { Tooltips } from '../../ui/layers/tooltips'
+import { Toasts } from '../../ui/notices/toast'
+import { EmptyPlace } from '../../ui/places'
+import { SplitTerminalHeader } from '../split/split-terminal-header'
+import styles from './grid-window.module.css'
+
+/** The sessions that the window was opened for. */
+const openedFor = (new URLSearchParams(location.search).get('sessions') ?? '').split(',').filter(Boolean)
+
+/** A second window that shows the main window's split on another screen. */
+export function GridWindow() {
+  const [ids, setIds] = useState<readonly string[]>(openedFor)
+  const isLoaded = useWindow(model => model.sessionsRestored)
+  useEffect(() => window.api.onGridSessionsUpdated(setIds), [])
+  useUnknownSessions(ids)
+
+  if (ids.length === 0) {
+    return (
+      <main className={styles.empty}>
+        <EmptyPlace title="No terminals to display" text="Close this window" />
+      </main>
+    )
+  }
+  return (
+    <>
+      <div className={styles.window}>
+        <header className={styles.title}>Grid View ({ids.length})</header>
+        <main className={styles.grid} data-shape={getGridClass(ids.length)}>
+          {isLoaded &&
+            // In an order that never changes: a terminal that moved within the page would lose its screen.
+            ids
+              .toSorted()
+              .map(id => (
+                <Cell
+                  key={id}
+                  sessionId={id}
+                  place={placeIn(ids, id)}
+                  onRemove={() => setIds(ids.filter(other => other !== id))}
+                />
+              ))}
+        </main>
+      </div>
+      <Toasts />
+      <Tooltips />
+    </>
+  )
+}
+
+/** Columns and rows. */
+function getGridClass(count: number): string {
+  if (count === 1) return '1x1'
+  if (count === 2) return '2x1'
+  return count === 5 || count === 6 ? '3x2' : '2x2'
+}
+
+/** The third of three has a row for itself. */
+function placeIn(ids: readonly string[], id: string): CSSProperties {
+  const order = ids.indexOf(id)
+  return { order, gridColumn: ids.length === 3 && order === 2 ? 'span 2' : undefined }
+}
+
+/** Reads the sessions again when one is to be shown that was made after this window. */
+function useUnknownSessions(ids: readonly string[]): void {
+  const isLoaded = useWindow(model => model.sessionsRestored)
+  useEffect(() => {
+    if (!isLoaded || ids.every(id => findSession(readModel().workspaces, id))) return
+    refreshWorkspacesFromStore().catch(error => console.error('Failed to read the sessions:', error))
+  }, [isLoaded, ids])
+}
+
+interface CellProps {
+  sessionId: string
+  place: CSSProperties
+  onRemove(): void
+}
+
+function Cell({ sessionId, place, onRemove }: CellProps) {
+  const session = useWindow(model => findSession(model.workspaces, sessionId)?.session)
+  const fontSize = useWindow(model => model.terminalFontSize)
+  const settings = useWindow(model => model.settings)
+  if (!session) {
+    return (
+      <section className={styles.missing} style={place}>
+        Terminal not found
+      </section>
+    )
+  }
+  return (
+    <section className={styles.cell} style={place} data-session-id={sessionId} aria-label={session.name}>
+      <SplitTerminalHeader sessionId={sessionId} onRemove={onRemove} />
+      <div className={styles.terminal}>
+        <TerminalView
+          id={sessionId}
+          cwd={session.cwd}
+          visible
+          shouldFocusOnShow={() => place.order === 0}
+          fontSize={fontSize}
+          fontFamily={settings.terminalFontFamily}
+          shell={settings.defaultShell}
+          keyboardSettings={settings.keyboard}
+          hooksSettings={settings.hooks}
+          fileLinksEnabled={settings.terminalFileLinks ?? true}
+          linkSchemes={settings.terminalLinkSchemes}
+        />
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,34 @@
+import { useEffect } from 'react'
+import { isAppPageTab } from '../../../../shared/organisation/page-tab-ids'
+import { useWindow } from '../../model/model'
+import { closePageTab, hidePageTab, openPageTab } from '../../model/tabs/page-tabs'
+import { APP_PAGES } from './pages'
+
+/** Asks for one of the application's pages, from wherever in the page. The detail holds its `id` and `title`. */
+export const OPEN_APP_PAGE_EVENT = 'orvane:open-app-page-tab'
+
+/** Every open page. They stay as they are while others are in front, so their order must never change. */
+export function OpenPages() {
+  const tabs = useWindow(model => model.pageTabs)
+  const activeId = useWindow(model => model.activePageId)
+  useEffect(() => {
+    const open = (event: Event) => {
+      const { id, title } = ((event as CustomEvent<unknown>).detail ?? {}) as Record<string, unknown>
+      if (typeof id === 'string' && isAppPageTab(id) && typeof title === 'string') openPageTab(id, title)
+    }
+    window.addEventListener(OPEN_APP_PAGE_EVENT, open)
+    return () => window.removeEventListener(OPEN_APP_PAGE_EVENT, open)
+  }, [])
+
+  return tabs
+    .map(({ pluginId }) => pluginId)
+    .sort()
+    .map(id => {
+      const Page = APP_PAGES[id]?.Page
+      return (
+        Page && (
+          <Page key={id} active={id === activeId} onClose={() => closePageTab(id)} onBack={hidePageTab} />
+        )
+      )
+    })
+}

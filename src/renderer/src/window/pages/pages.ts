@@ -1,0 +1,32 @@
+import { Monitor, Puzzle } from 'lucide-react'
+import type { ComponentType } from 'react'
+import { isAppPageTab, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import { SystemMonitorPage } from '../../system-monitor/system-monitor-page'
+import { isMac } from '../../ui/mac'
+import type { PageProps } from '../../ui/page/page'
+
+interface AppPage {
+  title: string
+  /** Follows the title in the tooltip of its tab. */
+  description: string
+  icon: ComponentType<{ size: number }>
+  Page: ComponentType<PageProps>
+}
+
+/** The application's own pages. A new one is listed here; its tab, its place and its keys follow. */
+export const APP_PAGES: Readonly<Record<string, AppPage | undefined>> = {
+  [MONITOR_TAB_ID]: {
+    title: 'System Monitor',
+    description: `this ${isMac ? 'Mac' : 'computer'}'s CPU, memory, disk and queues`,
+    icon: Monitor,
+    Page: SystemMonitorPage,
+  },
+}
+
+export const pageIcon = (id: string) => APP_PAGES[id]?.icon ?? Puzzle
+
+export function pageTooltip(id: string, title: string): string {
+  if (!isAppPageTab(id)) return `${title} — a plugin's page`
+  const page = APP_PAGES[id]
+  return page ? `${title} — ${page.description}` : title
+}

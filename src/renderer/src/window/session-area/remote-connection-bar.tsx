@@ -1,0 +1,107 @@
+import { X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { RemoteConnectionInfo } from '../../../../shared/remote/connection'
+import { remoteHostLabel } from '../../../../shared/remote/host-name'
+import { useRemoteConnectionInfo } from '../../model/pushed/remote-states'
+import { Button, IconButton } from '../../ui/button'
+import { ago } from './ago'
+import styles from './remote-connection-bar.module.css'
+
+const TICK_MS = 1000
+const RESTARTED_NOTICE_MS = 120_000
+/** A try that is so near has as good as begun. */
+const RETRY_NEAR_MS = 500
+
+/** Which restart the person has been told of, by the session's id. */
+const closedNotices = new Map<string, number>()
+
+/** Says over a remote session that its connection is gone, or that it had to be started anew. */
+export function RemoteConnectionBar({ sessionId, host }: { sessionId: string; host: string }) {
+  const info = useRemoteConnectionInfo(sessionId)
+  const [closedAt, setClosedAt] = useState(closedNotices.get(sessionId))
+  const isDown = info?.state === 'waiting' || info?.state === 'failing'
+  const restartedAt = info?.state === 'connected' ? info.restartedAt : undefined
+  const isUntold = restartedAt !== undefined && restartedAt !== closedAt
+  const now = useClock(isDown || isUntold)
+  const label = remoteHostLabel(host)
+
+  if (info && isDown) return <DownBar sessionId={sessionId} label={label} info={info} now={now} />
+  if (!isUntold || now - restartedAt >= RESTARTED_NOTICE_MS) return null
+  const close = () => {
+    closedNotices.set(sessionId, restartedAt)
+    setClosedAt(restartedAt)
+  }
+  return (
+    <div className={styles.bar} role="status">
+      The session was not running on {label} any more (did it restart?) — a new one started there.
+      <IconButton size="tiny" title="Close" onClick={close}>
+        <X size={14} />
+      </IconButton>
+    </div>
+  )
+}
+
+interface DownBarProps {
+  sessionId: string
+  label: string
+  info: RemoteConnectionInfo
+  now: number
+}
+
+function DownBar({ sessionId, label, info, now }: DownBarProps) {
+  const isFailing = info.state === 'failing'
+  const isAsking = useAsking(info)
+  const retry = async () => {
+    isAsking.set(true)
+    const isAsked = await window.api.remoteRetryNow(sessionId).catch(error => {
+      console.error('Failed to ask for the connection:', error)
+      return false
+    })
+    if (!isAsked) isAsking.set(false)
+  }
+  return (
+    <div
+      className={styles.bar}
+      role="status"
+      data-state={isFailing ? 'error' : 'waiting'}
+      title={
+        isFailing
+          ? 'ssh does not get through to the host. Check the host, the network or the ssh key in the terminal.'
+          : 'The session keeps running on the host; Orvane reconnects to it.'
+      }
+    >
+      <i className={styles.dot} />
+      <span>
+        {isFailing ? `Cannot reach ${label}` : `Connection to ${label} lost ${ago(now - info.since)} ago`}
+        {info.retryAt !== undefined && (
+          <span className={styles.next}>
+            {' · '}
+            {info.retryAt - now > RETRY_NEAR_MS ? `next try in ${ago(info.retryAt - now)}` : 'trying…'}
+          </span>
+        )}
+      </span>
+      <Button size="small" disabled={isAsking.value} onClick={retry}>
+        Retry now
+      </Button>
+    </div>
+  )
+}
+
+/** Every new word about the connection ends the wait for one. */
+function useAsking(info: RemoteConnectionInfo) {
+  const [askedAt, setAskedAt] = useState<RemoteConnectionInfo | null>(null)
+  return { value: askedAt === info, set: (isAsking: boolean) => setAskedAt(isAsking ? info : null) }
+}
+
+/** The time, as long as something shows it. */
+function useClock(isRunning: boolean): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!isRunning) return
+    const tick = () => setNow(Date.now())
+    tick()
+    const timer = setInterval(tick, TICK_MS)
+    return () => clearInterval(timer)
+  }, [isRunning])
+  return now
+}

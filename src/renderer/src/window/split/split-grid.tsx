@@ -1,0 +1,38 @@
+import { useWindow } from '../../model/model'
+import { activatePane, handleSplitReorder, removeFromSplit } from '../../model/split/split'
+import { isDocPaneId, sessionPaneIds } from '../../model/split/split-rules'
+import { paneInsets } from './geometry'
+import styles from './split-grid.module.css'
+import { SplitTerminalHeader } from './split-terminal-header'
+
+/** The headers of the panes and the lines between them. The sessions themselves lie behind. */
+export function SplitGrid({ wide }: { wide: boolean }) {
+  const split = useWindow(model => model.splitLayout)
+  const activeIndex = useWindow(model => model.activeSplitIndex)
+  if (!split) return null
+  const ids = split.sessionIds
+  return (
+    <div className={styles.grid}>
+      {ids.map((id, index) => (
+        <div key={id} className={styles.cell} style={{ ...paneInsets(ids.length, index) }}>
+          {!isDocPaneId(id) && (
+            <>
+              <SplitTerminalHeader
+                sessionId={id}
+                isActive={index === activeIndex}
+                wide={wide}
+                onRemove={() => removeFromSplit([id])}
+                onOpenFullscreen={() => window.api.openFullscreenTerminal(sessionPaneIds(ids))}
+                onPaneClick={() => activatePane(id)}
+                onReorder={fromId => handleSplitReorder(fromId, id)}
+              />
+              <div data-terminal-slot={id} />
+            </>
+          )}
+        </div>
+      ))}
+      {ids.length > 1 && <i className={styles.vertical} data-to-centre={ids.length === 3} />}
+      {ids.length > 2 && <i className={styles.horizontal} />}
+    </div>
+  )
+}

@@ -1,0 +1,128 @@
+import { GripVertical, LayoutGrid, X } from 'lucide-react'
+import { type DragEvent, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { findSession } from '../../../../shared/records/lists'
+import { sortedWorkspaces } from '../../model/display-order'
+import { useWindow } from '../../model/model'
+import { IconButton } from '../../ui/button'
+import { returnKeyboard } from '../../ui/layers/keyboard'
+import { AiMark } from '../header/ai-mark'
+import { buildSessionBreadcrumb } from '../header/breadcrumb'
+import { ParentSessionButton } from '../header/parent-session-button'
+import { SessionBreadcrumb } from '../header/session-breadcrumb'
+import { SessionHistoryButtons } from '../header/session-history-buttons'
+import styles from './split-terminal-header.module.css'
+
+const PANE_DRAG_TYPE = 'application/x-split-session-id'
+
+interface SplitTerminalHeaderProps {
+  sessionId: string
+  isActive?: boolean
+  /** There is room for more than the path and the most needed buttons. */
+  wide?: boolean
+  onRemove(): void
+  onOpenFullscreen?(): void
+  /** Makes the pane active. */
+  onPaneClick?(): void
+  /** Another pane's header was dropped on this one. */
+  onReorder?(fromSessionId: string): void
+}
+
+/** The header of a session that is shown beside others. */
+export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
+  const { sessionId, isActive = false, wide = false, onRemove, onOpenFullscreen, onPaneClick } = props
+  const entry = useWindow(useShallow(model => findSession(model.workspaces, sessionId)))
+  const workspaces = useWindow(sortedWorkspaces)
+  const folders = useWindow(model => model.folders)
+  const fontSize = useWindow(model => model.settings.fontSize)
+  const { isOver, source, target } = usePaneDrag(sessionId, props.onReorder)
+  const { session, workspace } = entry ?? {}
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press on the pane, wherever it is
+    <header
+      className={styles.header}
+      data-active={isActive}
+      data-wide={wide}
+      data-over={isOver}
+      onClick={onPaneClick}
+      // The keyboard stays in the session. A press on the handle begins a drag.
+      onMouseDown={event => event.preventDefault()}
+      {...target}
+    >
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: nothing is pressed here, only dragged */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: as above */}
+      <div
+        className={styles.handle}
+        onMouseDown={event => event.stopPropagation()}
+        onClick={event => {
+          event.stopPropagation()
+          returnKeyboard(null)
+        }}
+        {...source}
+      >
+        {source && (
+          <span className={styles.grip} title="Drag to reorder">
+            <GripVertical size={14} />
+          </span>
+        )}
+        {wide && isActive && <SessionHistoryButtons size="small" />}
+        <SessionBreadcrumb
+          segments={buildSessionBreadcrumb(session, workspace, workspaces, folders)}
+          fontSize={wide ? fontSize : undefined}
+        />
+        {wide && <AiMark session={session} />}
+      </div>
+      <div className={styles.actions}>
+        {wide && <ParentSessionButton sessionId={sessionId} />}
+        {onOpenFullscreen && (
+          <IconButton size="small" title="Open in Grid Window" onClick={onOpenFullscreen}>
+            <LayoutGrid size={14} />
+          </IconButton>
+        )}
+        <IconButton size="small" title="Remove from split" onClick={onRemove}>
+          <X size={14} />
+        </IconButton>
+      </div>
+    </header>
+  )
+}
+
+/** Lets headers be dragged onto one another. Without `onReorder` there is neither a source nor a target. */
+function usePaneDrag(sessionId: string, onReorder?: (fromSessionId: string) => void) {
+  const [isOver, setIsOver] = useState(false)
+  if (!onReorder) return { isOver }
+  const isPane = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(PANE_DRAG_TYPE)
+  return {
+    isOver,
+    source: {
+      draggable: true,
+      onDragStart: ({ dataTransfer }: DragEvent) => {
+        dataTransfer.setData(PANE_DRAG_TYPE, sessionId)
+        dataTransfer.effectAllowed = 'move'
+      },
+      onDragEnd: () => {
+        setIsOver(false)
+        returnKeyboard(null)
+      },
+    },
+    target: {
+      onDragOver: (event: DragEvent) => {
+        if (!isPane(event)) return
+        event.preventDefault()
+        event.dataTransfer.dropEffect = 'move'
+        setIsOver(true)
+      },
+      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setIsOver(false)
+      },
+      onDrop: (event: DragEvent) => {
+        if (!isPane(event)) return
+        event.preventDefault()
+        setIsOver(false)
+        const dragged = event.dataTransfer.getData(PANE_DRAG_TYPE)
+        if (dragged && dragged !== sessionId) onReorder(dragged)
+      },
+    },
+  }
+}

@@ -1,0 +1,164 @@
+import { type DragEvent, useEffect, useMemo, useRef, useState, type WheelEvent } from 'react'
+import { moveInTabRow, splitTabRow, type TabRowEntry, tabRow } from '../../../../shared/organisation/tab-row'
+import { useWindow } from '../../model/model'
+import { viewedSessionId } from '../../model/on-screen'
+import { arrangePageTabs, type PageTabRecord } from '../../model/tabs/page-tabs'
+import { moveTab } from '../../model/tabs/session-tabs'
+import { returnKeyboard } from '../../ui/layers/keyboard'
+import { type MenuPoint, menuPointOf } from '../../ui/layers/menu-point'
+import { Tabs } from '../../ui/tab'
+import { PageTab } from './page-tab'
+import { SessionTab, type SessionTabEntry } from './session-tab'
+import styles from './session-tab-bar.module.css'
+import { SessionTabMenu } from './session-tab-menu'
+
+const TAB_DRAG_TYPE = 'application/x-orvane-tab'
+
+interface SessionTabBarProps {
+  tabs: readonly SessionTabEntry[]
+  pages: readonly PageTabRecord[]
+  isCompact: boolean
+}
+
+/** The tabs of sessions and pages in one row that can be put in order by hand. */
+export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
+  const activePageId = useWindow(model => model.activePageId)
+  const activeId = useWindow(model => (model.activePageId === null ? viewedSessionId(model) : null))
+  const row = useMemo(
+    () =>
+      tabRow(
+        tabs.map(({ session }) => session.id),
+        pages.map(({ pluginId, slot }) => ({ id: pluginId, slot })),
+      ),
+    [tabs, pages],
+  )
+  const list = useActiveInSight(activePageId ?? activeId, row)
+  const { dropIndex, dragProps, rowProps } = useTabDrag(row, pages)
+  const [menu, setMenu] = useState<{ id: string; at: MenuPoint } | null>(null)
+  const [renamingId, setRenamingId] = useState<string | null>(null)
+  const menuTab = tabs.find(({ session }) => session.id === menu?.id)
+
+  const dropMark = (index: number) => ({
+    'data-drop':
+      dropIndex === index
+        ? 'before'
+        : dropIndex === row.length && index === row.length - 1
+          ? 'after'
+          : undefined,
+  })
+  return (
+    <Tabs ref={list} isCompact={isCompact} aria-label="Open sessions" onWheel={scrollSideways} {...rowProps}>
+      {row.map(({ kind, id }, index) => {
+        const common = { className: styles.tab, ...dragProps(id, index), ...dropMark(index) }
+        if (kind === 'page') {
+          const { title } = pages.find(({ pluginId }) => pluginId === id)!
+          return <PageTab key={id} id={id} title={title} isActive={id === activePageId} {...common} />
+        }
+        return (
+          <SessionTab
+            key={id}
+            tab={tabs.find(({ session }) => session.id === id)!}
+            isActive={id === activeId}
+            isRenaming={id === renamingId}
+            onRename={isRenaming => setRenamingId(isRenaming ? id : null)}
+            onContextMenu={event => setMenu({ id, at: menuPointOf(event) })}
+            {...common}
+          />
+        )
+      })}
+      <span className={styles.filler} />
+      {menu && menuTab && (
+        <SessionTabMenu
+          at={menu.at}
+          tab={menuTab}
+          tabIds={tabs.map(({ session }) => session.id)}
+          onRename={() => setRenamingId(menu.id)}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </Tabs>
+  )
+}
+
+/** Keeps the tab of what is in front in sight, whatever changes in the row or about its size. */
+function useActiveInSight(activeId: string | null, row: readonly TabRowEntry[]) {
+  const list = useRef<HTMLDivElement>(null)
+  const order = row.map(({ id }) => id).join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change may have moved it out of sight
+  useEffect(() => {
+    const show = () =>
+      list.current!.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const observer = new ResizeObserver(show)
+    observer.observe(list.current!)
+    return () => observer.disconnect()
+  }, [activeId, order])
+  return list
+}
+
+function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>): void {
+  if (deltaX === 0) currentTarget.scrollLeft += deltaY
+}
+
+const isTabDrag = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TAB_DRAG_TYPE)
+
+function useTabDrag(row: TabRowEntry[], pages: readonly PageTabRecord[]) {
+  const draggedId = useRef<string | null>(null)
+  /** The place in the row before which the tab would land. */
+  const [dropIndex, setDropIndex] = useState<number | null>(null)
+  const end = () => {
+    draggedId.current = null
+    setDropIndex(null)
+  }
+
+  const finishDrop = (event: DragEvent) => {
+    const id = draggedId.current
+    end()
+    if (id === null || dropIndex === null || !isTabDrag(event)) return
+    event.preventDefault()
+    const from = row.findIndex(entry => entry.id === id)
+    if (from >= 0) arrange(row, pages, row[from]!, dropIndex > from ? dropIndex - 1 : dropIndex)
+  }
+  const accept = (event: DragEvent) => {
+    if (isTabDrag(event)) event.preventDefault()
+  }
+  return {
+    dropIndex,
+    rowProps: { onDragOver: accept, onDrop: finishDrop },
+    dragProps: (id: string, index: number) => ({
+      draggable: true,
+      onDragStart: ({ dataTransfer }: DragEvent) => {
+        dataTransfer.setData(TAB_DRAG_TYPE, id)
+        dataTransfer.effectAllowed = 'move'
+        draggedId.current = id
+      },
+      onDragOver: (event: DragEvent<HTMLElement>) => {
+        if (!isTabDrag(event)) return
+        const { left, width } = event.currentTarget.getBoundingClientRect()
+        setDropIndex(event.clientX < left + width / 2 ? index : index + 1)
+      },
+      onDragEnd: (event: DragEvent<HTMLElement>) => {
+        end()
+        event.currentTarget.blur()
+        returnKeyboard(null)
+      },
+    }),
+  }
+}
+
+/** Puts a tab into its new place, and page tabs beside their new neighbours. */
+function arrange(
+  row: TabRowEntry[],
+  pages: readonly PageTabRecord[],
+  dragged: TabRowEntry,
+  toIndex: number,
+): void {
+  const moved = moveInTabRow(row, dragged.id, toIndex)
+  const free = pages.filter(({ slot, pluginId }) => !slot && pluginId !== dragged.id)
+  const split = splitTabRow(
+    moved,
+    free.map(({ pluginId }) => pluginId),
+  )
+  // Also where nothing moved: what was dragged stays open.
+  if (dragged.kind === 'session') moveTab(dragged.id, split.sessionIds.indexOf(dragged.id))
+  if (moved.some(({ id }, index) => id !== row[index]!.id)) arrangePageTabs(split.pages)
+}

@@ -1,0 +1,19 @@
+import type { KeyboardEvent, MouseEvent } from 'react'
+
+/** What every tab answers alike: a press chooses it, the middle button closes it. */
+export const tabPresses = (choose: () => void, close: () => void) => ({
+  onClick: choose,
+  onKeyDown: (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
+    event.preventDefault()
+    choose()
+  },
+  onAuxClick: ({ button }: MouseEvent) => {
+    if (button === 1) close()
+  },
+  onMouseDown: (event: MouseEvent) => {
+    // The middle button would begin to scroll; the close button must not take the keyboard along as it goes.
+    const isOnButton = event.target instanceof Element && event.target.closest('button')
+    if (event.button === 1 || isOnButton) event.preventDefault()
+  },
+})
