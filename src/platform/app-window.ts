@@ -1,11 +1,14 @@
 import { EventEmitter, once } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { fromBrowserAddress, schemeOf } from './addresses'
 import { StoppableRequest } from './application'
+import { answerCloseRequests } from './close-requests'
 import type { DevtoolsSession } from './devtools-pipe'
 import { guardFrames } from './frame-guards'
 import type { GuardMessage, KeyInput } from './keys'
 import { PageChannel } from './page-channel'
+import type { FirstRequest } from './page-requests'
 
 interface WindowEvents {
   /** The page's document stands; it can be shown. */
@@ -67,8 +70,6 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private isClosing = false
   /** The page's document stands. */
   private isReady = false
-  /** The page makes room for another, or for itself. */
-  private isNavigating = false
   /** Nothing while the browser is started again. */
   private place: WindowPlace | null = null
   private readonly channel = new PageChannel({
@@ -82,7 +83,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     readonly id: number,
     private readonly scripts: PageScripts,
     /** Of the page that belongs into the window. */
-    readonly address: string,
+    private readonly address: string,
     /** Where the window was last seen, and whether it filled the screen. */
     private bounds: Protocol.Browser.Bounds,
   ) {
@@ -104,25 +105,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     })
     page.on('Page.domContentEventFired', () => {
       this.isReady = true
-      // Only pages that somebody has used are asked before they close.
-      this.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
       this.emit('ready')
     })
-    const navigates = ({ frameId }: { frameId: string }) => {
-      if (frameId === targetId) this.isNavigating = true
-    }
-    page.on('Page.frameRequestedNavigation', navigates)
-    page.on('Page.frameStartedNavigating', navigates)
-    page.on('Page.frameStoppedLoading', () => {
-      this.isNavigating = false
-    })
-    page.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return
-      const accept = this.isNavigating || this.mayClose()
-      this.isNavigating = false
-      page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
-    })
     page.on('Page.loadEventFired', () => this.emit('loaded'))
+    answerCloseRequests(page, targetId, () => this.mayClose())
     await Promise.all([
       this.takeBounds(),
       page.send('Runtime.enable'),
@@ -142,6 +128,13 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     return this.place.page.send(method, ...params)
   }
 
+  /** Leads the new window's first request to its page. */
+  enter({ answer }: FirstRequest): void {
+    answer({ status: 302, headers: { location: this.address }, body: '' }).catch(error =>
+      this.loadFailed(error.message),
+    )
+  }
+
   /** Loads the window's page anew. */
   reload(): void {
     this.channel.forgetPage()
@@ -156,24 +149,22 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** Ends a page that hangs, which could neither be closed nor show a question; it counts as crashed. */
   async endHangingPage(): Promise<void> {
     if (!this.isReady) return
-    let timer: NodeJS.Timeout | undefined
-    const hangs = new Promise<boolean>(resolve => {
-      timer = setTimeout(() => resolve(true), PATIENCE_MS)
-    })
-    const answers = this.send('Runtime.evaluate', { expression: '0' }).then(
-      () => false,
-      // It has gone by itself.
-      () => false,
-    )
-    if (await Promise.race([answers, hangs])) this.send('Page.crash').catch(() => {})
-    clearTimeout(timer)
+    // One that is gone by now doesn't hang.
+    const answers = this.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+    const hangs = await Promise.race([answers.then(() => false), wait(PATIENCE_MS, true, { ref: false })])
+    if (!hangs) return
+    const gone = once(this, 'gone')
+    this.send('Page.crash').catch(() => {})
+    await gone
   }
 
   async show(): Promise<void> {
     if (this.isDestroyed) return
     this.isVisible = true
     this.isMinimised = false
-    await this.setBounds({ windowState: 'normal' })
+    // One that fills the screen keeps doing so.
+    const state = (await this.readBounds())?.windowState
+    if (state === 'minimized') await this.setBounds({ windowState: 'normal' })
     await this.focus()
   }
 
@@ -211,7 +202,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     const { windowState, ...rectangle } = this.bounds
     await this.setBounds(rectangle)
     if (!this.isVisible) await this.hide()
-    else if (windowState !== 'normal') await this.setBounds({ windowState })
+    else if (windowState && windowState !== 'normal') await this.setBounds({ windowState })
   }
 
   private async noteBounds(): Promise<void> {
@@ -256,6 +247,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     heard: (text: string) => void,
   ): Promise<number> {
     await this.endHangingPage()
+    if (this.hasCrashed) throw new Error('The page is gone')
     if (!this.isReady) await once(this, 'ready')
     const frameId = this.targetId ?? ''
     const context = await this.send('Page.createIsolatedWorld', { frameId, worldName: world })

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Browser } from './browser'
 import { BrowserKeeper, MOST_FAILURES, SOUND_AFTER_MS } from './browser-keeper'
 
-let browsers: Browser[]
+/** Ends each browser that was started. */
+let ends: (() => void)[]
 let keeper: BrowserKeeper
 let heard: string[]
 let start: () => Promise<Browser>
@@ -10,12 +11,15 @@ let start: () => Promise<Browser>
 beforeEach(async () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  browsers = []
+  ends = []
   heard = []
   start = async () => {
-    const browser = { onExit: () => {}, stop: async () => browser.onExit() } as Browser
-    browsers.push(browser)
-    return browser
+    let end = () => {}
+    const ended = new Promise<void>(resolve => {
+      end = resolve
+    })
+    ends.push(end)
+    return { ended, stop: async () => end() } as Browser
   }
   keeper = new BrowserKeeper(() => start())
   for (const event of ['lost', 'back', 'given-up'] as const) keeper.on(event, () => heard.push(event))
@@ -27,7 +31,7 @@ afterEach(() => {
 })
 
 const end = async () => {
-  browsers.at(-1)!.onExit()
+  ends.at(-1)!()
   await vi.advanceTimersByTimeAsync(0)
 }
 
@@ -67,5 +71,5 @@ test('what we end ourselves stays ended', async () => {
   await keeper.stop()
   await expect(keeper.get()).rejects.toThrow('has ended')
   expect(heard).toEqual([])
-  expect(browsers).toHaveLength(1)
+  expect(ends).toHaveLength(1)
 })

@@ -11,7 +11,7 @@ interface BrowserKeeperEvents {
   /** The browser ended though nobody asked it to. */
   lost: []
   /** There is another one. */
-  back: []
+  back: [browser: Browser]
   'given-up': []
 }
 
@@ -34,15 +34,10 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
     return this.running
   }
 
-  /** Ends one that is of no use, as if it had ended by itself. */
-  async replace(): Promise<void> {
-    const browser = await this.running?.catch(() => null)
-    await browser?.stop()
-  }
-
   async stop(): Promise<void> {
     this.isClosing = true
-    await this.replace()
+    const browser = await this.running?.catch(() => null)
+    await browser?.stop()
   }
 
   private async launch(): Promise<Browser> {
@@ -50,7 +45,7 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
       const browser = await this.start()
       this.startedAt = Date.now()
       this.hasGivenUp = false
-      browser.onExit = () => void this.ended()
+      void browser.ended.then(() => this.startAgain())
       return browser
     } catch (error) {
       this.running = null
@@ -58,15 +53,14 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
     }
   }
 
-  private async ended(): Promise<void> {
+  private async startAgain(): Promise<void> {
     this.running = null
     if (this.isClosing) return
     if (Date.now() - this.startedAt > SOUND_AFTER_MS) this.failures = 0
     this.emit('lost')
     while (!this.isClosing && ++this.failures <= MOST_FAILURES) {
       try {
-        await this.get()
-        this.emit('back')
+        this.emit('back', await this.get())
         return
       } catch (error) {
         console.error('[browser] It could not be started again:', error)
