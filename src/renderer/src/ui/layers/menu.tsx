@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { classes } from '../classes'
 import { useCloseOnPressOutside } from './close-on-outside'
 import { returnKeyboard, useKeyLayer } from './keyboard'
@@ -248,15 +248,19 @@ export function Submenu({ icon, hint, label, width = 160, children }: SubmenuPro
     if (delayMs > 0) timer.current = setTimeout(setIsOpen, delayMs, isShown)
     else setIsOpen(isShown)
   }
+  const enter = () => {
+    flushSync(() => show(true))
+    itemsOf(panel.current!)[0]?.focus()
+  }
   const handleKey = (event: ReactKeyboardEvent) => {
     const isInside = panel.current?.contains(event.target as Node) ?? false
     const isTaken = event.key === (isInside ? 'ArrowLeft' : 'ArrowRight')
     if (!isTaken) return
     event.preventDefault()
     event.stopPropagation()
-    if (isInside) row.current!.querySelector('button')!.focus()
-    show(!isInside)
-    if (!isInside) requestAnimationFrame(() => itemsOf(panel.current!)[0]?.focus())
+    if (!isInside) return enter()
+    row.current!.querySelector('button')!.focus()
+    show(false)
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys come from the entries inside
@@ -270,7 +274,8 @@ export function Submenu({ icon, hint, label, width = 160, children }: SubmenuPro
         icon={icon}
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        onClick={() => show(true)}
+        // Enter clicks without a pointer.
+        onClick={({ detail }) => (detail === 0 ? enter() : show(true))}
         end={
           <>
             {hint && <span className={styles.hint}>{hint}</span>}

@@ -50,10 +50,11 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
   const enter = (event: PointerEvent) => {
     const { target, clientX, pointerType } = event
     if (!(target instanceof Element) || pointerType === 'touch' || placeOf(event) === pressedAt) return
-    if (owner?.contains(target)) return
+    const next = target.closest('[title]:not([title=""])')
+    // Something inside may have a title of its own.
+    if (owner?.contains(target) && !owner.contains(next)) return
     const delay = isShown ? NEXT_DELAY_MS : DELAY_MS
     letGo()
-    const next = target.closest('[title]:not([title=""])')
     if (!next) return
     owner = next
     text = next.getAttribute('title')!
