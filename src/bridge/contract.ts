@@ -39,6 +39,7 @@ import type {
 } from '../shared/remote/connection'
 import type { RemoteHost } from '../shared/remote/hosts'
 import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
+import type { BranchList, MergeAnswer } from '../shared/source-control/branches'
 import type { PullRequest, RepositoryView } from '../shared/source-control/github'
 import type { StatusCommandResult } from '../shared/status-report'
 import type { SystemInfo } from '../shared/system-info'
@@ -210,9 +211,9 @@ export const CONTRACT = {
   gitPull: request<[workspacePath: string], true>(),
   gitLog: request<[workspacePath: string, limit?: number], unknown>(),
   gitReset: request<[workspacePath: string, commitHash: string, hard?: boolean], unknown>(),
-  gitListBranches: request<[workspacePath: string], unknown>(),
+  gitListBranches: request<[workspacePath: string], BranchList | null>(),
   gitCheckout: request<[workspacePath: string, branchName: string], true>(),
-  gitMerge: request<[workspacePath: string, branchName: string], unknown>(),
+  gitMerge: request<[workspacePath: string, branchName: string], MergeAnswer>(),
   gitMergeAbort: request<[workspacePath: string], Outcome>(),
   gitDeleteBranch: request<[workspacePath: string, branchName: string, force?: boolean], unknown>(),
   ghCheckAuth: request<[], { authenticated: boolean; message: string }>(),
@@ -323,8 +324,8 @@ export const CONTRACT = {
   subscribeChatThreads: request<[sessionId: string], unknown>(),
   unsubscribeChatThreads: request<[sessionId: string], unknown>(),
   onChatThreadsChanged: subscription<[], [payload: unknown]>(),
-  subscribeAllChatThreads: request<[], unknown>(),
-  unsubscribeAllChatThreads: request<[], unknown>(),
+  subscribeAllChatThreads: request<[], void>(),
+  unsubscribeAllChatThreads: request<[], void>(),
   onAllChatThreadsChanged: subscription<[], []>(),
   getChatImage: request<[sessionId: string, ref: unknown], unknown>(),
   getChatToolOutput: request<[sessionId: string, ref: unknown], unknown>(),

@@ -76,6 +76,52 @@ test('a checkout takes a branch and nothing else', async () => {
   expect(await ask('gitMergeAbort', folder)).toMatchObject({ success: false, errorType: 'UNKNOWN_ERROR' })
 })
 
+test('branches are listed, and merged unless something would be lost', async () => {
+  expect(await ask('gitListBranches', tmpdir())).toBeNull()
+  expect(await ask('gitListBranches', folder)).toEqual({ current: 'main', all: [], worktreeBranches: [] })
+  const commit = (text: string) => {
+    write('file', text)
+    git('add', 'file')
+    git('commit', '-qm', text)
+  }
+  commit('first')
+  git('worktree', 'add', '-q', '-b', 'feature/a', join(folder, 'sub/tree'))
+  git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  write('.git/info/exclude', 'sub')
+  expect(await ask('gitListBranches', folder)).toEqual({
+    current: 'main',
+    all: ['feature/a', 'main', 'remotes/origin/main'],
+    worktreeBranches: ['feature/a', 'main'],
+  })
+
+  const merge = () => ask('gitMerge', folder, 'feature/a')
+  expect(await merge()).toEqual({ success: true, data: { merged: true, alreadyUpToDate: true } })
+  git('checkout', '-q', '-b', 'other')
+  git('worktree', 'remove', 'sub/tree')
+  git('checkout', '-q', 'feature/a')
+  commit('theirs')
+  git('checkout', '-q', 'main')
+  write('new file', '')
+  expect(await merge()).toMatchObject({
+    error: expect.stringContaining('Modified files:\nnew file\n\nPlease commit'),
+    data: { merged: false, uncommittedChanges: ['new file'] },
+  })
+  rmSync(join(folder, 'new file'))
+  expect(await merge()).toEqual({ success: true, data: { merged: true, alreadyUpToDate: false } })
+
+  git('checkout', '-q', 'other')
+  commit('ours')
+  expect(await merge()).toEqual({
+    success: false,
+    error: 'Merge conflict occurred',
+    data: { merged: false, conflicts: ['file'] },
+  })
+  git('merge', '--abort')
+  expect(await ask('gitMerge', folder, '--abort')).toMatchObject({
+    error: expect.stringContaining('not a valid'),
+  })
+})
+
 test('GitHub is asked in the folder, and only for a pull request that can exist', async () => {
   vi.stubEnv('SHELL', '/bin/bash')
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)

@@ -2,6 +2,7 @@ import type { WindowRequests } from '../../bridge/types'
 import type { Outcome } from '../../shared/records/results'
 import { git } from '../git'
 import { runProgramWithShell } from '../login-shell/login-shell'
+import { checkBranchName, listBranches, mergeBranch } from './branches'
 
 const PULL_REQUEST_FIELDS = 'number,title,state,author,url'
 const REPOSITORY_FIELDS = 'name,owner,url,description,defaultBranchRef'
@@ -28,11 +29,12 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitPull', (_, folder) => done('Git pull error:', () => git(folder, 'pull')))
   requests.handle('gitCheckout', (_, folder, branch) =>
     done('Git checkout error:', async () => {
-      // Git would take it for an option.
-      if (branch.startsWith('-')) throw new Error(`'${branch}' is not a valid branch name`)
+      checkBranchName(branch)
       await git(folder, 'checkout', branch, '--')
     }),
   )
+  requests.handle('gitListBranches', (_, folder) => listBranches(folder))
+  requests.handle('gitMerge', (_, folder, branch) => mergeBranch(folder, branch))
   requests.handle('gitMergeAbort', async (_, folder): Promise<Outcome> => {
     try {
       await git(folder, 'merge', '--abort')

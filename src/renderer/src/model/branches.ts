@@ -1,61 +1,59 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { sortedWorkspaces } from './display-order'
-import { useWindow } from './model'
-
-export interface BranchInfo {
-  /** The one that the folder is on. */
-  current: string
-  /** The local branches. */
-  all: string[]
-  /** Those checked out in worktrees. */
-  worktreeBranches: string[]
-}
-
-interface ListedBranches {
-  current: string
-  all: string[]
-  worktreeBranches?: string[]
-}
-
-/** Null for a folder that is no git repository. */
-export async function readBranches(path: string): Promise<BranchInfo | null> {
-  const listed = (await window.api.gitListBranches(path)) as ListedBranches | null
-  return (
-    listed && {
-      current: listed.current,
-      all: listed.all.filter(name => !name.startsWith('remotes/')),
-      worktreeBranches: listed.worktreeBranches ?? [],
-    }
-  )
-}
+import { findWorkspace } from '../../../shared/records/lists'
+import type { BranchList } from '../../../shared/source-control/branches'
+import { readModel, useWindow } from './model'
 
 /** By the workspace's id; none for a folder outside git, and until it has been read. */
-const useBranches = create<Readonly<Record<string, BranchInfo | undefined>>>(() => ({}))
+const useBranches = create<Readonly<Record<string, BranchList | undefined>>>(() => ({}))
 
+/** The branches of a workspace's folder. `all` holds local ones only. */
 export const useBranchInfo = (workspaceId: string) => useBranches(branches => branches[workspaceId])
 
-/** Reads the branches of every workspace, and again whenever the workspaces change. */
+export const getBranchInfo = (workspaceId: string) => useBranches.getState()[workspaceId]
+
+/** Reads the branches of one workspace anew. */
+export async function reloadBranches(workspaceId: string): Promise<void> {
+  const workspace = findWorkspace(readModel().workspaces, workspaceId)
+  if (!workspace) return
+  const listed = await window.api.gitListBranches(workspace.path)
+  const local = listed && { ...listed, all: listed.all.filter(name => !name.startsWith('remotes/')) }
+  // Lines that stay as they are aren't drawn again.
+  if (JSON.stringify(local ?? undefined) === JSON.stringify(getBranchInfo(workspaceId))) return
+  useBranches.setState({ [workspaceId]: local ?? undefined })
+}
+
+/**
+ * Keeps the branches current: those of every workspace when the workspaces change, and of the one in view also when the
+ * person comes to it, as they may have switched in its terminal or elsewhere.
+ */
 export function useWorkspaceBranches(): void {
-  const workspaces = useWindow(sortedWorkspaces)
+  const folders = useWindow(({ workspaces }) => JSON.stringify(workspaces.map(({ id, path }) => [id, path])))
   useEffect(() => {
     let isLatest = true
     const readAll = async () => {
-      const read: Record<string, BranchInfo> = {}
-      for (const { id, name, path } of workspaces) {
-        if (!isLatest) return
-        try {
-          const info = await readBranches(path)
-          if (info) read[id] = info
-        } catch (error) {
-          console.debug(`Could not load branches for ${name}:`, error)
-        }
-      }
-      if (isLatest) useBranches.setState(read, true)
+      for (const [id] of JSON.parse(folders) as [string, string][]) if (isLatest) await tryReload(id)
     }
     void readAll()
     return () => {
       isLatest = false
     }
-  }, [workspaces])
+  }, [folders])
+
+  const viewedId = useWindow(model => model.activeWorkspaceId)
+  useEffect(() => {
+    if (viewedId === null) return
+    const reload = () => void tryReload(viewedId)
+    reload()
+    window.addEventListener('focus', reload)
+    return () => window.removeEventListener('focus', reload)
+  }, [viewedId])
+}
+
+async function tryReload(workspaceId: string): Promise<void> {
+  try {
+    await reloadBranches(workspaceId)
+  } catch (error) {
+    console.debug(`Could not load the branches of ${workspaceId}:`, error)
+  }
 }
