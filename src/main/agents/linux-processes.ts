@@ -37,6 +37,11 @@ export function linuxParents(): number[] {
   return processIds().flatMap(pid => factsOf(pid)?.ppid ?? [])
 }
 
+/** Whether a process has ended and merely waits for its parent to take note, which may never happen. */
+export function isLinuxZombie(pid: number): boolean {
+  return /\) Z [^)]*$/.test(readIfThere(`${pid}/stat`))
+}
+
 function processIds(): string[] {
   return readdirSync('/proc').filter(name => /^\d+$/.test(name))
 }

@@ -2,10 +2,11 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { codexResumeFromArgv, parseCodexResumePosition } from '../agent-programs/codex/arguments'
 import {
   agentExecutable,
+  isAlive,
   parseAgentProcesses,
   readAgentProcesses,
   selectForegroundAgentProcess,
@@ -45,6 +46,18 @@ test('the table tells where a process comes from, when it began and what it runs
   expect(row).toMatchObject({ ppid: process.pid, pgid: child.pid, command: 'odd', argv: 'odd 60' })
   expect(row.tpgid).toBeLessThanOrEqual(0)
   expect(Math.abs(startedAt - before)).toBeLessThan(3000)
+})
+
+test('a process is alive until it ends, whether or not its parent takes note', async () => {
+  // What the shell turns into asks for no child's end.
+  const parent = spawn('sh', ['-c', 'read line & echo $!; exec sleep 60'], {
+    stdio: ['pipe', 'pipe', 'ignore'],
+  })
+  onTestFinished(() => void parent.kill())
+  const child = await new Promise<number>(resolve => parent.stdout.once('data', pid => resolve(Number(pid))))
+  expect([isAlive(child), isAlive(process.pid)]).toEqual([true, true])
+  process.kill(child, 'SIGKILL')
+  await vi.waitFor(() => expect(isAlive(child)).toBe(false))
 })
 
 describe('the process in front', () => {

@@ -3,7 +3,7 @@ import { readdir, readlink } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import { nameOf } from '../../shared/commands/agent-command'
 import type { CommandAgent } from '../../shared/commands/agent-flags'
-import { readLinuxProcesses } from './linux-processes'
+import { isLinuxZombie, readLinuxProcesses } from './linux-processes'
 
 const run = promisify(execFile)
 
@@ -69,10 +69,10 @@ export function parseAgentProcesses(text: string): AgentProcessRow[] | null {
 export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0)
-    return true
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
+    if ((error as NodeJS.ErrnoException).code !== 'EPERM') return false
   }
+  return process.platform !== 'linux' || !isLinuxZombie(pid)
 }
 
 export function splitWords(text: string): string[] {
