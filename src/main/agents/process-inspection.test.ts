@@ -50,9 +50,7 @@ test('the table tells where a process comes from, when it began and what it runs
 
 test('a process is alive until it ends, whether or not its parent takes note', async () => {
   // What the shell turns into asks for no child's end.
-  const parent = spawn('sh', ['-c', 'read line & echo $!; exec sleep 60'], {
-    stdio: ['pipe', 'pipe', 'ignore'],
-  })
+  const parent = spawn('sh', ['-c', 'sleep 60 & echo $!; exec sleep 60'])
   onTestFinished(() => void parent.kill())
   const child = await new Promise<number>(resolve => parent.stdout.once('data', pid => resolve(Number(pid))))
   expect([isAlive(child), isAlive(process.pid)]).toEqual([true, true])
