@@ -20,10 +20,11 @@ test('of several starts at once one runs, and hears of the others', async () => 
   expect(comeForward).toHaveBeenCalledTimes(4)
 })
 
-test('a socket that was left behind does not count', async () => {
+test('a socket that was left behind does not count, and still one of several starts runs', async () => {
   const path = join(folder, 'instance.sock')
   const dieWhileListening = `require('net').createServer().listen(${JSON.stringify(path)}, () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', dieWhileListening])
   expect(existsSync(path)).toBe(true)
-  expect(await claimSingleInstance(folder, { isEnding, comeForward })).toBe(true)
+  const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, { isEnding, comeForward }))
+  expect((await Promise.all(starts)).filter(Boolean)).toHaveLength(1)
 })

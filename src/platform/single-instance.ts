@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import { createConnection, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 
 /** Systems cut a socket's path off at some hundred bytes. */
 const MAX_SOCKET_PATH = 100
+const REMOVED_WITHIN_MS = 200
 
 interface RunningInstance {
   /** It will be gone in a moment and can't come forward any more. */
@@ -19,18 +21,30 @@ interface RunningInstance {
  */
 export async function claimSingleInstance(folder: string, running: RunningInstance): Promise<boolean> {
   const path = socketPath(folder)
+  let hasRemoved = false
   for (;;) {
     const server = await listen(path, running)
-    if (server) {
+    server?.unref()
+    if (server && (!hasRemoved || (await staysInPlace(path)))) {
       process.once('exit', () => server.close())
-      server.unref()
       return true
     }
     const answer = await tellRunning(path)
     if (answer === 'comes forward') return false
-    // What is there was left behind.
-    if (answer === 'nobody') rmSync(path, { force: true })
+    if (answer === 'nobody') {
+      // What is there was left behind.
+      rmSync(path, { force: true })
+      hasRemoved = true
+    }
   }
+}
+
+/** Another start may have found the same leftover, and have removed our socket in its place. */
+async function staysInPlace(path: string): Promise<boolean> {
+  const socket = () => statSync(path, { throwIfNoEntry: false })?.ino
+  const ours = socket()
+  await wait(REMOVED_WITHIN_MS)
+  return socket() === ours
 }
 
 function socketPath(folder: string): string {
