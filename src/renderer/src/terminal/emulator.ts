@@ -6,7 +6,9 @@ import { surviveFaults } from '../../../shared/emulator/internals'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
 
-export const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "Courier New", monospace'
+/** The fonts of macOS; elsewhere the one that comes with the application. */
+export const DEFAULT_TERMINAL_FONT_FAMILY =
+  'Menlo, Monaco, "JetBrains Mono Variable", "Courier New", monospace'
 const DEFAULT_FONT_SIZE = 14
 const SCROLLBACK_LINES = 10_000
 /** The parameter of "erase in display" for all that was scrolled away. */
@@ -16,6 +18,11 @@ const BACKGROUND = '#0f0f12'
 export interface TerminalFont {
   fontSize?: number
   fontFamily?: string | null
+}
+
+/** To be waited for before an emulator opens: it measures its letters once, and keeps pictures of them. */
+export async function loadTerminalFont(): Promise<void> {
+  await Promise.all([400, 700].map(weight => document.fonts.load(`${weight} 14px "JetBrains Mono Variable"`)))
 }
 
 export function openEmulator(host: HTMLElement, font: TerminalFont) {

@@ -12,6 +12,7 @@ import { followEndedPanes } from '../model/split/split'
 import { followPageTabs } from '../model/tabs/page-tabs'
 import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
+import { loadTerminalFont } from '../terminal/emulator'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { followPushedEvents } from './pushed-events'
 import { reportToMainProcess } from './reports'
@@ -29,8 +30,7 @@ export async function startWindow(): Promise<void> {
   // Everything is read before anything is shown: each session on screen starts a terminal, and what is asked for
   // after that waits behind them all.
   const storedTabs = isMainAppWindow ? readStoredTabs() : null
-  const records = await readRecords()
-  const tabs = await storedTabs
+  const [records, tabs] = await Promise.all([readRecords(), storedTabs, loadTerminalFont()])
   changeModel(records)
   applyAfterLoad()
   if (tabs) restoreSessionTabs(tabs)
