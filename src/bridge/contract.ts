@@ -22,6 +22,7 @@ import type { AgentStatusUpdate } from '../shared/agent-status'
 import type { ControlApiSessionEvent } from '../shared/control-api/session-event'
 import type { ChatThread, ListedThread } from '../shared/conversation/threads'
 import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
+import type { ListeningPort } from '../shared/listening-port'
 import type { Checklist, ChecklistPatch } from '../shared/organisation/checklists'
 import type { InboxRequest } from '../shared/organisation/inbox'
 import type { SessionRelation } from '../shared/organisation/relations'
@@ -247,9 +248,10 @@ export const CONTRACT = {
   // Agent status, usage and system
   getSystemInfo: request<[], SystemInfo>(),
   getStatusReport: request<[], StatusCommandResult>(),
-  onPortUpdate: subscription<[], [payload: unknown]>(),
-  killProcess: request<[pid: number], unknown>(),
-  refreshPorts: request<[], unknown>(),
+  onPortUpdate: subscription<[], [ports: ListeningPort[]]>(),
+  /** Only of a process that listens on a port; answers whether it was asked to end. */
+  killProcess: request<[pid: number], boolean>(),
+  refreshPorts: request<[], boolean>(),
   getHookState: request<[], unknown>(),
   setHookIntegration: request<[settings: unknown], unknown>(),
   getAgentStatusSnapshot: request<[], AgentStatusUpdate[]>(),

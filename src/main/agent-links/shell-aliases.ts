@@ -17,7 +17,8 @@ export function parseAliases(output: string): Map<string, string> {
 /** The aliases of the user's interactive shell, or null when they cannot be read. */
 export async function loadShellAliases(shell: string): Promise<Map<string, string> | null> {
   try {
-    const { stdout, status } = await runDetachedShell(shell, ['-ic', 'alias'], LIMITS)
+    const { stdout, status, stoppedBy } = await runDetachedShell(shell, ['-ic', 'alias'], LIMITS)
+    if (stoppedBy) throw new Error(`"${shell}" reached its limit of ${stoppedBy}`)
     if (status !== 0) throw new Error(`"${shell}" ended with status ${status}`)
     const aliases = parseAliases(stdout)
     console.log(`[cli-session] loaded ${aliases.size} shell aliases`)

@@ -13,6 +13,7 @@ import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeControlApi } from './control-api'
 import { composeFiles } from './files'
+import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
 import { composeRecords } from './records'
 import type { Services } from './services'
@@ -60,6 +61,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     connect: (...link) => agentConversations.connect(...link),
   })
   const terminals = composeTerminals({ app, store, messages, agents, status })
+  const monitor = composeMonitor({ store, messages, status })
   const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals })
   const agentConversations = composeAgentConversations({
     app,
@@ -103,6 +105,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     status,
     agents,
     terminals,
+    monitor,
     sessionSyncs,
     agentConversations,
     organisation,

@@ -10,6 +10,7 @@ import type { CronService } from '../schedule/cron-service'
 import type { LoopManager } from '../schedule/loop-manager'
 import type { WindowMessages } from '../window-messages'
 import type { ControlApi } from './control-api'
+import type { Monitor } from './monitor'
 import type { Organisation } from './organisation'
 import type { Status } from './status'
 import type { Terminals } from './terminals'
@@ -27,6 +28,7 @@ export interface Services {
   status: Status
   agents: AgentServices
   terminals: Terminals
+  monitor: Monitor
   /** Finds the conversations that agents have open in the terminals. */
   sessionSyncs: SessionSyncs
   agentConversations: AgentConversations

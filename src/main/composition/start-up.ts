@@ -62,10 +62,20 @@ function cleanHistories({ store, terminals }: Services): string | null {
   return null
 }
 
-function startServices({ app, agents, terminals, sessionSyncs, updater, controlApi, phone }: Services): void {
+function startServices({
+  app,
+  agents,
+  terminals,
+  monitor,
+  sessionSyncs,
+  updater,
+  controlApi,
+  phone,
+}: Services): void {
   // Whoever needs the aliases waits for this reading.
   void agents.ensureShellAliases()
   terminals.scrollback.start()
+  monitor.ports.start()
   sessionSyncs.start()
   if (app.identity.isPackaged) void updater.checkForUpdatesAndNotify()
   void controlApi.start()

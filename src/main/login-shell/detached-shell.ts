@@ -1,41 +1,73 @@
 import { spawn } from 'node:child_process'
 import { endOutputWithProcess } from './run-command'
 
+export interface ShellRun {
+  stdout: string
+  stderr: string
+  /** Null when it was killed. */
+  status: number | null
+  /** The limit that ended it, if one did. */
+  stoppedBy: 'time' | 'output' | null
+}
+
+interface Limits {
+  timeoutMs: number
+  /** For each of the two streams. */
+  maxOutputBytes: number
+}
+
 /**
- * Runs the person's shell in a session of its own and answers what it printed. An interactive shell would otherwise
- * try to take over the terminal that Orvane was started from, and be stopped for it.
+ * Runs a shell in a session of its own and answers what it printed; fails only when it can't be started. An interactive
+ * shell would otherwise try to take over the terminal that Orvane was started from, and be stopped for it. A limit
+ * ends the shell together with what it started.
  */
 export function runDetachedShell(
   shell: string,
   args: readonly string[],
-  { timeoutMs, maxOutputBytes }: { timeoutMs: number; maxOutputBytes: number },
-): Promise<{ stdout: string; status: number | null }> {
+  { timeoutMs, maxOutputBytes }: Limits,
+): Promise<ShellRun> {
   return new Promise((resolve, reject) => {
-    const child = spawn(shell, args, { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
+    const child = spawn(shell, args, { detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
     endOutputWithProcess(child)
-    const chunks: Buffer[] = []
-    let bytes = 0
-    child.stdout.on('data', (chunk: Buffer) => {
-      if (bytes < maxOutputBytes) chunks.push(chunk)
-      bytes += chunk.length
-    })
-    const timer = setTimeout(() => {
-      reject(new Error(`"${shell}" gave no answer in time`))
+    const chunks: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] }
+    const answer = (end: Pick<ShellRun, 'status' | 'stoppedBy'>) => {
+      const textOf = (stream: Buffer[]) => Buffer.concat(stream).toString()
+      resolve({ stdout: textOf(chunks.stdout), stderr: textOf(chunks.stderr), ...end })
+    }
+
+    let hasEnded = false
+    const stop = (limit: 'time' | 'output') => {
+      answer({ status: null, stoppedBy: limit })
       child.stdout.destroy()
-      try {
-        // With the programs that its profile started.
-        process.kill(-child.pid!, 'SIGKILL')
-      } catch {
-        // It has ended by itself.
-      }
-    }, timeoutMs)
+      child.stderr.destroy()
+      // Its number may be another one's by now.
+      if (!hasEnded) killGroup(child.pid!)
+    }
+    for (const name of ['stdout', 'stderr'] as const) {
+      let bytes = 0
+      child[name].on('data', (chunk: Buffer) => {
+        bytes += chunk.length
+        if (bytes > maxOutputBytes) stop('output')
+        else chunks[name].push(chunk)
+      })
+    }
+    const timer = setTimeout(() => stop('time'), timeoutMs)
     child.once('error', error => {
       clearTimeout(timer)
       reject(error)
     })
-    child.once('close', status => {
+    child.once('exit', () => {
+      hasEnded = true
       clearTimeout(timer)
-      resolve({ stdout: Buffer.concat(chunks).toString(), status })
     })
+    child.once('close', status => answer({ status, stoppedBy: null }))
   })
+}
+
+function killGroup(leader: number): void {
+  try {
+    process.kill(-leader, 'SIGKILL')
+  } catch {
+    // It has ended by itself.
+  }
 }

@@ -23,14 +23,8 @@ export async function runProgramWithShell(
   { cwd, ...limits }: CommandOptions = {},
 ): Promise<CommandOutput> {
   const command = [program, ...args].map(shellWord).join(' ')
-  // Only the program gets the real standard output; the shell holds it for it as descriptor 3.
-  const silentShell = 'exec "$0" -l -c "$1" 3>&1 >/dev/null'
   try {
-    return await runProgram(
-      '/bin/sh',
-      ['-c', silentShell, loginShell(), `${enter(cwd)}exec ${command} >&3 3>&-`],
-      limits,
-    )
+    return await runProgram('/bin/sh', behindProfile(loginShell(), `${enter(cwd)}exec ${command}`), limits)
   } catch (error) {
     const failure = error as CommandFailure
     // Names the shell and its long command line unless the failure has a word of its own.
@@ -39,6 +33,14 @@ export async function runProgramWithShell(
     }
     throw failure
   }
+}
+
+/**
+ * Arguments for "sh" that start the login shell and keep what the profile prints out of the output of `commandLine`'s
+ * last command: only that gets the real standard output, which the shell holds for it as descriptor 3.
+ */
+export function behindProfile(shell: string, commandLine: string): string[] {
+  return ['-c', 'exec "$0" -l -c "$1" 3>&1 >/dev/null', shell, `${commandLine} >&3 3>&-`]
 }
 
 const enter = (folder?: string) => (folder ? `cd ${shellWord(folder)} && ` : '')
