@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -9,7 +9,8 @@ let app: TestApplication
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
   writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '\n`)
-  app = await TestApplication.start({ env: { HOME: home, SHELL: '/bin/bash' } })
+  writeCodexConversation()
+  app = await TestApplication.start({ env: { HOME: home, SHELL: '/bin/bash', CODEX_HOME: '' } })
 })
 afterEach(async () => {
   await app.dispose()
@@ -66,3 +67,35 @@ test('the System Monitor shows the machine and the queues of the person’s own 
   await app.until(async () => /GB free/.test(await text()) && /A change/.test(await text()), 'both cards')
   expect(await text()).toMatch(/CPU[\d.]+%.*RAM[\d.]+ \/ [\d.]+ GB.*0 working · 0 waiting.*1 blocked/)
 })
+
+test('what the agents tell of their limits is known, and each limit alerts once', async () => {
+  const page = await app.page()
+  const usage = () => page.evaluate(() => api.getUsageSnapshot())
+  await app.until(async () => (await usage()).codex !== undefined, 'the usage of Codex')
+  expect(await usage()).toMatchObject({
+    codex: { weekly: { usedPercent: 91.4, resetsAt: RESETS_AT, windowMinutes: 10_080 }, planType: 'plus' },
+  })
+  const { notifications } = await app.tell({ do: 'recorded' })
+  expect(notifications).toEqual([
+    {
+      title: 'Codex usage at 91%',
+      body: expect.stringMatching(/^weekly limit passed your 80% alert · resets \w+ \d+, /),
+    },
+  ])
+})
+
+const RESETS_AT = Math.floor(Date.now() / 1000) + 100_000
+
+/** As Codex leaves it behind. */
+function writeCodexConversation() {
+  const folder = join(home, '.codex', 'sessions', '2026', '01', '02')
+  mkdirSync(folder, { recursive: true })
+  const primary = { used_percent: 12, window_minutes: 300, resets_at: RESETS_AT }
+  const secondary = { used_percent: 91.4, window_minutes: 10_080, resets_at: RESETS_AT }
+  const payload = { type: 'token_count', info: null, rate_limits: { primary, secondary, plan_type: 'plus' } }
+  const line = JSON.stringify({ timestamp: new Date(), type: 'event_msg', payload })
+  writeFileSync(
+    join(folder, 'rollout-2026-01-02T03-04-05-0198f5a2-0000-7000-8000-000000000000.jsonl'),
+    `${line}\n`,
+  )
+}

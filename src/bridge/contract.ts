@@ -30,7 +30,7 @@ import type { SessionFolder } from '../shared/organisation/session-folders'
 import type { SessionTabState } from '../shared/organisation/session-tabs'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
-import type { AppSettings } from '../shared/records/settings'
+import type { AppSettings, UsageAlertSettings } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
 import type { WorktreeLoss } from '../shared/records/worktree-loss'
 import type {
@@ -47,6 +47,7 @@ import type { SystemInfo } from '../shared/system-info'
 import type { TerminalAttachResult } from '../shared/terminal'
 import type { FeedbackTerminalContext } from '../shared/terminal-context'
 import type { UpdateCheck, UpdateStatus } from '../shared/updates'
+import type { UsageSnapshot } from '../shared/usage'
 import { local, notice, request, subscription, value } from './members'
 
 export const CONTRACT = {
@@ -257,9 +258,9 @@ export const CONTRACT = {
   getAgentStatusSnapshot: request<[], AgentStatusUpdate[]>(),
   reportObservedStatus: notice<[terminalId: string, status: unknown, source: unknown]>(),
   onAgentStatusUpdate: subscription<[], [update: AgentStatusUpdate]>(),
-  getUsageSnapshot: request<[], unknown>(),
-  setUsageAlerts: request<[settings: unknown], unknown>(),
-  onUsageUpdate: subscription<[], [payload: unknown]>(),
+  getUsageSnapshot: request<[], UsageSnapshot>(),
+  setUsageAlerts: request<[settings: UsageAlertSettings], boolean>(),
+  onUsageUpdate: subscription<[], [snapshot: UsageSnapshot]>(),
   getSessionScreenStatuses: request<[], SessionScreenStatusMessage>(),
   setOnScreenSessions: notice<[sessionIds: string[]]>(),
   setAppPageTabOpen: notice<[tab: string, open: boolean]>(),

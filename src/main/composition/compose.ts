@@ -22,6 +22,7 @@ import { startUp } from './start-up'
 import { composeStatus } from './status'
 import { composeTerminals } from './terminals'
 import { composeUpdates } from './updates'
+import { composeUsage } from './usage'
 import { composeWindows } from './windows'
 
 export interface MainProcess {
@@ -61,6 +62,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     connect: (...link) => agentConversations.connect(...link),
   })
   const terminals = composeTerminals({ app, store, messages, agents, status })
+  const usage = composeUsage({ app, desktop, store, messages })
   const monitor = composeMonitor({ store, messages, status })
   const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals })
   const agentConversations = composeAgentConversations({
@@ -105,6 +107,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     status,
     agents,
     terminals,
+    usage,
     monitor,
     sessionSyncs,
     agentConversations,

@@ -8,6 +8,7 @@ import type { Phone } from '../phone/set-up-phone'
 import type { RecordStore } from '../records/store'
 import type { CronService } from '../schedule/cron-service'
 import type { LoopManager } from '../schedule/loop-manager'
+import type { UsageTracker } from '../usage/usage-tracker'
 import type { WindowMessages } from '../window-messages'
 import type { ControlApi } from './control-api'
 import type { Monitor } from './monitor'
@@ -28,6 +29,7 @@ export interface Services {
   status: Status
   agents: AgentServices
   terminals: Terminals
+  usage: UsageTracker
   monitor: Monitor
   /** Finds the conversations that agents have open in the terminals. */
   sessionSyncs: SessionSyncs

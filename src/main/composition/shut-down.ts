@@ -10,12 +10,14 @@ const PATIENCE_MS = 5000
 
 /** Ends everything that lives as long as the application, and then installs an update that waits for that. */
 export async function shutDown(services: Services): Promise<void> {
-  const { crons, controlApi, phone, status, monitor, sessionSyncs, terminals, desktop, updater } = services
+  const { crons, controlApi, phone, status, usage, monitor, sessionSyncs, terminals, desktop, updater } =
+    services
   await stopAll([
     crons,
     controlApi.server,
     phone.server,
     status.poller,
+    usage,
     monitor.ports,
     sessionSyncs,
     terminals.scrollback,

@@ -8,7 +8,7 @@ import type { Services } from './services'
 
 /** Turns the built services into a running application. */
 export async function startUp(services: Services): Promise<void> {
-  const { app, store, desktop, terminals, windows, crons } = services
+  const { app, store, desktop, terminals, usage, windows, crons } = services
   // Over the first window, and not before there is one.
   let showNotices = () => {}
   const opened = new Promise<void>(resolve => {
@@ -26,8 +26,11 @@ export async function startUp(services: Services): Promise<void> {
 
   windows.start()
   const window = await windows.application.createWindow()
-  // Scheduled prompts need a page that starts their terminals.
-  window.once('loaded', () => crons.start())
+  window.once('loaded', () => {
+    // Scheduled prompts need a page that starts their terminals, and alerts one that shows them.
+    crons.start()
+    usage.start()
+  })
   if (!app.isUnattended) showNotices()
   desktop.power.on('resume', () => crons.tick())
   desktop.power.on('unlock-screen', () => crons.tick())
