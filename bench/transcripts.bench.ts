@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { BackgroundTaskReader } from '../src/main/transcript/background-tasks'
 import { TranscriptReader } from '../src/main/transcript/transcript-reader'
 import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
+import { longestPause, median } from './longest-pause'
 import type { Measurement } from './measurement'
 import { writeSample } from './sample-conversations'
 
@@ -36,10 +37,10 @@ async function measure(agent: AgentKind, folder: string): Promise<Measurement[]>
   for (let run = 0; run < RUNS; run++) {
     reader = newReader()
     pauses.push(
-      await longestPause(
-        () => reader.prepare('s', agent, id),
-        () => reader.read('s', agent, id),
-      ),
+      await longestPause(async () => {
+        await reader.prepare('s', agent, id)
+        reader.read('s', agent, id)
+      }),
     )
   }
   if (!reader.read('s', agent, id)?.turns.length) throw new Error(`The sample of ${agent} can't be read.`)
@@ -70,8 +71,11 @@ async function measureTasks(folder: string): Promise<Measurement> {
   const pauses: number[] = []
   for (let run = 0; run < RUNS; run++) {
     const reader = new BackgroundTaskReader()
-    const prepare = () => reader.prepare(path!)
-    pauses.push(await longestPause(prepare, () => reader.read(path!)))
+    const read = async () => {
+      await reader.prepare(path!)
+      reader.read(path!)
+    }
+    pauses.push(await longestPause(read))
   }
   return { name: 'background tasks: longest pause', value: median(pauses), unit: 'ms', atMost: 50 }
 }
@@ -82,25 +86,4 @@ function times(count: number, work: () => unknown): number[] {
     work()
     return performance.now() - start
   })
-}
-
-/** The longest that another task of the event loop would have waited while a conversation was read. */
-async function longestPause(prepare: () => Promise<void>, read: () => unknown): Promise<number> {
-  let longest = 0
-  let last = performance.now()
-  const look = () => {
-    const now = performance.now()
-    longest = Math.max(longest, now - last)
-    last = now
-  }
-  const timer = setInterval(look, 0)
-  await prepare()
-  read()
-  look()
-  clearInterval(timer)
-  return longest
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((one, other) => one - other)[values.length >> 1]!
 }
