@@ -53,7 +53,7 @@ interface WindowPlace {
 export const BROWSER_ENDED = 'browser-ended'
 
 /** A page that answers nothing for so long hangs. */
-const PATIENCE_MS = 5000
+const PATIENCE_MS = 10_000
 
 const ABORTED = -3
 const FAILED = -2
