@@ -28,17 +28,76 @@ export default async function switching(): Promise<Measurement[]> {
     await new Promise(resolve => setTimeout(resolve, 3000))
 
     // The first round draws each terminal for the first time.
+    await page.evaluate(`globalThis.timeUntilDrawn = ${timeUntilDrawn}`)
     const first = await page.evaluate(stepThrough, SESSIONS)
     const later = await page.evaluate(stepThrough, SESSIONS * 3)
+    await page.locator('header [title="System Monitor"]').click()
+    const front = await page.evaluate(clickThroughTabs, 40)
+    await page.evaluate(() => document.querySelector<HTMLElement>('[data-session-tab]')!.click())
+    const split = await page.evaluate(splitInFour, 12)
     const row = (name: string, value: number, atMost: number) => ({ name, value, unit: 'ms', atMost })
     return [
       row('switch to a session shown before, median', percentile(later, 0.5), 50),
       row('switch to a session shown before, slowest of twenty', percentile(later, 0.95), 100),
+      row('page or session brought to the front by its tab, median', percentile(front, 0.5), 50),
+      row('four sessions side by side, median', percentile(split, 0.5), 100),
       row('switch to a session never shown, slowest of twenty', percentile(first, 0.95), 150),
     ]
   } finally {
     await app.dispose()
   }
+}
+
+/** The time from an action until its frame has been drawn. Runs in the page. */
+async function timeUntilDrawn(act: () => void): Promise<number> {
+  const start = performance.now()
+  act()
+  await new Promise<void>(resolve => {
+    requestAnimationFrame(() => {
+      const afterFrame = new MessageChannel()
+      afterFrame.port1.onmessage = () => resolve()
+      afterFrame.port2.postMessage(null)
+    })
+  })
+  return performance.now() - start
+}
+
+/** Goes from a page to the session behind it and back, by their tabs. Runs in the page. */
+async function clickThroughTabs(count: number): Promise<number[]> {
+  const times: number[] = []
+  for (let index = 0; index < count; index++) {
+    const tab = document.querySelector<HTMLElement>(index % 2 ? '[data-page-tab]' : '[data-session-tab]')!
+    times.push(await timeUntilDrawn(() => tab.click()))
+    if (tab.ariaSelected !== 'true') throw new Error('The tab did not come to the front')
+    await new Promise(resolve => setTimeout(resolve, 60))
+  }
+  return times
+}
+
+/** Drops three more sessions at once beside the one on screen. Runs in the page. */
+async function splitInFour(count: number): Promise<number[]> {
+  const area = document.querySelector('[data-wide-panes]')!
+  const send = (type: string, target: Element, sessionId: string) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('application/x-session-id', sessionId)
+    target.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+  }
+  const times: number[] = []
+  for (let index = 0; index < count; index++) {
+    const hidden = document.querySelectorAll<HTMLElement>('[data-session-id][data-visible="false"]')
+    const ids = [...hidden].slice(index, index + 3).map(box => box.dataset['sessionId']!)
+    send('dragover', area, '')
+    await new Promise(resolve => setTimeout(resolve, 60))
+    const cover = area.lastElementChild!
+    times.push(await timeUntilDrawn(() => ids.forEach(id => void send('drop', cover, id))))
+    if (document.querySelectorAll('[data-terminal-slot]').length !== 4)
+      throw new Error('There are no four panes')
+    for (let left = 4; left > 1; left--) {
+      document.querySelector<HTMLElement>('[title="Remove from split"]')!.click()
+      await new Promise(resolve => setTimeout(resolve, 60))
+    }
+  }
+  return times
 }
 
 /** Steps to the next session and takes the time until its frame has been drawn. Runs in the page. */
@@ -48,17 +107,9 @@ async function stepThrough(count: number): Promise<number[]> {
     document.querySelector<HTMLElement>('[data-session-id][data-visible="true"]')?.dataset['sessionId']
   for (let index = 0; index < count; index++) {
     const before = shown()
-    const start = performance.now()
-    const key = { key: ']', code: 'BracketRight', ctrlKey: true, bubbles: true, cancelable: true }
-    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
-    await new Promise<void>(resolve => {
-      requestAnimationFrame(() => {
-        const afterFrame = new MessageChannel()
-        afterFrame.port1.onmessage = () => resolve()
-        afterFrame.port2.postMessage(null)
-      })
-    })
-    times.push(performance.now() - start)
+    const key = { key: ']', code: 'BracketRight', altKey: true, bubbles: true, cancelable: true }
+    const press = () => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
+    times.push(await timeUntilDrawn(press))
     if (shown() === before) throw new Error('The session did not change')
     await new Promise(resolve => setTimeout(resolve, 60))
   }
@@ -79,7 +130,14 @@ function storeWithSessions(): string {
     type: 'regular',
   }))
   const workspace = { id: 'workspace', name: 'Many', path: tmpdir(), createdAt: 1, sessions }
-  const settings = { showHomeWorkspace: false, defaultShell: 'bash', hasCompletedOnboarding: true }
+  // Not every platform has a key for the next session by default.
+  const shortcuts = { nextSession: { key: ']', modifiers: ['alt'], code: ']' } }
+  const settings = {
+    showHomeWorkspace: false,
+    defaultShell: 'bash',
+    hasCompletedOnboarding: true,
+    keyboard: { shortcuts },
+  }
   mkdirSync(userData, { recursive: true })
   writeFileSync(join(userData, 'config.json'), JSON.stringify({ workspaces: [workspace], settings }))
   return userData

@@ -150,6 +150,17 @@ test('there is one grid window; the main window knows what it shows', async () =
   ])
 })
 
+test('pages that load again learn what the grid window shows by now', async () => {
+  await windows.createWindow()
+  await windows.createFullscreenTerminalWindow(['a'])
+  windows.syncGridSessions(['a', 'b'])
+  const [main, grid] = opened
+  main!.emit('loaded')
+  grid!.emit('loaded')
+  expect(main!.posted.at(-1)).toEqual(['event', 'gridViewStateChanged', true, ['a', 'b']])
+  expect(grid!.posted.at(-1)).toEqual(['event', 'gridSessionsUpdated', ['a', 'b']])
+})
+
 test('only links that people may follow leave the application', async () => {
   await windows.createWindow()
   const wanted = ['https://a.example/', 'mailto:a@b.example', 'obsidian://x', 'javascript:alert(1)', 'odd:x']

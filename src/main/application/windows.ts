@@ -25,6 +25,7 @@ export interface WindowDependencies {
 export class ApplicationWindows {
   private main: AppWindow | null = null
   private grid: AppWindow | null = null
+  private gridSessionIds: string[] = []
   /** The load of a main window that a scheduled run waits for. */
   private mainWindowLoading: Promise<void> | null = null
   private opening: Promise<AppWindow> | null = null
@@ -60,8 +61,11 @@ export class ApplicationWindows {
     const window = await this.deps.layer().open(page, { width: 1600, height: 900 })
     const replaced = this.gridWindow
     this.grid = window
+    this.gridSessionIds = sessionIds
     replaced?.close()
-    window.once('ready', () => this.sendToMain('gridViewStateChanged', true, sessionIds))
+    window.once('ready', () => this.sendToMain('gridViewStateChanged', true, this.gridSessionIds))
+    // A page that loads again, such as after a crash, begins with the sessions in its address.
+    window.on('loaded', () => this.sendTo(window, 'gridSessionsUpdated', this.gridSessionIds))
     window.on('closed', () => {
       if (this.grid !== window) return
       this.grid = null
@@ -74,6 +78,7 @@ export class ApplicationWindows {
   syncGridSessions(sessionIds: string[]): boolean {
     const grid = this.gridWindow
     if (!grid) return false
+    this.gridSessionIds = sessionIds
     this.sendTo(grid, 'gridSessionsUpdated', sessionIds)
     this.sendToMain('gridViewStateChanged', true, sessionIds)
     return true
@@ -127,6 +132,8 @@ export class ApplicationWindows {
     }
     window.on('loaded', () => {
       this.mainPage = 'loaded'
+      // Both would size the terminals.
+      if (this.gridWindow) this.sendToMain('gridViewStateChanged', true, this.gridSessionIds)
     })
     window.on('load-failed', code => {
       if (code !== LOAD_GIVEN_UP) this.mainPage = 'failed'

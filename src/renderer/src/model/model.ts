@@ -30,7 +30,7 @@ export interface WindowModel {
   pageTabs: readonly PageTabRecord[]
   /** The page that covers the sessions. */
   activePageId: string | null
-  /** The sessions that the grid window shows. This one covers them and leaves their size to it. */
+  /** The sessions that the grid window shows. The main one covers them and leaves their size to it. */
   gridViewSessionIds: readonly string[]
   /** What the agent in each session is doing. */
   sessionStatuses: SessionStatuses

@@ -16,7 +16,7 @@ import { removeFromSplit } from '../model/split/split'
 import { closePageTab } from '../model/tabs/page-tabs'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { handleTerminalZoom } from './terminal-zoom'
-import { isMainAppWindow } from './window-mode'
+import { isMainAppWindow, openedFor } from './window-mode'
 
 /** Keeps the model in step with what the main process and other surfaces change. */
 export function followPushedEvents(): void {
@@ -34,6 +34,9 @@ export function followPushedEvents(): void {
   if (isMainAppWindow) {
     api.onGridViewStateChanged((isOpen, ids) => changeModel({ gridViewSessionIds: isOpen ? ids : [] }))
     api.onPluginFrameCloseKey(closePluginFrame)
+  } else {
+    changeModel({ gridViewSessionIds: openedFor })
+    api.onGridSessionsUpdated(ids => changeModel({ gridViewSessionIds: ids }))
   }
 
   const noteStatuses = (updates: readonly AgentStatusUpdate[]) =>

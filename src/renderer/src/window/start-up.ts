@@ -14,6 +14,7 @@ import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
 import { answerShortcuts } from './keyboard/dispatcher'
+import { keepMiddlePressesFromPasting } from './middle-press'
 import { followPushedEvents } from './pushed-events'
 import { reportToMainProcess } from './reports'
 import { isMainAppWindow } from './window-mode'
@@ -21,6 +22,7 @@ import { isMainAppWindow } from './window-mode'
 /** Fills the window's model and keeps it current for as long as the page lives. */
 export async function startWindow(): Promise<void> {
   trackSessionInputFocus()
+  keepMiddlePressesFromPasting()
   followPushedEvents()
   reportToMainProcess()
   startRemoteSessionStates()

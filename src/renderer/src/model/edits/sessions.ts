@@ -3,6 +3,7 @@ import { applySessionLabels, type SessionLabelChange } from '../../../../shared/
 import { findSession, withNewSession, withSession } from '../../../../shared/records/lists'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { changeModel, readModel } from '../model'
+import { viewedSessionId } from '../on-screen'
 import { focusTerminalInput } from '../session-view/input-focus'
 
 /** Adds a session and shows it. Null when the main process refuses; telling the person is the caller's part. */
@@ -31,8 +32,8 @@ export async function handleAddSession(
     activeWorkspaceId: workspaceId,
     activeSessionId: session.id,
   }))
-  // A terminal that is shown from its beginning doesn't ask for the keyboard.
-  focusTerminalInput(session.id)
+  // A terminal that is shown from its beginning doesn't ask for the keyboard. Panes keep it out of sight, and theirs.
+  if (viewedSessionId(readModel()) === session.id) focusTerminalInput(session.id)
   return session
 }
 

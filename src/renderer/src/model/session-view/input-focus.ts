@@ -72,9 +72,18 @@ export function returnFocusToSession(): void {
   })
 }
 
-/** Puts the keyboard into a session's terminal, which may only just be coming on screen. */
+/**
+ * Puts the keyboard into a session's terminal, which may only just be coming on screen. A field that the person has turned
+ * to meanwhile keeps it.
+ */
 export function focusTerminalInput(sessionId: string): void {
-  tryEvery(TERMINAL_FOCUS_RETRY_MS, TERMINAL_FOCUS_TRIES, () => focusTerminalNow(sessionId))
+  const holder = document.activeElement
+  tryEvery(TERMINAL_FOCUS_RETRY_MS, TERMINAL_FOCUS_TRIES, () => {
+    const { activeElement } = document
+    return (
+      (activeElement !== holder && activeElement instanceof HTMLInputElement) || focusTerminalNow(sessionId)
+    )
+  })
 }
 
 /** Answers whether the terminal has the keyboard. */

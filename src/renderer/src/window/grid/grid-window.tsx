@@ -1,7 +1,7 @@
-import { type CSSProperties, useEffect, useState } from 'react'
+import { type CSSProperties, useEffect } from 'react'
 import { findSession } from '../../../../shared/records/lists'
 import { refreshWorkspacesFromStore } from '../../model/edits/workspaces'
-import { readModel, useWindow } from '../../model/model'
+import { changeModel, readModel, useWindow } from '../../model/model'
 import { TerminalView } from '../../terminal/terminal-view'
 import { Tooltips } from '../../ui/layers/tooltips'
 import { Toasts } from '../../ui/notices/toast'
@@ -9,14 +9,10 @@ import { EmptyPlace } from '../../ui/places'
 import { SplitTerminalHeader } from '../split/split-terminal-header'
 import styles from './grid-window.module.css'
 
-/** The sessions that the window was opened for. */
-const openedFor = (new URLSearchParams(location.search).get('sessions') ?? '').split(',').filter(Boolean)
-
 /** A second window that shows the main window's split on another screen. */
 export function GridWindow() {
-  const [ids, setIds] = useState<readonly string[]>(openedFor)
+  const ids = useWindow(model => model.gridViewSessionIds)
   const isLoaded = useWindow(model => model.sessionsRestored)
-  useEffect(() => window.api.onGridSessionsUpdated(setIds), [])
   useUnknownSessions(ids)
 
   if (ids.length === 0) {
@@ -40,7 +36,7 @@ export function GridWindow() {
                   key={id}
                   sessionId={id}
                   place={placeIn(ids, id)}
-                  onRemove={() => setIds(ids.filter(other => other !== id))}
+                  onRemove={() => changeModel({ gridViewSessionIds: ids.filter(other => other !== id) })}
                 />
               ))}
         </main>

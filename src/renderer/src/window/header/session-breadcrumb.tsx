@@ -1,5 +1,6 @@
 import { ChevronRight, House } from 'lucide-react'
-import { Fragment, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Fragment, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { BreadcrumbSegment } from './breadcrumb'
 import styles from './session-breadcrumb.module.css'
 
@@ -40,31 +41,36 @@ export function SessionBreadcrumb({
   )
 }
 
-/** How many leading segments to leave out, found by laying the line out again with one fewer until it fits. */
+/**
+ * How many leading segments to leave out, found by laying the line out with one fewer until it fits. It is measured when
+ * the page has been laid out and before it is drawn: at any other time, asking would have all of it laid out once more.
+ */
 function useDroppedSegments(
   line: React.RefObject<HTMLElement | null>,
   segments: readonly BreadcrumbSegment[],
   fontSize: number | undefined,
 ): number {
-  const [width, setWidth] = useState(0)
-  const key = JSON.stringify([segments, fontSize, width])
-  const [state, setState] = useState({ key, dropped: 0 })
-  const dropped = state.key === key ? state.dropped : 0
+  const [dropped, setDropped] = useState(0)
+  const latest = useRef(0)
+  const key = JSON.stringify([segments, fontSize])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another path is another length
   useLayoutEffect(() => {
     const element = line.current
-    if (element && dropped < segments.length - 1 && isCut(element)) setState({ key, dropped: dropped + 1 })
-  }, [line, key, dropped, segments.length])
-
-  const isEmpty = segments.length === 0
-  useEffect(() => {
-    if (!line.current || isEmpty) return
-    const observer = new ResizeObserver(([entry]) => setWidth(Math.round(entry!.contentRect.width)))
-    observer.observe(line.current)
+    if (!element) return
+    const drop = (count: number) => {
+      latest.current = count
+      flushSync(() => setDropped(count))
+    }
+    const observer = new ResizeObserver(() => {
+      if (latest.current > 0) drop(0)
+      while (latest.current < segments.length - 1 && isCut(element)) drop(latest.current + 1)
+    })
+    observer.observe(element)
     return () => observer.disconnect()
-  }, [line, isEmpty])
+  }, [line, key])
 
-  return dropped
+  return Math.min(dropped, Math.max(segments.length - 1, 0))
 }
 
 function isCut(line: HTMLElement): boolean {

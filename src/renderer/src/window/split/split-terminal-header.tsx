@@ -17,6 +17,7 @@ const PANE_DRAG_TYPE = 'application/x-split-session-id'
 
 interface SplitTerminalHeaderProps {
   sessionId: string
+  /** Missing where no pane is. */
   isActive?: boolean
   /** There is room for more than the path and the most needed buttons. */
   wide?: boolean
@@ -30,7 +31,7 @@ interface SplitTerminalHeaderProps {
 
 /** The header of a session that is shown beside others. */
 export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
-  const { sessionId, isActive = false, wide = false, onRemove, onOpenFullscreen, onPaneClick } = props
+  const { sessionId, isActive, wide = false, onRemove, onOpenFullscreen, onPaneClick } = props
   const entry = useWindow(useShallow(model => findSession(model.workspaces, sessionId)))
   const workspaces = useWindow(sortedWorkspaces)
   const folders = useWindow(model => model.folders)

@@ -12,8 +12,8 @@ export const tabPresses = (choose: () => void, close: () => void) => ({
     if (button === 1) close()
   },
   onMouseDown: (event: MouseEvent) => {
-    // The middle button would begin to scroll; the close button must not take the keyboard along as it goes.
+    // Only a press of the tab itself takes the keyboard. The middle button would begin to scroll.
     const isOnButton = event.target instanceof Element && event.target.closest('button')
-    if (event.button === 1 || isOnButton) event.preventDefault()
+    if (event.button !== 0 || isOnButton) event.preventDefault()
   },
 })

@@ -1,0 +1,201 @@
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+const NAMES = [
+  'Counter',
+  'Notes',
+  'Build',
+  'Logs',
+  'Lead',
+  'Part 1',
+  'Part 2',
+  'Shop',
+  'Mail',
+  'Docs',
+  'Deploy',
+]
+
+const idOf = (name: string) =>
+  `${String(NAMES.indexOf(name) + 1).padStart(8, '0')}-0000-4000-8000-000000000000`
+
+let app: TestApplication
+let page: Page
+let home: string
+
+async function start(userData: string): Promise<void> {
+  app = await TestApplication.start({ userData, env: { HOME: home, SHELL: '/bin/bash' } })
+  page = await app.page()
+  await page.setViewport({ width: 1440, height: 900 })
+  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
+}
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const sessions = NAMES.map(name => ({ id: idOf(name), name, cwd: home, type: 'regular' }))
+  const under = (to: string, at: number) => ({ from: idOf('Lead'), to: idOf(to), kind: 'opened', at })
+  const records = {
+    workspaces: [{ id: 'w', name: 'work', path: home, createdAt: 1, sessions }],
+    sessionRelations: [under('Part 1', 1), under('Part 2', 2)],
+    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash' },
+  }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
+  await start(userData)
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+})
+
+const tab = (name: string) => `[data-session-tab="${idOf(name)}"]`
+const row = (name: string) => `[data-session-item="${idOf(name)}"]`
+const header = (name: string) => `nav[aria-label="Session path"] ::-p-text(${name})`
+
+/** The row as text: a preview has a star, the tab of what is in front an exclamation mark. */
+const tabs = () =>
+  page.$$eval('[role="tab"]', tabs =>
+    tabs
+      .map(
+        tab =>
+          `${tab.textContent}${tab.matches('[data-preview]') ? '*' : ''}${tab.ariaSelected === 'true' ? '!' : ''}`,
+      )
+      .join(', '),
+  )
+const shown = () =>
+  page.$$eval('[data-session-id][data-visible="true"]', boxes =>
+    boxes
+      .map(box => box.ariaLabel)
+      .sort()
+      .join(', '),
+  )
+
+const see = (read: () => Promise<string>, expected: string) =>
+  app
+    .until(async () => (await read()) === expected, expected)
+    .catch(async error => {
+      throw new Error(`Instead: ${await read()}`, { cause: error })
+    })
+
+async function choose(name: string, entry: string): Promise<void> {
+  await page.locator(tab(name)).click({ button: 'right' })
+  await page.locator(`[data-tab-menu-item="${entry}"]`).click()
+}
+
+/** Drags the middle of one element onto another, or beside its middle. */
+async function drag(from: string, to: string, aside = 0): Promise<void> {
+  const middle = async (selector: string) => {
+    const element = (await page.waitForSelector(selector)) as ElementHandle
+    const { x, y, width, height } = (await element.boundingBox())!
+    return { x: x + width / 2, y: y + height / 2 }
+  }
+  const [start, end] = [await middle(from), await middle(to)]
+  await page.mouse.move(start.x, start.y)
+  await page.mouse.down()
+  await page.mouse.move(start.x + 5, start.y + 5, { steps: 3 })
+  await page.mouse.move(end.x + aside, end.y, { steps: 5 })
+  await page.mouse.move(end.x + aside, end.y + 1)
+  await page.mouse.up()
+}
+
+async function chord(key: KeyInput): Promise<void> {
+  for (const modifier of ['Control', 'Shift'] as const) await page.keyboard.down(modifier)
+  await page.keyboard.press(key)
+  for (const modifier of ['Control', 'Shift'] as const) await page.keyboard.up(modifier)
+}
+
+async function hasKeyboard(name: string): Promise<void> {
+  await page.waitForFunction(
+    id => document.activeElement?.closest(`[data-session-id="${id}"]`),
+    {},
+    idOf(name),
+  )
+}
+
+test('twelve sessions in tabs, side by side and in a second window, while programs run on', async () => {
+  const counted = join(home, 'counted')
+  const count = `echo $$ > ${home}/pid; for i in $(seq 100000); do echo $i >> ${counted}; sleep 0.01; done\n`
+  await page.locator(row('Counter')).click()
+  await hasKeyboard('Counter')
+  await page.keyboard.type(count)
+  await app.until(() => existsSync(counted), 'the first number')
+
+  // One preview after the other, until one is kept.
+  await see(tabs, 'Counter*!')
+  await choose('Counter', 'keep-open')
+  for (const name of ['Build', 'Notes']) await page.locator(row(name)).click()
+  await see(tabs, 'Counter, Notes*!')
+  await drag(tab('Notes'), tab('Counter'), -20)
+  await see(tabs, 'Notes!, Counter')
+  await hasKeyboard('Notes')
+  await page.keyboard.type(`cat > ${home}/typed\nfirst `)
+
+  await drag(row('Build'), '[data-session-id][data-visible="true"]')
+  await drag(row('Counter'), '[data-session-id][data-visible="true"]')
+  await drag(row('Lead'), '[data-session-id][data-visible="true"]')
+  await see(shown, 'Build, Counter, Lead, Notes')
+  await hasKeyboard('Notes')
+  await page.keyboard.type('second ')
+  await drag(header('Notes'), header('Lead'))
+  await page.waitForFunction(() =>
+    document
+      .querySelector('[data-terminal-slot]')
+      ?.getAttribute('data-terminal-slot')
+      ?.startsWith('00000005'),
+  )
+  await page.locator(tab('Notes')).click()
+  await hasKeyboard('Notes')
+  await page.keyboard.type('third ')
+
+  // A rename and a page take the keyboard and give it back.
+  await page.locator(tab('Notes')).click({ count: 2 })
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Session name')
+  await page.keyboard.type('Diary\n')
+  await hasKeyboard('Notes')
+  await page.keyboard.type('fourth\n')
+
+  // The second window shows a session that is younger than itself.
+  await page.locator('[title="Open in Grid Window"]').click()
+  await app.until(async () => (await app.pages()).length === 2, 'the grid window')
+  const grid = (await app.pages()).find(page => page.url().includes('mode=fullscreen'))!
+  const inGrid = () =>
+    grid.$$eval('[data-session-id]', cells =>
+      cells
+        .map(cell => cell.ariaLabel)
+        .sort()
+        .join(', '),
+    )
+  await see(inGrid, 'Build, Counter, Diary, Lead')
+  await page.waitForFunction(() => document.body.textContent.includes('Viewing in Grid Window'))
+  await page.locator('[title="Remove from split"]').click()
+  await chord('t')
+  const young = '[data-session-item]:not([data-session-item$="-0000-4000-8000-000000000000"])'
+  await drag(young, '[data-session-id][data-visible="true"]')
+  await see(inGrid, 'Build, Counter, Diary, Terminal')
+  await grid.close()
+  await page.waitForFunction(() => !document.body.textContent.includes('Viewing in Grid Window'))
+
+  // Ending a session with others below it.
+  await page.locator(row('Lead')).click()
+  await choose('Lead', 'end-session')
+  await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the question')
+  await app.tell({ do: 'answer', button: 'End All 3' })
+  await app.until(
+    async () => (await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions.length)) === 9,
+    'the end of three sessions',
+  )
+
+  const numbers = readFileSync(counted, 'utf8').trim().split('\n').map(Number)
+  expect(numbers).toEqual(Array.from(numbers, (_, index) => index + 1))
+  process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')), 0)
+  expect(readFileSync(join(home, 'typed'), 'utf8')).toBe('first second third fourth\n')
+
+  // What was only looked at beside others is gone.
+  await see(tabs, 'Diary, Terminal*, Counter!')
+  await app.quit()
+  await start(app.userData)
+  await see(tabs, 'Diary, Counter!')
+}, 60_000)
