@@ -28,6 +28,7 @@ import type { InboxRequest } from '../shared/organisation/inbox'
 import type { SessionRelation } from '../shared/organisation/relations'
 import type { SessionFolder } from '../shared/organisation/session-folders'
 import type { SessionTabState } from '../shared/organisation/session-tabs'
+import type { PhoneState } from '../shared/phone-state'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
 import type { AppSettings, UsageAlertSettings } from '../shared/records/settings'
@@ -39,6 +40,7 @@ import type {
   RemoteStateNotice,
 } from '../shared/remote/connection'
 import type { RemoteHost } from '../shared/remote/hosts'
+import type { SessionPeek } from '../shared/session-peek'
 import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
 import type { BranchList, MergeAnswer } from '../shared/source-control/branches'
 import type { PullRequest, RepositoryView } from '../shared/source-control/github'
@@ -272,7 +274,7 @@ export const CONTRACT = {
   regenerateControlApiToken: request<[], unknown>(),
   releaseAiSession: request<[sessionId: string], unknown>(),
   onControlApiSession: subscription<[], [event: ControlApiSessionEvent]>(),
-  peekSessions: request<[sessionIds: string[]], unknown>(),
+  peekSessions: request<[sessionIds: string[]], SessionPeek[]>(),
   getAllChatThreads: request<[quotes?: boolean], ListedThread[]>({ defaults: [true] }),
 
   // Session organisation
@@ -348,15 +350,15 @@ export const CONTRACT = {
   onDictationEvent: subscription<[], [payload: unknown]>(),
 
   // Phone
-  getPhoneState: request<[], unknown>(),
-  setPhoneEnabled: request<[enabled: boolean], unknown>(),
+  getPhoneState: request<[], PhoneState>(),
+  setPhoneEnabled: request<[enabled: boolean], PhoneState>(),
   startPhonePairing: request<[role: unknown], unknown>(),
   cancelPhonePairing: request<[], unknown>(),
   revokePhoneDevice: request<[id: string], unknown>(),
   revokeAllPhoneDevices: request<[], unknown>(),
   testPhonePush: request<[], unknown>(),
   onPhoneEndedSession: subscription<[], [ended: { sessionId: string; name: string; by: string }]>(),
-  onPhoneStateChanged: subscription<[], [payload: unknown]>(),
+  onPhoneStateChanged: subscription<[], [state: PhoneState]>(),
   reportSidebarSessionOrder: notice<[sessionIds: string[]]>(),
 
   // Plugins and document preview

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import type { Broadcast, Caller, EventName, NoticeName, RequestName, WindowRequests } from '../bridge/types'
 import type { AppWindow } from '../platform/app-window'
 import type { WindowLayer } from '../platform/windows'
@@ -6,6 +7,8 @@ type Handler = (caller: Caller, ...args: never[]) => unknown
 
 /** Answers the requests of the pages and sends them events. One for all windows. */
 export class WindowMessages implements WindowRequests {
+  /** A page is gone, or another one took its place: what it asked for goes with it. */
+  readonly pages = new EventEmitter<{ gone: [pageId: number] }>()
   private readonly handlers = new Map<string, Handler>()
   private readonly listeners = new Map<string, Handler>()
 
@@ -44,6 +47,9 @@ export class WindowMessages implements WindowRequests {
       if (kind === 'request') this.answer(window, caller, rest as [number, RequestName, ...never[]])
       else if (kind === 'notice') this.hear(caller, rest as [NoticeName, ...never[]])
     })
+    for (const end of ['navigated', 'gone', 'closed'] as const) {
+      window.on(end, () => this.pages.emit('gone', caller.pageId))
+    }
     window.on('stream-gap', ([, , id]) => window.post(['event', 'terminalGap' satisfies EventName, id]))
   }
 

@@ -43,7 +43,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   const messages = new WindowMessages(desktop.windows)
   const crons = new CronService()
   const loops = new LoopManager()
-  const phone = setupPhone()
+  const phone = setupPhone(messages)
   const status = composeStatus({
     app,
     desktop,
@@ -82,6 +82,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   })
   const controlApi = composeControlApi({
     store,
+    messages,
     agents,
     terminals,
     status,

@@ -1,7 +1,8 @@
 import { DEFAULT_CONTROL_API } from '../../shared/records/settings'
 import { ControlApiServer } from '../control-api/control-api-server'
 import { ControlApiService } from '../control-api/control-api-service'
-import { storedSettings } from '../records/store'
+import { peekSessions } from '../control-api/session-peeks'
+import { storedSessionIds, storedSettings } from '../records/store'
 import type { Services } from './services'
 
 export interface ControlApi {
@@ -13,12 +14,23 @@ export interface ControlApi {
 
 type ControlApiNeeds = Pick<
   Services,
-  'store' | 'agents' | 'terminals' | 'status' | 'sessionSyncs' | 'organisation' | 'phone'
+  'store' | 'messages' | 'agents' | 'terminals' | 'status' | 'sessionSyncs' | 'organisation' | 'phone'
 >
 
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
-  const { store, terminals } = services
+  const { store, messages, terminals, status } = services
   const server = new ControlApiServer()
+  messages.handle('peekSessions', (_, ids) => {
+    const stored = storedSessionIds(store)
+    return peekSessions(
+      ids.filter(id => stored.has(id)),
+      {
+        screens: terminals.mirror,
+        hasTerminal: id => terminals.host.hasTerminal(id),
+        told: id => status.resolver.getStatus(id),
+      },
+    )
+  })
   return {
     service: new ControlApiService({
       mirror: terminals.mirror,

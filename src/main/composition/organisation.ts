@@ -1,4 +1,4 @@
-import { chatThreadParentIds } from '../organisation/chat-threads'
+import { type ChatThreadSources, chatThreadParentIds } from '../organisation/chat-threads'
 import { ChecklistStore } from '../organisation/checklist-store'
 import { InboxStore } from '../organisation/inbox-store'
 import { RecentSessions } from '../organisation/recent-sessions'
@@ -13,6 +13,7 @@ import {
 import { SessionFolders } from '../organisation/session-folders'
 import { SessionRelations } from '../organisation/session-relations'
 import { SessionTabs } from '../organisation/session-tabs'
+import { ThreadWatch } from '../organisation/thread-watch'
 import { storedSessionIds, storedWorkspaces } from '../records/store'
 import type { Services } from './services'
 
@@ -21,6 +22,7 @@ export interface Organisation {
   folders: SessionFolders
   inbox: InboxStore
   checklists: ChecklistStore
+  threadWatch: ThreadWatch
   /** However a session ended, nothing here names it any more. */
   forgetSession(sessionId: string): void
   /** Drops what belongs to sessions and workspaces that are gone. */
@@ -55,14 +57,21 @@ export function composeOrganisation({
   registerInboxRequests(messages, inbox)
   registerChecklistRequests(messages, checklists)
   registerViewRequests(messages, recentSessions, sessionTabs, revealSession)
-  registerThreadRequests(messages, () => threadParents, {
+  const threads: ChatThreadSources = {
     relations: () => relations.list(),
     sessions: () =>
       storedWorkspaces(store).flatMap(workspace =>
         workspace.sessions.map(({ id, name }) => ({ id, name, workspaceName: workspace.name })),
       ),
     screen: terminals.mirror,
-  })
+  }
+  const threadWatch = new ThreadWatch(
+    () => threadParents,
+    threads,
+    () => broadcast('allChatThreadsChanged'),
+  )
+  messages.pages.on('gone', pageId => threadWatch.forgetPage(pageId))
+  registerThreadRequests(messages, () => threadParents, threads, threadWatch)
 
   const ofSessions = [relations, recentSessions, sessionTabs, inbox]
   return {
@@ -70,6 +79,7 @@ export function composeOrganisation({
     folders,
     inbox,
     checklists,
+    threadWatch,
     forgetSession: id => {
       for (const part of ofSessions) part.forget(id)
     },

@@ -10,8 +10,8 @@ const PATIENCE_MS = 5000
 
 /** Ends everything that lives as long as the application, and then installs an update that waits for that. */
 export async function shutDown(services: Services): Promise<void> {
-  const { crons, controlApi, phone, status, usage, monitor, sessionSyncs, terminals, desktop, updater } =
-    services
+  const { crons, controlApi, phone, status, usage, monitor, sessionSyncs, organisation } = services
+  const { terminals, desktop, updater } = services
   await stopAll([
     crons,
     controlApi.server,
@@ -19,6 +19,7 @@ export async function shutDown(services: Services): Promise<void> {
     status.poller,
     usage,
     monitor.ports,
+    organisation.threadWatch,
     sessionSyncs,
     terminals.scrollback,
     terminals,

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { SessionRelation } from '../../shared/organisation/relations'
 import { allChatThreads, chatThreadParentIds, chatThreadsFor, pollChatThreadChanges } from './chat-threads'
 import { ReplyCounter } from './reply-counter'
+import { ThreadWatch } from './thread-watch'
 
 const thread = (from: string, to: string, at: number): SessionRelation => ({
   from,
@@ -66,6 +67,30 @@ test('notices what people would see, and reads nothing without threads', () => {
   sources.relations.mockClear()
   pollChatThreadChanges(['x'], parents, new Map(), sources)
   expect(sources.relations).not.toHaveBeenCalled()
+})
+
+test('tells of changes for as long as a page wants to hear of them', () => {
+  vi.useFakeTimers()
+  const changed = vi.fn()
+  const sources = { relations: () => relations, sessions: () => sessions, screen }
+  const watch = new ThreadWatch(() => chatThreadParentIds(relations), sources, changed)
+  const changesIn = (ms: number) => {
+    changed.mockClear()
+    output['asks'] = (output['asks'] ?? 0) + 30_000
+    vi.advanceTimersByTime(ms)
+    return changed.mock.calls.length
+  }
+  watch.subscribe(1)
+  watch.subscribe(1)
+  watch.subscribe(2)
+  expect(changesIn(3000)).toBe(1)
+  watch.unsubscribe(1)
+  watch.forgetPage(2)
+  expect(changesIn(3000)).toBe(1)
+  watch.unsubscribe(1)
+  expect(changesIn(3000)).toBe(0)
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
 })
 
 test('reads a quiet thread’s replies once, and at most five hundred stay known', () => {

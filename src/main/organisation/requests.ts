@@ -7,6 +7,7 @@ import type { RecentSessions } from './recent-sessions'
 import type { SessionFolders } from './session-folders'
 import type { SessionRelations } from './session-relations'
 import type { SessionTabs } from './session-tabs'
+import type { ThreadWatch } from './thread-watch'
 
 /** What ties sessions together, as the windows ask for it. Whatever a page sends, only ids that are text get through. */
 export function registerRelationRequests(requests: WindowRequests, relations: SessionRelations): void {
@@ -82,6 +83,7 @@ export function registerThreadRequests(
   requests: WindowRequests,
   anchoredParents: () => ReadonlySet<string>,
   sources: ChatThreadSources,
+  watch: ThreadWatch,
 ): void {
   requests.handle('getChatThreads', (_, id) =>
     anchoredParents().has(id)
@@ -91,6 +93,8 @@ export function registerThreadRequests(
   requests.handle('getAllChatThreads', () =>
     allChatThreads(anchoredParents(), sources).map(thread => ({ ...thread, quote: '' })),
   )
+  requests.handle('subscribeAllChatThreads', ({ pageId }) => watch.subscribe(pageId))
+  requests.handle('unsubscribeAllChatThreads', ({ pageId }) => watch.unsubscribe(pageId))
 }
 
 /** The sessions that the person looks at. */

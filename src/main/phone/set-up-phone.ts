@@ -1,3 +1,5 @@
+import type { WindowRequests } from '../../bridge/types'
+
 export interface Phone {
   server: { stop(): Promise<void> }
   start(): Promise<void>
@@ -5,7 +7,8 @@ export interface Phone {
 }
 
 /** Serves paired phones. None can be paired yet, and nothing listens. */
-export function setupPhone(): Phone {
+export function setupPhone(requests: WindowRequests): Phone {
+  requests.handle('getPhoneState', () => ({ running: false, connected: 0, tailscale: { stopped: false } }))
   return {
     server: { stop: async () => {} },
     start: async () => {},
