@@ -17,21 +17,18 @@ async function start(userData?: string): Promise<void> {
 beforeEach(() => start())
 afterEach(() => app.dispose())
 
-/** The sidebar from top to bottom, without branches; sessions are indented, and the one on screen has a star. */
+/** The sidebar from top to bottom; sessions are indented, and the one on screen has a star. */
 const sidebar = () =>
   page.$$eval('aside [data-row-button]', rows =>
     rows.map(row => {
       const session = row.closest<HTMLElement>('[data-session-item]')
-      const name = row.textContent.replace(/main$/, '')
+      const name = row.ariaLabel
       return session ? `  ${name}${session.dataset['active'] === 'true' ? ' *' : ''}` : name
     }),
   )
 
-/** The row of a project names its branch as well. */
 const named = (name: string, role = 'button') =>
-  page.waitForSelector(
-    [name, `${name} main`].map(text => `::-p-aria([name="${text}"][role="${role}"])`).join(', '),
-  ) as Promise<ElementHandle<HTMLElement>>
+  page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`) as Promise<ElementHandle<HTMLElement>>
 
 async function choose(row: string, item: string): Promise<void> {
   await (await named(row)).click({ button: 'right' })

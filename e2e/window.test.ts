@@ -63,18 +63,24 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   await typeIntoShell('again')
 
   await page.keyboard.type('exit\n')
-  await chord('s', 'Shift')
-  await page.waitForFunction(() => document.activeElement?.closest('[data-session-item]'))
+  await goToSidebar()
   await page.keyboard.press('ContextMenu')
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
   await app.until(async () => (await shown()) === first, 'the session beside it')
   await typeIntoShell('beside')
-  await chord('s', 'Shift')
-  await page.waitForFunction(() => document.activeElement?.closest('[data-session-item]'))
+  await goToSidebar()
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
 })
+
+/** From the search on to the row of the session on screen. */
+async function goToSidebar(): Promise<void> {
+  await chord('s', 'Shift')
+  await page.waitForFunction(() => document.activeElement?.closest('aside input'))
+  await page.keyboard.press('ArrowDown')
+  await page.waitForFunction(() => document.activeElement?.closest('[data-session-item]'))
+}
 
 test('the keys of the shell do their work in the shell', async () => {
   await click('Open Terminal')

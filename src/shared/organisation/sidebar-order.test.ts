@@ -44,9 +44,9 @@ test.each([
   {
     worktrees: true,
     playground: true,
-    order: 'home pinned tree filed-first filed plain orphan playground',
+    order: 'home pinned tree filed-first filed plain lost orphan playground',
   },
-  { worktrees: false, playground: false, order: 'home pinned filed-first filed plain orphan' },
+  { worktrees: false, playground: false, order: 'home pinned filed-first filed plain lost orphan' },
 ])(
   'workspaces stand in the order of the sidebar (worktrees $worktrees)',
   ({ worktrees, playground, order }) => {

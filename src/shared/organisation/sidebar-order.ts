@@ -29,10 +29,12 @@ export function sidebarWorkspaceOrder(
     workspace => !workspace.isHome && !workspace.isPlayground && !nested.has(workspace.id),
   )
   const unpinned = topLevel.filter(workspace => !workspace.isPinned)
+  const folderIds = new Set(folders.map(folder => folder.id))
   const listed = [
     ...topLevel.filter(workspace => workspace.isPinned),
     ...folders.flatMap(folder => unpinned.filter(workspace => workspace.folderId === folder.id)),
-    ...unpinned.filter(workspace => !workspace.folderId),
+    // One whose folder is gone must not be gone with it.
+    ...unpinned.filter(({ folderId }) => !folderId || !folderIds.has(folderId)),
   ]
   return [
     ...workspaces.filter(workspace => workspace.isHome),

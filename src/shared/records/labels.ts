@@ -34,3 +34,15 @@ export function applySessionLabels(
   }
   return changed
 }
+
+/** Whether the session is for that and about that, as far as either is asked for. */
+export function matchesSessionLabels(
+  session: Pick<TerminalSession, 'role' | 'tags'>,
+  { role, tag }: { role: SessionRole | null; tag: string | null },
+): boolean {
+  const wanted = tag?.toLowerCase()
+  return (
+    (role === null || session.role === role) &&
+    (wanted === undefined || (session.tags ?? []).some(other => other.toLowerCase() === wanted))
+  )
+}

@@ -22,3 +22,14 @@ function cleanTag(text: string): string {
   const singleBlanks = text.trim().replace(/\s+/g, ' ')
   return [...singleBlanks].slice(0, MAX_TAG_CHARACTERS).join('').trimEnd()
 }
+
+/** Every tag of the sessions once, in whatever letter case; those of most sessions first. */
+export function tagsInUse(sessions: readonly { tags?: readonly string[] }[]): string[] {
+  const uses = new Map<string, { tag: string; count: number }>()
+  for (const tag of sessions.flatMap(session => session.tags ?? [])) {
+    const use = uses.get(tag.toLowerCase())
+    if (use) use.count++
+    else uses.set(tag.toLowerCase(), { tag, count: 1 })
+  }
+  return [...uses.values()].sort((a, b) => b.count - a.count).map(({ tag }) => tag)
+}

@@ -1,4 +1,5 @@
 import { FolderPlus } from 'lucide-react'
+import { useMemo } from 'react'
 import type { Workspace } from '../../../shared/records/workspaces'
 import { handleReorderFolders, handleReorderWorkspaces } from '../model/edits/orders'
 import { useWindow } from '../model/model'
@@ -6,17 +7,28 @@ import { Button } from '../ui/button'
 import { ReorderList } from '../ui/rows/reorder-list'
 import { RowsHeading } from '../ui/rows/row'
 import { addFolder } from './add-folder'
+import { useListedWorkspaces } from './listing'
+import { PlaygroundPane } from './playground-pane'
 import { RowBoundary } from './row-boundary'
 import styles from './sidebar.module.css'
+import { SidebarList } from './sidebar-list'
+import { SidebarToolbar } from './toolbar/toolbar'
 import { FolderItem } from './workspaces/folder-item'
-import type { WorkspaceGroups } from './workspaces/groups'
+import { groupWorkspaces } from './workspaces/groups'
 import { WorkspaceItem, type WorkspaceItemProps } from './workspaces/workspace-item'
 
-/** Home, what is pinned, the folders, and the other workspaces. */
-export function FoldersView({ groups }: { groups: WorkspaceGroups }) {
-  const { home, pinned, inFolder, regular, worktreesOf } = groups
+type WorkspaceOptions = Pick<WorkspaceItemProps, 'isPinned' | 'isReorderable'>
+
+/** Home, what is pinned, the folders, and the other workspaces; the playgrounds below. */
+export function FoldersView() {
+  const workspaces = useListedWorkspaces()
   const folders = useWindow(model => model.folders)
-  const isEmpty = pinned.length + regular.length + folders.length === 0
+  const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
+  const showPlayground = useWindow(({ settings }) => settings.showPlayground ?? true)
+  const { home, pinned, inFolder, regular, playgrounds, worktreesOf } = useMemo(
+    () => groupWorkspaces(workspaces, folders, showWorktrees),
+    [workspaces, folders, showWorktrees],
+  )
   const renderWorkspace = (workspace: Workspace, options?: WorkspaceOptions) => (
     <RowBoundary key={workspace.id} of={workspace}>
       <WorkspaceItem workspace={workspace} worktrees={worktreesOf(workspace.id)} {...options} />
@@ -24,34 +36,40 @@ export function FoldersView({ groups }: { groups: WorkspaceGroups }) {
   )
   return (
     <>
-      {home && renderWorkspace(home)}
-      {pinned.length > 0 && (
-        <>
-          <RowsHeading>Pinned</RowsHeading>
-          {pinned.map(workspace => renderWorkspace(workspace, { isPinned: true }))}
-        </>
+      <SidebarToolbar />
+      <SidebarList>
+        {home && renderWorkspace(home)}
+        {pinned.length > 0 && (
+          <>
+            <RowsHeading>Pinned</RowsHeading>
+            {pinned.map(workspace => renderWorkspace(workspace, { isPinned: true }))}
+          </>
+        )}
+        <ReorderList items={folders} onReorder={handleReorderFolders}>
+          {folder => {
+            const workspaces = inFolder(folder.id)
+            return (
+              <RowBoundary of={folder}>
+                <FolderItem folder={folder} count={workspaces.length}>
+                  {workspaces.map(workspace => renderWorkspace(workspace))}
+                </FolderItem>
+              </RowBoundary>
+            )
+          }}
+        </ReorderList>
+        <ReorderList items={regular} onReorder={handleReorderWorkspaces}>
+          {workspace => renderWorkspace(workspace, { isReorderable: true })}
+        </ReorderList>
+        {pinned.length + regular.length + folders.length === 0 && <NoProjects />}
+      </SidebarList>
+      {showPlayground && (
+        <PlaygroundPane isEmpty={playgrounds.length === 0}>
+          {playgrounds.map(workspace => renderWorkspace(workspace))}
+        </PlaygroundPane>
       )}
-      <ReorderList items={folders} onReorder={handleReorderFolders}>
-        {folder => {
-          const workspaces = inFolder(folder.id)
-          return (
-            <RowBoundary of={folder}>
-              <FolderItem folder={folder} count={workspaces.length}>
-                {workspaces.map(workspace => renderWorkspace(workspace))}
-              </FolderItem>
-            </RowBoundary>
-          )
-        }}
-      </ReorderList>
-      <ReorderList items={regular} onReorder={handleReorderWorkspaces}>
-        {workspace => renderWorkspace(workspace, { isReorderable: true })}
-      </ReorderList>
-      {isEmpty && <NoProjects />}
     </>
   )
 }
-
-type WorkspaceOptions = Pick<WorkspaceItemProps, 'isPinned' | 'isReorderable'>
 
 function NoProjects() {
   return (

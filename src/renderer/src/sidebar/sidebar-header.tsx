@@ -1,32 +1,30 @@
-import { PanelLeftClose, Plus } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { ListChevronsDownUp, ListChevronsUpDown, PanelLeftClose, Plus, Search } from 'lucide-react'
 import { changeModel } from '../model/model'
+import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import { IconButton } from '../ui/button'
 import { TRAFFIC_LIGHTS_CLEAR_X } from '../ui/window-controls'
 import { addFolder } from './add-folder'
+import { SidebarMoreMenu } from './menus/more-menu'
 import styles from './sidebar-header.module.css'
+import { closeSearch, openDialog, requestSidebarSearch, useSidebar } from './sidebar-state'
+import { changeView, useSidebarView, useStoredView } from './sidebar-view'
+import { useSidebarCollapseAll } from './workspaces/collapse-all'
 
 const HEADER_INSET = 8
 const HEADER_GAP = 8
 /** Keeps the title clear of the window buttons of macOS. */
 const LIGHTS_SPACER = Math.max(0, TRAFFIC_LIGHTS_CLEAR_X - HEADER_INSET - HEADER_GAP)
 
-interface SidebarHeaderProps {
-  title: string
-  children?: ReactNode
-}
-
-export function SidebarHeader({ title, children }: SidebarHeaderProps) {
+export function SidebarHeader() {
+  const isInAll = useStoredView(view => view.mode === 'all')
   const withKeys = useShortcutHint()
   return (
     <header className={styles.header}>
       {LIGHTS_SPACER > 0 && <span style={{ flex: `0 1 ${LIGHTS_SPACER}px` }} />}
-      <SidebarTitle title={title} />
-      {children}
-      <IconButton title="Add Workspace" onClick={addFolder}>
-        <Plus size={16} />
-      </IconButton>
+      <SidebarTitle title={isInAll ? 'All sessions' : 'Workspaces'} />
+      <SearchToggle />
+      {isInAll ? <SessionFolderButtons /> : <WorkspaceButtons />}
       <IconButton
         title={withKeys('Close Sidebar', 'toggleSidebar')}
         aria-label="Close Sidebar"
@@ -35,6 +33,67 @@ export function SidebarHeader({ title, children }: SidebarHeaderProps) {
         <PanelLeftClose size={16} />
       </IconButton>
     </header>
+  )
+}
+
+function SearchToggle() {
+  const isOpen = useSidebar(({ query }) => query !== null)
+  const withKeys = useShortcutHint()
+  return (
+    <IconButton
+      title={withKeys('Search projects and sessions', 'searchSessions', false)}
+      aria-label="Search projects and sessions"
+      aria-pressed={isOpen}
+      onClick={isOpen ? closeSearch : requestSidebarSearch}
+    >
+      <Search size={16} />
+    </IconButton>
+  )
+}
+
+function WorkspaceButtons() {
+  const { anyExpanded, toggleCollapseAll } = useSidebarCollapseAll()
+  return (
+    <>
+      <SidebarMoreMenu
+        folderKind="workspace"
+        collapse={{ anyExpanded, onToggle: toggleCollapseAll }}
+        onNewFolder={() => openDialog({ kind: 'new-folder', of: 'workspaces' })}
+      />
+      <IconButton title="Add Workspace" onClick={addFolder}>
+        <Plus size={16} />
+      </IconButton>
+    </>
+  )
+}
+
+function SessionFolderButtons() {
+  const folders = useSessionFolders()
+  const isInFolders = useSidebarView() === 'list'
+  const areThreadsOpen = useStoredView(view => view.threadsOpen)
+  const isNoFolderOpen = useStoredView(view => view.noFolderExpanded)
+  const anyOpen = isNoFolderOpen || folders.some(folder => folder.isExpanded)
+  const setAll = (isExpanded: boolean) => {
+    const ids = folders.map(({ id }) => id)
+    void sessionFolderActions.setExpanded(ids, isExpanded)
+    changeView({ noFolderExpanded: isExpanded })
+  }
+  return (
+    <>
+      <SidebarMoreMenu
+        folderKind="session"
+        onNewFolder={() => openDialog({ kind: 'new-folder', of: 'sessions' })}
+        onAddWorkspace={addFolder}
+      />
+      {folders.length > 0 && isInFolders && !areThreadsOpen && (
+        <IconButton
+          title={anyOpen ? 'Collapse all session folders' : 'Expand all session folders'}
+          onClick={() => setAll(!anyOpen)}
+        >
+          {anyOpen ? <ListChevronsDownUp size={16} /> : <ListChevronsUpDown size={16} />}
+        </IconButton>
+      )}
+    </>
   )
 }
 

@@ -1,88 +1,214 @@
-import { findSession, findWorkspace } from '../../../shared/records/lists'
-import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
+import { sessionTreeFor } from '../../../shared/organisation/session-tree'
+import { findSession, findWorkspace, sessionFolder } from '../../../shared/records/lists'
+import type { CustomTemplate, TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import { reloadBranches, useBranchInfo } from '../model/branches'
 import { sortedWorkspaces } from '../model/display-order'
 import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/folders'
-import { handleAddSession, handleClearSession, handleToggleSessionPin } from '../model/edits/sessions'
+import {
+  handleAddSession,
+  handleClearSession,
+  handleSetSessionLabels,
+  handleToggleSessionPin,
+} from '../model/edits/sessions'
 import { handleReloadWorktrees, handleTogglePin } from '../model/edits/workspaces'
 import { handleRemoveSession } from '../model/ending/end-sessions'
-import { showFailure } from '../model/message-box'
-import { useWindow } from '../model/model'
+import { showFailure, showMessageBox } from '../model/message-box'
+import { readModel, useWindow } from '../model/model'
+import { readSessionRelations } from '../model/pushed/session-relations'
+import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
+import { showToast } from '../ui/notices/toast'
+import { relatedForAgent } from './all-sessions/related-for-agent'
+import { requestEditSessionLabels } from './labels/labels-host'
+import { useListedWorkspaces, useSessionsOf } from './listing'
+import { BranchMenu } from './menus/branch-menu'
 import { FolderContextMenu } from './menus/folder-menu'
 import { SessionContextMenu } from './menus/session-menu'
 import { WorkspaceContextMenu } from './menus/workspace-menu'
 import { WorktreeContextMenu } from './menus/worktree-menu'
-import { closeMenu, editName, type OpenMenu } from './sidebar-state'
+import { handleMergeToMain, handlePullFromMain } from './merge'
+import { type SidebarNotices, useNotices } from './notices'
+import { requestGoToFolder } from './reveal-session'
+import { closeMenu, editName, type OpenMenu, openDialog } from './sidebar-state'
+import { closingLanding, useStoredView } from './sidebar-view'
 import { openUp } from './workspaces/folded'
 import { terminateAll } from './workspaces/terminate-all'
 
 interface SidebarMenusProps {
   menu: OpenMenu
   templates: readonly CustomTemplate[]
-  onCopy(text: string, label: string): void
-  onNewWorktree(parent: Workspace): void
 }
 
 /** What can be done with the row that was clicked. */
-export function SidebarMenus({ menu, templates, onCopy, onNewWorktree }: SidebarMenusProps) {
-  const workspaces = useWindow(sortedWorkspaces)
+export function SidebarMenus({ menu, templates }: SidebarMenusProps) {
+  const props = { menu, onClose: () => closeMenu(menu) }
+  switch (menu.kind) {
+    case 'session':
+      return <SessionMenu {...props} />
+    case 'folder':
+      return <WorkspaceFolderMenu {...props} />
+    case 'session-folder':
+      return <SessionFolderMenu {...props} />
+    case 'no-folder':
+      return (
+        <FolderContextMenu
+          at={menu.at}
+          label="No folder"
+          onNewSession={() => openDialog({ kind: 'new-session', folderId: null })}
+          onClose={props.onClose}
+        />
+      )
+    case 'branch':
+      return <WorkspaceBranchMenu {...props} />
+    default:
+      return <WorkspaceMenu {...props} templates={templates} />
+  }
+}
+
+interface MenuProps {
+  menu: OpenMenu
+  onClose(): void
+}
+
+function SessionMenu({ menu, onClose }: MenuProps) {
+  const entry = findSession(useWindow(sortedWorkspaces), menu.id)
+  const isInAll = useStoredView(view => view.mode === 'all')
+  const listed = useSessionsOf(useListedWorkspaces())
+  const notices = useNotices()
+  if (!entry) return null
+  const { session, workspace } = entry
+  const { id, cliSessionId, remote } = session
+  const hasPlace = isInAll && listed.some(({ session }) => session.id === id)
+  return (
+    <SessionContextMenu
+      at={menu.at}
+      session={session}
+      path={sessionFolder(entry)}
+      onClear={() => handleClearSession(id)}
+      onGoToFolder={hasPlace ? () => requestGoToFolder(id) : undefined}
+      onCopy={notices.copy}
+      onCopyForAgent={() => void copyForAgent(session, notices)}
+      onConnectConversation={
+        cliSessionId || remote ? undefined : () => openDialog({ kind: 'connect-conversation', sessionId: id })
+      }
+      onSetRole={role => void handleSetSessionLabels(id, { role })}
+      onEditLabels={() => requestEditSessionLabels(id)}
+      onTogglePin={() => handleToggleSessionPin(workspace.id, id)}
+      onRename={() => editName(id)}
+      onDelete={() => void handleRemoveSession(workspace.id, id, false, closingLanding())}
+      onClose={onClose}
+    />
+  )
+}
+
+async function copyForAgent(session: TerminalSession, { copy }: SidebarNotices): Promise<void> {
+  const tree = sessionTreeFor(readSessionRelations(), session.id, readModel().workspaces)
+  const { descendants, ancestors, siblings, other } = tree
+  const ids = [descendants, ancestors, siblings, other].flat().map(entry => entry.session.id)
+  const peeks = ids.length === 0 ? [] : await window.api.peekSessions(ids).catch(() => [])
+  copy(relatedForAgent(session, tree, new Map(peeks.map(peek => [peek.sessionId, peek]))), 'for agent')
+}
+
+function WorkspaceFolderMenu({ menu: { id, at }, onClose }: MenuProps) {
+  const folder = useWindow(({ folders }) => folders.find(folder => folder.id === id))
+  if (!folder) return null
+  return (
+    <FolderContextMenu
+      at={at}
+      label={folder.name}
+      onRename={() => editName(id)}
+      onDelete={() => void handleRemoveFolder(id)}
+      onClose={onClose}
+    />
+  )
+}
+
+function SessionFolderMenu({ menu: { id, at, sessionIds: ids = [] }, onClose }: MenuProps) {
+  const folder = useSessionFolders().find(folder => folder.id === id)
+  const { copy } = useNotices()
+  if (!folder) return null
+  return (
+    <FolderContextMenu
+      at={at}
+      label={folder.name}
+      onNewSession={() => openDialog({ kind: 'new-session', folderId: id })}
+      onRename={() => editName(id)}
+      copies={{
+        sessionCount: ids.length,
+        onCopyName: () => copy(folder.name, 'folder name'),
+        onCopySessionIds: () =>
+          copy(ids.join('\n'), `${ids.length} session ID${ids.length === 1 ? '' : 's'}`),
+      }}
+      onDelete={() => void sessionFolderActions.remove(id)}
+      onClose={onClose}
+    />
+  )
+}
+
+function WorkspaceBranchMenu({ menu: { id, at }, onClose }: MenuProps) {
+  const branches = useBranchInfo(id)
+  const path = useWindow(({ workspaces }) => findWorkspace(workspaces, id)?.path)
+  if (!branches || path === undefined) return null
+  const checkOut = async (branch: string) => {
+    try {
+      await window.api.gitCheckout(path, branch)
+      await reloadBranches(id)
+    } catch (error) {
+      console.error(`[sidebar] ${branch} could not be checked out:`, error)
+      await showMessageBox({
+        type: 'error',
+        title: 'Checkout Failed',
+        message: 'Failed to checkout branch. Make sure you have no uncommitted changes.',
+        buttons: ['OK'],
+      })
+    }
+  }
+  const refresh = () =>
+    reloadBranches(id).catch(error => console.error('[sidebar] the branches could not be read:', error))
+  return (
+    <BranchMenu
+      at={at}
+      branches={branches}
+      onCheckout={branch => void checkOut(branch)}
+      onRefresh={refresh}
+      onClose={onClose}
+    />
+  )
+}
+
+function WorkspaceMenu({ menu, templates, onClose }: MenuProps & Pick<SidebarMenusProps, 'templates'>) {
+  const workspace = useWindow(model => findWorkspace(sortedWorkspaces(model), menu.id))
   const folders = useWindow(model => model.folders)
-  const showWorktrees = useWindow(model => model.settings.showWorktrees ?? true)
-  const common = { at: menu.at, onCopy, onClose: () => closeMenu(menu) }
-
-  if (menu.kind === 'session') {
-    const { session, workspace } = findSession(workspaces, menu.id) ?? {}
-    if (!session || !workspace) return null
-    return (
-      <SessionContextMenu
-        {...common}
-        session={session}
-        path={session.cwd || workspace.path}
-        onClear={() => handleClearSession(session.id)}
-        onTogglePin={() => handleToggleSessionPin(workspace.id, session.id)}
-        onRename={() => editName(session.id)}
-        onDelete={() => void handleRemoveSession(workspace.id, session.id)}
-      />
-    )
-  }
-  if (menu.kind === 'folder') {
-    const folder = folders.find(folder => folder.id === menu.id)
-    if (!folder) return null
-    return (
-      <FolderContextMenu
-        {...common}
-        folder={folder}
-        onRename={() => editName(folder.id)}
-        onDelete={() => handleRemoveFolder(folder.id)}
-      />
-    )
-  }
-
-  const workspace = findWorkspace(workspaces, menu.id)
+  const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
+  const { copy } = useNotices()
   if (!workspace) return null
+  const common = {
+    at: menu.at,
+    workspace,
+    templates,
+    onCopy: copy,
+    onReloadWorktrees: reloadWorktrees,
+    onClose,
+  }
   if (menu.kind === 'worktree') {
     return (
       <WorktreeContextMenu
         {...common}
-        workspace={workspace}
-        templates={templates}
-        onReloadWorktrees={reloadWorktrees}
-        onAddSession={template => addSession(workspace, template)}
+        onMergeToMain={() => void handleMergeToMain(workspace)}
+        onPullFromMain={() => void handlePullFromMain(workspace)}
+        onAddSession={template => void addSession(workspace, template)}
       />
     )
   }
   return (
     <WorkspaceContextMenu
       {...common}
-      workspace={workspace}
-      templates={templates}
       folders={folders}
       showWorktrees={showWorktrees}
       onTogglePin={() => handleTogglePin(workspace.id)}
       onMoveToFolder={folderId => handleMoveWorkspaceToFolder(workspace.id, folderId)}
-      onReloadWorktrees={reloadWorktrees}
       onTerminateAll={() => void terminateAll(workspace)}
-      onAddSession={template => addSession(workspace, template)}
-      onNewWorktree={() => onNewWorktree(workspace)}
+      onAddSession={template => void addSession(workspace, template)}
+      onNewWorktree={() => openDialog({ kind: 'new-worktree', workspaceId: workspace.id })}
     />
   )
 }
@@ -95,8 +221,9 @@ async function reloadWorktrees(): Promise<void> {
   }
 }
 
-function addSession(workspace: Workspace, template?: CustomTemplate): void {
+async function addSession(workspace: Workspace, template?: CustomTemplate): Promise<void> {
   openUp(workspace)
   const { command, name, id } = template ?? {}
-  void handleAddSession(workspace.id, 'regular', undefined, command, name, id)
+  const session = await handleAddSession(workspace.id, 'regular', undefined, command, name, id)
+  if (!session) showToast({ tone: 'failed', text: `No terminal could be opened in ${workspace.name}.` })
 }

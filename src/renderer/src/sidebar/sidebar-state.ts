@@ -1,39 +1,99 @@
 import type { MouseEvent } from 'react'
 import { create } from 'zustand'
+import { changeModel } from '../model/model'
 import { type MenuPoint, menuPointOf } from '../ui/layers/menu-point'
 
 /** The menu that is open, and what it is about. */
 export interface OpenMenu {
-  kind: 'workspace' | 'worktree' | 'session' | 'folder'
+  kind: 'workspace' | 'worktree' | 'branch' | 'session' | 'folder' | 'session-folder' | 'no-folder'
   id: string
   at: MenuPoint
+  /** What the list shows of a folder. */
+  sessionIds?: readonly string[]
 }
+
+/** The dialog that is open. */
+export type OpenDialog =
+  | { kind: 'new-folder'; of: 'workspaces' | 'sessions' }
+  | { kind: 'new-worktree'; workspaceId: string }
+  /** The new session is filed in the folder, if there is one. */
+  | { kind: 'new-session'; folderId: string | null }
+  | { kind: 'connect-conversation'; sessionId: string }
 
 /** What the person is doing in the sidebar. */
 interface SidebarState {
   menu: OpenMenu | null
+  dialog: OpenDialog | null
   /** The session or folder whose name is being edited. */
   renamingId: string | null
+  /** The session whose row is being dragged. */
+  draggingId: string | null
+  /** The session folder that is being dragged among the others. */
+  draggingFolderId: string | null
+  /** The sessions ticked in the list of all, in the order in which they were. */
+  pickedIds: readonly string[]
+  /** What the search field holds; null while it is closed. */
+  query: string | null
+  /** Each request for the search takes the keyboard into the field again. */
+  searchRequests: number
+  /** The session that was looked up, for as long as its row is marked. */
+  revealedId: string | null
 }
 
-const NOTHING: SidebarState = { menu: null, renamingId: null }
+const NOTHING: SidebarState = {
+  menu: null,
+  dialog: null,
+  renamingId: null,
+  draggingId: null,
+  draggingFolderId: null,
+  pickedIds: [],
+  query: null,
+  searchRequests: 0,
+  revealedId: null,
+}
 
 export const useSidebar = create<SidebarState>(() => NOTHING)
 
-export function openMenu(event: MouseEvent, kind: OpenMenu['kind'], id: string): void {
-  useSidebar.setState({ menu: { kind, id, at: menuPointOf(event) } })
+export const changeSidebar = useSidebar.setState
+
+export function openMenu(
+  event: MouseEvent,
+  kind: OpenMenu['kind'],
+  id: string,
+  sessionIds?: readonly string[],
+): void {
+  changeSidebar({ menu: { kind, id, at: menuPointOf(event), sessionIds } })
 }
 
 /** Only that menu: one that waited for an answer may close when another is open already. */
 export function closeMenu(closing: OpenMenu): void {
-  useSidebar.setState(({ menu }) => (menu === closing ? { menu: null } : {}))
+  changeSidebar(({ menu }) => (menu === closing ? { menu: null } : {}))
 }
+
+export const openDialog = (dialog: OpenDialog) => changeSidebar({ dialog })
+export const closeDialog = () => changeSidebar({ dialog: null })
 
 /** Null ends it. */
 export function editName(renamingId: string | null): void {
-  useSidebar.setState({ renamingId })
+  changeSidebar({ renamingId })
 }
 
-export function forgetSidebarState(): void {
-  useSidebar.setState(NOTHING)
+export function togglePick(sessionId: string): void {
+  changeSidebar(({ pickedIds }) => ({
+    pickedIds: pickedIds.includes(sessionId)
+      ? pickedIds.filter(id => id !== sessionId)
+      : [...pickedIds, sessionId],
+  }))
 }
+
+export const clearPicks = () => changeSidebar({ pickedIds: [] })
+
+/** Opens the sidebar and its search. What it holds already is selected, so that typing replaces it. */
+export function requestSidebarSearch(): void {
+  changeSidebar(({ query, searchRequests }) => ({ query: query ?? '', searchRequests: searchRequests + 1 }))
+  changeModel({ isSidebarOpen: true })
+}
+
+export const closeSearch = () => changeSidebar({ query: null })
+
+export const forgetSidebarState = () => changeSidebar(NOTHING)

@@ -1,91 +1,63 @@
-import { type MouseEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
-import { useShallow } from 'zustand/react/shallow'
-import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
+import { type MouseEvent, useEffect, useMemo } from 'react'
 import { findSession } from '../../../shared/records/lists'
-import type { Workspace } from '../../../shared/records/workspaces'
 import { useWorkspaceBranches } from '../model/branches'
-import { sortedWorkspaces } from '../model/display-order'
-import { handleCreateFolder } from '../model/edits/folders'
-import { handleAddWorktreeWorkspace } from '../model/edits/workspaces'
 import { changeModel, readModel, useWindow } from '../model/model'
-import { onScreenSessionIds } from '../model/on-screen'
-import { useSessionRelations } from '../model/pushed/session-relations'
 import { useTemplates } from '../model/templates'
 import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/notices/list-notices'
-import { stepThroughRows } from '../ui/rows/row'
-import { BranchPromptModal } from './dialogs/branch-prompt-modal'
-import { FolderPrompt } from './dialogs/folder-prompt'
+import { AllSessionsView } from './all-sessions/all-sessions-view'
 import { edgeDrag } from './edge-drag'
 import { FoldersView } from './folders-view'
-import { SidebarMoreMenu } from './menus/more-menu'
-import { PlaygroundPane } from './playground-pane'
-import { revealWorkspace } from './reveal-workspace'
-import { RowBoundary } from './row-boundary'
+import { NoticesContext } from './notices'
+import { PhoneBadge } from './phone-badge'
+import { SidebarSearch } from './search/search'
 import styles from './sidebar.module.css'
+import { SidebarDialogs } from './sidebar-dialogs'
 import { SidebarHeader } from './sidebar-header'
 import { SidebarMenus } from './sidebar-menus'
-import { editName, forgetSidebarState, useSidebar } from './sidebar-state'
-import { useSidebarCollapseAll } from './workspaces/collapse-all'
+import { changeSidebar, editName, forgetSidebarState, useSidebar } from './sidebar-state'
+import { useStoredView } from './sidebar-view'
 import { openUp } from './workspaces/folded'
-import { groupWorkspaces } from './workspaces/groups'
-import { WorkspaceItem } from './workspaces/workspace-item'
 
 const MIN_WIDTH = 50
 const MAX_WIDTH = 480
 
-/** The column on the left: every workspace with its sessions. Its rows read the window's model themselves. */
-export function Sidebar() {
-  const groups = useGroups()
+interface SidebarProps {
+  /** Shows one session, or several side by side. */
+  onShowSessions(sessionIds: readonly string[]): void
+}
+
+/** The column on the left: every workspace and session, found in several ways. Its rows read the model themselves. */
+export function Sidebar({ onShowSessions }: SidebarProps) {
   const width = useWindow(model => model.sidebarWidth)
-  const showPlayground = useWindow(model => model.settings.showPlayground ?? true)
-  const { anyExpanded, toggleCollapseAll } = useSidebarCollapseAll()
+  const isInAll = useStoredView(view => view.mode === 'all')
+  const query = useSidebar(state => state.query)
+  const menu = useSidebar(state => state.menu)
+  const dialog = useSidebar(state => state.dialog)
   const templates = useTemplates(false)
   const { notice: copied, copy } = useCopyWithNotice()
-  const dropNotice = useDropNotice()
-  usePhoneNotices(dropNotice.show)
+  const { text: dropText, show } = useDropNotice()
+  const notices = useMemo(() => ({ copy, show }), [copy, show])
+  usePhoneNotices(show)
   useWorkspaceBranches()
   useRenameRequests()
+  useEndOfDrags()
   useEffect(() => forgetSidebarState, [])
 
-  const menu = useSidebar(state => state.menu)
-  const [isNamingFolder, setIsNamingFolder] = useState(false)
-  const [worktreeParent, setWorktreeParent] = useState<Workspace | null>(null)
-  const addWorktree = async (parent: Workspace, branchName: string) => {
-    openUp(parent)
-    setWorktreeParent(null)
-    revealWorkspace(await handleAddWorktreeWorkspace(parent.id, branchName))
-  }
-
   return (
-    <>
+    <NoticesContext value={notices}>
       <aside
         className={styles.sidebar}
         style={{ width }}
-        aria-label="Workspaces"
+        aria-label={isInAll ? 'All sessions' : 'Workspaces'}
         onMouseDown={keepKeyboard}
         onContextMenu={event => event.target instanceof HTMLInputElement || event.preventDefault()}
       >
-        <SidebarHeader title="Workspaces">
-          <SidebarMoreMenu
-            anyExpanded={anyExpanded}
-            onToggleCollapseAll={toggleCollapseAll}
-            onNewFolder={() => setIsNamingFolder(true)}
-          />
-        </SidebarHeader>
-        <SidebarList>
-          <FoldersView groups={groups} />
-        </SidebarList>
-        {showPlayground && (
-          <PlaygroundPane isEmpty={groups.playgrounds.length === 0}>
-            {groups.playgrounds.map(workspace => (
-              <RowBoundary key={workspace.id} of={workspace}>
-                <WorkspaceItem workspace={workspace} worktrees={[]} />
-              </RowBoundary>
-            ))}
-          </PlaygroundPane>
-        )}
+        <SidebarHeader />
+        {query !== null && <SidebarSearch query={query} />}
+        {!query?.trim() && (isInAll ? <AllSessionsView onShowSessions={onShowSessions} /> : <FoldersView />)}
+        <PhoneBadge />
         <CopyNotice notice={copied} />
-        <DropNotice text={dropNotice.text} />
+        <DropNotice text={dropText} />
         <div
           className={styles.rightEdge}
           {...edgeDrag({
@@ -94,34 +66,10 @@ export function Sidebar() {
           })}
         />
       </aside>
-
-      {menu && (
-        <SidebarMenus menu={menu} templates={templates} onCopy={copy} onNewWorktree={setWorktreeParent} />
-      )}
-      {isNamingFolder && (
-        <FolderPrompt onCreate={handleCreateFolder} onClose={() => setIsNamingFolder(false)} />
-      )}
-      {worktreeParent && (
-        <BranchPromptModal
-          onSubmit={branchName => addWorktree(worktreeParent, branchName)}
-          onCancel={() => setWorktreeParent(null)}
-        />
-      )}
-    </>
+      {menu && <SidebarMenus menu={menu} templates={templates} />}
+      {dialog && <SidebarDialogs dialog={dialog} templates={templates} />}
+    </NoticesContext>
   )
-}
-
-/** The workspaces as they are listed, without the sessions that no list shows unless they are on screen. */
-function useGroups() {
-  const workspaces = useWindow(sortedWorkspaces)
-  const folders = useWindow(model => model.folders)
-  const onScreen = useWindow(useShallow(onScreenSessionIds))
-  const showWorktrees = useWindow(model => model.settings.showWorktrees ?? true)
-  const relations = useSessionRelations()
-  return useMemo(() => {
-    const listed = withoutThreadSessions(workspaces, unlistedSessionIds(relations, workspaces), onScreen)
-    return groupWorkspaces(listed, folders, showWorktrees)
-  }, [workspaces, relations, folders, onScreen, showWorktrees])
 }
 
 /** The shortcut renames a session in its row, which may have to be unfolded first. */
@@ -139,6 +87,15 @@ function useRenameRequests(): void {
   }, [])
 }
 
+/** A row that is drawn anew while it is dragged doesn't hear of the end. */
+function useEndOfDrags(): void {
+  useEffect(() => {
+    const end = () => changeSidebar({ draggingId: null, draggingFolderId: null })
+    window.addEventListener('dragend', end)
+    return () => window.removeEventListener('dragend', end)
+  }, [])
+}
+
 /** Tells of sessions that ended without anybody at this window. */
 function usePhoneNotices(show: (text: string) => void): void {
   useEffect(
@@ -147,27 +104,12 @@ function usePhoneNotices(show: (text: string) => void): void {
   )
 }
 
-/** The scrolling part. It keeps the session on screen in sight, wherever that was chosen. */
-function SidebarList({ children }: { children: ReactNode }) {
-  const activeSessionId = useWindow(model => model.activeSessionId)
-  const list = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    const row = activeSessionId && `[data-session-item="${CSS.escape(activeSessionId)}"]`
-    if (row) list.current?.querySelector(row)?.scrollIntoView({ block: 'nearest' })
-  }, [activeSessionId])
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: takes keys from the rows' buttons
-    <div ref={list} className={styles.list} onKeyDown={stepThroughRows}>
-      {children}
-    </div>
-  )
-}
-
 /** The mouse leaves the keyboard in the session, whatever it presses here, unless it chooses another session. */
 function keepKeyboard(event: MouseEvent<HTMLElement>): void {
   const { target, button } = event
   const isRenaming = document.activeElement instanceof HTMLInputElement
-  const isOnSession =
-    target instanceof Element && target.closest('[data-session-item]') && !target.closest('button')
-  if (!isRenaming && (button !== 0 || !isOnSession)) event.preventDefault()
+  // What can be dragged needs the press for it.
+  const isWanted =
+    target instanceof Element && target.closest('input, [draggable="true"]') && !target.closest('button')
+  if (!isRenaming && (button !== 0 || !isWanted)) event.preventDefault()
 }

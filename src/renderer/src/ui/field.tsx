@@ -55,10 +55,11 @@ export const FieldNote = ({ id, isProblem, children }: FieldNoteProps) => (
 
 interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'size' | 'value'> {
   value: string
+  clearTitle?: string
   onClear(): void
 }
 
-export function SearchField({ value, onClear, className, ...props }: SearchFieldProps) {
+export function SearchField({ value, clearTitle = 'Clear', onClear, className, ...props }: SearchFieldProps) {
   return (
     <div className={classes(styles.search, className)}>
       <Search size={14} />
@@ -66,7 +67,7 @@ export function SearchField({ value, onClear, className, ...props }: SearchField
       {value && (
         <IconButton
           size="tiny"
-          title="Clear"
+          title={clearTitle}
           // The keyboard stays in the field.
           onMouseDown={event => event.preventDefault()}
           onClick={onClear}

@@ -9,6 +9,7 @@ import { ConfirmationDialog } from './confirmation-dialog'
 import { GridWindow } from './grid/grid-window'
 import { Header } from './header/header'
 import { SessionArea } from './session-area/session-area'
+import { showSessions } from './show-sessions'
 import { Slot } from './slots'
 import { TabRow } from './tab-row/tab-row'
 import { isMainAppWindow } from './window-mode'
@@ -23,7 +24,7 @@ function MainWindow() {
   return (
     <>
       <div className={styles.window} data-split={isSplit}>
-        {isSidebarOpen && <Sidebar />}
+        {isSidebarOpen && <Sidebar onShowSessions={showSessions} />}
         <main className={styles.panel}>
           <Header />
           <TabRow />

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { SessionLabelsHost } from '../sidebar/labels/labels-host'
 
 export interface SessionLayerProps {
   session: TerminalSession
@@ -20,7 +21,7 @@ const SLOTS = {
   /** Below the session area. */
   statusBar: [] as ComponentType[],
   /** Over the whole window: dialogs and panels that are closed most of the time. */
-  dialogs: [] as ComponentType[],
+  dialogs: [SessionLabelsHost] as ComponentType[],
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */

@@ -19,3 +19,6 @@ const { useValue } = pushedStore(store, () => {
 export function useSessionRelations(): readonly SessionRelation[] {
   return useValue(relations => relations)
 }
+
+/** As they were last drawn, for what happens in between. */
+export const readSessionRelations = store.getState

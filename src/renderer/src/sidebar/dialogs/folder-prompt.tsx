@@ -3,12 +3,13 @@ import { FieldNote, TextField } from '../../ui/field'
 import { Dialog, DialogTitle } from '../../ui/layers/dialog'
 
 interface FolderPromptProps {
+  title: string
   onCreate(name: string): void
   onClose(): void
 }
 
 /** Asks for the name of a new folder. */
-export function FolderPrompt({ onCreate, onClose }: FolderPromptProps) {
+export function FolderPrompt({ title, onCreate, onClose }: FolderPromptProps) {
   const submit = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     // Or the rest of the key press would reach the terminal, which has the keyboard again by then.
@@ -18,8 +19,8 @@ export function FolderPrompt({ onCreate, onClose }: FolderPromptProps) {
     onClose()
   }
   return (
-    <Dialog label="New Folder" onDismiss={onClose}>
-      <DialogTitle>New Folder</DialogTitle>
+    <Dialog label={title} onDismiss={onClose}>
+      <DialogTitle>{title}</DialogTitle>
       <TextField placeholder="Folder name" aria-label="Folder name" onKeyDown={submit} />
       <FieldNote>Press Enter to create, Escape to cancel</FieldNote>
     </Dialog>

@@ -1,4 +1,4 @@
-import { ChevronsDownUp, ChevronsUpDown, Ellipsis, FolderPlus } from 'lucide-react'
+import { ChevronsDownUp, ChevronsUpDown, Ellipsis, FolderPlus, Plus } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
 import { IconButton } from '../../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
@@ -8,13 +8,16 @@ import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 const MENU_WIDTH_PX = 176
 
 interface SidebarMoreMenuProps {
-  anyExpanded: boolean
-  onToggleCollapseAll(): void
+  /** What the new folder is for. */
+  folderKind: 'workspace' | 'session'
   onNewFolder(): void
+  /** Folds all, or unfolds it. */
+  collapse?: { anyExpanded: boolean; onToggle(): void }
+  onAddWorkspace?(): void
 }
 
 /** The button in the sidebar's heading with what is done to the whole list. */
-export function SidebarMoreMenu({ anyExpanded, onToggleCollapseAll, onNewFolder }: SidebarMoreMenuProps) {
+export function SidebarMoreMenu({ folderKind, onNewFolder, collapse, onAddWorkspace }: SidebarMoreMenuProps) {
   const [at, setAt] = useState<MenuPoint | null>(null)
   const toggle = (event: MouseEvent<HTMLElement>) => setAt(at ? null : menuPointBelow(event))
   return (
@@ -31,15 +34,22 @@ export function SidebarMoreMenu({ anyExpanded, onToggleCollapseAll, onNewFolder 
       </IconButton>
       {at && (
         <Menu kind="more" label="More" at={at} width={MENU_WIDTH_PX} onClose={() => setAt(null)}>
-          <MenuItem
-            icon={anyExpanded ? <ChevronsDownUp size={14} /> : <ChevronsUpDown size={14} />}
-            onChoose={onToggleCollapseAll}
-          >
-            {anyExpanded ? 'Collapse All' : 'Expand All'}
-          </MenuItem>
+          {collapse && (
+            <MenuItem
+              icon={collapse.anyExpanded ? <ChevronsDownUp size={14} /> : <ChevronsUpDown size={14} />}
+              onChoose={collapse.onToggle}
+            >
+              {collapse.anyExpanded ? 'Collapse All' : 'Expand All'}
+            </MenuItem>
+          )}
           <MenuItem icon={<FolderPlus size={14} />} onChoose={onNewFolder}>
-            New Folder
+            {folderKind === 'session' ? 'New Session Folder' : 'New Folder'}
           </MenuItem>
+          {onAddWorkspace && (
+            <MenuItem icon={<Plus size={14} />} onChoose={onAddWorkspace}>
+              Add Workspace…
+            </MenuItem>
+          )}
         </Menu>
       )}
     </>

@@ -1,8 +1,9 @@
-import { Copy, Eraser, Folder, Hash, Pencil, Pin, Trash2 } from 'lucide-react'
-import type { TerminalSession } from '../../../../shared/records/workspaces'
-import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
+import { Bot, Copy, Eraser, Folder, FolderInput, Hash, Link, Pencil, Pin, Trash2 } from 'lucide-react'
+import type { SessionRole, TerminalSession } from '../../../../shared/records/workspaces'
+import { useShortcutHint, useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
+import { SessionLabelMenuItems } from '../labels/label-menu-items'
 
 interface SessionContextMenuProps {
   at: MenuPoint
@@ -10,7 +11,14 @@ interface SessionContextMenuProps {
   /** The session's folder. */
   path: string
   onClear(): void
+  /** Missing where the session's place is in sight already. */
+  onGoToFolder?(): void
   onCopy(text: string, label: string): void
+  onCopyForAgent(): void
+  /** Missing for a session that has a conversation, or can't have one here. */
+  onConnectConversation?(): void
+  onSetRole(role: SessionRole | null): void
+  onEditLabels(): void
   onTogglePin(): void
   onRename(): void
   onDelete(): void
@@ -20,16 +28,26 @@ interface SessionContextMenuProps {
 export function SessionContextMenu({ at, session, path, onCopy, ...props }: SessionContextMenuProps) {
   const { id, name, isPinned } = session
   const keysOf = useShortcutKeys()
+  const withKeys = useShortcutHint()
   return (
-    <Menu kind="session" label={name} at={at} width={224} onClose={props.onClose}>
+    <Menu kind="session" label={name} at={at} width={240} onClose={props.onClose}>
       <MenuItem
         icon={<Eraser size={14} />}
-        title="Clear scrollback buffer"
+        title={withKeys('Clear scrollback buffer', 'clearSession', false)}
         hint={keysOf('clearSession')}
         onChoose={props.onClear}
       >
         Clear Terminal
       </MenuItem>
+      {props.onGoToFolder && (
+        <MenuItem
+          icon={<FolderInput size={14} />}
+          title="Show this session in the Folders view, inside its workspace"
+          onChoose={props.onGoToFolder}
+        >
+          Go to Folder
+        </MenuItem>
+      )}
       <MenuRule />
       <MenuItem icon={<Copy size={14} />} title={name} onChoose={() => onCopy(name, 'name')}>
         Copy Name
@@ -44,7 +62,24 @@ export function SessionContextMenu({ at, session, path, onCopy, ...props }: Sess
       >
         Copy Session ID
       </MenuItem>
+      <MenuItem
+        icon={<Bot size={14} />}
+        title="This session, its ID, its related sessions and how an agent reaches them — the Related list's Copy for agent"
+        onChoose={props.onCopyForAgent}
+      >
+        Copy for agent
+      </MenuItem>
+      {props.onConnectConversation && (
+        <MenuItem icon={<Link size={14} />} onChoose={props.onConnectConversation}>
+          Connect to agent conversation…
+        </MenuItem>
+      )}
       <MenuRule />
+      <SessionLabelMenuItems
+        session={session}
+        onSetRole={props.onSetRole}
+        onEditLabels={props.onEditLabels}
+      />
       <MenuItem
         icon={<Pin size={14} color={isPinned ? 'var(--accent)' : undefined} />}
         title={

@@ -1,6 +1,6 @@
-import { GitBranch } from 'lucide-react'
+import { ArrowDownToLine, GitBranch, GitMerge } from 'lucide-react'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
-import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
+import { Menu, MenuHeading, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import { PLAIN_TERMINAL } from '../templates/plain-terminal'
 import { NewTerminalItems } from './new-terminal-items'
@@ -12,6 +12,8 @@ interface WorktreeContextMenuProps {
   templates: readonly CustomTemplate[]
   onCopy(text: string, label: string): void
   onReloadWorktrees(): Promise<void>
+  onMergeToMain(): void
+  onPullFromMain(): void
   /** Without a template the session gets the name that every session without one has. */
   onAddSession(template?: CustomTemplate): void
   onClose(): void
@@ -32,6 +34,22 @@ export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: Worktre
       )}
       <PathItems path={path} onCopy={onCopy} />
       <ReloadWorktrees onReload={props.onReloadWorktrees} />
+      <MenuRule />
+      <MenuHeading>Local Git</MenuHeading>
+      <MenuItem
+        icon={<GitMerge size={14} />}
+        title="Merge this branch into main/master"
+        onChoose={props.onMergeToMain}
+      >
+        Merge to main
+      </MenuItem>
+      <MenuItem
+        icon={<ArrowDownToLine size={14} />}
+        title="Merge main/master into this branch"
+        onChoose={props.onPullFromMain}
+      >
+        Pull from main
+      </MenuItem>
       <MenuRule />
       <NewTerminalItems
         templates={props.templates}

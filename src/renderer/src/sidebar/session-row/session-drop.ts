@@ -1,4 +1,5 @@
-import { createContext, type DragEvent, useContext, useEffect, useState } from 'react'
+import { type DragEvent, useState } from 'react'
+import { changeSidebar, useSidebar } from '../sidebar-state'
 
 export const SESSION_DRAG_TYPE = 'application/x-session-id'
 export const WORKSPACE_DRAG_TYPE = 'application/x-workspace-id'
@@ -6,59 +7,45 @@ export const WORKSPACE_DRAG_TYPE = 'application/x-workspace-id'
 export const isSessionDrag = (event: DragEvent): boolean =>
   event.dataTransfer.types.includes(SESSION_DRAG_TYPE)
 
-/** Lets session rows be dropped on one another. */
-export interface SessionDrop {
-  draggingId: string | null
-  beginDrag(sessionId: string): void
-  endDrag(): void
-  onRelate(targetId: string, draggedId: string): void
-}
+/** Makes a row something that can be dragged to where a session is taken: other rows, folders, panes. */
+export const sessionDragSource = (workspaceId: string, sessionId: string) => ({
+  onDragStart: ({ dataTransfer }: DragEvent) => {
+    dataTransfer.setData(SESSION_DRAG_TYPE, sessionId)
+    dataTransfer.setData(WORKSPACE_DRAG_TYPE, workspaceId)
+    dataTransfer.effectAllowed = 'move'
+    changeSidebar({ draggingId: sessionId })
+  },
+  onDragEnd: () => changeSidebar({ draggingId: null }),
+})
 
-/** Without a value the rows take no drops. */
-export const SessionDropContext = createContext<SessionDrop | null>(null)
-export const useSessionDrop = () => useContext(SessionDropContext)
-
-/** Whether a drag is over a target, which can take it only while `active`. */
-export function useDropHighlight(active: boolean) {
-  const [over, setOver] = useState(false)
-  useEffect(() => {
-    if (!active) setOver(false)
-  }, [active])
-  return {
-    over,
-    enter: () => setOver(true),
-    leave: ({ currentTarget, relatedTarget }: DragEvent) => {
-      // Between the target's own children it stays over it.
-      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false)
-    },
-    clear: () => setOver(false),
-  }
-}
-
-/** What a row needs to have other sessions put under its own. */
-export function useRelateDrop(sessionId: string) {
-  const drop = useSessionDrop()
-  const draggingId = drop?.draggingId ?? null
-  const isTarget = draggingId !== null && draggingId !== sessionId
-  const { over, enter, leave, clear } = useDropHighlight(isTarget)
-
-  const take = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
-    if (!isTarget || !isSessionDrag(event)) return
+/**
+ * What an element needs to take sessions that are dragged from the sidebar's rows. `takes` says which; the others pass
+ * over it as if it weren't there.
+ */
+export function useSessionDrop(takes: (sessionId: string) => boolean, onDrop: (sessionId: string) => void) {
+  const [isOver, setIsOver] = useState(false)
+  const take = (handle: (event: DragEvent, sessionId: string) => void) => (event: DragEvent) => {
+    const { draggingId } = useSidebar.getState()
+    if (draggingId === null || !isSessionDrag(event) || !takes(draggingId)) return
     event.preventDefault()
     event.stopPropagation()
-    handle(event)
+    handle(event, draggingId)
   }
   return {
-    isOver: isTarget && over,
+    isOver,
     handlers: {
-      onDragEnter: take(enter),
+      onDragEnter: take(() => setIsOver(true)),
       onDragOver: take(event => {
         event.dataTransfer.dropEffect = 'move'
       }),
-      onDragLeave: leave,
-      onDrop: take(event => {
-        clear()
-        drop!.onRelate(sessionId, event.dataTransfer.getData(SESSION_DRAG_TYPE) || draggingId!)
+      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+        // Between the element's own children it stays over it.
+        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setIsOver(false)
+      },
+      onDrop: take((_, sessionId) => {
+        setIsOver(false)
+        changeSidebar({ draggingId: null })
+        onDrop(sessionId)
       }),
     },
   }

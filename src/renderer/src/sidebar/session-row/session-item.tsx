@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight, Pin, Trash2 } from 'lucide-react'
-import { type DragEvent, memo, useId } from 'react'
+import { memo, useId } from 'react'
+import type { TreeGuide } from '../../../../shared/organisation/session-forest'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { handleRenameSession } from '../../model/edits/sessions'
 import { handleRemoveSession } from '../../model/ending/end-sessions'
@@ -15,25 +16,21 @@ import { NameField } from '../../ui/rows/name-field'
 import { ReorderHandle } from '../../ui/rows/reorder-list'
 import { Row, RowActions, RowButton, RowEnd } from '../../ui/rows/row'
 import { InboxDot } from '../inbox/inbox-dot'
+import { useNotices } from '../notices'
+import { relateSessions } from '../relate'
 import { RemoteHostMark } from '../remote/remote-host-mark'
-import { editName, openMenu, useSidebar } from '../sidebar-state'
+import { editName, openMenu, togglePick, useSidebar } from '../sidebar-state'
+import { closingLanding } from '../sidebar-view'
 import { getSessionStatusBadge } from '../status/status-badge'
 import { TreeBranchCount } from '../status/tree-branch-count'
 import { HoverPreview, useHoverPreview } from './hover-preview'
 import { describeLabels, tagsText } from './labels'
 import { NameWithPath } from './name-with-path'
-import { SESSION_DRAG_TYPE, useRelateDrop, useSessionDrop, WORKSPACE_DRAG_TYPE } from './session-drop'
+import { sessionDragSource, useSessionDrop } from './session-drop'
 import { SessionIcon } from './session-icon'
 import styles from './session-item.module.css'
 import { TreeGuideLines } from './tree-guide-lines'
-import { type TreeBranch, type TreeGuide, treeIndent } from './tree-row'
-
-/** The sessions picked in a list. */
-export interface SessionSelection {
-  active: boolean
-  isSelected(sessionId: string): boolean
-  toggle(sessionId: string): void
-}
+import { type TreeBranch, treeIndent } from './tree-row'
 
 export interface SessionItemProps {
   session: TerminalSession
@@ -47,22 +44,27 @@ export interface SessionItemProps {
   /** Null: a tree row with nothing below it. Missing: not a row of a tree. */
   treeBranch?: TreeBranch | null
   treeGuide?: TreeGuide
-  selection?: SessionSelection
+  /** The row can be ticked, to do something with several. */
+  canPick?: boolean
 }
 
 /** The one row that stands for a session wherever the sidebar lists it. */
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, workspaceId } = props
   const { id } = session
-  const { treeDepth = 0, treeBranch, treeGuide, selection } = props
+  const { treeDepth = 0, treeBranch, treeGuide, canPick = false } = props
   const isActive = useWindow(model => model.activeSessionId === id)
   const isBesideOthers = useWindow(model => isInSplit(model, id))
   const fontSize = useWindow(model => model.settings.fontSize)
   const previewSettings = useWindow(model => model.settings.terminalPreview)
   const isRenaming = useSidebar(({ renamingId }) => renamingId === id)
   const { preview, enter, leave } = useHoverPreview(id, isActive, previewSettings)
-  const relate = useRelateDrop(id)
-  const dragSource = useDragSource(props, isRenaming)
+  const isPicking = useSidebar(({ pickedIds }) => canPick && pickedIds.length > 0)
+  const { show } = useNotices()
+  const relate = useSessionDrop(
+    draggedId => draggedId !== id,
+    async draggedId => show(await relateSessions(id, draggedId)),
+  )
   const marksId = useId()
 
   return (
@@ -72,9 +74,10 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       isActive={isActive}
       isAi={session.aiControl !== undefined}
       data-holds-active={treeBranch?.holdsActive}
-      data-picking={selection?.active}
+      data-picking={isPicking}
       style={{ fontSize, paddingLeft: props.hideDragHandle ? treeIndent(treeDepth) : undefined }}
-      {...dragSource}
+      draggable={!isRenaming}
+      {...sessionDragSource(workspaceId, id)}
       {...relate.handlers}
       onMouseEnter={event => enter(event.currentTarget)}
       onMouseLeave={leave}
@@ -100,7 +103,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       >
         <span className={styles.icon}>
           <SessionIcon session={session} />
-          {selection && <PickBox session={session} selection={selection} />}
+          {canPick && <PickBox session={session} />}
         </span>
         <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />
         <RowEnd id={marksId}>
@@ -115,7 +118,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
             isDanger
             title="Delete session"
             tabIndex={-1}
-            onClick={() => handleRemoveSession(workspaceId, id)}
+            onClick={() => handleRemoveSession(workspaceId, id, false, closingLanding())}
           >
             <Trash2 size={14} />
           </IconButton>
@@ -131,21 +134,6 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
 function passFocusOn(row: HTMLElement, sessionId: string): void {
   const { activeElement } = document
   if (!activeElement || activeElement === document.body || activeElement === row) focusTerminalNow(sessionId)
-}
-
-/** The whole row can be dragged to where something takes a session. */
-function useDragSource({ session, workspaceId }: SessionItemProps, isRenaming: boolean) {
-  const drop = useSessionDrop()
-  return {
-    draggable: !isRenaming,
-    onDragStart: ({ dataTransfer }: DragEvent) => {
-      dataTransfer.setData(SESSION_DRAG_TYPE, session.id)
-      dataTransfer.setData(WORKSPACE_DRAG_TYPE, workspaceId)
-      dataTransfer.effectAllowed = 'move'
-      drop?.beginDrag(session.id)
-    },
-    onDragEnd: () => drop?.endDrag(),
-  }
 }
 
 function TreeToggle({ branch }: { branch: TreeBranch | null }) {
@@ -166,14 +154,15 @@ function TreeToggle({ branch }: { branch: TreeBranch | null }) {
   )
 }
 
-function PickBox({ session, selection }: { session: TerminalSession; selection: SessionSelection }) {
+function PickBox({ session: { id, name } }: { session: TerminalSession }) {
+  const isPicked = useSidebar(({ pickedIds }) => pickedIds.includes(id))
   return (
     <Checkbox
       className={styles.pick}
-      checked={selection.isSelected(session.id)}
-      aria-label={`Select ${session.name}`}
+      checked={isPicked}
+      aria-label={`Select ${name}`}
       title="Select — copy IDs or open side by side"
-      onChange={() => selection.toggle(session.id)}
+      onChange={() => togglePick(id)}
       onClick={event => event.stopPropagation()}
     />
   )
@@ -195,7 +184,9 @@ function SessionName(props: SessionItemProps & { fontSize: number; isRenaming: b
       {isPath ? (
         <NameWithPath name={session.name} path={workspaceLabel} fontSize={fontSize} />
       ) : (
-        <span className="truncate">{session.name}</span>
+        <span className="truncate" data-row-name>
+          {session.name}
+        </span>
       )}
       {remote && <RemoteHostMark host={remote.host} sessionId={session.id} cwd={remote.cwd} />}
       {session.isPinned && (

@@ -1,5 +1,6 @@
+import type { TreeGuide } from '../../../../shared/organisation/session-forest'
 import styles from './tree-parts.module.css'
-import { type TreeGuide, treeLines } from './tree-row'
+import { treeLines } from './tree-row'
 
 interface TreeGuideLinesProps {
   depth: number

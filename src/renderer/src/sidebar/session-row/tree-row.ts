@@ -1,3 +1,5 @@
+import type { TreeGuide } from '../../../../shared/organisation/session-forest'
+
 /** A row of the tree of related sessions that has rows below it. */
 export interface TreeBranch {
   collapsed: boolean
@@ -8,16 +10,6 @@ export interface TreeBranch {
   /** One of them is on screen. */
   holdsActive?: boolean
   onToggle(): void
-}
-
-/** The lines that join a tree row to its neighbours. */
-export interface TreeGuide {
-  /** The levels, from 1 up, whose lines pass the row. */
-  through: readonly number[]
-  /** A later row of the same depth comes before any shallower one. */
-  continues: boolean
-  /** The next row is one level deeper. */
-  opensDown: boolean
 }
 
 const TREE_INDENT_PX = 10

@@ -14,6 +14,8 @@ const STORAGE_KEY = 'sidebar-folded-workspaces'
  */
 const useFolded = create<{ ids: ReadonlySet<string> }>(() => ({ ids: new Set(readStoredIds(STORAGE_KEY)) }))
 
+export const isExpanded = (workspaceId: string) => !useFolded.getState().ids.has(workspaceId)
+
 export const useIsExpanded = (workspaceId: string) => useFolded(({ ids }) => !ids.has(workspaceId))
 
 export function useExpandedWorkspaces(): ReadonlySet<string> {

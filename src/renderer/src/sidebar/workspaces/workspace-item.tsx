@@ -54,7 +54,11 @@ export function WorkspaceItem({ workspace, worktrees, isPinned, isReorderable }:
             </span>
           )
         }
-        below={branch !== undefined && <BranchLine branch={branch} />}
+        below={
+          branch !== undefined && (
+            <BranchLine branch={branch} onClick={event => openMenu(event, 'branch', id)} />
+          )
+        }
         actions={
           <>
             {!isHome && (

@@ -12,13 +12,15 @@ export interface MenuPoint {
 export function menuPointOf(event: MouseEvent): MenuPoint {
   event.preventDefault()
   event.stopPropagation()
+  // Such a click has no place of its own.
+  if (event.type === 'click' && event.detail === 0) return menuPointBelow(event)
   return { x: event.clientX, y: event.clientY, byKeyboard: isByKeyboard(event) }
 }
 
 const GAP_PX = 4
 
 /** For a button with a menu of its own, which opens below it. */
-export function menuPointBelow({ currentTarget, detail }: MouseEvent<HTMLElement>): MenuPoint {
+export function menuPointBelow({ currentTarget, detail }: MouseEvent): MenuPoint {
   const { left, bottom } = currentTarget.getBoundingClientRect()
   return { x: left, y: bottom + GAP_PX, byKeyboard: detail === 0 }
 }

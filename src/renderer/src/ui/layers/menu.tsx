@@ -145,6 +145,8 @@ interface MenuItemProps {
   /** The menu closes afterwards; when the answer is a promise and `waits` is set, once it has settled. */
   onChoose(): unknown
   waits?: boolean
+  /** The menu stays open: more may be chosen in it. */
+  stays?: boolean
   children: ReactNode
 }
 
@@ -155,6 +157,7 @@ export function MenuItem({
   danger,
   onChoose,
   waits,
+  stays,
   children,
   ...button
 }: MenuItemProps) {
@@ -162,7 +165,7 @@ export function MenuItem({
   const choose = async () => {
     const outcome = onChoose()
     if (waits) await outcome
-    close()
+    if (!stays) close()
   }
   return (
     <MenuRow
@@ -220,6 +223,9 @@ export const MenuHeading = ({ children }: { children: ReactNode }) => (
   <div className={styles.heading}>{children}</div>
 )
 
+/** Says something where there is nothing to choose. */
+export const MenuNote = ({ children }: { children: ReactNode }) => <p className={styles.note}>{children}</p>
+
 /** It stays for a moment, so that the pointer can cross to it on any way. */
 const SUBMENU_LINGER_MS = 300
 
@@ -228,12 +234,13 @@ interface SubmenuProps {
   /** What is chosen in it. */
   hint?: ReactNode
   label: string
+  title?: string
   width?: number
   children: ReactNode
 }
 
 /** An entry that opens further ones beside it. */
-export function Submenu({ icon, hint, label, width = 160, children }: SubmenuProps) {
+export function Submenu({ icon, hint, label, title, width = 160, children }: SubmenuProps) {
   const [isOpen, setIsOpen] = useState(false)
   const row = useRef<HTMLDivElement>(null)
   const panel = useRef<HTMLDivElement>(null)
@@ -272,6 +279,7 @@ export function Submenu({ icon, hint, label, width = 160, children }: SubmenuPro
     >
       <MenuRow
         icon={icon}
+        title={title}
         aria-haspopup="menu"
         aria-expanded={isOpen}
         // Enter clicks without a pointer.

@@ -74,6 +74,10 @@ const ChoiceText = ({ icon, label, detail }: Choice<string>) => (
   <>
     {icon}
     <span className="truncate">{label}</span>
-    {detail && <code className={`truncate ${styles.detail}`}>{detail}</code>}
+    {detail && (
+      <span className={`truncate ${styles.detail}`}>
+        — <code>{detail}</code>
+      </span>
+    )}
   </>
 )

@@ -10,7 +10,7 @@ interface GroupRowProps {
   name: string
   /** Decides the colour. */
   kind: 'home' | 'project' | 'playground' | 'worktree' | 'folder'
-  icon: ReactNode
+  icon?: ReactNode
   title?: string
   fontSize?: number
   /** Shown when it isn't 0. */
@@ -38,16 +38,19 @@ export function GroupRow({ name, kind, fontSize, expanded, onRename, ...row }: G
         className={styles.button}
         title={row.title}
         tabIndex={onRename ? -1 : 0}
+        aria-label={name}
         aria-expanded={expanded}
         onPress={() => !onRename && row.onToggle()}
       >
         <span className={styles.line}>
           <Chevron size={14} className={styles.chevron} />
-          <span className={styles.icon}>{row.icon}</span>
+          {row.icon && <span className={styles.icon}>{row.icon}</span>}
           {onRename ? (
             <NameField name={name} label="Folder name" onFinish={onRename} />
           ) : (
-            <span className={`truncate ${styles.name}`}>{name}</span>
+            <span className={`truncate ${styles.name}`} data-row-name>
+              {name}
+            </span>
           )}
           {row.marks}
           {row.count > 0 && <span className={styles.count}>({row.count})</span>}

@@ -75,8 +75,10 @@ export const NestedRows = ({ children }: { children: ReactNode }) => (
 )
 
 /** Names a group of rows. */
-export const RowsHeading = ({ children }: { children: ReactNode }) => (
-  <h3 className={styles.heading}>{children}</h3>
+export const RowsHeading = ({ title, children }: { title?: string; children: ReactNode }) => (
+  <h3 className={styles.heading} title={title}>
+    {children}
+  </h3>
 )
 
 /** The arrow keys go from row to row. */

@@ -15,6 +15,9 @@ import { handleStepTab, handleTabShortcut, type TabAction } from '../../model/ta
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
 import { SHORTCUT_ACTIONS, type ShortcutAction, type ShortcutBinding } from '../../shortcuts/bindings'
 import { keyFromCode, matchShortcut } from '../../shortcuts/platform-keys'
+import { stepThroughAllSessions } from '../../sidebar/all-sessions/visible-order'
+import { requestSidebarSearch } from '../../sidebar/sidebar-state'
+import { requestSidebarView } from '../../sidebar/sidebar-view'
 import { requestTerminalPage } from '../../terminal/page-events'
 import { dialogInFront } from '../../ui/layers/keyboard'
 import { showFromHistory } from '../header/session-history-buttons'
@@ -104,7 +107,10 @@ const ACTIONS: Partial<Record<ShortcutAction, () => unknown>> = {
   nextSplitPane: () => goToPane(1),
   prevSplitPane: () => goToPane(-1),
   toggleSidebar,
-  searchSessions: focusSidebar,
+  searchSessions: requestSidebarSearch,
+  viewFolders: () => requestSidebarView('folders'),
+  viewList: () => requestSidebarView('list'),
+  viewTree: () => (readModel().settings.showSessionTree ?? true) && requestSidebarView('tree'),
   // Behind a page, nobody would see what is lost.
   clearSession: () => readModel().activePageId === null && withViewedSession(handleClearSession),
   renameSession: () =>
@@ -116,18 +122,6 @@ const ACTIONS: Partial<Record<ShortcutAction, () => unknown>> = {
 function toggleSidebar(): void {
   changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen }))
   returnFocusToSession()
-}
-
-/** Goes to the row of the session on screen; the arrow keys lead on from there. */
-function focusSidebar(): void {
-  changeModel({ isSidebarOpen: true })
-  requestAnimationFrame(() => {
-    const rows = '[data-row-button]'
-    const current = `[data-session-item="${CSS.escape(viewedSessionId(readModel()) ?? '')}"]`
-    const row = document.querySelector<HTMLElement>(`${current}${rows}, ${current} ${rows}`)
-    const target = row ?? document.querySelector<HTMLElement>(`aside ${rows}`)
-    target?.focus()
-  })
 }
 
 const newTab = new NewTabChord(
@@ -174,6 +168,7 @@ function goToPane(direction: Direction): void {
 }
 
 function goToSession(direction: Direction): void {
+  if (stepThroughAllSessions(direction)) return
   const model = readModel()
   // The one on screen may be of a kind that the sidebar doesn't show.
   const workspace =

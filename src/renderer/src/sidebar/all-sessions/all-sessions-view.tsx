@@ -1,0 +1,164 @@
+import { MessagesSquare } from 'lucide-react'
+import { type KeyboardEvent, useRef, useState } from 'react'
+import { orderForAllSessions } from '../../../../shared/organisation/sidebar-order'
+import type { SessionEntry } from '../../../../shared/records/lists'
+import { useScreenStatusCounts, useScreenStatusOptions } from '../../model/pushed/screen-status'
+import { useSessionFolders } from '../../model/session-folders'
+import { Button, IconButton } from '../../ui/button'
+import { Badge } from '../../ui/marks/labels'
+import { SidebarList } from '../sidebar-list'
+import { clearPicks, useSidebar } from '../sidebar-state'
+import { changeView, NO_LABELS, useSidebarView, useStoredView } from '../sidebar-view'
+import { SidebarThreads } from '../threads/threads'
+import { useAllChatThreads } from '../threads/use-chat-threads'
+import { isFiltering, SessionLabelFilterButton } from '../toolbar/label-filter'
+import { SidebarStatusSummary, type StatusFilter } from '../toolbar/status-summary'
+import { SidebarToolbar } from '../toolbar/toolbar'
+import styles from './all-sessions.module.css'
+import { useRecentOrder } from './recent-order'
+import { SessionSelectionBar } from './selection-bar'
+import { SidebarAllSessions } from './session-folder-list'
+import { SidebarSessionTree } from './session-tree'
+import { useAllSessions, useKnownTags, useSessionForest } from './use-all-sessions'
+
+interface AllSessionsViewProps {
+  onShowSessions(sessionIds: readonly string[]): void
+}
+
+/** Every session of every workspace in one list. */
+export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
+  const [statusFilter, setStatusFilter] = useState<StatusFilter | null>(null)
+  const labels = useStoredView(view => view.labels)
+  const threadsOpen = useStoredView(view => view.threadsOpen)
+  const threads = useAllChatThreads(threadsOpen)
+  const sessions = useAllSessions(statusFilter)
+  const { labelledIds, shown, knownIds } = sessions
+  const knownTags = useKnownTags()
+  const pickedIds = useSidebar(state => state.pickedIds)
+
+  const { statusSummary, markUnseenDone } = useScreenStatusOptions()
+  const counts = useScreenStatusCounts(labelledIds)
+  const hasSummary = counts.enabled && statusSummary && !threadsOpen
+  // A number that was pressed must not leave an empty list behind.
+  const canFilter =
+    statusFilter !== null &&
+    hasSummary &&
+    (statusFilter !== 'done' || markUnseenDone) &&
+    counts[statusFilter] > 0
+  if (statusFilter !== null && !canFilter) setStatusFilter(null)
+
+  const list = useRef<HTMLDivElement>(null)
+  const clearOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || isTextField(event.target)) return
+    if (pickedIds.length > 0) {
+      clearPicks()
+      if (event.target instanceof HTMLInputElement) list.current?.focus({ preventScroll: true })
+    } else setStatusFilter(null)
+  }
+
+  const picked = pickedIds.filter(id => knownIds.has(id))
+  const shownIds = new Set(shown.map(({ session }) => session.id))
+  const shownPicks = picked.filter(id => shownIds.has(id))
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: keys come from the buttons inside */}
+      <div onKeyDown={clearOnEscape}>
+        <SidebarToolbar isViewCovered={threadsOpen}>
+          <ThreadsToggle
+            isOpen={threadsOpen}
+            waiting={threads.filter(({ status }) => status === 'waiting').length}
+          />
+          {(isFiltering(labels) || knownTags.length > 0 || sessions.hasRoles) && (
+            <SessionLabelFilterButton knownTags={knownTags} />
+          )}
+        </SidebarToolbar>
+        {hasSummary && (
+          <SidebarStatusSummary sessionIds={labelledIds} filter={statusFilter} onFilter={setStatusFilter} />
+        )}
+      </div>
+      <SidebarList ref={list} tabIndex={-1} data-all-sessions onKeyDown={clearOnEscape}>
+        {threadsOpen ? (
+          <SidebarThreads threads={threads} />
+        ) : sessions.all.length === 0 ? (
+          <p className={styles.empty}>No sessions yet</p>
+        ) : shown.length === 0 ? (
+          <div className={styles.empty}>
+            No session matches the filter.
+            <Button
+              size="small"
+              onClick={() => {
+                changeView({ labels: NO_LABELS })
+                setStatusFilter(null)
+              }}
+            >
+              Clear filter
+            </Button>
+          </div>
+        ) : (
+          <Sessions
+            shown={shown}
+            knownIds={knownIds}
+            isNarrowed={isFiltering(labels) || statusFilter !== null}
+            list={list}
+          />
+        )}
+      </SidebarList>
+      <SessionSelectionBar
+        selected={shownPicks}
+        hiddenCount={picked.length - shownPicks.length}
+        onShowSessions={onShowSessions}
+      />
+    </>
+  )
+}
+
+const isTextField = (target: EventTarget) =>
+  target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.type !== 'checkbox')
+
+interface SessionsProps {
+  shown: readonly SessionEntry[]
+  knownIds: ReadonlySet<string>
+  /** A filter is on. */
+  isNarrowed: boolean
+  list: React.RefObject<HTMLElement | null>
+}
+
+function Sessions(props: SessionsProps) {
+  return useSidebarView() === 'tree' ? <Tree {...props} /> : <List {...props} />
+}
+
+function Tree({ shown, knownIds }: SessionsProps) {
+  return <SidebarSessionTree forest={useSessionForest(shown)} knownIds={knownIds} canPick />
+}
+
+function List({ shown, isNarrowed, list }: SessionsProps) {
+  const entries = orderForAllSessions(shown, useRecentOrder(list))
+  const folders = useSessionFolders()
+  const withRows = new Set(shown.map(({ session }) => session.sessionFolderId))
+  return (
+    <SidebarAllSessions
+      entries={entries}
+      sessionFolders={isNarrowed ? folders.filter(({ id }) => withRows.has(id)) : folders}
+      canPick
+    />
+  )
+}
+
+function ThreadsToggle({ isOpen, waiting }: { isOpen: boolean; waiting: number }) {
+  return (
+    <IconButton
+      size="small"
+      title={isOpen ? 'Back to the session list' : 'Every thread in the app'}
+      aria-label={waiting > 0 ? `Threads (${waiting} waiting for you)` : 'Threads'}
+      aria-pressed={isOpen}
+      onClick={() => changeView({ threadsOpen: !isOpen })}
+    >
+      <MessagesSquare size={14} />
+      {waiting > 0 && (
+        <Badge isOnCorner state="waiting">
+          {waiting}
+        </Badge>
+      )}
+    </IconButton>
+  )
+}

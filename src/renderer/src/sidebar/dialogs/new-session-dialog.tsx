@@ -1,0 +1,107 @@
+import { Plus } from 'lucide-react'
+import { type KeyboardEvent, useRef, useState } from 'react'
+import { agentOfCommand } from '../../../../shared/records/builtin-templates'
+import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
+import { Button } from '../../ui/button'
+import type { Choice } from '../../ui/choices'
+import { FieldNote, TextField } from '../../ui/field'
+import { Dialog, DialogButtons, DialogTitle, FormRow, FormRows } from '../../ui/layers/dialog'
+import { Select } from '../../ui/layers/select'
+import { AgentLogo } from '../../ui/marks/agent-logo'
+import { PLAIN_TERMINAL } from '../templates/plain-terminal'
+import { TemplateIcon } from '../templates/template-icon'
+
+interface NewSessionDialogProps {
+  defaultWorkspaceId: string
+  workspaces: readonly Workspace[]
+  templates: readonly CustomTemplate[]
+  /** What becomes of the session. */
+  note: string
+  /** An empty name leaves it to the template. Answers whether there is a session now. */
+  onCreate(workspaceId: string, template: CustomTemplate, name: string): Promise<boolean>
+  onCancel(): void
+}
+
+/** Starts one session. Its host closes it when there is one. */
+export function NewSessionDialog(props: NewSessionDialogProps) {
+  const { defaultWorkspaceId, workspaces, templates, note, onCreate, onCancel } = props
+  const [workspaceId, setWorkspaceId] = useState(defaultWorkspaceId)
+  const [templateId, setTemplateId] = useState(PLAIN_TERMINAL.id)
+  const [name, setName] = useState('')
+  const [hasFailed, setHasFailed] = useState(false)
+  const isCreating = useRef(false)
+  const choices = [PLAIN_TERMINAL, ...templates]
+  const template = choices.find(({ id }) => id === templateId) ?? PLAIN_TERMINAL
+
+  const create = async () => {
+    if (isCreating.current || !workspaceId) return
+    isCreating.current = true
+    setHasFailed(false)
+    try {
+      setHasFailed(!(await onCreate(workspaceId, template, name.trim())))
+    } catch (error) {
+      console.error('[sidebar] a session could not be started:', error)
+      setHasFailed(true)
+    } finally {
+      isCreating.current = false
+    }
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    void create()
+  }
+  const footer = hasFailed ? <FieldNote isProblem>Could not start the session. Try again.</FieldNote> : note
+  return (
+    <Dialog label="New session" width={440} onDismiss={onCancel}>
+      <DialogTitle>New session</DialogTitle>
+      <FormRows>
+        <FormRow label="Project" htmlFor="new-session-project">
+          <Select
+            id="new-session-project"
+            label="Project"
+            choices={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+            value={workspaceId}
+            onChange={setWorkspaceId}
+          />
+        </FormRow>
+        <FormRow label="Run" htmlFor="new-session-run">
+          <Select
+            id="new-session-run"
+            label="Run"
+            choices={choices.map(templateChoice)}
+            value={template.id}
+            onChange={setTemplateId}
+          />
+        </FormRow>
+        <FormRow label="Name" htmlFor="new-session-name">
+          <TextField
+            id="new-session-name"
+            data-autofocus
+            placeholder={template.name}
+            value={name}
+            onChange={event => setName(event.target.value)}
+            onKeyDown={handleKey}
+          />
+        </FormRow>
+      </FormRows>
+      <DialogButtons note={footer}>
+        <Button onClick={onCancel}>Cancel</Button>
+        <Button kind="primary" icon={<Plus size={14} />} disabled={!workspaceId} onClick={create}>
+          Create
+        </Button>
+      </DialogButtons>
+    </Dialog>
+  )
+}
+
+function templateChoice(template: CustomTemplate): Choice<string> {
+  const { id, name, command, logo } = template
+  const agent = logo ? null : agentOfCommand(command)
+  return {
+    value: id,
+    label: name,
+    detail: command || undefined,
+    icon: agent ? <AgentLogo agent={agent} size={14} /> : <TemplateIcon template={template} size={14} />,
+  }
+}

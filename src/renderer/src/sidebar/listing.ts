@@ -1,0 +1,33 @@
+import { useMemo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { unlistedSessionIds, withoutThreadSessions } from '../../../shared/organisation/relations'
+import { sessionsInSidebarOrder } from '../../../shared/organisation/sidebar-order'
+import type { SessionEntry } from '../../../shared/records/lists'
+import type { Workspace } from '../../../shared/records/workspaces'
+import { sortedWorkspaces } from '../model/display-order'
+import { useWindow } from '../model/model'
+import { onScreenSessionIds } from '../model/on-screen'
+import { useSessionRelations } from '../model/pushed/session-relations'
+
+/** The workspaces as they are listed: without the sessions that no list shows, unless they are on screen. */
+export function useListedWorkspaces(): readonly Workspace[] {
+  const workspaces = useWindow(sortedWorkspaces)
+  const onScreen = useWindow(useShallow(onScreenSessionIds))
+  const relations = useSessionRelations()
+  const unlisted = useMemo(() => unlistedSessionIds(relations, workspaces), [relations, workspaces])
+  return useMemo(
+    () => withoutThreadSessions(workspaces, unlisted, onScreen),
+    [workspaces, unlisted, onScreen],
+  )
+}
+
+/** The sessions of workspaces, in the order in which the sidebar shows those. */
+export function useSessionsOf(workspaces: readonly Workspace[]): readonly SessionEntry[] {
+  const folders = useWindow(model => model.folders)
+  const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
+  const showPlayground = useWindow(({ settings }) => settings.showPlayground ?? true)
+  return useMemo(
+    () => sessionsInSidebarOrder(workspaces, folders, showWorktrees, showPlayground),
+    [workspaces, folders, showWorktrees, showPlayground],
+  )
+}

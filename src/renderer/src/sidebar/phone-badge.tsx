@@ -1,0 +1,80 @@
+import { Smartphone, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { PhoneState } from '../../../shared/phone-state'
+import { IconButton } from '../ui/button'
+import { ConfirmationModal } from '../ui/layers/confirmation-modal'
+import { isMac } from '../ui/mac'
+import styles from './phone-badge.module.css'
+
+/** What the phone server does; null until it has been asked. The function puts in what a request answered. */
+export function usePhoneState() {
+  const [state, setState] = useState<PhoneState | null>(null)
+  useEffect(() => {
+    let isShown = true
+    const release = window.api.onPhoneStateChanged(setState)
+    window.api
+      .getPhoneState()
+      .then(answer => isShown && setState(answer))
+      .catch(error => console.warn('[phone] state read failed', error))
+    return () => {
+      isShown = false
+      release()
+    }
+  }, [])
+  return [state, setState] as const
+}
+
+/** At the sidebar's foot for as long as phones can reach this machine. */
+export function PhoneBadge() {
+  const [state, setState] = usePhoneState()
+  const [isAsking, setIsAsking] = useState(false)
+  const [isBusy, setIsBusy] = useState(false)
+  if (!state?.running) return null
+
+  const turnOff = async () => {
+    setIsAsking(false)
+    setIsBusy(true)
+    try {
+      setState(await window.api.setPhoneEnabled(false))
+    } catch (error) {
+      console.error('[phone] could not be turned off:', error)
+    } finally {
+      setIsBusy(false)
+    }
+  }
+  return (
+    <div className={styles.badge}>
+      <Smartphone size={14} />
+      <span className={`truncate ${styles.text}`} data-stopped={state.tailscale.stopped}>
+        Phone on · {state.tailscale.stopped ? 'Tailscale off' : `${state.connected} connected`}
+      </span>
+      <IconButton
+        size="tiny"
+        title="Turn the phone connection off — every phone is cut off"
+        aria-label="Turn the phone connection off"
+        disabled={isBusy}
+        onClick={() => setIsAsking(true)}
+      >
+        <X size={14} />
+      </IconButton>
+      {isAsking && (
+        <ConfirmationModal
+          title="Turn the phone connection off?"
+          message={whatIsCutOff(state.connected)}
+          confirmText="Turn off"
+          isDangerous
+          dismissible
+          onConfirm={turnOff}
+          onCancel={() => setIsAsking(false)}
+        />
+      )}
+    </div>
+  )
+}
+
+function whatIsCutOff(connected: number): string {
+  if (connected === 1) return 'The 1 connected phone will be cut off.'
+  if (connected > 1) return `All ${connected} connected phones will be cut off.`
+  const machine = isMac ? 'Mac' : 'computer'
+  return `No phone is connected now. Phones cannot reach this ${machine} until you turn it on again.`
+}

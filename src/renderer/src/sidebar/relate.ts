@@ -1,0 +1,33 @@
+import { handParentsInTheWay, wouldMakeLoop } from '../../../shared/organisation/relations'
+import { findSession } from '../../../shared/records/lists'
+import { readModel } from '../model/model'
+import { readSessionRelations } from '../model/pushed/session-relations'
+
+/** Puts a session under another one. Answers what became of it, in words. */
+export async function relateSessions(targetId: string, draggedId: string): Promise<string> {
+  const { workspaces } = readModel()
+  const relations = readSessionRelations()
+  const nameOf = (id: string) => findSession(workspaces, id)?.session.name ?? id.slice(0, 8)
+  const [target, dragged] = [nameOf(targetId), nameOf(draggedId)]
+  if (wouldMakeLoop(relations, targetId, draggedId, workspaces)) {
+    return `Can't put ${dragged} under ${target}: ${target} is below it`
+  }
+
+  const inTheWay = handParentsInTheWay(relations, targetId, draggedId, workspaces)
+  if (inTheWay.length > 0) {
+    try {
+      await Promise.all(inTheWay.map(({ from }) => window.api.removeSessionRelation(from, draggedId)))
+      return `${dragged} is back under ${target}`
+    } catch (error) {
+      console.error('[sidebar] a session could not be moved:', error)
+      return 'Could not move the session'
+    }
+  }
+  try {
+    const isNew = await window.api.addSessionRelation(targetId, draggedId)
+    return isNew ? `${dragged} is now under ${target}` : `Already related: ${dragged} ↔ ${target}`
+  } catch (error) {
+    console.error('[sidebar] two sessions could not be related:', error)
+    return 'Could not relate the sessions'
+  }
+}

@@ -1,0 +1,36 @@
+import { findSession } from '../../../shared/records/lists'
+import { changeModel, readModel } from '../model/model'
+import { changeSidebar, closeSearch, useSidebar } from './sidebar-state'
+import { chooseView } from './sidebar-view'
+import { openUp } from './workspaces/folded'
+
+const LOOK_FRAMES = 30
+const MARK_MS = 1600
+
+let timer: ReturnType<typeof setTimeout>
+
+/** Shows a session in the Folders view, in its workspace, and marks its row for a moment. Opens the sidebar for it. */
+export function requestGoToFolder(sessionId: string): void {
+  const entry = findSession(readModel().workspaces, sessionId)
+  if (!entry) return
+  openUp(entry.workspace)
+  closeSearch()
+  chooseView('folders')
+  changeModel({ isSidebarOpen: true })
+  clearTimeout(timer)
+  changeSidebar({ revealedId: sessionId })
+  lookForRow(sessionId, LOOK_FRAMES)
+}
+
+/** The rows are drawn first, and their folders may still be opening. */
+function lookForRow(sessionId: string, frames: number): void {
+  requestAnimationFrame(() => {
+    if (useSidebar.getState().revealedId !== sessionId) return
+    const row = document.querySelector(`aside [data-session-item="${CSS.escape(sessionId)}"]`)
+    if (!row && frames > 1) return lookForRow(sessionId, frames - 1)
+    row?.scrollIntoView({ block: 'nearest' })
+    const forget = () => changeSidebar(state => (state.revealedId === sessionId ? { revealedId: null } : {}))
+    if (row) timer = setTimeout(forget, MARK_MS)
+    else forget()
+  })
+}

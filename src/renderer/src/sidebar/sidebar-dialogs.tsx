@@ -1,0 +1,130 @@
+import { sidebarWorkspaceOrder } from '../../../shared/organisation/sidebar-order'
+import { findSession, findWorkspace } from '../../../shared/records/lists'
+import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
+import { sortedWorkspaces } from '../model/display-order'
+import { handleCreateFolder } from '../model/edits/folders'
+import { handleAddSession } from '../model/edits/sessions'
+import { handleAddWorktreeWorkspace } from '../model/edits/workspaces'
+import { readModel, useWindow } from '../model/model'
+import { chooseSession } from '../model/select-session'
+import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
+import { focusTerminalInput } from '../model/session-view/input-focus'
+import { setSessionViewMode } from '../model/session-view/view-modes'
+import { showHandoffNotice } from '../ui/notices/handoff-notice'
+import { BranchPromptModal } from './dialogs/branch-prompt-modal'
+import { ConnectConversationDialog } from './dialogs/connect-conversation-dialog'
+import { FolderPrompt } from './dialogs/folder-prompt'
+import { NewSessionDialog } from './dialogs/new-session-dialog'
+import { useNotices } from './notices'
+import { revealWorkspace } from './reveal-workspace'
+import { closeDialog, type OpenDialog } from './sidebar-state'
+import { openUp } from './workspaces/folded'
+
+interface SidebarDialogsProps {
+  dialog: OpenDialog
+  templates: readonly CustomTemplate[]
+}
+
+/** The dialog that was asked for in the sidebar. */
+export function SidebarDialogs({ dialog, templates }: SidebarDialogsProps) {
+  switch (dialog.kind) {
+    case 'new-folder':
+      return (
+        <FolderPrompt
+          title={dialog.of === 'sessions' ? 'New Session Folder' : 'New Folder'}
+          onCreate={dialog.of === 'sessions' ? sessionFolderActions.create : handleCreateFolder}
+          onClose={closeDialog}
+        />
+      )
+    case 'new-worktree':
+      return (
+        <BranchPromptModal
+          onSubmit={branchName => addWorktree(dialog.workspaceId, branchName)}
+          onCancel={closeDialog}
+        />
+      )
+    case 'new-session':
+      return <NewSession folderId={dialog.folderId} templates={templates} />
+    case 'connect-conversation':
+      return <ConnectConversation sessionId={dialog.sessionId} />
+  }
+}
+
+async function addWorktree(parentId: string, branchName: string): Promise<void> {
+  closeDialog()
+  const parent = findWorkspace(readModel().workspaces, parentId)
+  if (parent) openUp(parent)
+  revealWorkspace(await handleAddWorktreeWorkspace(parentId, branchName))
+}
+
+interface NewSessionProps {
+  folderId: string | null
+  templates: readonly CustomTemplate[]
+}
+
+function NewSession({ folderId, templates }: NewSessionProps) {
+  const workspaces = useOfferedWorkspaces()
+  const activeId = useWindow(model => model.activeWorkspaceId)
+  const folder = useSessionFolders().find(folder => folder.id === folderId)
+  const { show } = useNotices()
+  const create = async (workspaceId: string, template: CustomTemplate, name: string) => {
+    const { command, id } = template
+    const session = await handleAddSession(
+      workspaceId,
+      'regular',
+      undefined,
+      command,
+      name || template.name,
+      id,
+    )
+    if (!session) return false
+    // It is there, whatever becomes of its place: trying again would make a second one.
+    const isFiled = !folder || (await sessionFolderActions.moveSession(session.id, folder.id))
+    closeDialog()
+    if (!isFiled) show(`${session.name} is open, but not in ${folder.name}`)
+    return true
+  }
+  const place = folder ? `, filed in ${folder.name}` : ''
+  return (
+    <NewSessionDialog
+      defaultWorkspaceId={(findWorkspace(workspaces, activeId) ?? workspaces[0])?.id ?? ''}
+      workspaces={workspaces}
+      templates={templates}
+      note={`Opens it in the chosen project${place}.`}
+      onCreate={create}
+      onCancel={closeDialog}
+    />
+  )
+}
+
+/** As the sidebar shows them. */
+function useOfferedWorkspaces(): readonly Workspace[] {
+  const workspaces = useWindow(sortedWorkspaces)
+  const folders = useWindow(model => model.folders)
+  const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
+  const showPlayground = useWindow(({ settings }) => settings.showPlayground ?? true)
+  return sidebarWorkspaceOrder(workspaces, folders, showWorktrees, showPlayground)
+}
+
+function ConnectConversation({ sessionId }: { sessionId: string }) {
+  const entry = findSession(
+    useWindow(model => model.workspaces),
+    sessionId,
+  )
+  if (!entry) return null
+  const showPrepared = () => {
+    closeDialog()
+    setSessionViewMode(sessionId, 'terminal')
+    chooseSession(entry.workspace.id, sessionId)
+    showHandoffNotice(sessionId, 'Press Enter in the terminal to resume.')
+    focusTerminalInput(sessionId)
+  }
+  return (
+    <ConnectConversationDialog
+      sessionId={sessionId}
+      sessionName={entry.session.name}
+      onClose={closeDialog}
+      onResumePrepared={showPrepared}
+    />
+  )
+}

@@ -1,0 +1,157 @@
+import { X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { type ListedThread, threadDisplayName } from '../../../../shared/conversation/threads'
+import { findSession } from '../../../../shared/records/lists'
+import { renameSessionById } from '../../model/edits/sessions'
+import { handleRemoveSession } from '../../model/ending/end-sessions'
+import { readModel, useWindow } from '../../model/model'
+import { chooseSession } from '../../model/select-session'
+import { setSessionViewMode } from '../../model/session-view/view-modes'
+import { IconButton } from '../../ui/button'
+import { StatusDot } from '../../ui/marks/status-dot'
+import { NameField } from '../../ui/rows/name-field'
+import { Row, RowActions, RowButton } from '../../ui/rows/row'
+import { editName, openMenu, useSidebar } from '../sidebar-state'
+import { closingLanding } from '../sidebar-view'
+import styles from './threads.module.css'
+import { shortActivityTime } from './use-chat-threads'
+
+const TIME_REFRESH_MS = 30_000
+
+const STATUS_WORDS = { waiting: 'Waiting for you', working: 'Working', idle: null }
+
+/** Every reply thread, the latest first. */
+export function SidebarThreads({ threads }: { threads: readonly ListedThread[] }) {
+  const [selectedId, setSelectedId] = useState<string | null>(null)
+  const now = useNow()
+  const renamingId = useSidebar(state => state.renamingId)
+  // The row that had the field may be gone, or was never one of these.
+  const isStray = renamingId !== null && threads.every(({ childId }) => childId !== renamingId)
+  useEffect(() => {
+    if (isStray) editName(null)
+  }, [isStray])
+
+  if (threads.length === 0) {
+    return <p className={styles.empty}>No threads yet — use Reply in thread on an answer</p>
+  }
+  return (
+    <ul aria-label="Threads">
+      {threads.map(thread => (
+        <li key={thread.childId}>
+          <ThreadRow
+            thread={thread}
+            now={now}
+            isSelected={thread.childId === selectedId}
+            onOpen={() => {
+              setSelectedId(thread.childId)
+              openThread(thread.childId)
+            }}
+          />
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function openThread(childId: string): void {
+  const entry = findSession(readModel().workspaces, childId)
+  if (!entry) return
+  setSessionViewMode(childId, 'chat')
+  chooseSession(entry.workspace.id, childId)
+}
+
+interface ThreadRowProps {
+  thread: ListedThread
+  now: number
+  isSelected: boolean
+  onOpen(): void
+}
+
+function ThreadRow({ thread, now, isSelected, onOpen }: ThreadRowProps) {
+  const { childId, name, status, parentId, parentName, workspaceName, quote, lastActivityAt } = thread
+  const isRenaming = useSidebar(({ renamingId }) => renamingId === childId)
+  const isOnScreen = useWindow(
+    ({ activeSessionId }) => activeSessionId === childId || activeSessionId === parentId,
+  )
+  const isActive = isSelected && isOnScreen
+  const dot = (
+    <span className={styles.dot}>
+      <StatusDot state={status} ring={status === 'waiting'} title={STATUS_WORDS[status] ?? 'Idle'} />
+    </span>
+  )
+  if (isRenaming) {
+    const rename = (typed: string | null) => {
+      if (typed !== null) void renameSessionById(childId, typed)
+      editName(null)
+    }
+    return (
+      <div className={styles.renaming}>
+        {dot}
+        <NameField name={name} label="Thread name" onFinish={rename} />
+      </div>
+    )
+  }
+
+  const place = ['in ', parentName, workspaceName && ` · ${workspaceName}`].join('')
+  const words = STATUS_WORDS[status]
+  return (
+    <Row
+      className={styles.thread}
+      isActive={isActive}
+      onContextMenu={event => openMenu(event, 'session', childId)}
+    >
+      <RowButton
+        className={styles.main}
+        data-thread-nav={childId}
+        aria-current={isActive}
+        title={`Open «${name}» as a session`}
+        onPress={onOpen}
+        onDoubleClick={() => editName(childId)}
+      >
+        {dot}
+        <span className={styles.line}>
+          <span className="truncate" title={name}>
+            {threadDisplayName(name)}
+          </span>
+          <time title={new Date(lastActivityAt).toLocaleString()}>
+            {shortActivityTime(lastActivityAt, now)}
+          </time>
+        </span>
+        <span className={`truncate ${styles.place}`} title={place}>
+          {place}
+        </span>
+        {quote && <q className={styles.quote}>{quote}</q>}
+        {words && (
+          <span className={styles.status} data-state={status}>
+            {words}
+          </span>
+        )}
+      </RowButton>
+      <RowActions>
+        <IconButton
+          size="tiny"
+          title="Close thread"
+          aria-label={`Close «${name}»`}
+          onClick={() => closeThread(childId)}
+        >
+          <X size={14} />
+        </IconButton>
+      </RowActions>
+    </Row>
+  )
+}
+
+function closeThread(childId: string): void {
+  const entry = findSession(readModel().workspaces, childId)
+  if (entry) void handleRemoveSession(entry.workspace.id, childId, false, closingLanding())
+}
+
+/** For times that say how long ago something was. */
+function useNow(): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), TIME_REFRESH_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return now
+}
