@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -19,75 +27,106 @@ const SCRIPT = `export default async agent => {
   }
 }`
 
-test('the dot tells what the agent does', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  const script = join(home, 'script.mjs')
-  writeFileSync(script, SCRIPT)
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
-  const app = await TestApplication.start({
-    env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100', ORVANE_AGENT_SCRIPT: script },
-  })
-  try {
-    const page = await app.page()
-    await page.evaluate(async () =>
-      api.saveSettings({ ...(await api.getSettings())!, showSessionStatus: true }),
-    )
-    await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
-    const id = (await sessions(page))[0]!.id
-    const shows = (text: string) =>
-      app.until(
-        async () => (await page.evaluate(id => api.getTerminalPreview(id, 10), id)).join().includes(text),
-        `"${text}"`,
-      )
-    await shows('at-prompt>')
-    // The session on screen shows for itself what it does.
-    const row = (await page.waitForSelector('aside [data-row-button]'))!
-    await row.click({ button: 'right' })
-    await (await page.waitForSelector('::-p-aria([name="Plain Terminal"][role="menuitem"])'))!.click()
-    await app.until(async () => (await sessions(page)).length === 2, 'another session')
+const SETTINGS = { statusLine: { type: 'command', command: 'echo My status line' }, theme: 'dark' }
 
-    const dot = () =>
-      page.$eval(
-        `[data-session-item="${id}"]`,
-        row => row.querySelector<HTMLElement>('[data-state]')?.title ?? '',
+test.each([{ hooks: 'on' }, { hooks: 'off' }])(
+  'the dot tells what the agent does, with hooks $hooks',
+  async ({ hooks }) => {
+    const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+    const script = join(home, 'script.mjs')
+    writeFileSync(script, SCRIPT)
+    writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+    mkdirSync(join(home, '.claude'))
+    const settings = join(home, '.claude', 'settings.json')
+    writeFileSync(settings, JSON.stringify(SETTINGS))
+    const app = await TestApplication.start({
+      env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100', ORVANE_AGENT_SCRIPT: script },
+    })
+    try {
+      const page = await app.page()
+      await page.evaluate(async () =>
+        api.saveSettings({ ...(await api.getSettings())!, showSessionStatus: true }),
       )
-    const type = (text: string) => page.evaluate((id, text) => api.sendTextToTerminal(id, text), id, text)
-    const becomes = async (title: string, seconds = 2) => {
-      const begun = Date.now()
-      await app.until(async () => (await dot()) === title, `the dot "${title}" instead of "${await dot()}"`)
-      expect(Date.now() - begun, title).toBeLessThan(seconds * 1000)
+      await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
+      const id = (await sessions(page))[0]!.id
+      const shows = (text: string) =>
+        app.until(
+          async () => (await page.evaluate(id => api.getTerminalPreview(id, 10), id)).join().includes(text),
+          `"${text}"`,
+        )
+      await shows('at-prompt>')
+      // The session on screen shows for itself what it does.
+      const row = (await page.waitForSelector('aside [data-row-button]'))!
+      await row.click({ button: 'right' })
+      await (await page.waitForSelector('::-p-aria([name="Plain Terminal"][role="menuitem"])'))!.click()
+      await app.until(async () => (await sessions(page)).length === 2, 'another session')
+
+      const dot = () =>
+        page.$eval(
+          `[data-session-item="${id}"]`,
+          row => row.querySelector<HTMLElement>('[data-state]')?.title ?? '',
+        )
+      const type = (text: string) => page.evaluate((id, text) => api.sendTextToTerminal(id, text), id, text)
+      const becomes = async (title: string, seconds = 2) => {
+        const begun = Date.now()
+        await app.until(async () => (await dot()) === title, `the dot "${title}" instead of "${await dot()}"`)
+        expect(Date.now() - begun, title).toBeLessThan(seconds * 1000)
+      }
+
+      const setHooks = (enabled: boolean) =>
+        page.evaluate(
+          async enabled => api.setHookIntegration({ ...(await api.getSettings())!.agentHooks, enabled }),
+          enabled,
+        )
+      if (hooks === 'on') {
+        const { success } = await setHooks(true)
+        expect(success).toBe(true)
+        expect(await page.evaluate(() => api.getHookState())).toMatchObject({
+          claudeHooks: { installed: true },
+          claudeStatusLine: { installed: true, wrapped: 'echo My status line' },
+          codexNotify: { skipped: true },
+        })
+      }
+
+      await type('claude\r')
+      await shows('My status line')
+      expect(await dot()).toBe('')
+
+      await type('work 3\r')
+      await becomes('Working')
+      await becomes('Finished — not viewed yet', 5)
+      await type('ask 3\r')
+      await becomes('Waiting for you — Do you want to proceed?')
+      await type('\r')
+      await becomes('Working')
+      await becomes('Finished — not viewed yet', 5)
+      await type('fail 1\r')
+      await becomes('Working')
+      await becomes('Turn ended on an error — 529 Overloaded', 3)
+      await type('work 60\r')
+      await becomes('Working')
+      await type('\x1b')
+      await becomes('Finished — not viewed yet', 15)
+      await type('work 60\r')
+      await becomes('Working')
+      // Named after its process.
+      const [registered] = readdirSync(join(home, '.claude', 'sessions'))
+      process.kill(Number.parseInt(registered!, 10), 'SIGKILL')
+      await becomes('Finished — not viewed yet', 15)
+
+      const { claude } = await page.evaluate(() => api.getUsageSnapshot())
+      expect(claude?.fiveHour?.usedPercent).toBe(hooks === 'on' ? 42 : undefined)
+      const { notifications } = await app.tell({ do: 'recorded' })
+      const notified = { title: 'Agent needs you', body: 'Waiting for approval: Bash' }
+      expect(notifications).toEqual(hooks === 'on' ? [notified] : [])
+      await setHooks(false)
+      expect(JSON.parse(readFileSync(settings, 'utf8'))).toEqual(SETTINGS)
+    } finally {
+      await app.dispose()
+      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
     }
-
-    await type('claude\r')
-    await shows('? for shortcuts')
-    expect(await dot()).toBe('')
-
-    await type('work 3\r')
-    await becomes('Working')
-    await becomes('Finished — not viewed yet', 5)
-    await type('ask 3\r')
-    await becomes('Waiting for you — Do you want to proceed?')
-    await type('\r')
-    await becomes('Working')
-    await becomes('Finished — not viewed yet', 5)
-    await type('fail 1\r')
-    await becomes('Working')
-    await becomes('Turn ended on an error — 529 Overloaded', 3)
-    await type('work 60\r')
-    await becomes('Working')
-    await type('\x1b')
-    await becomes('Finished — not viewed yet', 15)
-    await type('work 60\r')
-    await becomes('Working')
-    // Named after its process.
-    const [registered] = readdirSync(join(home, '.claude', 'sessions'))
-    process.kill(Number.parseInt(registered!, 10), 'SIGKILL')
-    await becomes('Finished — not viewed yet', 15)
-  } finally {
-    await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
-  }
-})
+  },
+)
 
 const sessions = (page: Page) =>
   page.evaluate(async () => (await api.getWorkspaces()).flatMap(({ sessions }) => sessions))

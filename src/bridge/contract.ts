@@ -11,6 +11,7 @@ import type {
   ConnectConversationRequest,
   ConnectedConversation,
 } from '../shared/agent-conversations'
+import type { HookInstallState } from '../shared/agent-hooks'
 import type {
   AgentCliStatuses,
   AgentPending,
@@ -31,7 +32,7 @@ import type { SessionTabState } from '../shared/organisation/session-tabs'
 import type { PhoneState } from '../shared/phone-state'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
-import type { AppSettings, UsageAlertSettings } from '../shared/records/settings'
+import type { AppSettings, HookIntegrationSettings, UsageAlertSettings } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
 import type { WorktreeLoss } from '../shared/records/worktree-loss'
 import type {
@@ -255,8 +256,8 @@ export const CONTRACT = {
   /** Only of a process that listens on a port; answers whether it was asked to end. */
   killProcess: request<[pid: number], boolean>(),
   refreshPorts: request<[], boolean>(),
-  getHookState: request<[], unknown>(),
-  setHookIntegration: request<[settings: unknown], unknown>(),
+  getHookState: request<[], HookInstallState>(),
+  setHookIntegration: request<[settings: HookIntegrationSettings], Result<HookInstallState>>(),
   getAgentStatusSnapshot: request<[], AgentStatusUpdate[]>(),
   reportObservedStatus: notice<[terminalId: string, status: unknown, source: unknown]>(),
   onAgentStatusUpdate: subscription<[], [update: AgentStatusUpdate]>(),

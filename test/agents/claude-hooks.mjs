@@ -42,7 +42,12 @@ export function claudeHooks(files) {
     end: () => tell('SessionEnd', { reason: 'prompt_input_exit' }),
     async statusLine() {
       const { command } = settings().statusLine ?? {}
-      const state = { model: { id: 'claude-opus-4', display_name: 'Opus' }, version: '2.0.0' }
+      const state = {
+        model: { id: 'claude-opus-4', display_name: 'Opus' },
+        version: '2.0.0',
+        context_window: { used_percentage: 8 },
+        rate_limits: { five_hour: { used_percentage: 42, resets_at: Math.floor(Date.now() / 1000) + 3600 } },
+      }
       return command ? runHook('/bin/sh', ['-c', command], payload('Status', state)) : ''
     },
   }

@@ -13,6 +13,7 @@ import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeControlApi } from './control-api'
 import { composeFiles } from './files'
+import { composeHooks } from './hooks'
 import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
 import { composeRecords } from './records'
@@ -44,11 +45,13 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   const crons = new CronService()
   const loops = new LoopManager()
   const phone = setupPhone(messages)
+  const hooks = composeHooks({ app, store, messages })
   const status = composeStatus({
     app,
     desktop,
     store,
     messages,
+    hooks,
     terminals: () => terminals,
     windows: () => windows,
   })
@@ -62,7 +65,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     connect: (...link) => agentConversations.connect(...link),
   })
   const terminals = composeTerminals({ app, store, messages, agents, status })
-  const usage = composeUsage({ app, desktop, store, messages })
+  const usage = composeUsage({ app, desktop, store, messages, hooks })
   const monitor = composeMonitor({ store, messages, status })
   const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals })
   const agentConversations = composeAgentConversations({
@@ -105,6 +108,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     crons,
     loops,
     phone,
+    hooks,
     status,
     agents,
     terminals,

@@ -11,6 +11,7 @@ import type { LoopManager } from '../schedule/loop-manager'
 import type { UsageTracker } from '../usage/usage-tracker'
 import type { WindowMessages } from '../window-messages'
 import type { ControlApi } from './control-api'
+import type { Hooks } from './hooks'
 import type { Monitor } from './monitor'
 import type { Organisation } from './organisation'
 import type { Status } from './status'
@@ -26,6 +27,8 @@ export interface Services {
   crons: CronService
   loops: LoopManager
   phone: Phone
+  /** What the agents' own hooks tell. */
+  hooks: Hooks
   status: Status
   agents: AgentServices
   terminals: Terminals

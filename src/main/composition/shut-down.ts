@@ -10,12 +10,13 @@ const PATIENCE_MS = 5000
 
 /** Ends everything that lives as long as the application, and then installs an update that waits for that. */
 export async function shutDown(services: Services): Promise<void> {
-  const { crons, controlApi, phone, status, usage, monitor, sessionSyncs, organisation } = services
+  const { hooks, crons, controlApi, phone, status, usage, monitor, sessionSyncs, organisation } = services
   const { terminals, desktop, updater } = services
   await stopAll([
     crons,
     controlApi.server,
     phone.server,
+    hooks.bridge,
     status.poller,
     usage,
     monitor.ports,

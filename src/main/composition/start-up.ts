@@ -67,6 +67,7 @@ function cleanHistories({ store, terminals }: Services): string | null {
 
 function startServices({
   app,
+  hooks,
   agents,
   terminals,
   monitor,
@@ -77,6 +78,7 @@ function startServices({
 }: Services): void {
   // Whoever needs the aliases waits for this reading.
   void agents.ensureShellAliases()
+  hooks.start()
   terminals.scrollback.start()
   monitor.ports.start()
   sessionSyncs.start()

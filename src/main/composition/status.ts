@@ -29,15 +29,16 @@ export interface Status {
   clearPageTabs(): void
 }
 
-interface StatusNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'messages'> {
+interface StatusNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'hooks'> {
   terminals(): Terminals
   windows(): Windows
 }
 
 /** What the agents are doing, as hooks, screens, transcripts and the windows tell. */
 export function composeStatus(services: StatusNeeds): Status {
-  const { desktop, store, messages, terminals, windows } = services
+  const { desktop, store, messages, hooks, terminals, windows } = services
   const resolver = new AgentStatusResolver(() => terminalEntries(store))
+  hooks.bridge.on('agent-event', event => resolver.applyEvent(event))
   resolver.on('status', update => {
     messages.broadcast('agentStatusUpdate', update)
     if (update.awaitingInput) notify(services, update)

@@ -12,9 +12,11 @@ export function composeUsage({
   desktop,
   store,
   messages,
-}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages'>): UsageTracker {
+  hooks,
+}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'hooks'>): UsageTracker {
   const codexSessions = join(codexHome(process.env, app.paths.home), 'sessions')
   const tracker = new UsageTracker(codexSessions, () => storedSettings(store).usageAlerts)
+  hooks.bridge.on('claude-statusline', payload => tracker.ingestClaudeStatusLine(payload))
   tracker.on('update', snapshot => messages.broadcast('usageUpdate', snapshot))
   tracker.on('threshold', alert => {
     if (desktop.notifications.isSupported) desktop.notifications.show(alertNotification(alert))

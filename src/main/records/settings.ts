@@ -7,8 +7,8 @@ import { type RecordStore, storedSettings } from './store'
 export function saveSettings(store: RecordStore, settings: AppSettings): AppSettings {
   // A window whose settings never loaded must not wipe out the stored ones.
   if (typeof settings !== 'object' || settings === null) throw new TypeError('There are no settings to save')
-  const { phone, loopDetection } = storedSettings(store)
-  const saved = { ...settings, ...(phone && { phone }), ...(loopDetection && { loopDetection }) }
+  const { agentHooks, phone, loopDetection } = storedSettings(store)
+  const saved = { ...settings, agentHooks, ...(phone && { phone }), ...(loopDetection && { loopDetection }) }
   store.set('settings', saved)
   return saved
 }

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { AgentStatusSource, AgentStatusUpdate } from '../../shared/agent-status'
-import type { AgentHookEvent, AgentHookEventKind } from './agent-hook-event'
+import type { AgentHookEvent, AgentHookEventKind } from './hooks/agent-hook-event'
 
 /** One session as hook events are matched with it. */
 export interface TerminalEntry {

@@ -1,6 +1,7 @@
 import { closeSync, constants, openSync } from 'node:fs'
 import { type IPty, spawn } from 'node-pty'
 import type { TerminalSize } from '../../shared/terminal'
+import { spoolFolder } from '../disk/orvane-folder'
 import { installedLocales, withUtf8 } from './locale'
 import { loginArguments } from './shell-choice'
 
@@ -25,6 +26,8 @@ function shellEnvironment(id: string): NodeJS.ProcessEnv {
     // A program in the terminal names its own session with it.
     ORVANE_SESSION_ID: id,
     PROMPT_EOL_MARK: '',
+    // Agents' hooks know only this, not the folder that it lies in.
+    ...(process.env['ORVANE_HOME'] && { ORVANE_SPOOL: spoolFolder(process.env['ORVANE_HOME']) }),
   }
 }
 

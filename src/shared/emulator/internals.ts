@@ -186,6 +186,38 @@ export function changeMeasuring(emulator: object, change: (measure: () => void) 
   }
 }
 
+/** What a cell holds, in the first of its three numbers. */
+const NUMBERS_PER_CELL = 3
+const CHARACTER = 0x1fffff
+const IS_COMBINED = 0x200000
+const WIDTH_SHIFT = 22
+const WHITE_SPACE = 0x20
+
+let characters = new Uint16Array(256)
+
+/**
+ * A line's text up to the last character. The public way joins it one character at a time, which takes longer and
+ * leaves much to clean up; null where only that can tell, as for emoji and combined characters.
+ */
+export function quickText(line: object): string | null {
+  const { _data: data, length = 0 } =
+    (line as { _line?: { _data?: Uint32Array; length?: number } })._line ?? {}
+  if (!(data instanceof Uint32Array)) return null
+  if (characters.length < length) characters = new Uint16Array(length)
+  let count = 0
+  let end = 0
+  for (let column = 0; column < length; ) {
+    const content = data[column * NUMBERS_PER_CELL]!
+    const character = content & CHARACTER
+    if (content & IS_COMBINED || character > 0xffff) return null
+    characters[count++] = character || WHITE_SPACE
+    if (character) end = count
+    // A wide character takes two cells.
+    column += content >> WIDTH_SHIFT || 1
+  }
+  return String.fromCharCode.apply(null, characters.subarray(0, end) as unknown as number[])
+}
+
 function coreOf(emulator: object): Core | undefined {
   return (emulator as { _core?: Core })._core
 }

@@ -3,12 +3,12 @@ import { trimTrailingBlank } from './text'
 
 /** The rows shown, as every reader of whole rows takes them. */
 export function screenRows(screen: TerminalScreen): string[] {
-  return trimmedRows(screen.shown().map(line => line.text()))
+  return trimmedRows(screen.shown().map(line => line.shortText()))
 }
 
 /** The last lines of history and screen, one a terminal row. */
 export function tailRows(screen: TerminalScreen, count: number): string[] {
-  return trimmedRows(screen.lines().map(line => line.text())).slice(-count)
+  return trimmedRows(screen.lines().map(line => line.shortText())).slice(-count)
 }
 
 /** The last lines of history and screen as the program wrote them, wrapped rows joined. */

@@ -17,6 +17,8 @@ export interface ScreenLine {
   readonly continuesAbove: boolean
   /** The text at full width, trailing blanks included, or the part between two columns. */
   text(fromColumn?: number, toColumn?: number): string
+  /** The text without the columns behind it, which is much quicker to read. */
+  shortText(): string
   cells(fromColumn?: number): Cell[]
 }
 

@@ -1,4 +1,5 @@
 import type { IBufferCell, IBufferLine, Terminal } from '@xterm/headless'
+import { quickText } from '../../../shared/emulator/internals'
 import {
   type Cell,
   DEFAULT_COLOR,
@@ -46,6 +47,11 @@ class EmulatorLine implements ScreenLine {
 
   text(fromColumn?: number, toColumn?: number): string {
     return this.line?.translateToString(false, fromColumn, toColumn) ?? ''
+  }
+
+  shortText(): string {
+    if (!this.line) return ''
+    return quickText(this.line) ?? this.line.translateToString(true)
   }
 
   cells(fromColumn = 0): Cell[] {

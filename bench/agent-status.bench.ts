@@ -1,0 +1,71 @@
+import { tmpdir } from 'node:os'
+import { setTimeout as wait } from 'node:timers/promises'
+import { AgentActivities } from '../src/main/status/agent-activities'
+import { SessionScreenStatusPoller } from '../src/main/status/session-screen-status-poller'
+import { UnseenDone } from '../src/main/status/unseen-done'
+import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
+import { TerminalManager } from '../src/main/terminal/terminal-manager'
+import type { Measurement } from './measurement'
+
+const SESSIONS = 50
+const SECONDS = 10
+const ROWS = 40
+/** No sign of an agent, so that every row is looked at. */
+const PRINT =
+  'i=0; while :; do i=$((i+1)); echo "$i the quick brown fox jumps over the lazy dog and on it goes"; sleep 0.2; done\r'
+
+/** What it costs to judge what the agents do, while all of them print. */
+export default async function agentStatus(): Promise<Measurement[]> {
+  const { log } = console
+  console.log = () => {}
+  const host = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
+  const mirror = new TerminalMirror(host)
+  const readings = { count: 0 }
+  const screens = {
+    ids: () => mirror.ids(),
+    hasExited: (id: string) => mirror.hasExited(id),
+    lastOutputAt: (id: string) => mirror.lastOutputAt(id),
+    screenStatus: (id: string) => {
+      readings.count++
+      return mirror.screenStatus(id)
+    },
+  }
+  const activities = new AgentActivities({
+    screens: () => screens,
+    told: () => null,
+    isShellInFront: () => false,
+    lastTurnError: () => null,
+  })
+  const unseenDone = new UnseenDone(() => false)
+  const poller = new SessionScreenStatusPoller({ screens, activities, unseenDone, publish() {} })
+  try {
+    for (let session = 0; session < SESSIONS; session++) {
+      host.createTerminal(String(session), tmpdir(), 120, ROWS, '/bin/sh')
+      host.writeInput(String(session), PRINT)
+    }
+    // The cursor's row is empty.
+    while (mirror.ids().some(id => mirror.screen(id).length < ROWS - 1)) await wait(100)
+    let microseconds = 0
+    for (let second = 0; second < SECONDS; second++) {
+      await wait(1000)
+      // Whatever else runs on this machine doesn't count.
+      const before = process.cpuUsage()
+      poller.tick()
+      const { user, system } = process.cpuUsage(before)
+      microseconds += user + system
+    }
+    if (readings.count !== SESSIONS * SECONDS) throw new Error('Some sessions did not print')
+    return [
+      {
+        name: `judging ${SESSIONS} sessions that all print, for each second`,
+        value: microseconds / 1000 / SECONDS,
+        unit: 'ms',
+        atMost: 10,
+      },
+    ]
+  } finally {
+    await host.killAll()
+    mirror.disposeAll()
+    console.log = log
+  }
+}

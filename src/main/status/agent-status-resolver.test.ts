@@ -1,0 +1,78 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import type { AgentStatusUpdate } from '../../shared/agent-status'
+import { AgentStatusResolver, type TerminalEntry } from './agent-status-resolver'
+import type { AgentHookEvent } from './hooks/agent-hook-event'
+
+const MINUTE = 60_000
+
+let now: number
+let entries: TerminalEntry[]
+let emitted: AgentStatusUpdate[]
+let resolver: AgentStatusResolver
+
+beforeEach(() => {
+  now = 10 * MINUTE
+  entries = [{ terminalId: 'a', cwd: '/code' }]
+  emitted = []
+  resolver = new AgentStatusResolver(
+    () => entries,
+    () => now,
+  )
+  resolver.on('status', update => emitted.push(update))
+})
+
+const tell = (kind: AgentHookEvent['kind'], more: Partial<AgentHookEvent> = {}) =>
+  resolver.applyEvent({ tool: 'claude', kind, cwd: '/code', at: now, ...more })
+
+describe('a hook event belongs to', () => {
+  const shell = { terminalId: 'shell', cwd: '/code' }
+  const claude = { terminalId: 'claude', cwd: '/code', cliToolName: 'claude', cliSessionId: 'one' }
+  const codex = { terminalId: 'codex', cwd: '/code', cliToolName: 'codex', cliSessionId: 'two' }
+
+  test.each<[string, TerminalEntry[], Partial<AgentHookEvent>, string | undefined]>([
+    ['the session of its conversation', [codex, claude], { cliSessionId: 'one', cwd: '/else' }, 'claude'],
+    ['the only session in its folder', [shell], { tool: 'codex', cliSessionId: 'new' }, 'shell'],
+    [
+      'the only one of its agent there',
+      [shell, claude, codex],
+      { tool: 'codex', cliSessionId: 'new' },
+      'codex',
+    ],
+    ['none of several', [codex, { ...codex, terminalId: 'b' }], { tool: 'codex' }, undefined],
+    ['none in another folder', [shell], { cwd: '/code/' }, undefined],
+    ['none without a folder', [shell], { cwd: undefined }, undefined],
+  ])('%s', (_, sessions, event, terminalId) => {
+    entries = sessions
+    tell('turn-end', event)
+    expect(emitted.map(update => update.terminalId)).toEqual(terminalId ? [terminalId] : [])
+  })
+})
+
+test('changes are told once, and the newest word is kept', () => {
+  tell('permission', { detail: 'Bash' })
+  now++
+  tell('permission', { detail: 'Edit' })
+  const first = { terminalId: 'a', status: 'ready', awaitingInput: true, source: 'hook' }
+  expect(emitted).toEqual([{ ...first, detail: 'Bash', at: now - 1 }])
+  expect(resolver.snapshot()).toEqual([{ ...first, detail: 'Edit', at: now }])
+  tell('turn-end')
+  tell('session-end')
+  expect(emitted.slice(1)).toMatchObject([{ status: 'ready', awaitingInput: false }, { status: 'idle' }])
+  expect(resolver.getStatus('b')).toBeNull()
+})
+
+test.each([
+  ['a hook', 30 * MINUTE],
+  ['a title', 30_000],
+])('what a window guesses from the output waits until %s has been silent for long', (source, silence) => {
+  if (source === 'a hook') tell('turn-start')
+  else resolver.applyObservedStatus('a', 'running', 'osc')
+  now += silence
+  resolver.applyObservedStatus('a', 'ready', 'heuristic')
+  expect(resolver.getStatus('a')?.status).toBe('running')
+  now++
+  resolver.applyObservedStatus('a', 'ready', 'heuristic')
+  expect(resolver.getStatus('a')).toMatchObject({ status: 'ready', source: 'heuristic' })
+  tell('turn-start')
+  expect(resolver.getStatus('a')?.status).toBe('running')
+})

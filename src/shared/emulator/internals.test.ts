@@ -1,0 +1,18 @@
+import headless from '@xterm/headless'
+import { expect, test } from 'vitest'
+import { quickText } from './internals'
+
+test.each([
+  ['', true],
+  ['a  b  ', true],
+  ['one\x1b[5Cfive', true],
+  ['añ日本', true],
+  ['x'.repeat(300), true],
+  ['e\u0301', false],
+  ['a 😀', false],
+])('reads %j as the emulator does', async (text, isQuick) => {
+  const terminal = new headless.Terminal({ cols: 300, rows: 2, allowProposedApi: true })
+  await new Promise<void>(resolve => terminal.write(text, resolve))
+  const line = terminal.buffer.active.getLine(0)!
+  expect(quickText(line)).toBe(isQuick ? line.translateToString(true) : null)
+})
