@@ -133,6 +133,20 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await hasKeyboard('Notes')
   await page.keyboard.type(`cat > ${home}/typed\nfirst `)
 
+  // What is typed while a page is in front reaches no session.
+  await page.locator('header [title="System Monitor"]').click()
+  await see(tabs, 'Notes, Counter, System Monitor!')
+  await page.waitForFunction(() => document.activeElement?.matches('[data-system-monitor-page]'))
+  await page.keyboard.type('lost ')
+  await page.keyboard.press('Escape')
+  await see(tabs, 'Notes!, Counter, System Monitor')
+  await hasKeyboard('Notes')
+  await page.locator('[aria-label="Close tab System Monitor"]').click()
+  await page.locator('header [title^="Back to the previous session"]').click()
+  await see(shown, 'Build')
+  await page.locator('header [title^="Forward to the next session"]').click()
+  await see(shown, 'Notes')
+
   await drag(row('Build'), '[data-session-id][data-visible="true"]')
   await drag(row('Counter'), '[data-session-id][data-visible="true"]')
   await drag(row('Lead'), '[data-session-id][data-visible="true"]')

@@ -2,6 +2,7 @@ import { type CSSProperties, useEffect } from 'react'
 import { findSession } from '../../../../shared/records/lists'
 import { refreshWorkspacesFromStore } from '../../model/edits/workspaces'
 import { changeModel, readModel, useWindow } from '../../model/model'
+import { focusTerminalInput, keyboardIsLost } from '../../model/session-view/input-focus'
 import { TerminalView } from '../../terminal/terminal-view'
 import { Tooltips } from '../../ui/layers/tooltips'
 import { Toasts } from '../../ui/notices/toast'
@@ -14,6 +15,10 @@ export function GridWindow() {
   const ids = useWindow(model => model.gridViewSessionIds)
   const isLoaded = useWindow(model => model.sessionsRestored)
   useUnknownSessions(ids)
+  // A terminal that is there from the beginning doesn't ask for the keyboard, and one that goes leaves it to nobody.
+  useEffect(() => {
+    if (isLoaded && ids[0] && keyboardIsLost()) focusTerminalInput(ids[0])
+  }, [isLoaded, ids])
 
   if (ids.length === 0) {
     return (
@@ -94,7 +99,7 @@ function Cell({ sessionId, place, onRemove }: CellProps) {
           id={sessionId}
           cwd={session.cwd}
           visible
-          shouldFocusOnShow={() => place.order === 0}
+          shouldFocusOnShow={() => false}
           fontSize={fontSize}
           fontFamily={settings.terminalFontFamily}
           shell={settings.defaultShell}

@@ -72,9 +72,10 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
     >
       <i className={styles.dot} />
       <span>
-        {isFailing ? `Cannot reach ${label}` : `Connection to ${label} lost ${ago(now - info.since)} ago`}
+        {isFailing ? `Cannot reach ${label}` : `Connection to ${label} lost `}
+        {!isFailing && <span className={styles.time}>{ago(now - info.since)} ago</span>}
         {info.retryAt !== undefined && (
-          <span className={styles.next}>
+          <span className={`${styles.time} ${styles.next}`}>
             {' · '}
             {info.retryAt - now > RETRY_NEAR_MS ? `next try in ${ago(info.retryAt - now)}` : 'trying…'}
           </span>
