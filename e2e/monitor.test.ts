@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -72,15 +73,33 @@ test('what the agents tell of their limits is known, and each limit alerts once'
   const page = await app.page()
   const usage = () => page.evaluate(() => api.getUsageSnapshot())
   await app.until(async () => (await usage()).codex !== undefined, 'the usage of Codex')
-  expect(await usage()).toMatchObject({
-    codex: { weekly: { usedPercent: 91.4, resetsAt: RESETS_AT, windowMinutes: 10_080 }, planType: 'plus' },
-  })
-  const { notifications } = await app.tell({ do: 'recorded' })
-  expect(notifications).toEqual([
-    {
-      title: 'Codex usage at 91%',
-      body: expect.stringMatching(/^weekly limit passed your 80% alert · resets \w+ \d+, /),
+  expect(await usage()).toEqual({
+    codex: {
+      weekly: { usedPercent: 91.4, resetsAt: RESETS_AT, windowMinutes: 10_080, label: '7d' },
+      planType: 'plus',
+      updatedAt: expect.any(Number),
     },
+  })
+
+  await page.evaluate(async () => {
+    const { agentHooks, usageAlerts } = await api.getSettings()
+    await api.setHookIntegration({ ...agentHooks, enabled: true })
+    await api.setUsageAlerts({ ...usageAlerts, claudeThresholdPercent: 50 })
+  })
+  for (const percent of [55, 56]) {
+    const limit = { used_percentage: percent, resets_at: RESETS_AT }
+    execFileSync(join(home, '.orvane', 'hooks', 'claude-statusline.sh'), {
+      input: JSON.stringify({ session_id: 's', rate_limits: { five_hour: limit } }),
+      env: { ...process.env, HOME: home },
+    })
+    await app.until(async () => (await usage()).claude?.fiveHour?.usedPercent === percent, `${percent}%`)
+  }
+
+  const { notifications } = await app.tell({ do: 'recorded' })
+  const body = (start: string) => expect.stringMatching(new RegExp(`^${start} alert · resets \\w+ \\d+, `))
+  expect(notifications).toEqual([
+    { title: 'Codex usage at 91%', body: body('weekly limit passed your 80%') },
+    { title: 'Claude Code usage at 55%', body: body('5-hour limit passed your 50%') },
   ])
 })
 

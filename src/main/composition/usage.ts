@@ -15,12 +15,12 @@ export function composeUsage({
   hooks,
 }: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'hooks'>): UsageTracker {
   const codexSessions = join(codexHome(process.env, app.paths.home), 'sessions')
-  const tracker = new UsageTracker(codexSessions, () => storedSettings(store).usageAlerts)
+  const tracker = new UsageTracker(codexSessions, () =>
+    desktop.notifications.isSupported ? storedSettings(store).usageAlerts : null,
+  )
   hooks.bridge.on('claude-statusline', payload => tracker.ingestClaudeStatusLine(payload))
   tracker.on('update', snapshot => messages.broadcast('usageUpdate', snapshot))
-  tracker.on('threshold', alert => {
-    if (desktop.notifications.isSupported) desktop.notifications.show(alertNotification(alert))
-  })
+  tracker.on('threshold', alert => desktop.notifications.show(alertNotification(alert)))
   registerUsageRequests(messages, tracker, store)
   return tracker
 }

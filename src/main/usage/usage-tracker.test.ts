@@ -2,18 +2,18 @@ import { appendFileSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { DEFAULT_USAGE_ALERTS } from '../../shared/records/settings'
+import { DEFAULT_USAGE_ALERTS, type UsageAlertSettings } from '../../shared/records/settings'
 import { appUsageForPhone } from './app-usage'
 import { parseCodexUsage } from './codex-usage'
 import { type UsageAlert, UsageTracker } from './usage-tracker'
 
 let sessions: string
 let alerts: UsageAlert[]
-let settings = DEFAULT_USAGE_ALERTS
+let settings: UsageAlertSettings | null
 let tracker: UsageTracker
 beforeEach(() => {
   sessions = mkdtempSync(join(tmpdir(), 'usage-'))
-  settings = { ...DEFAULT_USAGE_ALERTS }
+  settings = DEFAULT_USAGE_ALERTS
   alerts = []
   tracker = new UsageTracker(
     sessions,
@@ -68,11 +68,12 @@ describe('Claude Code', () => {
     expect(alerts).toEqual([{ tool: 'claude', label: '5h', usedPercent: 85, threshold: 80, resetsAt: 500 }])
     use(90, 600)
     expect(alerts).toHaveLength(2)
-    settings = { ...settings, claudeThresholdPercent: 0 }
-    use(90, 700)
-    settings = { ...DEFAULT_USAGE_ALERTS, enabled: false }
-    use(90, 700)
+    const silent = [{ claudeThresholdPercent: 0 }, { enabled: false }]
+    for (settings of [...silent.map(change => ({ ...DEFAULT_USAGE_ALERTS, ...change })), null]) use(90, 700)
     expect(alerts).toHaveLength(2)
+    settings = DEFAULT_USAGE_ALERTS
+    use(90, 700)
+    expect(alerts).toHaveLength(3)
   })
 })
 

@@ -36,7 +36,8 @@ export class UsageTracker extends EventEmitter<UsageEvents> {
 
   constructor(
     private readonly codexSessions: string,
-    private readonly alertSettings: () => UsageAlertSettings,
+    /** Null while nobody could see an alert; it is given later then. */
+    private readonly alertSettings: () => UsageAlertSettings | null,
     private readonly now: () => number = Date.now,
   ) {
     super()
@@ -99,8 +100,9 @@ export class UsageTracker extends EventEmitter<UsageEvents> {
   }
 
   private checkThresholds(): void {
-    const { enabled, claudeThresholdPercent, codexThresholdPercent } = this.alertSettings()
-    if (!enabled) return
+    const settings = this.alertSettings()
+    if (!settings?.enabled) return
+    const { claudeThresholdPercent, codexThresholdPercent } = settings
     const { claude, codex } = this.snapshot
     const limits = [
       { tool: 'claude', window: claude?.fiveHour, threshold: claudeThresholdPercent },
