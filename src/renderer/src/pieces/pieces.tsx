@@ -14,6 +14,7 @@ import { SessionRoleIcon } from '../ui/marks/session-role-icon'
 import { type SessionState, StatusDot, StatusWord } from '../ui/marks/status-dot'
 import { Chart, NUMBER, Progress, Spinner, Table } from '../ui/measures'
 import { Toast } from '../ui/notices/toast'
+import { Page } from '../ui/page/page'
 import { Banner, EmptyPlace, Popover, PopoverItem } from '../ui/places'
 import { GroupRow } from '../ui/rows/group-row'
 import { NestedRows, Row, RowButton, RowEnd, RowsHeading } from '../ui/rows/row'
@@ -58,6 +59,24 @@ export function Pieces() {
         </Section>
         <Section title="Measures" span={5}>
           <Measures />
+        </Section>
+        <Section title="Page that covers the sessions" span={12}>
+          <div className={styles.page}>
+            <Page
+              active
+              icon={<Columns3 size={16} />}
+              title="Board"
+              actions={
+                <IconButton title="Copy">
+                  <Copy size={16} />
+                </IconButton>
+              }
+              onClose={() => {}}
+              onBack={() => {}}
+            >
+              <EmptyPlace title="No sessions yet" text="Each will be a card here." />
+            </Page>
+          </div>
         </Section>
         <Section title="Running text" span={12}>
           <Answer />

@@ -4,6 +4,8 @@ import type { RemoteConnectionInfo } from '../../../../shared/remote/connection'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { useRemoteConnectionInfo } from '../../model/pushed/remote-states'
 import { Button, IconButton } from '../../ui/button'
+import { StatusDot } from '../../ui/marks/status-dot'
+import { Banner } from '../../ui/places'
 import { ago } from './ago'
 import styles from './remote-connection-bar.module.css'
 
@@ -32,11 +34,16 @@ export function RemoteConnectionBar({ sessionId, host }: { sessionId: string; ho
     setClosedAt(restartedAt)
   }
   return (
-    <div className={styles.bar} role="status">
-      The session was not running on {label} any more (did it restart?) — a new one started there.
-      <IconButton size="tiny" title="Close" onClick={close}>
-        <X size={14} />
-      </IconButton>
+    <div className={styles.bar} data-tone="news">
+      <Banner
+        action={
+          <IconButton size="small" title="Close" onClick={close}>
+            <X size={14} />
+          </IconButton>
+        }
+      >
+        The session was not running on {label} any more (did it restart?) — a new one started there.
+      </Banner>
     </div>
   )
 }
@@ -60,18 +67,22 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
     if (!isAsked) isAsking.set(false)
   }
   return (
-    <div
-      className={styles.bar}
-      role="status"
-      data-state={isFailing ? 'error' : 'waiting'}
-      title={
-        isFailing
-          ? 'ssh does not get through to the host. Check the host, the network or the ssh key in the terminal.'
-          : 'The session keeps running on the host; Orvane reconnects to it.'
-      }
-    >
-      <i className={styles.dot} />
-      <span>
+    <div className={styles.bar} title={DOWN_HINTS[isFailing ? 'failing' : 'waiting']}>
+      <Banner
+        tone={isFailing ? 'danger' : 'warning'}
+        mark={
+          isFailing ? (
+            <StatusDot state="error" title="Cannot connect" />
+          ) : (
+            <StatusDot state="waiting" title="Reconnecting" pulsing />
+          )
+        }
+        action={
+          <Button size="small" disabled={isAsking.value} onClick={retry}>
+            Retry now
+          </Button>
+        }
+      >
         {isFailing ? `Cannot reach ${label}` : `Connection to ${label} lost `}
         {!isFailing && <span className={styles.time}>{ago(now - info.since)} ago</span>}
         {info.retryAt !== undefined && (
@@ -80,12 +91,15 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
             {info.retryAt - now > RETRY_NEAR_MS ? `next try in ${ago(info.retryAt - now)}` : 'trying…'}
           </span>
         )}
-      </span>
-      <Button size="small" disabled={isAsking.value} onClick={retry}>
-        Retry now
-      </Button>
+      </Banner>
     </div>
   )
+}
+
+const DOWN_HINTS = {
+  failing:
+    'ssh does not get through to the host. Check the host, the network or the ssh key in the terminal.',
+  waiting: 'The session keeps running on the host; Orvane reconnects to it.',
 }
 
 /** Every new word about the connection ends the wait for one. */
