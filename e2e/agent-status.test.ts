@@ -40,7 +40,14 @@ test.each([{ hooks: 'on' }, { hooks: 'off' }])(
     const settings = join(home, '.claude', 'settings.json')
     writeFileSync(settings, JSON.stringify(SETTINGS))
     const app = await TestApplication.start({
-      env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100', ORVANE_AGENT_SCRIPT: script },
+      env: {
+        // The agents have to find it, too.
+        ...(hooks === 'on' && { ORVANE_HOME: join(home, 'elsewhere') }),
+        HOME: home,
+        CLAUDE_CONFIG_DIR: '',
+        ORVANE_CLAUDE_SYNC_MS: '100',
+        ORVANE_AGENT_SCRIPT: script,
+      },
     })
     try {
       const page = await app.page()

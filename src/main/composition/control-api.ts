@@ -27,7 +27,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
       {
         screens: terminals.mirror,
         hasTerminal: id => terminals.host.hasTerminal(id),
-        told: id => status.resolver.getStatus(id),
+        activity: id => status.activities.read(id),
       },
     )
   })

@@ -17,6 +17,7 @@ export async function shutDown(services: Services): Promise<void> {
     controlApi.server,
     phone.server,
     hooks.bridge,
+    status.reported,
     status.poller,
     usage,
     monitor.ports,

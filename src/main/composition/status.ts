@@ -8,6 +8,7 @@ import { AgentActivities } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
 import { ApiErrorTails } from '../status/api-error-tails'
 import { LastTurnApiErrors } from '../status/last-turn-api-errors'
+import { ReportedStatuses } from '../status/reported-statuses'
 import { registerStatusRequests } from '../status/requests'
 import { SessionScreenStatusPoller } from '../status/session-screen-status-poller'
 import { ShellsInFront } from '../status/shells-in-front'
@@ -23,6 +24,7 @@ export interface Status {
   resolver: AgentStatusResolver
   /** What every agent does: for whoever shows it, counts it or waits for it. */
   activities: AgentActivities
+  reported: ReportedStatuses
   poller: SessionScreenStatusPoller
   applySessionStatusSetting(settings: AppSettings): void
   /** The main window shows no page any more. */
@@ -40,11 +42,13 @@ export function composeStatus(services: StatusNeeds): Status {
   const resolver = new AgentStatusResolver(() => terminalEntries(store))
   hooks.bridge.on('agent-event', event => resolver.applyEvent(event))
   resolver.on('status', update => {
-    messages.broadcast('agentStatusUpdate', update)
     if (update.awaitingInput) notify(services, update)
   })
 
   const activities = createActivities(services, resolver, () => poller.nudge())
+  const reported = new ReportedStatuses(resolver, activities, update =>
+    messages.broadcast('agentStatusUpdate', update),
+  )
   const unseenDone = new UnseenDone(
     () => windows().application.mainWindow?.isFocused === true && personAtDesk(desktop.power.idleSeconds()),
   )
@@ -67,6 +71,7 @@ export function composeStatus(services: StatusNeeds): Status {
   }
   registerStatusRequests(messages, {
     resolver,
+    reported,
     poller,
     isMainPage: caller => windows().application.isMainPage(caller),
     setPageTabOpen: (tab, open) => {
@@ -78,6 +83,7 @@ export function composeStatus(services: StatusNeeds): Status {
   return {
     resolver,
     activities,
+    reported,
     poller,
     applySessionStatusSetting: ({ showSessionStatus }) => {
       reasons.setSidebar(showSessionStatus === true)

@@ -1,15 +1,14 @@
-import type { AgentStatusUpdate } from '../../shared/agent-status'
 import type { SessionPeek } from '../../shared/session-peek'
+import type { AgentActivity } from '../status/judge-agent'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 
 /** A terminal that printed something so short a time ago is at work. */
 const QUIET_MS = 1500
 
 export interface PeekSources {
-  screens: Pick<TerminalMirror, 'flush' | 'hasExited' | 'lastOutputAt' | 'screenStatus' | 'summary'>
+  screens: Pick<TerminalMirror, 'flush' | 'hasExited' | 'lastOutputAt' | 'summary'>
   hasTerminal(sessionId: string): boolean
-  /** What the agent's hooks told last. */
-  told(sessionId: string): AgentStatusUpdate | null
+  activity(sessionId: string): AgentActivity
 }
 
 /** Looks at sessions without marking them in any way. */
@@ -25,15 +24,12 @@ export async function peekSessions(
   return peeks
 }
 
-function peek(sessionId: string, { screens, hasTerminal, told }: PeekSources): SessionPeek {
-  const { busy, question } = screens.screenStatus(sessionId)
+function peek(sessionId: string, { screens, hasTerminal, activity }: PeekSources): SessionPeek {
+  const { state: does } = activity(sessionId)
   const { text: lastLine, isRecap: lastLineIsRecap } = screens.summary(sessionId)
   const lastOutputAt = screens.lastOutputAt(sessionId)
-  const update = told(sessionId)
-  const hook = update?.source === 'hook' ? update : null
-  const isBusy = Date.now() - lastOutputAt < QUIET_MS || busy || hook?.status === 'running'
+  const isBusy = Date.now() - lastOutputAt < QUIET_MS || does === 'working'
   const hasExited = screens.hasExited(sessionId)
   const state = hasExited ? 'exited' : hasTerminal(sessionId) ? (isBusy ? 'busy' : 'idle') : 'starting'
-  const awaitingInput = !hasExited && (question !== null || hook?.awaitingInput === true)
-  return { sessionId, state, awaitingInput, lastLine, lastLineIsRecap, lastOutputAt }
+  return { sessionId, state, awaitingInput: does === 'waiting', lastLine, lastLineIsRecap, lastOutputAt }
 }

@@ -274,9 +274,10 @@ test('saved settings replace the stored ones, except what has operations of its 
   expect(await records.ask('saveSettings', first)).toBe(true)
   expect(await records.ask('getSettings')).toEqual(first)
 
+  const kept = { agentHooks: { ...settings.agentHooks, enabled: true }, phone: first.phone, loopDetection }
+  records.store.set('settings', { ...first, ...kept })
   await records.ask('saveSettings', { ...settings, theme: 'light', phone: { enabled: false } })
-  const { phone } = first
-  expect(await records.ask('getSettings')).toEqual({ ...settings, theme: 'light', phone, loopDetection })
+  expect(await records.ask('getSettings')).toEqual({ ...settings, theme: 'light', ...kept })
   expect(records.applySessionStatusSetting).toHaveBeenLastCalledWith(await records.ask('getSettings'))
   await expect(async () => records.ask('saveSettings', null as never)).rejects.toThrow('no settings')
 })

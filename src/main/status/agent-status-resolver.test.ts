@@ -1,7 +1,9 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentStatusUpdate } from '../../shared/agent-status'
 import { AgentStatusResolver, type TerminalEntry } from './agent-status-resolver'
 import type { AgentHookEvent } from './hooks/agent-hook-event'
+import type { AgentActivity } from './judge-agent'
+import { ReportedStatuses } from './reported-statuses'
 
 const MINUTE = 60_000
 
@@ -23,6 +25,33 @@ beforeEach(() => {
 
 const tell = (kind: AgentHookEvent['kind'], more: Partial<AgentHookEvent> = {}) =>
   resolver.applyEvent({ tool: 'claude', kind, cwd: '/code', at: now, ...more })
+
+test('windows hear when a hook’s last word has stopped being true', () => {
+  vi.useFakeTimers()
+  const activity: AgentActivity = { state: 'waiting' }
+  const heard: string[] = []
+  const reported = new ReportedStatuses(resolver, { read: () => activity }, update =>
+    heard.push(update.awaitingInput ? 'waits' : update.status),
+  )
+  onTestFinished(() => {
+    reported.stop()
+    vi.useRealTimers()
+  })
+  tell('permission')
+  vi.advanceTimersByTime(3000)
+  activity.state = 'working'
+  vi.advanceTimersByTime(3000)
+  activity.state = 'idle'
+  vi.advanceTimersByTime(3000)
+  expect(heard).toEqual(['waits', 'running', 'idle'])
+  expect(reported.snapshot()).toMatchObject([{ status: 'idle', awaitingInput: false }])
+  expect(resolver.getStatus('a')?.awaitingInput).toBe(true)
+
+  tell('turn-end')
+  vi.advanceTimersByTime(3000)
+  expect(heard.at(-1)).toBe('ready')
+  expect(vi.getTimerCount()).toBe(0)
+})
 
 describe('a hook event belongs to', () => {
   const shell = { terminalId: 'shell', cwd: '/code' }

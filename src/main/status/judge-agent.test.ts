@@ -70,6 +70,11 @@ describe('an agent', () => {
       { told: asksPermission(5), workSeenAt: NOW - 4000 },
       { state: 'waiting', question: 'Bash' },
     ],
+    [
+      'that merely reminds of itself after its turn asks nothing',
+      { told: told(1, { awaitingInput: true, detail: 'Claude is waiting for your input' }) },
+      { state: 'idle' },
+    ],
     ['works by its hook', { told: runs(9) }, { state: 'working' }],
     [
       'works by its hook while it prints',

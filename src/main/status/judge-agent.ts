@@ -30,6 +30,9 @@ const SILENCE_MS = 10_000
 /** An agent may draw its spinner a moment longer when it has begun to ask. */
 const LAST_SPINNER_MS = 2_000
 
+/** Claude Code says this when nobody has typed for a minute after a turn. It asks nothing. */
+const IDLE_REMINDER = 'Claude is waiting for your input'
+
 const IDLE: AgentActivity = { state: 'idle' }
 
 /**
@@ -51,7 +54,7 @@ export function judgeAgent(signs: AgentSigns, now: number): AgentActivity {
 
 /** What is left of the hooks' last word. */
 function stillTold({ told, ...signs }: AgentSigns, now: number): 'working' | 'waiting' | null {
-  if (told?.source !== 'hook') return null
+  if (told?.source !== 'hook' || told.detail === IDLE_REMINDER) return null
   if (told.awaitingInput) {
     const isAnswered = signs.questionSeenAt > told.at || signs.workSeenAt > told.at + LAST_SPINNER_MS
     if (!isAnswered) return 'waiting'

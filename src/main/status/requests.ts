@@ -1,10 +1,12 @@
 import type { Caller, WindowRequests } from '../../bridge/types'
 import type { AgentStatus, AgentStatusSource } from '../../shared/agent-status'
 import type { AgentStatusResolver } from './agent-status-resolver'
+import type { ReportedStatuses } from './reported-statuses'
 import type { SessionScreenStatusPoller } from './session-screen-status-poller'
 
 export interface StatusRequestDependencies {
   resolver: AgentStatusResolver
+  reported: ReportedStatuses
   poller: SessionScreenStatusPoller
   isMainPage(caller: Caller): boolean
   setPageTabOpen(tab: string, open: boolean): void
@@ -18,8 +20,8 @@ const OBSERVED_SOURCES: readonly AgentStatusSource[] = ['osc', 'heuristic']
 
 /** What the pages ask and tell about what the agents are doing. */
 export function registerStatusRequests(requests: WindowRequests, deps: StatusRequestDependencies): void {
-  const { resolver, poller } = deps
-  requests.handle('getAgentStatusSnapshot', () => resolver.snapshot())
+  const { resolver, reported, poller } = deps
+  requests.handle('getAgentStatusSnapshot', () => reported.snapshot())
   requests.listen('reportObservedStatus', (_, terminalId, status, source) => {
     const knownStatus = OBSERVED_STATUSES.find(known => known === status)
     const knownSource = OBSERVED_SOURCES.find(known => known === source)

@@ -92,6 +92,7 @@ describe('Claude Code', () => {
   test('without settings gets some, and none of ours stay', () => {
     installer.install(ALL)
     expect(Object.keys(readSettings())).toEqual(['hooks', 'statusLine'])
+    expect(existsSync(join(root, 'backups'))).toBe(false)
     installer.uninstall()
     expect(readSettings()).toEqual({})
   })

@@ -236,7 +236,9 @@ export class HookInstaller {
   private backupOnce(file: string, label: string): void {
     const backups = join(this.root, 'backups')
     try {
-      if (!existsSync(file)) return
+      const text = readTextFile(file)
+      // Ours is in it already, so it isn't the original.
+      if (text === null || text.includes(this.scriptFolder)) return
       this.preparePrivate(this.root)
       this.preparePrivate(backups)
       copyFileSync(file, join(backups, `${label}.original`), constants.COPYFILE_EXCL)

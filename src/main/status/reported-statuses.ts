@@ -1,0 +1,61 @@
+import type { AgentStatusUpdate } from '../../shared/agent-status'
+import type { AgentActivities } from './agent-activities'
+import type { AgentStatusResolver } from './agent-status-resolver'
+
+const CHECK_INTERVAL_MS = 1_000
+
+/**
+ * What the windows hear of the resolver's records. Where a hook's last word isn't true any more, they hear what the agent
+ * does now.
+ */
+export class ReportedStatuses {
+  private readonly reported = new Map<string, AgentStatusUpdate>()
+  private timer: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly resolver: AgentStatusResolver,
+    private readonly activities: Pick<AgentActivities, 'read'>,
+    private readonly publish: (update: AgentStatusUpdate) => void,
+  ) {
+    resolver.on('status', update => {
+      this.report(update)
+      this.timer ??= setInterval(() => this.check(), CHECK_INTERVAL_MS)
+    })
+  }
+
+  snapshot(): AgentStatusUpdate[] {
+    return this.resolver.snapshot().map(update => (mayEndUntold(update) ? this.corrected(update) : update))
+  }
+
+  stop(): void {
+    clearInterval(this.timer)
+    this.timer = undefined
+  }
+
+  private report(update: AgentStatusUpdate): void {
+    this.reported.set(update.terminalId, update)
+    this.publish(update)
+  }
+
+  private check(): void {
+    const open = this.resolver.snapshot().filter(mayEndUntold)
+    if (open.length === 0) this.stop()
+    for (const told of open) {
+      const update = this.corrected(told)
+      const reported = this.reported.get(told.terminalId)
+      const isNews = update.status !== reported?.status || update.awaitingInput !== reported.awaitingInput
+      if (isNews) this.report(update)
+    }
+  }
+
+  private corrected(told: AgentStatusUpdate): AgentStatusUpdate {
+    const { state } = this.activities.read(told.terminalId)
+    const status = state === 'working' ? 'running' : state === 'waiting' ? 'ready' : 'idle'
+    return { ...told, status, awaitingInput: state === 'waiting' }
+  }
+}
+
+/** No hook tells that a turn was stopped, that a question was answered or that the agent was killed. */
+function mayEndUntold({ source, status, awaitingInput }: AgentStatusUpdate): boolean {
+  return source === 'hook' && (status === 'running' || awaitingInput === true)
+}
