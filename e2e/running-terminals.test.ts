@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { readAgentProcesses } from '../src/main/agents/process-inspection'
+import { readAgentProcesses } from '../src/main/agent-programs/processes/process-table'
 import { TestApplication } from './application'
 
 const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))

@@ -14,13 +14,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Broadcast, WindowRequests } from '../../bridge/types'
 import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
+import { heldCodexRollouts } from '../agent-programs/codex/open-conversation'
 import { unknownAgentCliStatuses } from '../agent-programs/installed/agent-cli-probe'
-import {
-  heldCodexRollouts,
-  isAlive,
-  readAgentProcesses,
-  selectForegroundAgentProcess,
-} from '../agents/process-inspection'
+import { selectForegroundAgentProcess } from '../agent-programs/processes/agent-processes'
+import { isAlive, readAgentProcesses } from '../agent-programs/processes/process-table'
 import { openStore, type RecordStore } from '../records/store'
 import { eventually, startHost } from '../terminal/test-terminals'
 import { type AgentServices, createAgentServices } from './agent-services'

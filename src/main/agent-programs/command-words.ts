@@ -1,6 +1,6 @@
 import { nameOf } from '../../shared/commands/agent-command'
 import { isPlainWord } from '../../shared/commands/plain-start-command'
-import { splitWords } from '../agents/process-inspection'
+import { splitWords } from './processes/process-table'
 
 /** The words after an agent's program, or after its script where an interpreter runs it. Null for other programs. */
 export function argumentsOf(argv: string, names: readonly string[]): string[] | null {

@@ -20,7 +20,11 @@ beforeEach(() => {
   asked = undefined
   running = 0
   deps = {
-    terminals: { getTerminalCount: () => 3, getRunningProcessCount: () => running, killAll: step('kill') },
+    terminals: {
+      getTerminalCount: () => 3,
+      getRunningProcessCount: async () => running,
+      killAll: step('kill'),
+    },
     saveHistory: step('save'),
     ask: options => {
       asked = options
@@ -44,39 +48,41 @@ beforeEach(() => {
   }
 })
 
-const request = (quitting: Quitting) => {
+/** Answers whether the quit waits, with the question asked if there is one. */
+const request = async (quitting: Quitting) => {
   const quit = new StoppableRequest()
   quitting.beforeQuit(quit)
+  await new Promise(setImmediate)
   return quit.isStopped
 }
 
 test.each([
   [1, '1 of 3 terminal(s) have running processes.'],
   [0, 'There are 3 active terminal(s).'],
-])('with %i busy terminals the question says so', (busy, message) => {
+])('with %i busy terminals the question says so', async (busy, message) => {
   running = busy
-  expect(request(new Quitting(deps))).toBe(true)
+  expect(await request(new Quitting(deps))).toBe(true)
   expect(asked).toMatchObject({ message, defaultId: 0, cancelId: 2 })
 })
 
-test('without terminals nothing is asked', () => {
+test('without terminals nothing is asked', async () => {
   deps.terminals.getTerminalCount = () => 0
-  expect(request(new Quitting(deps))).toBe(false)
+  expect(await request(new Quitting(deps))).toBe(false)
   expect(asked).toBeUndefined()
 })
 
 test('terminating saves, kills and quits, and the next request passes', async () => {
   const quitting = new Quitting(deps)
-  request(quitting)
+  await request(quitting)
   answer(1)
   await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
-  expect(request(quitting)).toBe(false)
+  expect(await request(quitting)).toBe(false)
 })
 
 test('a history that takes too long does not hold up the quit', async () => {
-  vi.useFakeTimers()
   deps.saveHistory = () => new Promise(() => {})
-  request(new Quitting(deps))
+  await request(new Quitting(deps))
+  vi.useFakeTimers()
   answer(1)
   await vi.advanceTimersByTimeAsync(1999)
   expect(did).toEqual([])
@@ -87,14 +93,14 @@ test('a history that takes too long does not hold up the quit', async () => {
 
 test('where nobody can answer, the terminals are terminated without a question', async () => {
   deps.isUnattended = true
-  expect(request(new Quitting(deps))).toBe(true)
+  expect(await request(new Quitting(deps))).toBe(true)
   await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
   expect(asked).toBeUndefined()
 })
 
 test('the background hides the windows until the tray brings them back', async () => {
   const quitting = new Quitting(deps)
-  request(quitting)
+  await request(quitting)
   answer(0)
   await vi.waitFor(() => expect(did).toEqual(['hide']))
   expect(quitting.isBackgroundMode).toBe(true)
@@ -107,18 +113,18 @@ test('the background hides the windows until the tray brings them back', async (
 
 test('cancelling leaves everything as it is, and the next request asks again', async () => {
   const quitting = new Quitting(deps)
-  request(quitting)
+  await request(quitting)
   answer(2)
   await new Promise(setImmediate)
   expect(did).toEqual([])
   asked = undefined
-  expect(request(quitting)).toBe(true)
+  expect(await request(quitting)).toBe(true)
   expect(asked).toBeDefined()
 })
 
 test('cancelling brings back the last window that was closed', async () => {
   deps.windows = () => []
-  request(new Quitting(deps))
+  await request(new Quitting(deps))
   answer(2)
   await vi.waitFor(() => expect(did).toEqual(['create']))
 })

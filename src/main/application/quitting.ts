@@ -7,7 +7,11 @@ export const HISTORY_SAVE_ON_QUIT_TIMEOUT_MS = 2000
 const QUIT_AFTER_KILL_MS = 100
 
 export interface QuittingDependencies {
-  terminals: { getTerminalCount(): number; getRunningProcessCount(): number; killAll(): Promise<void> }
+  terminals: {
+    getTerminalCount(): number
+    getRunningProcessCount(): Promise<number>
+    killAll(): Promise<void>
+  }
   /** Writes the terminals' histories that changed. */
   saveHistory(): Promise<void>
   ask(options: MessageBoxOptions): Promise<number>
@@ -95,7 +99,7 @@ export class Quitting {
   private async askWhatToDo(): Promise<void> {
     const { terminals } = this.deps
     const all = terminals.getTerminalCount()
-    const running = terminals.getRunningProcessCount()
+    const running = await terminals.getRunningProcessCount()
     const answer = await this.deps.ask({
       type: 'question',
       title: 'Quit Orvane',

@@ -44,7 +44,7 @@ export function registerTerminalRequests(
   })
   requests.handle('resizeTerminal', (_caller, id, cols, rows) => host.resizeTerminal(id, cols, rows))
   requests.handle('killTerminal', (_caller, id) => host.killTerminal(id))
-  requests.handle('hasRunningProcess', (_caller, id) => host.hasRunningProcess(id))
+  requests.handle('hasRunningProcess', (_caller, id) => host.hasChildProcess(id))
   requests.handle('getTerminalPreview', (_caller, id, lineCount) => host.getPreview(id, lineCount))
   requests.listen('clearTerminal', (_caller, id) => host.clearTerminal(id))
   requests.handle('feedbackTerminalContext', (_caller, id) =>

@@ -1,9 +1,9 @@
 import { closeSync, constants, openSync } from 'node:fs'
 import { type IPty, spawn } from 'node-pty'
 import type { TerminalSize } from '../../shared/terminal'
+import { loginArguments } from '../agent-programs/shells/shell-choice'
 import { spoolFolder } from '../disk/orvane-folder'
 import { installedLocales, withUtf8 } from './locale'
-import { loginArguments } from './shell-choice'
 
 /** Starts a login shell for the terminal of a session. */
 export function spawnShell(id: string, shell: string, cwd: string, size: TerminalSize): IPty {

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { emulatorInternals } from '../../shared/emulator/internals'
-import { isAlive } from '../agents/process-inspection'
+import { isAlive } from '../agent-programs/processes/process-table'
 import { announceShellEnds } from './shell-end'
 import { eventually, home, linesOf, showsLine, startHost } from './test-terminals'
 
@@ -227,7 +227,7 @@ test('What runs in front of a shell is told from the process table', async () =>
   await eventually(() => expect(linesOf(view).join('')).toContain('$'))
   expect(await host.foregroundProgram('a')).toBeNull()
   expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'shell', pid: host.shellPid('a') })
-  expect([host.hasRunningProcess('a'), await host.hasChildProcess('a')]).toEqual([false, false])
+  expect(await host.hasChildProcess('a')).toBe(false)
 
   run('(exec -a claude sleep 60); echo over')
   await eventually(async () => expect((await host.foregroundAgent('a')).kind).toBe('claude'))
@@ -238,7 +238,7 @@ test('What runs in front of a shell is told from the process table', async () =>
   expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'claude', runningId: 'conversation' })
   expect(await host.foregroundAgentKinds()).toEqual(new Map([['a', 'claude']]))
   expect(await host.foregroundProgram('a')).toMatch(/^\d+$/)
-  expect([host.getRunningProcessCount(), await host.hasChildProcess('a')]).toEqual([1, true])
+  expect([await host.getRunningProcessCount(), await host.hasChildProcess('a')]).toEqual([1, true])
 
   expect(await host.foregroundAgent('b')).toEqual({ kind: 'none', runningId: null, startedAt: null })
   expect(await host.foregroundProgram('b')).toBeNull()

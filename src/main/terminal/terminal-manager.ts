@@ -1,22 +1,22 @@
 import { existsSync } from 'node:fs'
 import type { IPty } from 'node-pty'
 import type { TerminalAttachResult, TerminalSize, TerminalSnapshot } from '../../shared/terminal'
-import { hasChild, parentProcesses } from './foreground/child-processes'
-import { endPrograms } from './foreground/end-programs'
 import {
   type ForegroundAgent,
   NO_TERMINAL,
   readForegroundAgent,
   readForegroundAgentKinds,
-} from './foreground/foreground-agent'
-import { readForegroundProgram } from './foreground/foreground-program'
+} from '../agent-programs/foreground-agent'
+import { parentProcesses } from '../agent-programs/processes/process-tree'
+import { resolveShell } from '../agent-programs/shells/shell-choice'
+import { readForegroundProgram } from '../agent-programs/shells/shell-in-front'
+import { endPrograms } from './end-programs'
 import { OutputBacklog } from './output/output-backlog'
 import { OutputBatcher } from './output/output-batcher'
 import { OutputHolds } from './output/output-holds'
 import { PreviewLines } from './output/preview-lines'
 import type { WindowOutput } from './output/window-output'
 import { clampPtySize, PTY_DEFAULT_COLS, PTY_DEFAULT_ROWS } from './pty-size'
-import { resolveShell } from './shell-choice'
 import { spawnShell } from './shell-pty'
 import { TerminalEventBus } from './terminal-event-bus'
 
@@ -351,21 +351,11 @@ export class TerminalManager {
 
   async hasChildProcess(id: string): Promise<boolean> {
     const pid = this.shellPid(id)
-    return pid !== null && (await hasChild(pid))
+    return pid !== null && (await parentProcesses()).has(pid)
   }
 
-  /** Blocks for one short command, as do the next two; whoever polls asks `hasChildProcess`. */
-  hasRunningProcess(id: string): boolean {
-    const pid = this.shellPid(id)
-    return pid !== null && parentProcesses().has(pid)
-  }
-
-  hasAnyRunningProcesses(): boolean {
-    return this.getRunningProcessCount() > 0
-  }
-
-  getRunningProcessCount(): number {
-    const parents = parentProcesses()
+  async getRunningProcessCount(): Promise<number> {
+    const parents = await parentProcesses()
     return [...this.terminals.values()].filter(({ pty }) => parents.has(pty.pid)).length
   }
 

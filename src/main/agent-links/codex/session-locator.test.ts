@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { RunningProcess } from '../../agents/process-inspection'
+import type { RunningProcess } from '../../agent-programs/processes/agent-processes'
 import { CodexSessionLocator } from './session-locator'
 
 const START = new Date(2026, 0, 15, 12, 0, 0).getTime()

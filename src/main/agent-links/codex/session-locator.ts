@@ -1,14 +1,11 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { heldCodexRollouts } from '../../agent-programs/codex/open-conversation'
 import { type CodexRolloutMeta, readMeta } from '../../agent-programs/codex/rollout-head'
 import { dayFolders } from '../../agent-programs/codex/rollouts'
+import { findCodexProcess, type RunningProcess } from '../../agent-programs/processes/agent-processes'
 import { readOpenFiles } from '../../agent-programs/processes/open-files'
-import {
-  findCodexProcess,
-  heldCodexRollouts,
-  isAlive,
-  type RunningProcess,
-} from '../../agents/process-inspection'
+import { isAlive } from '../../agent-programs/processes/process-table'
 import { realPath } from '../../disk/paths'
 
 /** A conversation may start this long before the start that was watched ... */

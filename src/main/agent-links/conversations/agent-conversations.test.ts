@@ -13,7 +13,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { claudeProjectSlug } from '../../agent-programs/claude/files'
-import type { ForegroundAgent } from '../../terminal/foreground/foreground-agent'
+import type { ForegroundAgent } from '../../agent-programs/foreground-agent'
 import { AgentConversationError } from './agent-conversation-error'
 import { AgentConversations } from './agent-conversations'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { type ClaudeProcess, ClaudeRegistry } from '../../agent-programs/claude/registry'
+import { isAlive } from '../../agent-programs/processes/process-table'
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
-import { isAlive } from '../../agents/process-inspection'
 import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 10_000

@@ -2,9 +2,10 @@ import { statSync } from 'node:fs'
 import { resumableCodexCommand } from '../../agent-programs/codex/arguments'
 import { openCodexConversation } from '../../agent-programs/codex/open-conversation'
 import { dayFolders } from '../../agent-programs/codex/rollouts'
+import { agentExecutable } from '../../agent-programs/processes/agent-processes'
 import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
+import { splitWords } from '../../agent-programs/processes/process-table'
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
-import { agentExecutable, splitWords } from '../../agents/process-inspection'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 10_000

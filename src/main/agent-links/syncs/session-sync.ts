@@ -1,5 +1,5 @@
 import type { TerminalSession } from '../../../shared/records/workspaces'
-import { type AgentProcessRow, readAgentProcesses } from '../../agents/process-inspection'
+import { type AgentProcessRow, readAgentProcesses } from '../../agent-programs/processes/process-table'
 
 /** A machine with many processes, each with long arguments, prints this much. */
 const PROCESS_TABLE_BYTES = 16 * 1024 * 1024

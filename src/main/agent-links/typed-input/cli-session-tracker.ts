@@ -3,7 +3,7 @@ import type { CommandRewrite, DetectedCliSession } from '../../../shared/agent-l
 import { nameOf } from '../../../shared/commands/agent-command'
 import { lastCommandWords } from '../../../shared/commands/shell-lexer'
 import { isInteractiveCodex, parseCodexResumePosition } from '../../agent-programs/codex/arguments'
-import { splitWords } from '../../agents/process-inspection'
+import { splitWords } from '../../agent-programs/processes/process-table'
 import { DEFAULT_CLI_TOOLS } from './cli-tools'
 import { PendingInput } from './pending-input'
 import { ProtocolReplyFilter } from './protocol-reply-filter'

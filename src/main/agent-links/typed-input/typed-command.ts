@@ -1,4 +1,4 @@
-import { shellInFront } from '../../agents/shell-in-front'
+import { readShellsInFront } from '../../agent-programs/shells/shell-in-front'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 
 /** How long a line may take to show itself after its last key. */
@@ -17,9 +17,9 @@ export async function isTypedCommand(
   if (shellPid === undefined) return false
   const [atPrompt, inFront] = await Promise.all([
     showsAtPrompt(terminalId, line, screens),
-    shellInFront(shellPid),
+    readShellsInFront(new Map([[shellPid, terminalId]])),
   ])
-  return atPrompt && inFront
+  return atPrompt && inFront?.get(terminalId) === true
 }
 
 async function showsAtPrompt(terminalId: string, line: string, screens: Screens): Promise<boolean> {

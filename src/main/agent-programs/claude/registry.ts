@@ -1,6 +1,8 @@
 import { readdirSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readRecordFile } from '../../disk/regular-file'
+import { claudeConfigDir } from './files'
 
 const MAX_ENTRY_BYTES = 64 * 1024
 
@@ -49,6 +51,13 @@ function writeTime(file: string): number | null {
   } catch {
     return null
   }
+}
+
+/** The conversation that a running Claude Code shows, when it says so. */
+export function claudeConversationOf(pid: number): string | null {
+  const file = join(claudeConfigDir(process.env, homedir()), 'sessions', `${pid}.json`)
+  const { sessionId } = readRecordFile(file, MAX_ENTRY_BYTES) ?? {}
+  return typeof sessionId === 'string' ? sessionId : null
 }
 
 /** Null for one that runs without a person, and for a file that says nothing. */

@@ -1,8 +1,9 @@
 import { nameOf } from '../../../shared/commands/agent-command'
 import { NONINTERACTIVE, ONE_VALUE } from '../../../shared/commands/agent-flags'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
-import { agentExecutable, splitWords } from '../../agents/process-inspection'
 import { startCommand } from '../command-words'
+import { agentExecutable } from '../processes/agent-processes'
+import { splitWords } from '../processes/process-table'
 
 const FLAGS_WITH_VALUE = ONE_VALUE.codex
 

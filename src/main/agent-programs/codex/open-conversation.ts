@@ -1,15 +1,31 @@
-import { splitWords } from '../../agents/process-inspection'
+import { readOpenFiles } from '../processes/open-files'
+import { splitWords } from '../processes/process-table'
 import { parseCodexResumePosition } from './arguments'
 import { readCodexRolloutMeta } from './rollout-head'
 
-/**
- * The conversation that a running Codex shows, from its arguments and the files that it has open. Null while it has
- * none, and when several are open.
- */
+const isRollout = (file: string) => file.startsWith('/') && file.endsWith('.jsonl')
+
+/** The rollout files that a process holds open, or null when they cannot be listed. */
+export async function heldCodexRollouts(pid: number): Promise<string[] | null> {
+  const { files } = await readOpenFiles(pid)
+  // No program in a terminal is without open files.
+  return files.length > 0 ? files.filter(isRollout) : null
+}
+
+/** The conversation in open files; with several open, nothing says which one is shown. */
+export async function conversationIn(files: readonly string[]): Promise<string | null> {
+  const ids = await conversationsIn(files)
+  return ids.size === 1 ? [...ids][0]! : null
+}
+
+/** The conversation that a running Codex shows, from its arguments until it has written to it. */
 export async function openCodexConversation(argv: string, files: readonly string[]): Promise<string | null> {
-  const rollouts = files.filter(file => file.endsWith('.jsonl'))
-  const heads = await Promise.all(rollouts.map(readCodexRolloutMeta))
-  const [id, ...others] = new Set(heads.flatMap(head => head?.id ?? []))
+  const [id, ...others] = await conversationsIn(files)
   if (id === undefined) return parseCodexResumePosition(splitWords(argv))?.id ?? null
   return others.length === 0 ? id : null
+}
+
+async function conversationsIn(files: readonly string[]): Promise<Set<string>> {
+  const heads = await Promise.all(files.filter(isRollout).map(readCodexRolloutMeta))
+  return new Set(heads.flatMap(head => head?.id ?? []))
 }

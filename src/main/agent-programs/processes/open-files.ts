@@ -1,6 +1,5 @@
 import { execFile } from 'node:child_process'
-import { readlink } from 'node:fs/promises'
-import { openFilesFromProc } from '../../agents/process-inspection'
+import { readdir, readlink } from 'node:fs/promises'
 
 const LSOF_TIMEOUT_MS = 10_000
 const LSOF_OUTPUT_BYTES = 8 * 1024 * 1024
@@ -16,9 +15,15 @@ export async function readOpenFiles(pid: number): Promise<OpenFiles> {
   if (process.platform !== 'linux') return parseOpenFiles(await lsof(pid))
   const [cwd, files] = await Promise.all([
     readlink(`/proc/${pid}/cwd`).catch(() => null),
-    openFilesFromProc(pid).catch(() => []),
+    descriptors(`/proc/${pid}/fd`).catch(() => []),
   ])
   return { cwd, files }
+}
+
+async function descriptors(folder: string): Promise<string[]> {
+  const names = await readdir(folder)
+  // A descriptor closed since the listing has no link any more.
+  return Promise.all(names.map(name => readlink(`${folder}/${name}`).catch(() => '')))
 }
 
 /** It fails over a single file that it cannot look at, and has listed the others then. */

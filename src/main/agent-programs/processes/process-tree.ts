@@ -1,8 +1,15 @@
-import type { ProcessRow } from '../../agent-links/syncs/session-sync'
+import { type AgentProcessRow, readAgentProcesses } from './process-table'
 
 /** Each process's parent. */
-export function parentsOf(rows: readonly ProcessRow[]): ReadonlyMap<number, number> {
+export function parentsOf(
+  rows: readonly Pick<AgentProcessRow, 'pid' | 'ppid'>[],
+): ReadonlyMap<number, number> {
   return new Map(rows.map(row => [row.pid, row.ppid]))
+}
+
+/** Every process that has a child. None when that cannot be told. */
+export async function parentProcesses(): Promise<ReadonlySet<number>> {
+  return new Set((await readAgentProcesses())?.map(({ ppid }) => ppid))
 }
 
 /** The nearest terminal's shell above a process, at most so many steps up. */

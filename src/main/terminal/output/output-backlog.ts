@@ -1,4 +1,4 @@
-import { isAlive } from '../../agents/process-inspection'
+import { isAlive } from '../../agent-programs/processes/process-table'
 
 /**
  * A program waits while more than this, in characters, is on its way to the windows and to the mirror, and goes on

@@ -1,5 +1,5 @@
-import { type AgentProcessRow, isAlive, readAgentProcesses } from '../../agents/process-inspection'
-import { isInteractiveShell } from '../../agents/shell-in-front'
+import { type AgentProcessRow, isAlive, readAgentProcesses } from '../agent-programs/processes/process-table'
+import { isInteractiveShell } from '../agent-programs/shells/is-shell'
 
 /** A program that hears of its terminal's end has this long to save what it holds. */
 const GRACE_MS = 1000

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs'
-import type { AgentProcessRow } from './process-inspection'
+import type { AgentProcessRow } from './process-table'
 
 /** What Linux counts times in for programs, on every machine: hundredths of a second. */
 const TICKS_PER_SECOND = 100
@@ -30,11 +30,6 @@ export async function readLinuxProcesses(): Promise<AgentProcessRow[]> {
     rows.push({ ...row, startedAt, command: argv.split(' ', 1)[0]!, argv })
   }
   return rows
-}
-
-/** Each process's parent, while the caller waits. */
-export function linuxParents(): number[] {
-  return processIds().flatMap(pid => factsOf(pid)?.ppid ?? [])
 }
 
 /** Whether a process has ended and merely waits for its parent to take note, which may never happen. */

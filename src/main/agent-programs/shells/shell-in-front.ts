@@ -1,5 +1,5 @@
-import { readAgentProcesses } from '../../agents/process-inspection'
-import { isInteractiveShell } from '../../agents/shell-in-front'
+import { readAgentProcesses } from '../processes/process-table'
+import { isInteractiveShell, isShell } from './is-shell'
 
 /**
  * For each terminal whether a shell takes what is typed, its own or another one started inside it, from one look at the
@@ -17,4 +17,14 @@ export async function readShellsInFront(
     if (leader) found.set(id, isInteractiveShell(leader.argv))
   }
   return found
+}
+
+/**
+ * The process group in front of a shell: null while the shell itself is, "unknown" when that cannot be told. Two
+ * equal answers stand for the same program.
+ */
+export async function readForegroundProgram(shellPid: number): Promise<string | null> {
+  const shell = (await readAgentProcesses())?.find(({ pid }) => pid === shellPid)
+  if (!shell) return 'unknown'
+  return shell.tpgid === shellPid && isShell(shell.command) ? null : `${shell.tpgid}`
 }

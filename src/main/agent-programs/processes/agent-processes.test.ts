@@ -3,16 +3,10 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { codexResumeFromArgv, parseCodexResumePosition } from '../agent-programs/codex/arguments'
-import {
-  agentExecutable,
-  isAlive,
-  parseAgentProcesses,
-  readAgentProcesses,
-  selectForegroundAgentProcess,
-  splitWords,
-} from './process-inspection'
-import { isInteractiveShell } from './shell-in-front'
+import { codexResumeFromArgv, parseCodexResumePosition } from '../codex/arguments'
+import { isInteractiveShell } from '../shells/is-shell'
+import { agentExecutable, selectForegroundAgentProcess } from './agent-processes'
+import { isAlive, parseAgentProcesses, readAgentProcesses, splitWords } from './process-table'
 
 const ID = '01234567-89ab-cdef-0123-456789ABCDEF'
 

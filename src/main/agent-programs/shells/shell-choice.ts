@@ -1,6 +1,5 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync, realpathSync } from 'node:fs'
-import { basename } from 'node:path'
+import { accessSync, constants, existsSync, realpathSync, statSync } from 'node:fs'
+import { basename, delimiter, join } from 'node:path'
 
 const DEFAULT_SHELL = 'zsh'
 const FALLBACK_SHELLS = ['/bin/zsh', '/bin/bash', '/bin/sh']
@@ -31,8 +30,8 @@ export function resolveShell(requested?: string | null): string {
     console.warn(`Shell not found at ${name}, trying fallbacks...`)
   } else {
     const found = findOnPath(name)
-    if (found && existsSync(found)) return found
-    if (found === null) console.warn(`Shell '${name}' not found in PATH, trying fallbacks...`)
+    if (found) return found
+    console.warn(`Shell '${name}' not found in PATH, trying fallbacks...`)
   }
   const fallback = windows
     ? WINDOWS_SHELLS.map(findOnPath).find(Boolean)
@@ -63,11 +62,15 @@ function programName(shell: string): string {
 }
 
 function findOnPath(name: string): string | null {
+  const folders = (process.env['PATH'] ?? '').split(delimiter).filter(folder => folder !== '')
+  return folders.map(folder => join(folder, name)).find(isProgram) ?? null
+}
+
+function isProgram(path: string): boolean {
   try {
-    const command = process.platform === 'win32' ? 'where' : 'which'
-    const output = execFileSync(command, [name], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
-    return output.trim().split(/\r?\n/)[0]!
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
   } catch {
-    return null
+    return false
   }
 }

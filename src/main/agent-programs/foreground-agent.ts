@@ -1,16 +1,8 @@
-import { readFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
-import { claudeConfigDir } from '../../agent-programs/claude/files'
-import { readCodexRolloutMeta } from '../../agent-programs/codex/rollout-head'
-import {
-  type AgentProcessRow,
-  classifyAgentProcess,
-  heldCodexRollouts,
-  readAgentProcesses,
-  selectForegroundAgentProcess,
-} from '../../agents/process-inspection'
-import { isShell } from './foreground-program'
+import { claudeConversationOf } from './claude/registry'
+import { conversationIn, heldCodexRollouts } from './codex/open-conversation'
+import { classifyAgentProcess, selectForegroundAgentProcess } from './processes/agent-processes'
+import { type AgentProcessRow, readAgentProcesses } from './processes/process-table'
+import { isShell } from './shells/is-shell'
 
 /** What runs in front of a terminal's shell. */
 export interface ForegroundAgent {
@@ -35,11 +27,11 @@ export async function readForegroundAgent(shellPid: number): Promise<ForegroundA
   const front = selectForegroundAgentProcess(rows, shellPid)
   if (!front) return UNKNOWN
   const kind = classifyAgentProcess(front) ?? 'other'
-  if (kind === 'claude') return describe(kind, await claudeConversation(front.pid), front)
+  if (kind === 'claude') return describe(kind, claudeConversationOf(front.pid), front)
   if (kind !== 'codex') return describe(kind, null, front)
 
   const rollouts = await heldCodexRollouts(front.pid)
-  return rollouts ? describe(kind, await codexConversation(rollouts), front) : UNKNOWN
+  return rollouts ? describe(kind, await conversationIn(rollouts), front) : UNKNOWN
 }
 
 /** The agents in front of those shells, from one look at the process table; null when it cannot be read. */
@@ -64,22 +56,4 @@ function describe(
   { startedAt, pid, argv }: AgentProcessRow,
 ): ForegroundAgent {
   return { kind, runningId, startedAt, pid, argv }
-}
-
-/** Claude Code notes its conversation in a file named after its process. */
-async function claudeConversation(pid: number): Promise<string | null> {
-  try {
-    const file = join(claudeConfigDir(process.env, homedir()), 'sessions', `${pid}.json`)
-    const { sessionId } = JSON.parse(await readFile(file, 'utf8'))
-    return typeof sessionId === 'string' ? sessionId : null
-  } catch {
-    return null
-  }
-}
-
-/** Codex holds its conversation's file open; with several open, nothing says which one is shown. */
-async function codexConversation(rollouts: string[]): Promise<string | null> {
-  const heads = await Promise.all(rollouts.map(readCodexRolloutMeta))
-  const ids = new Set(heads.flatMap(head => (head ? [head.id] : [])))
-  return ids.size === 1 ? [...ids][0]! : null
 }

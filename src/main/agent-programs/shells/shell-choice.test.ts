@@ -1,10 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { symlinkSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
-import { clampPtySize } from './pty-size'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { loginArguments, resolveShell } from './shell-choice'
-import { home } from './test-terminals'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -26,22 +25,13 @@ test('A shell that is not there is replaced by one that is', () => {
 })
 
 test('Every shell gets a login argument that it takes', () => {
-  const link = join(home, 'bash')
+  const folder = mkdtempSync(join(tmpdir(), 'shells-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const link = join(folder, 'bash')
   symlinkSync('/bin/sh', link)
   for (const shell of ['/bin/bash', '/bin/sh', link]) {
     const output = execFileSync(shell, [...loginArguments(shell), '-c', 'echo started'], { encoding: 'utf8' })
     expect(output).toBe('started\n')
   }
   expect(['zsh', 'mksh', 'elvish'].map(loginArguments)).toEqual([['--login'], ['-l'], []])
-})
-
-test.each([
-  [0, 0, 2, 1],
-  [-5, -5, 2, 1],
-  [10.9, 10.9, 10, 10],
-  [5000, 5000, 1000, 500],
-  ['80', undefined, 80, 30],
-  [Number.NaN, Number.POSITIVE_INFINITY, 80, 30],
-])('A terminal of %j by %j is made %i by %i', (cols, rows, expectedCols, expectedRows) => {
-  expect(clampPtySize(cols, rows)).toEqual({ cols: expectedCols, rows: expectedRows })
 })

@@ -1,0 +1,77 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { isLinuxZombie, readLinuxProcesses } from './linux-processes'
+
+const run = promisify(execFile)
+
+const INSPECTION_TIMEOUT_MS = 2000
+const INSPECTION_OUTPUT_BYTES = 2 * 1024 * 1024
+
+/** One line of the process table. */
+export interface AgentProcessRow {
+  pid: number
+  ppid: number
+  pgid: number
+  /** The process group in front in this process's terminal; 0 or less without one. */
+  tpgid: number
+  /** Milliseconds since the epoch, in whole seconds. */
+  startedAt: number
+  /** The first word of `argv`. */
+  command: string
+  /** The whole argument text. */
+  argv: string
+}
+
+/** The whole process table, or null when it cannot be read. */
+export async function readAgentProcesses(
+  outputBytes = INSPECTION_OUTPUT_BYTES,
+): Promise<AgentProcessRow[] | null> {
+  try {
+    if (process.platform === 'linux') return await readLinuxProcesses()
+    // "ww": an inherited COLUMNS would otherwise cut the arguments short.
+    const { stdout } = await run('/bin/ps', ['-axwwo', 'pid=,ppid=,pgid=,tpgid=,lstart=,args='], {
+      env: { ...process.env, LC_ALL: 'C' },
+      timeout: INSPECTION_TIMEOUT_MS,
+      maxBuffer: outputBytes,
+    })
+    return parseAgentProcesses(stdout)
+  } catch {
+    return null
+  }
+}
+
+const PROCESS_LINE = /^\s*(\d+)\s+(\d+)\s+(-?\d+)\s+(-?\d+)\s+(.{24})\s+(.*)$/
+
+export function parseAgentProcesses(text: string): AgentProcessRow[] | null {
+  const rows: AgentProcessRow[] = []
+  for (const line of text.split('\n')) {
+    const match = PROCESS_LINE.exec(line)
+    if (!match) continue
+    const startedAt = Date.parse(match[5]!)
+    if (Number.isNaN(startedAt)) continue
+    const argv = match[6]!.trim()
+    rows.push({
+      pid: Number(match[1]),
+      ppid: Number(match[2]),
+      pgid: Number(match[3]),
+      tpgid: Number(match[4]),
+      startedAt,
+      command: splitWords(argv)[0] ?? '',
+      argv,
+    })
+  }
+  return rows.length > 0 ? rows : null
+}
+
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EPERM') return false
+  }
+  return process.platform !== 'linux' || !isLinuxZombie(pid)
+}
+
+export function splitWords(text: string): string[] {
+  return text.split(/\s+/).filter(word => word !== '')
+}
