@@ -3,7 +3,7 @@ import { dirname, join, relative, resolve, sep } from 'node:path'
 import { PROJECT } from './project.mjs'
 
 /** Folders whose own folders must not import each other in a circle, directly or by way of others. */
-const ROOMS = ['src/renderer/src']
+const ROOMS = ['src/main', 'src/renderer/src']
 
 const IMPORT = /^(?:import|export)\b[^'"]*?\bfrom '(\.[^']+)'|\bimport\('(\.[^']+)'\)/gms
 
