@@ -22,6 +22,20 @@ export interface ListedThread extends ChatThread {
   quote: string
 }
 
+/** Asks for a new session that works on one answer of the agent. */
+export interface ForkRequest {
+  /** The answer's place among all turns of the conversation; without it, the last answer. */
+  turnIndex?: number
+  /** When that answer began, to notice that the conversation changed. */
+  turnTs?: string | null
+  /** The agent's own copy of the conversation, or a fresh start with an excerpt. */
+  scope: 'whole' | 'excerpt'
+  /** What the person wrote to begin with. */
+  message: string
+  /** Puts the answer, quoted, before the message. */
+  quote?: boolean
+}
+
 export type ThreadStatus = 'waiting' | 'working' | 'idle'
 
 /** What a thread's name ends with, so that it can be told apart where sessions are listed. */

@@ -1,0 +1,41 @@
+import type { AgentKind } from '../agents'
+import type { AgentPrompt } from './agent-prompt'
+import type { UnsentMessage } from './chat-result'
+import type { TranscriptMeta } from './metadata'
+import type { ConversationTurn } from './turns'
+
+/** A session's conversation as a chat shows it. */
+export interface ConversationSnapshot {
+  sessionId: string
+  sessionName?: string
+  remoteHost?: string
+  /** Missing for a remote session, and so is the home folder. */
+  cwd?: string
+  home?: string
+  /** The agent's turn is not over. */
+  working: boolean
+  prompt: AgentPrompt | null
+  /** What the agent proposes as the next message. */
+  suggestion: string | null
+  /** Messages that wait for the agent, the oldest first. */
+  queued: { id: string; text: string }[]
+  unsent: UnsentMessage[]
+  /** Grows with every change that a chat shows. */
+  revision: number
+  meta: ConversationMeta | null
+  /** The last queued message that went out as a command for the terminal's own screen. */
+  terminalOpened: { id: string; command: string } | null
+  agent: AgentKind | null
+  /** Why there are no turns. */
+  unavailable?: 'no-conversation' | 'not-found' | 'read-failed'
+  /** The last turns, as many as were asked for. */
+  turns: ConversationTurn[]
+  totalTurns: number
+  /** The beginning of a long transcript was not read. */
+  truncated: boolean
+}
+
+export interface ConversationMeta extends TranscriptMeta {
+  /** What runs beside the conversation; missing when nothing does. */
+  background?: { shells: number; agents: number }
+}
