@@ -4,7 +4,7 @@ import type { SystemInfo } from '../../../shared/system-info'
 import { IconButton } from '../ui/button'
 import { Page, type PageProps } from '../ui/page/page'
 import { Meters } from './meters'
-import { Queues } from './queues'
+import { StatusPanelSection } from './status-panel-section'
 import styles from './system-monitor-page.module.css'
 
 /** Kept while the page is closed, so that it is laid out at once the next time. Null until it is known. */
@@ -32,18 +32,18 @@ export function SystemMonitorPage(props: PageProps) {
       {...props}
     >
       {/* Nothing is asked for while nobody looks, and each time it is all new. */}
-      {props.active && <Body refreshKey={refreshKey} onLoading={setIsLoading} />}
+      {props.active && <SystemMonitorBody refreshKey={refreshKey} onLoading={setIsLoading} />}
     </Page>
   )
 }
 
-interface BodyProps {
+interface SystemMonitorBodyProps {
   /** Changes with every wish for a new reading. */
   refreshKey: number
   onLoading(isLoading: boolean): void
 }
 
-function Body({ refreshKey, onLoading }: BodyProps) {
+function SystemMonitorBody({ refreshKey, onLoading }: SystemMonitorBodyProps) {
   const [info, setInfo] = useState<SystemInfo | 'loading' | 'failed'>('loading')
   const [hasStatus, setHasStatus] = useHasStatus()
 
@@ -70,7 +70,7 @@ function Body({ refreshKey, onLoading }: BodyProps) {
     <div className={styles.content}>
       <div className={styles.cards} data-queues={hasStatus === true} data-unknown={hasStatus === null}>
         <Meters info={info} />
-        <Queues refreshKey={refreshKey} onConfiguredChange={setHasStatus} />
+        <StatusPanelSection refreshKey={refreshKey} onConfiguredChange={setHasStatus} />
       </div>
     </div>
   )

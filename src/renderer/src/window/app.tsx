@@ -6,7 +6,7 @@ import { HandoffNoticeToast } from '../ui/notices/handoff-notice'
 import { Toasts } from '../ui/notices/toast'
 import styles from './app.module.css'
 import { ConfirmationDialog } from './confirmation-dialog'
-import { GridWindow } from './grid/grid-window'
+import { FullscreenTerminalView } from './grid/fullscreen-terminal-view'
 import { Header } from './header/header'
 import { SessionArea } from './session-area/session-area'
 import { showSessions } from './show-sessions'
@@ -15,7 +15,7 @@ import { TabRow } from './tab-row/tab-row'
 import { isMainAppWindow } from './window-mode'
 
 /** The whole window. */
-export const App = isMainAppWindow ? MainWindow : GridWindow
+export const App = isMainAppWindow ? MainWindow : FullscreenTerminalView
 
 function MainWindow() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)

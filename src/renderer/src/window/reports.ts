@@ -53,7 +53,9 @@ const idsIn = (key: string) => (key === '' ? [] : key.split(','))
  * What the grid window is to show: the sessions of the split. Without one it keeps its own, as long as they exist; a
  * terminal of an ended session would start a shell that nothing knows of.
  */
-function gridKey({ splitLayout, gridViewSessionIds, workspaces }: WindowModel): string | null {
+function gridKey(model: WindowModel): string | null {
+  const { splitLayout, gridViewSessionIds, workspaces, sessionsRestored } = model
+  if (!sessionsRestored) return null
   const panes = sessionPaneIds(splitLayout?.sessionIds ?? [])
   if (panes.length > 0) return panes.join()
   const left = gridViewSessionIds.filter(id => findSession(workspaces, id))

@@ -6,7 +6,11 @@ import { viewedSessionId } from '../model/on-screen'
 import { startRemoteSessionStates } from '../model/pushed/remote-states'
 import { setScreenStatusOptions } from '../model/pushed/screen-status'
 import { followHistory } from '../model/session-history'
-import { setActiveSplitSession, trackSessionInputFocus } from '../model/session-view/input-focus'
+import {
+  setActiveSplitSession,
+  takeLostKeyboard,
+  trackSessionInputFocus,
+} from '../model/session-view/input-focus'
 import { followDocPanes } from '../model/split/doc-panes'
 import { followEndedPanes } from '../model/split/split'
 import { followPageTabs } from '../model/tabs/page-tabs'
@@ -47,6 +51,7 @@ function followScreen(): void {
   followPageTabs()
   followHistory()
   follow(model => (model.splitLayout ? viewedSessionId(model) : null), setActiveSplitSession)
+  follow(viewedSessionId, id => id !== null && takeLostKeyboard(id))
 }
 
 /** Some stores keep what they need of the settings, for the many rows and buttons that read it there. */

@@ -86,6 +86,12 @@ export function focusTerminalInput(sessionId: string): void {
   })
 }
 
+/** Gives a session that came into view the keyboard if nobody has it: what had it may have gone out of sight. */
+export function takeLostKeyboard(sessionId: string): void {
+  if (sessionId === apiShownSession) return
+  tryEvery(RETRY_MS, TRIES, () => !keyboardIsLost() || dialogInFront() || focusTerminalNow(sessionId))
+}
+
 /** Answers whether the terminal has the keyboard. */
 export function focusTerminalNow(sessionId: string): boolean {
   const input = document.querySelector<HTMLElement>(`${boxOf(sessionId)} ${TERMINAL_INPUT}`)

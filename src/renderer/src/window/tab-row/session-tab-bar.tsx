@@ -37,6 +37,9 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
   const [menu, setMenu] = useState<{ id: string; at: MenuPoint } | null>(null)
   const [renamingId, setRenamingId] = useState<string | null>(null)
   const menuTab = tabs.find(({ session }) => session.id === menu?.id)
+  // A tab that comes back begins anew.
+  if (menu && !menuTab) setMenu(null)
+  if (renamingId !== null && tabs.every(({ session }) => session.id !== renamingId)) setRenamingId(null)
 
   const dropMark = (index: number) => ({
     'data-drop':

@@ -59,7 +59,9 @@ export function SessionTab({ tab, isActive, isRenaming, onRename, ...props }: Se
       closeTitle="Close tab (the session keeps running)"
       closeLabel={`Close tab ${name}`}
       onClose={close}
-      onDoubleClick={() => onRename(true)}
+      onDoubleClick={({ target }) => {
+        if (!(target as Element).closest('button')) onRename(true)
+      }}
       {...tabPresses(() => {
         if (!isRenaming) chooseSession(workspace.id, id)
       }, close)}

@@ -8,10 +8,10 @@ import { Tooltips } from '../../ui/layers/tooltips'
 import { Toasts } from '../../ui/notices/toast'
 import { EmptyPlace } from '../../ui/places'
 import { SplitTerminalHeader } from '../split/split-terminal-header'
-import styles from './grid-window.module.css'
+import styles from './fullscreen-terminal-view.module.css'
 
 /** A second window that shows the main window's split on another screen. */
-export function GridWindow() {
+export function FullscreenTerminalView() {
   const ids = useWindow(model => model.gridViewSessionIds)
   const isLoaded = useWindow(model => model.sessionsRestored)
   useUnknownSessions(ids)

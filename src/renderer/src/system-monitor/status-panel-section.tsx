@@ -7,7 +7,7 @@ import type {
   StatusSource,
 } from '../../../shared/status-report'
 import { Spinner } from '../ui/measures'
-import styles from './queues.module.css'
+import styles from './status-panel-section.module.css'
 
 const STATE_LABEL: Readonly<Record<QueueState, string>> = {
   ok: 'OK',
@@ -20,14 +20,14 @@ const STATE_LABEL: Readonly<Record<QueueState, string>> = {
 /** They want a look, so they show what is in them. */
 const OPEN_BY_DEFAULT: readonly QueueState[] = ['blocked', 'error']
 
-interface QueuesProps {
+interface StatusPanelSectionProps {
   /** Changes with every wish for a new report. */
   refreshKey: number
   onConfiguredChange(configured: boolean): void
 }
 
 /** What the person's own status command reports. It is read here; agents can act on it. */
-export function Queues({ refreshKey, onConfiguredChange }: QueuesProps) {
+export function StatusPanelSection({ refreshKey, onConfiguredChange }: StatusPanelSectionProps) {
   const [result, setResult] = useState<StatusCommandResult | null>(null)
   const [isLoading, setIsLoading] = useState(true)
   const [folding, setFolding] = useState<Readonly<Record<string, boolean | undefined>>>({})
