@@ -1,5 +1,5 @@
 import type { SidebarFolder, TerminalSession, Workspace } from '../../../../shared/records/workspaces'
-import { readStoredIds, writeStorage } from '../local-storage'
+import { readStoredIds, writeStorage } from '../../ui/local-storage'
 import { changeModel } from '../model'
 
 /** The main process answers workspaces by their age, so the window itself remembers how they were arranged. */

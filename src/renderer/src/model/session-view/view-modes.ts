@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
-import { readStorage, writeStorage } from '../local-storage'
+import { readStorage, writeStorage } from '../../ui/local-storage'
 import { setSessionPeek } from './session-peeks'
 
 export type SessionViewMode = 'terminal' | 'chat'

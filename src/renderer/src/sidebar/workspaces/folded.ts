@@ -3,8 +3,8 @@ import { create } from 'zustand'
 import { findWorkspace } from '../../../../shared/records/lists'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { handleSetFoldersExpanded } from '../../model/edits/folders'
-import { readStoredIds, writeStorage } from '../../model/local-storage'
 import { readModel, useWindow } from '../../model/model'
+import { readStoredIds, writeStorage } from '../../ui/local-storage'
 
 const STORAGE_KEY = 'sidebar-folded-workspaces'
 

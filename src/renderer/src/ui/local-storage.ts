@@ -1,4 +1,4 @@
-/** The window's own storage outlives restarts. It can be full or turned off; nothing that matters is kept there. */
+/** A page's own storage outlives restarts. It can be full or turned off; nothing that matters is kept there. */
 export function readStorage(key: string): string | null {
   try {
     return localStorage.getItem(key)
