@@ -33,6 +33,25 @@ export function parseSessionLink(text: string): string[] | null {
   return refs.size > 0 ? [...refs] : null
 }
 
+/** Takes the links out of running text, in order. */
+export function splitSessionLinks(text: string): (string | { sessionLink: string })[] {
+  const pieces: (string | { sessionLink: string })[] = []
+  let end = 0
+  for (const { 0: sessionLink, index } of text.matchAll(SESSION_LINK_REGEX)) {
+    if (index > end) pieces.push(text.slice(end, index))
+    pieces.push({ sessionLink })
+    end = index + sessionLink.length
+  }
+  if (end < text.length) pieces.push(text.slice(end))
+  return pieces
+}
+
+/** Whether a piece of inline code is a link and nothing else. */
+export function codeIsSessionLink(code: string): boolean {
+  const pieces = splitSessionLinks(code.trim())
+  return pieces.length === 1 && typeof pieces[0] === 'object'
+}
+
 /** What someone typed into a search field, read as the beginning of a session id. */
 export function sessionIdQuery(query: string): string | null {
   const text = query.trim().toLowerCase()

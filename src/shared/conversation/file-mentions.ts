@@ -1,0 +1,41 @@
+/** How a file is named in a message, so that the agent reads it. */
+export const fileMention = (path: string) => (/\s/.test(path) ? `@"${path}"` : `@${path}`)
+
+/** The folder for files that were pasted or uploaded, below the system's temporary one. */
+export const ATTACHMENT_FOLDER = 'orvane-chat'
+
+/** A file that came with a message. */
+export interface AttachmentReference {
+  path: string
+  /** In lower case, without the dot; empty when the name has none. */
+  extension: string
+  /** It can be shown as a picture. */
+  image: boolean
+}
+
+const REFERENCE = new RegExp(`(?<!\\S)@(/\\S+/${ATTACHMENT_FOLDER}/\\S+)`, 'g')
+const IMAGE_EXTENSIONS = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'heic', 'heif', 'bmp', 'tif', 'tiff'])
+
+/** Takes the stored files out of a message's text, in order. Files that lie elsewhere stay text. */
+export function splitAppAttachments(text: string): (string | AttachmentReference)[] {
+  const pieces: (string | AttachmentReference)[] = []
+  let end = 0
+  const addText = (piece: string) => {
+    const own = end === 0 ? piece : piece.trimStart()
+    if (own) pieces.push(own)
+  }
+  for (const match of text.matchAll(REFERENCE)) {
+    addText(text.slice(end, match.index))
+    pieces.push(referenceTo(match[1]!))
+    end = match.index + match[0].length
+  }
+  addText(text.slice(end))
+  return pieces
+}
+
+function referenceTo(path: string): AttachmentReference {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  const dot = name.lastIndexOf('.')
+  const extension = dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
+  return { path, extension, image: IMAGE_EXTENSIONS.has(extension) }
+}
