@@ -49,6 +49,10 @@ import { redraw } from './screens/draw.mjs'
 
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
+/** Agents show a longer paste as a few words. */
+const PASTE_SHOWN = { lines: 3, characters: 800 }
+/** A key that follows Escape sooner is taken together with it. */
+const ESCAPE_MS = 500
 /** A whole paste, an escape sequence, or one character. */
 const KEYS = /\x1b\[200~.*?\x1b\[201~|\x1b(?:\[[0-9;?]*[ -/]*[@-~]|O.)|./gsu
 
@@ -60,6 +64,12 @@ export class StandIn {
   /** Takes the keys in place of the input box. @type {((key: string) => void) | null} */
   #onKey = null
   #draft = ''
+  /** What stands in the draft for long pastes. @type {Map<string, string>} */
+  #pastes = new Map()
+  #lostEnters = 0
+  #escapedAt = 0
+  /** @type {(() => void) | null} */
+  #onDraft = null
   #drawn = ''
   /** Draws what is shown now. @type {(width: number) => string} */
   #view = width => this.draw.idle(width, { draft: this.#draft })
@@ -96,6 +106,17 @@ export class StandIn {
     this.files.message(text)
     this.showTitle()
     return text
+  }
+
+  /** Resolves when something stands in the input box. @returns {Promise<void>} */
+  draft() {
+    this.refresh()
+    return this.#draft ? Promise.resolve() : new Promise(resolve => (this.#onDraft = resolve))
+  }
+
+  /** The next Enters do nothing, as happens to agents that are busy. @param {number} count */
+  loseEnters(count) {
+    this.#lostEnters = count
   }
 
   /**
@@ -192,6 +213,9 @@ export class StandIn {
     const isWhole = open < 0 || text.includes(PASTE_END, open)
     this.#unread = isWhole ? '' : text.slice(open)
     for (const [key] of (isWhole ? text : text.slice(0, open)).matchAll(KEYS)) {
+      const isWithEscape = Date.now() - this.#escapedAt < ESCAPE_MS
+      this.#escapedAt = key === '\x1b' ? Date.now() : 0
+      if (isWithEscape && key !== '\x1b') continue
       if (key === '\x03' && this.#draft === '') this.exit()
       else if (this.#onKey) this.#onKey(key)
       else this.#edit(key)
@@ -204,17 +228,31 @@ export class StandIn {
 
   /** @param {string} key */
   #edit(key) {
-    if (key === '\r') this.#send()
+    if (key === '\r' && this.#lostEnters > 0) this.#lostEnters--
+    else if (key === '\r') this.#send()
     else if (key === '\x7f') this.#draft = this.#draft.replace(/.$/su, '')
     else if (key === '\x03' || key === '\x15') this.#draft = ''
     else if (key.startsWith(PASTE_START)) {
-      this.#draft += key.slice(PASTE_START.length, -PASTE_END.length).replaceAll('\r', '\n')
+      this.#draft += this.#fold(key.slice(PASTE_START.length, -PASTE_END.length).replaceAll('\r', '\n'))
     } else if (key >= ' ') this.#draft += key
+    if (this.#draft) this.#onDraft?.()
     this.refresh()
   }
 
+  /** @param {string} pasted */
+  #fold(pasted) {
+    const lines = pasted.split('\n').length
+    if (lines <= PASTE_SHOWN.lines && pasted.length <= PASTE_SHOWN.characters) return pasted
+    const shown = this.draw.folded(pasted, this.#pastes.size + 1)
+    this.#pastes.set(shown, pasted)
+    return shown
+  }
+
   #send() {
-    const text = this.#draft
+    const text = [...this.#pastes].reduce(
+      (draft, [shown, pasted]) => draft.replace(shown, () => pasted),
+      this.#draft,
+    )
     this.#draft = ''
     if (text.trim() === '') return
     if (text === '/exit' || text === '/quit') return this.exit()

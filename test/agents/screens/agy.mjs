@@ -68,6 +68,14 @@ export function trust(width, { folder, selected = 0 }) {
 }
 
 /**
+ * What stands in the draft for a long paste.
+ * @param {string} text
+ */
+export function folded(text) {
+  return `[Pasted Text: ${text.split('\n').length} lines]`
+}
+
+/**
  * A message as it stands in the conversation once it is sent.
  * @param {number} width
  * @param {string} text

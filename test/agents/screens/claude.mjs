@@ -105,6 +105,15 @@ export function trust(width, { folder, selected = 0 }) {
 }
 
 /**
+ * What stands in the draft for a long paste.
+ * @param {string} text
+ * @param {number} number of the paste, from 1
+ */
+export function folded(text, number) {
+  return `[Pasted text #${number} +${text.split('\n').length - 1} lines]`
+}
+
+/**
  * A message as it stands in the conversation once it is sent.
  * @param {number} width
  * @param {string} text

@@ -98,6 +98,14 @@ export function trust(width, { folder, selected = 0 }) {
 }
 
 /**
+ * What stands in the draft for a long paste.
+ * @param {string} text
+ */
+export function folded(text) {
+  return `[Pasted Content ${text.length} chars]`
+}
+
+/**
  * A message as it stands in the conversation once it is sent: with the composer's glyph, but dim.
  * @param {number} width
  * @param {string} text

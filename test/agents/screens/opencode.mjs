@@ -82,6 +82,14 @@ export function permission(width, { command, selected = 0 }) {
 }
 
 /**
+ * What stands in the draft for a long paste.
+ * @param {string} text
+ */
+export function folded(text) {
+  return `[Pasted ~${text.split('\n').length} lines]`
+}
+
+/**
  * A message as it stands in the conversation once it is sent.
  * @param {number} width
  * @param {string} text
