@@ -50,6 +50,7 @@ test('a byte order mark is no damage', () => {
   writeFileSync(file, text)
   const store = open()
   expect(store).toMatchObject({ found: 'all', setAsideAs: null })
+  expect(store.mayGetBack()).toBe(false)
   expect(store.get('names')).toEqual(['a'])
 })
 
@@ -65,6 +66,7 @@ test.each(['{"names": [', '[]', ''])('a damaged document (%j) is set aside and k
   store.set('names', ['new'])
   expect(open().get('names')).toEqual(['new'])
   expect(open()).toMatchObject({ found: 'all', setAsideAs: null })
+  expect(open().mayGetBack()).toBe(true)
   expect(readFileSync(store.setAsideAs!, 'utf8')).toBe(text)
 })
 

@@ -52,6 +52,11 @@ export class DocumentStore<Document extends object> extends EventEmitter<Documen
     return structuredClone(value) as Document[Key] | undefined
   }
 
+  /** Whether records that the document lacks may come back to it, from a file that was damaged or is missing. */
+  mayGetBack(): boolean {
+    return this.found !== 'all' || this.file.hasDamaged()
+  }
+
   /** Stores a value whole; `undefined` removes the key. Throws when the value can't be used or written. */
   set<Key extends keyof Document>(key: Key, value: Document[Key] | undefined): void {
     this.change({ [key]: value } as { [Key in keyof Document]?: Document[Key] | undefined })

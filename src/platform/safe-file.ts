@@ -78,8 +78,18 @@ export class SafeFile {
     return aside
   }
 
+  /** Whether a damaged file, or a copy of one, still lies beside this one. */
+  hasDamaged(): boolean {
+    const start = basename(this.asideStart)
+    return readdirSync(dirname(this.path)).some(name => name.startsWith(start))
+  }
+
+  private get asideStart(): string {
+    return `${this.path}.damaged-`
+  }
+
   private asidePath(): string {
-    return `${this.path}.damaged-${timeInName(statSync(this.path).mtime)}`
+    return `${this.asideStart}${timeInName(statSync(this.path).mtime)}`
   }
 
   private keepFlushed(): void {
