@@ -273,7 +273,7 @@ export const CONTRACT = {
   getControlApiState: request<[], unknown>(),
   setControlApi: request<[settings: unknown], unknown>(),
   regenerateControlApiToken: request<[], unknown>(),
-  releaseAiSession: request<[sessionId: string], unknown>(),
+  releaseAiSession: request<[sessionId: string], boolean>(),
   onControlApiSession: subscription<[], [event: ControlApiSessionEvent]>(),
   peekSessions: request<[sessionIds: string[]], SessionPeek[]>(),
   getAllChatThreads: request<[quotes?: boolean], ListedThread[]>({ defaults: [true] }),

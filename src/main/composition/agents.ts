@@ -1,3 +1,4 @@
+import { templateOpensInChat } from '../../shared/commands/agent-command'
 import { type AgentServices, createAgentServices } from '../agent-links/agent-services'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import { createAgentConversations } from '../agent-links/conversations/create-agent-conversations'
@@ -11,6 +12,7 @@ import { codexHome } from '../agent-programs/codex/rollouts'
 import { AgentCliChecker } from '../agent-programs/installed/agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from '../agent-programs/installed/agent-cli-probe'
 import { loginShell } from '../login-shell/login-shell'
+import type { StartCommandReader } from '../records/add-session'
 import type { Services } from './services'
 import type { Terminals } from './terminals'
 
@@ -43,6 +45,14 @@ export function composeAgents({
   )
   registerAgentRequests(messages, agents, installed)
   return agents
+}
+
+/** How the start commands of new sessions are read. */
+export function startCommandReader({ ensureShellAliases, tracker }: AgentServices): StartCommandReader {
+  return {
+    aliasesLoaded: ensureShellAliases,
+    opensInChat: template => templateOpensInChat(template, tracker.resolveAlias),
+  }
 }
 
 /** Links the conversations that agents have open in the terminals. */

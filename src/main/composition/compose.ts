@@ -84,12 +84,15 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     revealSession: id => controlApi.service.revealSession(id),
   })
   const controlApi = composeControlApi({
+    app,
     store,
     messages,
     agents,
     terminals,
     status,
+    usage,
     sessionSyncs,
+    agentConversations,
     organisation,
     phone,
   })

@@ -1,42 +1,69 @@
+import { join } from 'node:path'
+import { findSession } from '../../shared/records/lists'
 import { DEFAULT_CONTROL_API } from '../../shared/records/settings'
 import { ControlApiServer } from '../control-api/control-api-server'
 import { ControlApiService } from '../control-api/control-api-service'
-import { peekSessions } from '../control-api/session-peeks'
-import { storedSessionIds, storedSettings } from '../records/store'
+import { ApiInputLog } from '../control-api/input-log/api-input-log'
+import { registerControlApiRequests } from '../control-api/requests'
+import { storedSettings, storedWorkspaces } from '../records/store'
+import { startCommandReader } from './agents'
 import type { Services } from './services'
 
 export interface ControlApi {
   service: ControlApiService
   server: ControlApiServer
+  /** What was typed into sessions through the service. */
+  inputs: ApiInputLog
   /** Listens if the settings say so. */
   start(): Promise<void>
 }
 
 type ControlApiNeeds = Pick<
   Services,
-  'store' | 'messages' | 'agents' | 'terminals' | 'status' | 'sessionSyncs' | 'organisation' | 'phone'
+  | 'app'
+  | 'store'
+  | 'messages'
+  | 'agents'
+  | 'terminals'
+  | 'status'
+  | 'usage'
+  | 'sessionSyncs'
+  | 'agentConversations'
+  | 'organisation'
+  | 'phone'
 >
 
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
-  const { store, messages, terminals, status } = services
+  const { app, store, messages, agents, terminals, status, usage, organisation, agentConversations } =
+    services
   const server = new ControlApiServer()
-  messages.handle('peekSessions', (_, ids) => {
-    const stored = storedSessionIds(store)
-    return peekSessions(
-      ids.filter(id => stored.has(id)),
-      {
-        screens: terminals.mirror,
-        hasTerminal: id => terminals.host.hasTerminal(id),
-        activity: id => status.activities.read(id),
-      },
-    )
+  const inputs = new ApiInputLog(join(app.paths.userData, 'api-inputs.json'))
+  const nameOf = (id: string | undefined) => id && findSession(storedWorkspaces(store), id)?.session.name
+  const service = new ControlApiService({
+    store,
+    broadcast: messages.broadcast,
+    terminals: terminals.host,
+    mirror: terminals.mirror,
+    activity: id => status.activities.read(id),
+    relations: organisation.relations,
+    sessionFolders: organisation.folders,
+    checklists: organisation.checklists,
+    conversations: agentConversations,
+    usage: () => usage.getSnapshot(),
+    startCommands: startCommandReader(agents),
+    watchCodexStart: agents.captures.startCodexCapture,
+    noteApiInput: (id, text, { caller, client }, at) =>
+      inputs.note(id, text, { callerId: caller, callerName: nameOf(caller), client }, at),
+    onSessionForgotten: id => {
+      forgetSession(services, id)
+      inputs.forget(id)
+    },
   })
+  registerControlApiRequests(messages, service)
   return {
-    service: new ControlApiService({
-      mirror: terminals.mirror,
-      onSessionForgotten: id => forgetSession(services, id),
-    }),
+    service,
     server,
+    inputs,
     start: async () => {
       const { error } = await server.apply({ ...DEFAULT_CONTROL_API, ...storedSettings(store).controlApi })
       if (error) console.error('[control-api]', error)

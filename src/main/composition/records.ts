@@ -1,6 +1,6 @@
-import { templateOpensInChat } from '../../shared/commands/agent-command'
 import { registerRecordRequests } from '../records/requests'
 import { newSessionHosts } from '../remote/new-session-host'
+import { startCommandReader } from './agents'
 import type { Services } from './services'
 
 type RecordNeeds = Pick<
@@ -15,13 +15,13 @@ export function composeRecords(services: RecordNeeds): void {
     homeFolder: app.paths.home,
     downloadsFolder: app.paths.downloads,
     pickFolder: () => desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add Folder' }),
-    sessionRemoval: controlApi.service,
+    sessionRemoval: {
+      forgetSession: id => controlApi.service.forgetSession(id),
+      removeIfSpentEphemeral: id => controlApi.service.workspaces.removeIfSpentEphemeral(id),
+    },
     checklists: organisation.checklists,
     remoteHosts: newSessionHosts,
-    startCommands: {
-      aliasesLoaded: agents.ensureShellAliases,
-      opensInChat: template => templateOpensInChat(template, agents.tracker.resolveAlias),
-    },
+    startCommands: startCommandReader(agents),
     applySessionStatusSetting: status.applySessionStatusSetting,
     tell: notice => void desktop.dialogs.messageBox(notice),
   })

@@ -25,6 +25,7 @@ export async function shutDown(services: Services): Promise<void> {
     sessionSyncs,
     terminals.scrollback,
     terminals,
+    { stop: () => controlApi.inputs.flush() },
     desktop,
   ])
   updater.installDownloaded()

@@ -2,7 +2,7 @@ import type { MessageBoxOptions } from '../../platform/dialogs'
 import { fixPath } from '../login-shell/fix-path'
 import { lostRecordsNotice } from '../records/lost-records'
 import { SaveFailures } from '../records/save-failures'
-import { storedSettings } from '../records/store'
+import { storedSessionIds, storedSettings } from '../records/store'
 import { prepareRestores } from './agents'
 import type { Services } from './services'
 
@@ -42,8 +42,10 @@ function readWhatIsStored(services: Services): MessageBoxOptions | null {
   // Before anything is written: the next start would take the new store for a complete one.
   const histories = tidyUp(() => cleanHistories(services)) ?? null
   tidyUp(() => prepareRestores(services))
-  tidyUp(() => controlApi.service.pruneSpentEphemeral())
+  tidyUp(() => controlApi.service.workspaces.pruneSpentEphemeral())
   tidyUp(() => organisation.prune())
+  // Sessions that a damaged document names may come back.
+  if (!store.mayGetBack()) controlApi.inputs.prune(storedSessionIds(store))
   status.applySessionStatusSetting(storedSettings(store))
   return lostRecordsNotice(store, histories)
 }

@@ -54,6 +54,8 @@ interface Terminal {
   preview: PreviewLines
   backlog: OutputBacklog
   exited: boolean
+  /** When Escape was last pressed alone, 0 for never. */
+  escapedAt: number
 }
 
 /**
@@ -174,7 +176,7 @@ export class TerminalManager {
   writeInput(id: string, data: string): boolean {
     const terminal = this.terminals.get(id)
     if (!terminal || terminal.exited) return false
-    const write = (text: string) => terminal.pty.write(text)
+    const write = (text: string) => writeTo(terminal, text)
     if (!this.tracker?.processInput(id, data, write)) write(data)
     return true
   }
@@ -182,7 +184,8 @@ export class TerminalManager {
   /** Writes past the tracker of typed input. */
   writeToTerminal(id: string, data: string): void {
     try {
-      this.terminals.get(id)?.pty.write(data)
+      const terminal = this.terminals.get(id)
+      if (terminal) writeTo(terminal, data)
     } catch (error) {
       console.error(`[TerminalManager] writeToTerminal(${id}) failed:`, error)
     }
@@ -222,6 +225,7 @@ export class TerminalManager {
       preview: new PreviewLines(),
       backlog: new OutputBacklog(pty),
       exited: false,
+      escapedAt: 0,
     }
     pty.onData(chunk => this.receive(id, terminal, chunk))
     pty.onExit(({ exitCode, signal }) => {
@@ -334,6 +338,11 @@ export class TerminalManager {
     return terminal ? { ...terminal.size } : null
   }
 
+  /** When Escape was last pressed alone, by whomever; 0 for never. Programs take the next key together with it. */
+  escapedAt(id: string): number {
+    return this.terminals.get(id)?.escapedAt ?? 0
+  }
+
   /** The process of the terminal's shell. */
   shellPid(id: string): number | null {
     return this.terminals.get(id)?.pty.pid ?? null
@@ -438,4 +447,9 @@ export class TerminalManager {
       return null
     }
   }
+}
+
+function writeTo(terminal: Terminal, data: string): void {
+  if (data === '\x1b') terminal.escapedAt = Date.now()
+  terminal.pty.write(data)
 }

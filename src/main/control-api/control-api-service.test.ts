@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Workspace } from '../../shared/records/workspaces'
+import { AgentConversationError } from '../agent-links/conversations/agent-conversation-error'
+import { startService } from './test-service'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+afterEach(() => void vi.useRealTimers())
+
+function workspace(id: string, fields: Partial<Workspace> = {}): Workspace {
+  const session = { id: `${id}1`, name: `Session of ${id}`, cwd: `/home/${id}`, type: 'regular' as const }
+  return { id, name: id.toUpperCase(), path: `/home/${id}`, createdAt: 0, sessions: [session], ...fields }
+}
+
+test('the first who works in a session marks it, and looking leaves no mark', async () => {
+  const { service, store, events } = startService()
+  store.set('workspaces', [workspace('a'), workspace('b')])
+  const { descriptions, listings, screens, aiControl } = service
+  expect(descriptions.getSession('a1')).toMatchObject({ state: 'starting', aiControlled: false })
+  expect(await listings.peekSessions(['b1', 'gone', 'a1'])).toMatchObject([
+    { sessionId: 'b1', lastOutputAt: 0 },
+    { sessionId: 'a1' },
+  ])
+  expect([listings.listSessions(), events]).toEqual([[], []])
+
+  await screens.readOutput('a1', { client: 'first' })
+  await screens.readOutput('a1', { client: 'second' })
+  await screens.readOutput('b1')
+  expect(listings.listSessions().map(({ controlledBy }) => controlledBy)).toEqual(['first', 'api'])
+  expect(events).toMatchObject([
+    { type: 'updated', workspaceId: 'a', session: { aiControl: { client: 'first' } } },
+    { type: 'updated', workspaceId: 'b' },
+  ])
+  expect([aiControl.clearAiControl('a1'), aiControl.clearAiControl('a1')]).toEqual([true, false])
+  expect(() => aiControl.releaseSession('gone')).toThrow('No session with id gone. It may have been closed.')
+})
+
+test('sessions and workspaces are found by what they are', () => {
+  const { service, store } = startService()
+  const [session] = workspace('a').sessions
+  store.set('workspaces', [
+    workspace('a', { sessions: [{ ...session!, role: 'lead', tags: ['Urgent'] }], isHome: true }),
+    workspace('b', { parentWorkspaceId: 'a', branchName: 'next' }),
+  ])
+  const found = (filter: object) =>
+    service.listings.listSessions({ scope: 'all', ...filter }).map(({ id }) => id)
+  expect(found({})).toEqual(['a1', 'b1'])
+  expect(found({ query: ' /HOME/B ' })).toEqual(['b1'])
+  expect(found({ role: 'lead', tag: 'urgent' })).toEqual(['a1'])
+  expect(found({ role: 'work' })).toEqual([])
+  expect(service.listings.listWorkspaces().map(({ kind }) => kind)).toEqual(['home', 'worktree'])
+  expect(service.listings.listWorkspaces('b')).toMatchObject([{ branchName: 'next', registeredBy: 'user' }])
+})
+
+test('a workspace for an agent’s sessions goes away with the last one, unless it has worktrees', () => {
+  const { service, store, events } = startService()
+  const aiRegistration = { client: 'me', since: 0 }
+  const ephemeral = { sessions: [], aiRegistration: { ...aiRegistration, ephemeral: true } }
+  store.set('workspaces', [
+    workspace('spent', ephemeral),
+    workspace('used', { ...ephemeral, sessions: workspace('used').sessions }),
+    workspace('parent', ephemeral),
+    workspace('tree', { sessions: [], parentWorkspaceId: 'parent' }),
+    workspace('lasting', { sessions: [], aiRegistration }),
+  ])
+  service.workspaces.pruneSpentEphemeral()
+  expect(store.get('workspaces')!.map(({ id }) => id)).toEqual(['used', 'parent', 'tree', 'lasting'])
+  expect(events).toEqual([{ type: 'workspaceRemoved', workspaceId: 'spent' }])
+})
+
+test('who opens sessions is an orchestrator while it is heard of', () => {
+  vi.useFakeTimers()
+  const { service, store } = startService()
+  store.set('workspaces', [workspace('a'), workspace('b')])
+  const { orchestrators, descriptions } = service
+  orchestrators.recordOpened('a1', 'a1', 'me')
+  expect(descriptions.getSession('a1').orchestrator).toBeNull()
+  orchestrators.recordOpened('a1', 'b1', 'me')
+  vi.advanceTimersByTime(29 * 60_000)
+  orchestrators.noteCaller('a1')
+  vi.advanceTimersByTime(30 * 60_000)
+  expect(descriptions.getSession('a1').orchestrator).toMatchObject({ client: 'me', openedCount: 1 })
+  vi.advanceTimersByTime(2 * 60_000)
+  expect(descriptions.getSession('a1').orchestrator).toBeNull()
+  expect(descriptions.getSession('b1').openedBy).toBe('a1')
+  expect(vi.getTimerCount()).toBe(0)
+  service.forgetSession('b1')
+  expect(descriptions.getSession('b1').openedBy).toBeNull()
+})
+
+test('usage is told with its times, and a refused link with its reason', async () => {
+  const linkedTo = { sessionId: 'b1', name: 'B' }
+  const refusal = new AgentConversationError(409, 'linked_elsewhere', 'Linked', { linkedTo })
+  const { service } = startService({
+    usage: () => ({ claude: { contextPercent: 5, updatedAt: 1000 } }),
+    conversations: { list: () => Promise.reject(refusal) } as never,
+  })
+  const updatedAt = '1970-01-01T00:00:01.000Z'
+  expect(service.overviews.getUsage()).toEqual({ claude: { updatedAt }, codex: null, updatedAt })
+  await expect(service.conversations.listAgentConversations('a1')).rejects.toMatchObject({
+    status: 409,
+    code: 'linked_elsewhere',
+    details: { linkedTo },
+  })
+})

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { findSession } from '../../../shared/records/lists'
+import { eventually } from '../../terminal/test-terminals'
+import { startService } from '../test-service'
+import type { OpenForkInput } from './fork-session'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+
+const fork: Omit<OpenForkInput, 'parentId' | 'command'> = {
+  anchor: { turnTs: null, turnIndex: 3 },
+  agent: 'codex',
+  name: 'Parent · thread',
+  cliCommand: 'codex',
+  prompt: 'And this?',
+  watchCodex: true,
+}
+
+test('a fork opens behind its parent and gets its first message', { timeout: 30_000 }, async () => {
+  const started = startService({ watchCodexStart: vi.fn() })
+  const { service, store, agentCommand, openShell, relations, events, inputs, sessionFolders } = started
+  const parentId = await openShell()
+  const { id: folderId } = sessionFolders.create('Today')!
+  sessionFolders.moveSession(parentId, folderId)
+  const { command, heard } = agentCommand('codex')
+  const onOpened = vi.fn()
+  const opened = await service.forks.openFork({ ...fork, parentId, command, onOpened })
+  const { sessionId } = opened
+  expect(opened).toEqual({ sessionId, name: 'Parent · thread', messageSent: true })
+  await eventually(() => expect(heard()).toEqual(['And this?']))
+  const { session } = findSession(store.get('workspaces')!, sessionId)!
+  expect(session).toMatchObject({
+    role: 'work',
+    cliToolName: 'codex',
+    cliCommand: 'codex',
+    sessionFolderId: folderId,
+  })
+  // The person asked, not an agent.
+  expect(session).not.toHaveProperty('aiControl')
+  expect(inputs.entries(sessionId)).toEqual([])
+  expect(relations.list()).toMatchObject([{ from: parentId, to: sessionId, anchor: fork.anchor }])
+  expect(events.at(-1)).toMatchObject({ type: 'opened', sessionId, focus: false })
+  expect(onOpened).toHaveBeenCalledWith(sessionId)
+})
+
+test.each([
+  ['asks a question', `await agent.choose('trust', { folder: '/' })`, true, /is asking a question/],
+  ['loses every Enter', 'agent.loseEnters(3)', true, /in the new session's input box/],
+  ['outlives the device that asked', '', false, null],
+])('a fork whose agent %s says so', { timeout: 40_000 }, async (_what, script, allowed, note) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { service, agentCommand, openShell } = startService()
+  const { command, heard } = agentCommand('claude', script)
+  const input = { ...fork, agent: 'claude' as const, watchCodex: false, allowed: () => allowed }
+  const opening = service.forks.openFork({ ...input, parentId: await openShell(), command })
+  if (note) expect(await opening).toMatchObject({ messageSent: false, note: expect.stringMatching(note) })
+  else await expect(opening).rejects.toMatchObject({ status: 401, code: 'revoked' })
+  expect(heard()).toEqual([])
+})
+
+test('an agent forks through whoever reads the conversation', async () => {
+  const forkConversation = vi.fn()
+  const { service, openShell } = startService({ forkConversation })
+  const { forkSession } = service.forks
+  const id = await openShell()
+  service.aiControl.clearAiControl(id)
+  for (const wrong of [{ scope: 'part' as never }, { turnIndex: -1 }, { turnIndex: 1.5 }]) {
+    await expect(forkSession(id, wrong)).rejects.toMatchObject({ status: 400 })
+  }
+  await expect(forkSession(id, { message: 'x'.repeat(100_001) })).rejects.toMatchObject({ status: 413 })
+  expect(service.descriptions.getSession(id).aiControlled).toBe(false)
+
+  forkConversation.mockResolvedValueOnce({
+    status: 'rejected',
+    reason: 'turn_changed',
+    message: 'Look again',
+  })
+  await expect(forkSession(id, { turnIndex: 2, client: 'me' })).rejects.toMatchObject({
+    status: 409,
+    code: 'turn_changed',
+  })
+  expect(forkConversation).toHaveBeenCalledWith(
+    id,
+    { scope: 'whole', message: '', quote: false, turnIndex: 2 },
+    'me',
+  )
+  forkConversation.mockResolvedValueOnce({ status: 'forked', sessionId: id, name: 'a', messageSent: false })
+  expect(await forkSession(id, {})).toMatchObject({ session: { id }, scope: 'whole', messageSent: false })
+})

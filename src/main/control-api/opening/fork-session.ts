@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto'
+import type { SessionRelation } from '../../../shared/organisation/relations'
+import { sessionFolder } from '../../../shared/records/lists'
+import type { TerminalSession } from '../../../shared/records/workspaces'
+import type { SessionRelations } from '../../organisation/session-relations'
+import type { RecordStore } from '../../records/store'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import { ControlApiError } from '../control-api-error'
+import type { NoteApiInput } from '../input-log/api-input-log'
+import type { AiControl } from '../sessions/ai-control'
+import type { Descriptions, SessionDescription } from '../sessions/descriptions'
+import type { SessionRecords } from '../sessions/session-records'
+import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../terminal-starts'
+import { MAX_TEXT_LENGTH, type Typing, tooLarge } from '../typing/typing'
+import { cutName } from './names'
+
+/** A conversation, or a part of it, that goes on in a session of its own. */
+export interface OpenForkInput {
+  parentId: string
+  /** The answer that it was forked from. */
+  anchor: NonNullable<SessionRelation['anchor']>
+  agent: 'claude' | 'codex'
+  name: string
+  command: string
+  /** Starts the agent again when the session is resumed. */
+  cliCommand: string
+  /** The first message; it may be empty. */
+  prompt: string
+  /** Codex begins a conversation with an id that is yet to be found. */
+  watchCodex: boolean
+  /** Told as soon as the session is there. */
+  onOpened?: (sessionId: string) => void
+  /** Whether the person who asked may still type. */
+  allowed?: () => boolean
+  /** The client, when it was no person who asked. */
+  aiClient?: string
+}
+
+export interface OpenedFork {
+  sessionId: string
+  name: string
+  messageSent: boolean
+  /** Why the first message was not sent. */
+  note?: string
+}
+
+export interface ForkRequest {
+  scope: 'whole' | 'excerpt'
+  message: string
+  quote: boolean
+  /** The answer to fork from; the last one by default. */
+  turnIndex?: number
+}
+
+export type ForkAnswer =
+  ({ status: 'forked' } & OpenedFork) | { status: 'rejected'; reason: string; message: string }
+
+export interface ForkSessionInput extends Partial<ForkRequest> {
+  client?: string
+}
+
+const FORK_REFUSALS: Readonly<Record<string, ControlApiError['status']>> = {
+  unknown_session: 404,
+  no_conversation: 409,
+  turn_changed: 409,
+  too_large: 413,
+  revoked: 401,
+  failed: 500,
+}
+
+interface SessionForksDependencies {
+  store: RecordStore
+  records: SessionRecords
+  aiControl: AiControl
+  descriptions: Descriptions
+  starts: TerminalStarts
+  typing: Pick<Typing, 'typeAndSubmit'>
+  mirror: Pick<TerminalMirror, 'attach' | 'asksQuestion'>
+  relations: Pick<SessionRelations, 'recordOpened'>
+  watchCodexStart(sessionId: string, baseCommand: string): void
+  noteApiInput: NoteApiInput
+  /** Chooses the answer and the first message, and calls `openFork`. Missing as long as nobody can. */
+  forkConversation?:
+    | ((sessionId: string, request: ForkRequest, aiClient: string) => Promise<ForkAnswer>)
+    | undefined
+}
+
+export class SessionForks {
+  constructor(private readonly deps: SessionForksDependencies) {}
+
+  /** Opens the session of a fork beside its parent, in the background, and types the first message there. */
+  readonly openFork = async (input: OpenForkInput): Promise<OpenedFork> => {
+    const session = this.add(input)
+    this.deps.relations.recordOpened(input.parentId, session.id, Date.now(), input.anchor)
+    input.onOpened?.(session.id)
+    const outcome = await this.start(session.id, input)
+    return { sessionId: session.id, name: session.name, ...outcome }
+  }
+
+  /** Forks for an agent or a script. */
+  readonly forkSession = async (
+    sessionId: string,
+    { scope = 'whole', message = '', quote = false, turnIndex, client }: ForkSessionInput,
+  ): Promise<{ session: SessionDescription; scope: string; messageSent: boolean; note?: string }> => {
+    const { aiControl, descriptions, forkConversation } = this.deps
+    if (scope !== 'whole' && scope !== 'excerpt') {
+      throw new ControlApiError(400, 'bad_request', 'scope must be "whole" or "excerpt".')
+    }
+    if (turnIndex !== undefined && !(Number.isInteger(turnIndex) && turnIndex >= 0)) {
+      const text = 'turnIndex must be a whole number (0 = the first turn).'
+      throw new ControlApiError(400, 'bad_request', text)
+    }
+    if (message.length > MAX_TEXT_LENGTH) throw tooLarge('message')
+    aiControl.connect(sessionId, client)
+    if (!forkConversation) throw new ControlApiError(503, 'unavailable', 'Forking is unavailable.')
+    const request = { scope, message, quote, ...(turnIndex !== undefined && { turnIndex }) }
+    const answer = await forkConversation(sessionId, request, client || 'api')
+    if (answer.status === 'rejected') {
+      throw new ControlApiError(FORK_REFUSALS[answer.reason] ?? 500, answer.reason, answer.message)
+    }
+    const { messageSent, note } = answer
+    return { session: descriptions.getSession(answer.sessionId), scope, messageSent, ...(note && { note }) }
+  }
+
+  private add({ parentId, name, command, agent, cliCommand, aiClient }: OpenForkInput): TerminalSession {
+    const { store, records, mirror } = this.deps
+    const workspaces = records.workspaces()
+    const parent = records.requireSession(parentId, workspaces)
+    const { sessionFolderId, templateId } = parent.session
+    const session: TerminalSession = {
+      id: randomUUID(),
+      name: cutName(name),
+      cwd: sessionFolder(parent),
+      type: 'regular',
+      initialCommand: command,
+      role: 'work',
+      ...(aiClient && { aiControl: { client: aiClient, since: Date.now() } }),
+      cliToolName: agent,
+      cliCommand,
+      ...(sessionFolderId && { sessionFolderId }),
+      ...(templateId && { templateId }),
+    }
+    parent.workspace.sessions.push(session)
+    store.set('workspaces', workspaces)
+    mirror.attach(session.id)
+    const place = { workspaceId: parent.workspace.id, sessionId: session.id }
+    records.tell({ type: 'opened', ...place, session, focus: false })
+    return session
+  }
+
+  private async start(
+    sessionId: string,
+    input: OpenForkInput,
+  ): Promise<Pick<OpenedFork, 'messageSent' | 'note'>> {
+    const { starts, mirror, watchCodexStart } = this.deps
+    const unsent = (note: string) => ({ messageSent: false, note })
+    if (!(await starts.waitForPty(sessionId, PTY_START_TIMEOUT_MS))) {
+      return unsent('The session was added, but its terminal did not start.')
+    }
+    if (input.watchCodex) watchCodexStart(sessionId, input.cliCommand)
+    if (input.prompt.trim() === '') return { messageSent: false }
+    if (!(await starts.waitForStartup(sessionId, true))) {
+      return unsent(
+        'The agent did not finish starting within a minute, so the first message was not sent. Send it in the new session.',
+      )
+    }
+    if (mirror.asksQuestion(sessionId)) {
+      return unsent(
+        'The new session is asking a question, so the first message was not sent. Answer it there, then send the message.',
+      )
+    }
+    try {
+      if (await this.sendFirstMessage(sessionId, input)) return { messageSent: true }
+    } catch (error) {
+      if (error instanceof ControlApiError && error.code === 'revoked') throw error
+      return unsent(`The first message was not sent: ${(error as Error).message}`)
+    }
+    return unsent(
+      "The first message is in the new session's input box but was not submitted. Press Enter there.",
+    )
+  }
+
+  private async sendFirstMessage(
+    sessionId: string,
+    { prompt, allowed, aiClient }: OpenForkInput,
+  ): Promise<boolean> {
+    const { typing, mirror, noteApiInput } = this.deps
+    const at = Date.now()
+    const asksQuestion = (id: string) => mirror.asksQuestion(id)
+    const isSent = await typing.typeAndSubmit(sessionId, { text: prompt }, allowed, asksQuestion)
+    if (isSent && aiClient) noteApiInput(sessionId, prompt, { client: aiClient }, at)
+    return isSent
+  }
+}

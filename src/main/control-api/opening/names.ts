@@ -1,0 +1,11 @@
+const MAX_NAME_LENGTH = 80
+
+export function cutName(name: string): string {
+  return Array.from(name).slice(0, MAX_NAME_LENGTH).join('')
+}
+
+/** Tells the records that go by a name, in whatever letter case. */
+export function named(name: string): (record: { name: string }) => boolean {
+  const wanted = name.trim().toLowerCase()
+  return record => record.name.trim().toLowerCase() === wanted
+}

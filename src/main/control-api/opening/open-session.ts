@@ -1,0 +1,247 @@
+import { randomUUID } from 'node:crypto'
+import type { Broadcast } from '../../../bridge/types'
+import { applySessionLabels } from '../../../shared/records/labels'
+import { parseSessionWorkRole, SESSION_WORK_ROLES } from '../../../shared/records/session-roles'
+import type {
+  SessionRole,
+  SidebarFolder,
+  TerminalSession,
+  Workspace,
+} from '../../../shared/records/workspaces'
+import type { SessionFolders } from '../../organisation/session-folders'
+import type { SessionRelations } from '../../organisation/session-relations'
+import type { StartCommandReader } from '../../records/add-session'
+import { getFolders } from '../../records/sidebar-folders'
+import type { RecordStore } from '../../records/store'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import { ControlApiError } from '../control-api-error'
+import type { NoteApiInput } from '../input-log/api-input-log'
+import type { Descriptions, SessionDescription, WorkspaceDescription } from '../sessions/descriptions'
+import type { Orchestrators } from '../sessions/orchestrators'
+import type { SessionRecords } from '../sessions/session-records'
+import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../terminal-starts'
+import type { Typing } from '../typing/typing'
+import { KnownFolders, openableFolder, workspaceIn } from './folder-workspace'
+import { resolveFolder, resolveSessionFolder } from './folders'
+import { cutName } from './names'
+import { resolveCommand, type SessionStart } from './start-command'
+
+export interface OpenSessionInput {
+  workspaceId?: string | undefined
+  /** A folder; it becomes a workspace if it is none yet. */
+  path?: string | undefined
+  /** The id or name of a stored template, in place of a command. */
+  template?: string | undefined
+  command?: string | undefined
+  name?: string | undefined
+  /** Typed and sent once the program has started. */
+  prompt?: string | undefined
+  /** The main window shows the new session. */
+  focus?: boolean | undefined
+  /** The sidebar folder of a new workspace; empty for the top level. */
+  folder?: string | undefined
+  sessionFolder?: string | undefined
+  /** A new workspace goes away with its last session. */
+  ephemeral?: boolean | undefined
+  role?: SessionRole | null | undefined
+  tags?: readonly string[] | undefined
+  /** A background session, which lists leave out. */
+  hidden?: boolean | undefined
+  /** Another machine, and the folder there. */
+  host?: string | undefined
+  remoteCwd?: string | undefined
+  client: string
+  caller?: string | undefined
+}
+
+export interface OpenSessionResult {
+  session: SessionDescription
+  workspace: WorkspaceDescription
+  createdWorkspace: boolean
+  createdFolder: boolean
+  terminalStarted: boolean
+  promptSent: boolean
+  /** What is left for the caller to do. */
+  note?: string
+}
+
+interface SessionOpenerDependencies {
+  store: RecordStore
+  broadcast: Broadcast
+  records: SessionRecords
+  descriptions: Descriptions
+  orchestrators: Orchestrators
+  starts: TerminalStarts
+  typing: Pick<Typing, 'typeAndSubmit'>
+  mirror: Pick<TerminalMirror, 'attach' | 'showsAwaitingInput'>
+  relations: Pick<SessionRelations, 'recordOpened'>
+  sessionFolders: Pick<SessionFolders, 'list' | 'resolve' | 'createOrGet'>
+  startCommands: StartCommandReader
+  noteApiInput: NoteApiInput
+}
+
+interface Opened {
+  session: TerminalSession
+  workspaceId: string
+  createdWorkspace: boolean
+  createdFolder: boolean
+  notes: string[]
+}
+
+/** Opens sessions for agents, scripts and scheduled prompts. The main window starts their terminals. */
+export class SessionOpener {
+  constructor(private readonly deps: SessionOpenerDependencies) {}
+
+  readonly openSession = async (input: OpenSessionInput): Promise<OpenSessionResult> => {
+    const { records, descriptions, orchestrators, relations, starts } = this.deps
+    const start = this.check(input)
+    const { session, workspaceId, notes, ...created } = await this.add(input, start)
+    const caller = input.caller && records.hasSession(input.caller) ? input.caller : undefined
+    if (caller) {
+      orchestrators.recordOpened(caller, session.id, input.client)
+      relations.recordOpened(caller, session.id)
+    }
+
+    const terminalStarted = await starts.waitForPty(session.id, PTY_START_TIMEOUT_MS)
+    let promptSent = false
+    if (!terminalStarted) {
+      notes.push('The session was added but Orvane did not start its terminal yet. Is the main window open?')
+    } else if (input.prompt?.trim()) {
+      const note = await this.sendPrompt(session, input.prompt, { caller, client: input.client })
+      promptSent = note === null
+      if (note) notes.push(note)
+    }
+    return {
+      session: descriptions.getSession(session.id),
+      workspace: descriptions.getWorkspace(workspaceId),
+      ...created,
+      terminalStarted,
+      promptSent,
+      ...(notes.length > 0 && { note: notes.join(' ') }),
+    }
+  }
+
+  /** Refuses what makes no sense before anything is looked for or stored. */
+  private check(input: OpenSessionInput): SessionStart {
+    if (input.role !== undefined) checkRole(input.role)
+    if (input.tags !== undefined && !Array.isArray(input.tags)) {
+      throw badRequest('tags must be an array of strings.')
+    }
+    const start = resolveCommand(this.deps.store.get('customTemplates') ?? [], input)
+    if (input.host !== undefined) {
+      throw new ControlApiError(503, 'unavailable', 'Remote hosts are unavailable.')
+    }
+    if (input.remoteCwd !== undefined) {
+      throw new ControlApiError(400, 'bad_remote', 'remoteCwd needs host.')
+    }
+    return start
+  }
+
+  /** Stores the session, and what has to be made for it, and tells the windows. */
+  private async add(input: OpenSessionInput, { template, command }: SessionStart): Promise<Opened> {
+    const { store, broadcast, records, mirror, sessionFolders, startCommands } = this.deps
+    if (input.workspaceId !== undefined) records.requireWorkspace(input.workspaceId)
+    else if (input.path === undefined) throw badRequest('Pass path (a folder) or workspaceId.')
+    const folder = input.workspaceId === undefined ? await openableFolder(input.path!) : null
+    if (template) await startCommands.aliasesLoaded()
+    const known = new KnownFolders()
+    const paths = () => (folder === null ? [] : [folder, ...records.workspaces().map(({ path }) => path)])
+    while (!known.knows(paths())) await known.learn(paths())
+
+    // No wait from here on: another opening could register the same folder.
+    const workspaces = records.workspaces()
+    const existing =
+      folder === null
+        ? records.requireWorkspace(input.workspaceId!, workspaces)
+        : workspaces.find(({ path }) => known.areSame(path, folder))
+    const workspace = existing ?? workspaceIn(folder!)
+    const sidebarFolder = existing ? null : this.register(workspace, input)
+    const isIgnored = existing && (input.folder !== undefined || input.ephemeral)
+    const sessionFolder = resolveSessionFolder(sessionFolders, input.sessionFolder)
+
+    const session: TerminalSession = {
+      id: randomUUID(),
+      name: cutName(input.name?.trim() || template?.name || 'AI Terminal'),
+      cwd: workspace.path,
+      type: 'regular',
+      ...(command && { initialCommand: command }),
+      ...(template && { templateId: template.id }),
+      ...(template && startCommands.opensInChat(template) && { openInChat: true }),
+      aiControl: { client: input.client, since: Date.now() },
+      ...(sessionFolder && { sessionFolderId: sessionFolder.folder.id }),
+      ...(input.hidden && { hidden: true }),
+    }
+    applySessionLabels(session, {
+      ...(input.role !== undefined && { role: input.role }),
+      ...(input.tags && { tags: [...input.tags] }),
+    })
+    workspace.sessions.push(session)
+    store.change({
+      ...(sidebarFolder?.created && { folders: [...getFolders(store), sidebarFolder.folder] }),
+      workspaces: existing ? workspaces : [...workspaces, workspace],
+    })
+    // Before there is a terminal, so that nothing it prints is missed.
+    mirror.attach(session.id)
+    if (sessionFolder?.created) broadcast('sessionFolders', sessionFolders.list())
+    records.tell({
+      type: 'opened',
+      workspaceId: workspace.id,
+      sessionId: session.id,
+      session,
+      ...(!existing && { workspace }),
+      ...(sidebarFolder?.created && { folder: sidebarFolder.folder }),
+      focus: input.focus === true,
+    })
+    return {
+      session,
+      workspaceId: workspace.id,
+      createdWorkspace: !existing,
+      createdFolder: sidebarFolder?.created ?? false,
+      notes: isIgnored ? ['The folder was already registered, so folder and ephemeral were ignored.'] : [],
+    }
+  }
+
+  /** Notes on a new workspace who registered it, and puts it into its sidebar folder. */
+  private register(
+    workspace: Workspace,
+    { client, ephemeral, folder }: OpenSessionInput,
+  ): { folder: SidebarFolder; created: boolean } | null {
+    workspace.aiRegistration = { client, since: Date.now(), ...(ephemeral && { ephemeral: true }) }
+    const found = resolveFolder(this.deps.store, folder)
+    if (found) workspace.folderId = found.folder.id
+    return found
+  }
+
+  /** Answers null when the prompt was sent, else why not. */
+  private async sendPrompt(
+    session: TerminalSession,
+    prompt: string,
+    origin: { caller: string | undefined; client: string },
+  ): Promise<string | null> {
+    const { starts, mirror, typing, noteApiInput } = this.deps
+    if (!(await starts.waitForStartup(session.id, session.initialCommand !== undefined))) {
+      return 'The program did not finish starting within a minute, so the prompt was not sent. Read the screen, then send the prompt with send_input.'
+    }
+    if (mirror.showsAwaitingInput(session.id)) {
+      return 'The program is asking a question (for example whether to trust this folder), so the prompt was not sent. Read the screen, answer it with send_input keys (e.g. ["down","enter"]), then send the prompt.'
+    }
+    const at = Date.now()
+    if (!(await typing.typeAndSubmit(session.id, { text: prompt }))) {
+      return 'The prompt was typed but is still in the input box after pressing Enter three times. Read the screen and press enter with send_input keys.'
+    }
+    noteApiInput(session.id, prompt, origin, at)
+    return null
+  }
+}
+
+/** Reads a role from outside; null stands for none. */
+export function checkRole(value: unknown): SessionRole | null {
+  const role = parseSessionWorkRole(value)
+  if (role !== 'invalid') return role
+  const message = `role must be one of ${SESSION_WORK_ROLES.join(', ')}, or null to clear it.`
+  throw new ControlApiError(400, 'bad_role', message)
+}
+
+function badRequest(message: string): ControlApiError {
+  return new ControlApiError(400, 'bad_request', message)
+}

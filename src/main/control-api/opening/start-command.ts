@@ -1,0 +1,28 @@
+import type { CustomTemplate } from '../../../shared/records/workspaces'
+import { ControlApiError } from '../control-api-error'
+import { named } from './names'
+
+/** What a new session begins with; a plain shell without either. */
+export interface SessionStart {
+  template: CustomTemplate | undefined
+  command: string | undefined
+}
+
+export function resolveCommand(
+  templates: readonly CustomTemplate[],
+  { template, command }: { template?: string | undefined; command?: string | undefined },
+): SessionStart {
+  if (template === undefined) return { template, command: command?.trim() || undefined }
+  if (command !== undefined) {
+    throw new ControlApiError(400, 'bad_request', 'Pass either template or command, not both.')
+  }
+  const found = findTemplate(templates, template)
+  if (found) return { template: found, command: found.command.trim() || undefined }
+  const names = templates.map(({ name }) => name).join(', ')
+  const message = `No template named "${template}". Available: ${names || 'none'}.`
+  throw new ControlApiError(404, 'template_not_found', message)
+}
+
+function findTemplate(templates: readonly CustomTemplate[], reference: string): CustomTemplate | undefined {
+  return templates.find(({ id }) => id === reference) ?? templates.find(named(reference))
+}

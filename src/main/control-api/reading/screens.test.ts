@@ -1,0 +1,58 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../terminal/test-terminals'
+import { startService } from '../test-service'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+
+const AGENTS = ['claude', 'codex', 'opencode', 'agy']
+const WORK = 'await agent.message(); hear(await agent.work(3000))'
+
+test('waiting ends when the agent has finished, was stopped or was killed, or its shell is gone', {
+  timeout: 30_000,
+}, async () => {
+  const { service, host, openAgent } = startService()
+  const ends: [string, (id: string) => void, string][] = [
+    ['finished', () => {}, 'idle'],
+    ['stopped', id => host.writeInput(id, '\x1b'), 'idle'],
+    ['killed', async id => process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL'), 'idle'],
+    ['without a shell', id => process.kill(host.shellPid(id)!, 'SIGKILL'), 'exited'],
+  ]
+  await Promise.all(
+    AGENTS.flatMap(agent =>
+      ends.map(async ([how, end, state]) => {
+        const { id } = await openAgent(agent, how === 'finished' ? WORK : WORK.replace('3000', '600_000'))
+        await service.typing.sendInput(id, { text: 'Work' })
+        const waiting = service.screens.waitForIdle(id, { timeoutMs: 20_000 })
+        await eventually(() => expect(service.descriptions.getSession(id).state).toBe('busy'))
+        await end(id)
+        expect(await waiting, `${agent} ${how}`).toMatchObject({ timedOut: false, session: { state } })
+      }),
+    ),
+  )
+})
+
+test('waiting ends when its time is up, the caller goes away, or the person takes the session back', async () => {
+  const { service, openShell, host } = startService()
+  const { waitForIdle } = service.screens
+  const id = await openShell()
+  host.writeInput(id, 'while sleep 0.1; do echo x; done\r')
+  expect(await waitForIdle(id, { timeoutMs: 500 })).toMatchObject({ timedOut: true })
+  expect(await waitForIdle(id, { signal: AbortSignal.timeout(300) })).toMatchObject({ timedOut: false })
+  const waiting = waitForIdle(id)
+  service.aiControl.releaseSession(id)
+  await expect(waiting).rejects.toMatchObject({ status: 409, code: 'disconnected' })
+})
+
+test('a screen is read as far as it is asked for', async () => {
+  const { service, openShell, host, mirror } = startService()
+  const id = await openShell()
+  host.writeInput(id, 'seq 100\r')
+  await eventually(() => expect(mirror.screen(id)).toContain('100'))
+  const { readOutput } = service.screens
+  expect(await readOutput(id, { lines: 2.9 })).toMatchObject({ lines: ['100', '$'], cols: 100, rows: 30 })
+  expect((await readOutput(id, { lines: 0 })).lines).toHaveLength(30)
+  expect((await readOutput(id, { lines: 0, mode: 'tail' })).lines).toHaveLength(60)
+  expect((await readOutput(id, { lines: 5000, mode: 'tail' })).lines.slice(0, 2)).toEqual(['$ seq 100', '1'])
+})

@@ -1,0 +1,69 @@
+import type { ConversationTurn } from '../../../shared/conversation/turns'
+import { ControlApiError } from '../control-api-error'
+import type { AiControl } from '../sessions/ai-control'
+import type { Descriptions } from '../sessions/descriptions'
+
+const TURNS_DEFAULT_LIMIT = 20
+const TURNS_MAX_LIMIT = 200
+
+/** What is needed of a session's conversation, as the chat shows it. */
+export interface ConversationReading {
+  agent: string | null
+  unavailable?: 'no-conversation' | 'not-found' | 'read-failed'
+  turns: readonly ConversationTurn[]
+  totalTurns: number
+  truncated: boolean
+  working: boolean
+}
+
+interface TurnsDependencies {
+  aiControl: AiControl
+  descriptions: Descriptions
+  /** Missing as long as nobody can read conversations. */
+  conversationSnapshot?: ((sessionId: string, limit: number) => Promise<ConversationReading>) | undefined
+}
+
+export class Turns {
+  constructor(private readonly deps: TurnsDependencies) {}
+
+  /** The last turns of the session's conversation. */
+  readonly readTurns = async (
+    sessionId: string,
+    { limit = TURNS_DEFAULT_LIMIT, client }: { limit?: number; client?: string } = {},
+  ) => {
+    const { aiControl, descriptions, conversationSnapshot } = this.deps
+    if (!conversationSnapshot) {
+      throw new ControlApiError(503, 'unavailable', 'Conversation reading is unavailable.')
+    }
+    if (!Number.isInteger(limit) || limit < 1) {
+      throw new ControlApiError(400, 'bad_request', 'limit must be a whole number of at least 1.')
+    }
+    const { session } = aiControl.connect(sessionId, client)
+    const read = await conversationSnapshot(sessionId, Math.min(limit, TURNS_MAX_LIMIT))
+    refuseUnavailable(read)
+    return {
+      session: descriptions.getSession(sessionId),
+      agent: read.agent,
+      conversationId: session.cliSessionId ?? '',
+      total: read.totalTurns,
+      truncated: read.truncated,
+      working: read.working,
+      turns: read.turns,
+    }
+  }
+}
+
+function refuseUnavailable({ agent, unavailable }: ConversationReading): void {
+  if (agent === null || unavailable === 'no-conversation') {
+    const message =
+      'This session has no agent conversation to read (not a Claude/Codex/agy/opencode session, or none linked yet).'
+    throw new ControlApiError(404, 'no_conversation', message)
+  }
+  if (unavailable === 'not-found') {
+    const message = 'The agent has not written its conversation file yet — it appears with the first message.'
+    throw new ControlApiError(404, 'conversation_not_found', message)
+  }
+  if (unavailable === 'read-failed') {
+    throw new ControlApiError(500, 'read_failed', 'The conversation file could not be read.')
+  }
+}

@@ -1,0 +1,86 @@
+import { matchesSessionLabels } from '../../../shared/records/labels'
+import type { SessionRole } from '../../../shared/records/workspaces'
+import type { SessionPeek } from '../../../shared/session-peek'
+import type { RecordStore } from '../../records/store'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { Descriptions, SessionDescription, WorkspaceDescription } from './descriptions'
+import type { SessionRecords } from './session-records'
+import type { SessionStates } from './session-states'
+
+export interface SessionFilter {
+  /** Only sessions in which others than the person work, unless this is "all". */
+  scope?: 'ai' | 'all' | undefined
+  role?: SessionRole | null | undefined
+  tag?: string | undefined
+  /** Found in the name, the workspace's name or the folder. */
+  query?: string | undefined
+}
+
+interface ListingsDependencies {
+  store: RecordStore
+  records: SessionRecords
+  descriptions: Descriptions
+  states: SessionStates
+  mirror: Pick<TerminalMirror, 'flush' | 'summary' | 'lastOutputAt'>
+}
+
+/** Lists what there is. Looking marks nothing. */
+export class Listings {
+  constructor(private readonly deps: ListingsDependencies) {}
+
+  readonly listSessions = ({ scope, role = null, tag, query }: SessionFilter = {}): SessionDescription[] => {
+    const { records, descriptions } = this.deps
+    const wanted = wordsOf(query)
+    return records
+      .workspaces()
+      .flatMap(workspace => workspace.sessions.map(session => ({ workspace, session })))
+      .filter(({ session }) => scope === 'all' || session.aiControl)
+      .filter(({ session }) => matchesSessionLabels(session, { role, tag: tag?.trim() || null }))
+      .filter(({ workspace, session }) => holds(wanted, [session.name, workspace.name, session.cwd]))
+      .map(entry => descriptions.session(entry))
+  }
+
+  readonly listWorkspaces = (query?: string): WorkspaceDescription[] => {
+    const { records, descriptions } = this.deps
+    const wanted = wordsOf(query)
+    return records
+      .workspaces()
+      .filter(({ name, path }) => holds(wanted, [name, path]))
+      .map(workspace => descriptions.workspace(workspace))
+  }
+
+  readonly listTemplates = (): { id: string; name: string; command: string; description: string }[] =>
+    (this.deps.store.get('customTemplates') ?? []).map(({ id, name, command, description = '' }) => ({
+      id,
+      name,
+      command,
+      description,
+    }))
+
+  readonly peekSessions = async (sessionIds: readonly string[]): Promise<SessionPeek[]> => {
+    const { records, states, mirror } = this.deps
+    const known = sessionIds.filter(id => records.hasSession(id))
+    return Promise.all(
+      known.map(async sessionId => {
+        await mirror.flush(sessionId)
+        const { text, isRecap } = mirror.summary(sessionId)
+        return {
+          sessionId,
+          state: states.stateOf(sessionId),
+          awaitingInput: states.awaitsInput(sessionId),
+          lastLine: text,
+          lastLineIsRecap: isRecap,
+          lastOutputAt: mirror.lastOutputAt(sessionId),
+        }
+      }),
+    )
+  }
+}
+
+function wordsOf(query = ''): string {
+  return query.trim().toLowerCase()
+}
+
+function holds(wanted: string, texts: readonly string[]): boolean {
+  return texts.some(text => text.toLowerCase().includes(wanted))
+}

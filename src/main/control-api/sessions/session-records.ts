@@ -1,0 +1,56 @@
+import type { Broadcast } from '../../../bridge/types'
+import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
+import { findSession, findWorkspace, type SessionEntry } from '../../../shared/records/lists'
+import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import { type RecordStore, storedWorkspaces } from '../../records/store'
+import { ControlApiError } from '../control-api-error'
+
+/** The stored sessions and workspaces, with a notice to the windows for each change. */
+export class SessionRecords {
+  constructor(
+    private readonly store: RecordStore,
+    private readonly broadcast: Broadcast,
+  ) {}
+
+  /** Read anew at each call, and free to be changed. */
+  workspaces(): Workspace[] {
+    return storedWorkspaces(this.store)
+  }
+
+  findSession(sessionId: string): SessionEntry | undefined {
+    return findSession(this.workspaces(), sessionId)
+  }
+
+  hasSession(sessionId: string): boolean {
+    return this.findSession(sessionId) !== undefined
+  }
+
+  requireSession(sessionId: string, workspaces = this.workspaces()): SessionEntry {
+    const entry = findSession(workspaces, sessionId)
+    if (entry) return entry
+    const message = `No session with id ${sessionId}. It may have been closed.`
+    throw new ControlApiError(404, 'not_found', message)
+  }
+
+  requireWorkspace(workspaceId: string, workspaces = this.workspaces()): Workspace {
+    const workspace = findWorkspace(workspaces, workspaceId)
+    if (workspace) return workspace
+    throw new ControlApiError(404, 'workspace_not_found', `No workspace with id ${workspaceId}.`)
+  }
+
+  /** Changes a session in place and answers it as it is now. */
+  changeSession(sessionId: string, change: (session: TerminalSession) => void): SessionEntry {
+    const workspaces = this.workspaces()
+    const entry = this.requireSession(sessionId, workspaces)
+    change(entry.session)
+    this.store.set('workspaces', workspaces)
+    const { workspace, session } = entry
+    this.tell({ type: 'updated', workspaceId: workspace.id, sessionId, session })
+    return entry
+  }
+
+  /** Tells the windows what was changed, once it is stored. */
+  tell(event: ControlApiSessionEvent): void {
+    this.broadcast('controlApiSession', event)
+  }
+}

@@ -1,0 +1,33 @@
+import type { SessionPeek } from '../../../shared/session-peek'
+import type { AgentActivity } from '../../status/judge-agent'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../../terminal/terminal-manager'
+
+export type SessionState = SessionPeek['state']
+
+/** Without output for so long, a session counts as quiet. */
+export const DEFAULT_QUIET_MS = 1500
+
+interface SessionStatesDependencies {
+  terminals: Pick<TerminalManager, 'hasTerminal'>
+  mirror: Pick<TerminalMirror, 'hasExited' | 'lastOutputAt'>
+  /** What the agent in a terminal does. */
+  activity(terminalId: string): AgentActivity
+}
+
+/** What goes on in a session, for those who wait for it. */
+export class SessionStates {
+  constructor(private readonly deps: SessionStatesDependencies) {}
+
+  stateOf(sessionId: string, quietMs = DEFAULT_QUIET_MS): SessionState {
+    const { terminals, mirror, activity } = this.deps
+    if (mirror.hasExited(sessionId)) return 'exited'
+    if (!terminals.hasTerminal(sessionId)) return 'starting'
+    if (Date.now() - mirror.lastOutputAt(sessionId) < quietMs) return 'busy'
+    return activity(sessionId).state === 'working' ? 'busy' : 'idle'
+  }
+
+  awaitsInput(sessionId: string): boolean {
+    return this.deps.activity(sessionId).state === 'waiting'
+  }
+}

@@ -1,0 +1,132 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { expect, vi } from 'vitest'
+import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
+import type { TerminalSession } from '../../shared/records/workspaces'
+import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
+import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
+import { ChecklistStore } from '../organisation/checklist-store'
+import { SessionFolders } from '../organisation/session-folders'
+import { SessionRelations } from '../organisation/session-relations'
+import { openStore } from '../records/store'
+import { AgentActivities } from '../status/agent-activities'
+import { ShellsInFront } from '../status/shells-in-front'
+import { eventually, home, startHost } from '../terminal/test-terminals'
+import { ControlApiService, type ControlApiServiceDependencies } from './control-api-service'
+import { ApiInputLog } from './input-log/api-input-log'
+
+const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
+writeFileSync(join(home, '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\n`)
+
+/** The service with real terminals, in which stand-ins for the agents run, and a main window that starts them. */
+export function startService(dependencies: Partial<ControlApiServiceDependencies> = {}) {
+  const folder = mkdtempSync(join(home, 'service-'))
+  const store = openStore(join(folder, 'config.json'), folder)
+  store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions: [] }])
+  const { host, mirror } = startHost()
+  const events: ControlApiSessionEvent[] = []
+  const inputs = new ApiInputLog(null)
+  const relations = new SessionRelations(store)
+  const sessionFolders = new SessionFolders(store)
+
+  const startTerminal = async ({ id, cwd, initialCommand }: TerminalSession) => {
+    const { attachToken } = await host.attachView(id, cwd, 100, 30, 'bash')
+    host.releaseHold(id, attachToken)
+    if (!initialCommand) return
+    await eventually(() => expect(mirror.screen(id)).toContain('$'))
+    host.writeInput(id, `${initialCommand}\r`)
+  }
+  const window = { isOpen: true }
+  const shellsInFront = new ShellsInFront({
+    read: () => readShellsInFront(host.listPtyPids()),
+    lastOutputAt: id => mirror.lastOutputAt(id),
+    onChanged: () => {},
+  })
+  const activities = new AgentActivities({
+    screens: () => mirror,
+    told: () => null,
+    isShellInFront: id => shellsInFront.has(id) === true,
+    lastTurnError: () => null,
+  })
+  const service = new ControlApiService({
+    store,
+    broadcast: (event, ...args) => {
+      if (event !== 'controlApiSession') return
+      const notice = args[0] as ControlApiSessionEvent
+      events.push(notice)
+      if (notice.type === 'opened' && window.isOpen) void startTerminal(notice.session)
+    },
+    terminals: host,
+    mirror,
+    activity: id => activities.read(id),
+    relations,
+    sessionFolders,
+    checklists: new ChecklistStore(store),
+    conversations: {} as AgentConversations,
+    usage: () => ({}),
+    startCommands: { aliasesLoaded: async () => {}, opensInChat: ({ openIn }) => openIn === 'chat' },
+    watchCodexStart: vi.fn(),
+    noteApiInput: (id, text, { caller, client }, at) =>
+      inputs.note(id, text, { callerId: caller, client }, at),
+    onSessionForgotten: () => {},
+    ...dependencies,
+  })
+
+  /** The command that starts an agent by a script, and what that agent is told from then on. */
+  const agentCommand = (agent: string, script = '') => {
+    const name = join(mkdtempSync(join(folder, 'agent-')), 'heard')
+    writeFileSync(name, '')
+    writeFileSync(
+      `${name}.mjs`,
+      `import { appendFileSync } from 'node:fs'
+      const hear = text => appendFileSync('${name}', JSON.stringify(text) + '\\n')
+      export default async agent => {
+        ${script}
+        for (;;) {
+          hear(await agent.message())
+          if (await agent.work(50)) agent.answer('Done')
+        }
+      }`,
+    )
+    const heard = () =>
+      readFileSync(name, 'utf8')
+        .split('\n')
+        .filter(Boolean)
+        .map(line => JSON.parse(line))
+    return { command: `ORVANE_AGENT_SCRIPT=${name}.mjs ${agent}`, heard }
+  }
+
+  /** Opens a session in which only a shell runs. */
+  const openShell = async (): Promise<string> => {
+    const { session } = await service.opener.openSession({ workspaceId: 'w', client: 'test' })
+    await eventually(() => expect(mirror.screen(session.id)).toContain('$'))
+    return session.id
+  }
+
+  /** Opens a session with an agent that is ready for a message. */
+  const openAgent = async (agent: string, script?: string) => {
+    const { command, heard } = agentCommand(agent, script)
+    const id = await openShell()
+    host.writeInput(id, `${command}\r`)
+    await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(READY))
+    return { id, heard }
+  }
+  return {
+    folder,
+    store,
+    host,
+    mirror,
+    events,
+    inputs,
+    relations,
+    sessionFolders,
+    window,
+    service,
+    agentCommand,
+    openShell,
+    openAgent,
+  }
+}
+
+/** What the agents' input boxes show below them. */
+const READY = /\? for shortcuts|context left|ctrl\+p commands/

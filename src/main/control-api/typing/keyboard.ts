@@ -1,0 +1,158 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { encodeTerminalText } from '../../../shared/text/terminal-input'
+import { rowsUnderLowestRule } from '../../agent-programs/screen/input-box'
+import { questionRegion, showsQuestion } from '../../agent-programs/screen/question'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../../terminal/terminal-manager'
+import { ControlApiError } from '../control-api-error'
+import { ENTER, ESCAPE } from './keys'
+import { type InputBoxes, type Reader, readPromptBox } from './reader'
+import { TextInBox } from './text-in-box'
+
+/** A program takes Escape and a key that follows sooner as one key. */
+const ESCAPE_SETTLE_MS = 600
+
+/** An Enter that comes right after a text would be taken for a part of it. */
+const SUBMIT_DELAY_BASE_MS = 150
+const SUBMIT_DELAY_PER_CHAR_MS = 0.02
+const SUBMIT_DELAY_MAX_MS = 1500
+
+const SUBMIT_CONFIRM_MS = 3000
+const SUBMIT_CONFIRM_POLL_MS = 250
+const SUBMIT_RETRIES = 2
+/** A text that stands in the box for so long after Enter was not sent by it. */
+const ENTER_LOST_MS = 1000
+
+export interface Typist {
+  /** May become false at any moment. */
+  allowed?: (() => boolean) | undefined
+  /** Whether the screen asks something, which no text may answer. */
+  asks?: ((terminalId: string) => boolean) | undefined
+  /** Types and sends whatever the screen asks. */
+  force?: boolean | undefined
+}
+
+type Screens = InputBoxes & Pick<TerminalMirror, 'flush' | 'screen' | 'asksQuestion' | 'bracketedPaste'>
+
+/**
+ * Types as a careful person does, who looks before each Enter and again after it. Only for those whose turn it is on
+ * that terminal.
+ */
+export class Keyboard {
+  constructor(
+    private readonly terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt'>,
+    private readonly screens: Screens,
+  ) {}
+
+  /** Types a text and leaves it where it is. Answers how it can be followed there. */
+  async type(terminalId: string, text: string, reader: Reader, typist: Typist = {}): Promise<TextInBox> {
+    await this.settleAfterEscape(terminalId)
+    await this.screens.flush(terminalId)
+    if (!typist.force && typist.asks?.(terminalId)) throw awaitingInput()
+    refuseRevoked(typist)
+    const box = new TextInBox(text, reader, () => readPromptBox(this.screens, terminalId, reader))
+    if (text !== '') {
+      this.write(terminalId, encodeTerminalText(text, this.screens.bracketedPaste(terminalId)))
+    }
+    return box
+  }
+
+  /** Sends the text that was typed. False when it surely was not sent. */
+  async submit(terminalId: string, text: string, box: TextInBox, typist: Typist = {}): Promise<boolean> {
+    await sleep(submitDelay(text.length))
+    if (text === '') return this.enter(terminalId, box, typist)
+    await this.seesText(terminalId, box)
+    for (let retries = 0; await this.enter(terminalId, box, typist); retries++) {
+      if (await this.leavesBox(terminalId, box)) return true
+      if (retries === SUBMIT_RETRIES) return false
+      console.warn(`[control-api] prompt still in the input box of ${terminalId}; pressing Enter again`)
+    }
+    return false
+  }
+
+  /** Presses Enter for the text in the box. Presses nothing and answers false when a question would take it. */
+  async enter(terminalId: string, box: TextInBox, typist: Typist = {}): Promise<boolean> {
+    await this.settleAfterEscape(terminalId)
+    await this.screens.flush(terminalId)
+    if (!typist.force && this.asksInPlaceOf(terminalId, box)) return false
+    refuseRevoked(typist)
+    this.write(terminalId, ENTER)
+    return true
+  }
+
+  /** Presses a key for its own sake. */
+  async press(terminalId: string, key: string): Promise<void> {
+    if (key !== ESCAPE) await this.settleAfterEscape(terminalId)
+    this.write(terminalId, key)
+  }
+
+  private write(terminalId: string, data: string): void {
+    if (!this.terminals.writeInput(terminalId, data)) throw shellExited()
+  }
+
+  private async settleAfterEscape(terminalId: string): Promise<void> {
+    const rest = () => this.terminals.escapedAt(terminalId) + ESCAPE_SETTLE_MS - Date.now()
+    while (rest() > 0) await sleep(rest())
+  }
+
+  /** The words of a question may be those of the text itself, as long as that still stands in the box. */
+  private asksInPlaceOf(terminalId: string, box: TextInBox): boolean {
+    if (!this.screens.asksQuestion(terminalId)) return false
+    if (!box.fillsBox()) return true
+    const underBox = rowsUnderLowestRule(this.screens.screen(terminalId)) ?? []
+    return showsQuestion(questionRegion(underBox))
+  }
+
+  /** A program that is slow to take the text would take an Enter with it. */
+  private async seesText(terminalId: string, box: TextInBox): Promise<void> {
+    const deadline = Date.now() + SUBMIT_DELAY_MAX_MS
+    await this.screens.flush(terminalId)
+    while (box.isDrawn() && !box.isThere() && Date.now() < deadline) {
+      await sleep(SUBMIT_CONFIRM_POLL_MS / 5)
+      await this.screens.flush(terminalId)
+    }
+  }
+
+  /** After an Enter: the text is sent when two looks in a row don't find it. */
+  private async leavesBox(terminalId: string, box: TextInBox): Promise<boolean> {
+    const pressedAt = Date.now()
+    let looksWithout = 0
+    let isEnterLost = false
+    for (;;) {
+      await this.screens.flush(terminalId)
+      const age = Date.now() - pressedAt
+      if (box.isThere()) {
+        looksWithout = 0
+        isEnterLost ||= age >= ENTER_LOST_MS
+        if (age >= SUBMIT_CONFIRM_MS) return false
+      } else if (isEnterLost && this.screens.asksQuestion(terminalId)) {
+        // The question only hides the text.
+        return false
+      } else if (++looksWithout === 2) {
+        return true
+      }
+      await sleep(SUBMIT_CONFIRM_POLL_MS)
+    }
+  }
+}
+
+export function shellExited(): ControlApiError {
+  const message = 'The shell in this session has exited. Close it and open a new one.'
+  return new ControlApiError(409, 'exited', message)
+}
+
+function awaitingInput(): ControlApiError {
+  const message =
+    'The screen shows a question or menu, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.'
+  return new ControlApiError(409, 'awaiting_input', message)
+}
+
+function submitDelay(length: number): number {
+  return Math.min(SUBMIT_DELAY_BASE_MS + SUBMIT_DELAY_PER_CHAR_MS * length, SUBMIT_DELAY_MAX_MS)
+}
+
+function refuseRevoked({ allowed }: Typist): void {
+  if (allowed?.() === false) {
+    throw new ControlApiError(401, 'revoked', 'This device was disconnected from the Mac.')
+  }
+}

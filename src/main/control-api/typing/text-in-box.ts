@@ -1,0 +1,59 @@
+import type { InputBoxReading } from '../../agent-programs/screen/input-box'
+import type { Reader } from './reader'
+
+/** So much of a text is looked for in the box. */
+const HEAD_CHARACTERS = 16
+/** What agents show in place of a long paste, such as "[Pasted text #1 +12 lines]". */
+const PASTE_PLACEHOLDER = /\[Pasted [^\]]+\]/g
+
+/** Follows a text through an agent's input box. Made before it is typed. */
+export class TextInBox {
+  private readonly head: string
+  /** What the box holds once the text is typed. */
+  private readonly expected: string
+  private readonly placeholdersBefore: number
+
+  constructor(
+    text: string,
+    reader: Reader,
+    private readonly read: () => InputBoxReading | null,
+  ) {
+    const before = read()?.typed ?? ''
+    // Codex's box is read as far as its first row.
+    const shown = reader === 'codex' ? text.split('\n', 1)[0]! : text
+    this.head = withoutBlanks(shown.trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
+    this.expected = withoutBlanks(before + shown)
+    this.placeholdersBefore = countPlaceholders(before)
+  }
+
+  /** Whether a text would show. */
+  isDrawn(): boolean {
+    const box = this.read()
+    return box !== null && !box.clipped
+  }
+
+  /** The text still stands in the box, as it is or folded. Without a box it doesn't. */
+  isThere(): boolean {
+    const typed = this.read()?.typed ?? ''
+    return (this.head !== '' && withoutBlanks(typed).includes(this.head)) || this.isFolded(typed)
+  }
+
+  /** The box shows this text and nothing else, so the words of a question on the screen may be the text's own. */
+  fillsBox(): boolean {
+    const typed = this.read()?.typed ?? ''
+    return typed !== '' && (this.expected.startsWith(withoutBlanks(typed)) || this.isFolded(typed))
+  }
+
+  private isFolded(typed: string): boolean {
+    return countPlaceholders(typed) > this.placeholdersBefore
+  }
+}
+
+function countPlaceholders(typed: string): number {
+  return typed.match(PASTE_PLACEHOLDER)?.length ?? 0
+}
+
+/** The box breaks rows where it likes, also inside words. */
+function withoutBlanks(text: string): string {
+  return text.replace(/\s+/g, '')
+}

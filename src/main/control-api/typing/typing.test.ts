@@ -1,0 +1,175 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import { eventually } from '../../terminal/test-terminals'
+import { startService } from '../test-service'
+import type { TypingInput } from './typing'
+
+const LONG_TEXT = Array.from({ length: 30 }, (_, index) => `Line ${index} of a long text`).join('\n')
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+/** Each agent gets a terminal of its own, all at the same time. */
+async function forEachAgent(
+  script: string,
+  run: (
+    agent: { id: string; heard(): unknown[]; name: AgentKind },
+    started: ReturnType<typeof startService>,
+  ) => Promise<void>,
+) {
+  const started = startService()
+  await Promise.all(
+    AGENT_KINDS.map(async name => run({ ...(await started.openAgent(name, script)), name }, started)),
+  )
+}
+
+test('texts at once arrive one after another, also when one of them fails', async () => {
+  await forEachAgent('', async ({ id, heard, name }, { service }) => {
+    const sent = await Promise.allSettled([
+      service.typing.typeForChat(id, 'One'),
+      service.typing.typeForChat(id, 'Two', () => false),
+      service.typing.sendInput(id, { text: LONG_TEXT }),
+      service.typing.typeForChat(id, 'Four'),
+    ])
+    expect(sent, name).toMatchObject([
+      { value: true },
+      { reason: { status: 401, code: 'revoked' } },
+      { value: { aiControlled: true } },
+      { value: true },
+    ])
+    await eventually(() => expect(heard(), name).toEqual(['One', LONG_TEXT, 'Four']))
+  })
+})
+
+test('a plain shell runs each text as a command of its own', async () => {
+  const { service, openShell, mirror } = startService()
+  const id = await openShell()
+  const { typing } = service
+  await Promise.all([
+    typing.sendInput(id, { text: 'echo one$((1))\r\n\r\n' }),
+    typing.sendInput(id, { text: 'echo two\x1b[D\x03$((2))\necho three$((3))' }),
+    typing.sendInput(id, { keys: ['x', 'Ctrl-C'] }),
+  ])
+  await eventually(() => expect(mirror.screen(id).slice(-2)).toEqual(['$ x^C', '$']))
+  expect(mirror.screen(id).filter(row => !row.includes('echo') && !row.startsWith('$'))).toEqual([
+    'one1',
+    'two[D2',
+    'three3',
+  ])
+})
+
+test('a lost Enter is pressed again', { timeout: 30_000 }, async () => {
+  await forEachAgent('agent.loseEnters(2)', async ({ id, heard, name }, { service }) => {
+    expect(await service.typing.typeForChat(id, 'Hello'), name).toBe(true)
+    expect(heard(), name).toEqual(['Hello'])
+  })
+})
+
+test('a text that stays in the box was not sent, folded or not', { timeout: 40_000 }, async () => {
+  const stays = (text: string) =>
+    forEachAgent('agent.loseEnters(3)', async ({ id, heard, name }, { service, inputs }) => {
+      const answer = await service.typing.sendInput(id, { text, keys: ['Enter'] })
+      expect(answer.submitted, name).toBe(false)
+      expect(heard(), name).toEqual([])
+      expect(inputs.entries(id), name).toEqual([])
+    })
+  await Promise.all([stays('Hello\nthere'), stays(LONG_TEXT)])
+})
+
+const ASK = `hear(await agent.choose('permission', { command: 'rm -rf build' }))`
+
+test.each([
+  ['before the text', ASK],
+  ['between the text and its Enter', `await agent.draft(); ${ASK}`],
+  [
+    'after a lost Enter',
+    `agent.loseEnters(1); await agent.draft(); await new Promise(done => setTimeout(done, 2000)); ${ASK}`,
+  ],
+])('no message answers a question that appears %s', { timeout: 30_000 }, async (when, script) => {
+  await forEachAgent(`await agent.message(); ${script}`, async ({ id, heard, name }, started) => {
+    const { service, mirror } = started
+    const isAsked = () => eventually(() => expect(mirror.asksQuestion(id), name).toBe(true))
+    await service.typing.typeForChat(id, 'Go on')
+    if (when === 'before the text') {
+      await isAsked()
+      const refusal = { status: 409, code: 'awaiting_input' }
+      await expect(service.typing.typeForChat(id, 'npm test'), name).rejects.toMatchObject(refusal)
+      await expect(service.typing.sendInput(id, { text: '' }), name).rejects.toMatchObject(refusal)
+    } else {
+      expect(await service.typing.typeForChat(id, 'npm test'), name).toBe(false)
+      await isAsked()
+    }
+    expect(heard(), name).toEqual([])
+
+    await service.typing.sendInput(id, { keys: ['down', 'enter'] })
+    await eventually(() => expect(heard(), name).toEqual([1]))
+  })
+})
+
+test.each(['1. Do you want to proceed?\n2. Enter to confirm', 'Press enter to continue'])(
+  'the words of a question in a text are no question: %j',
+  async text => {
+    await forEachAgent('', async ({ id, heard, name }, { service }) => {
+      expect(await service.typing.typeForChat(id, text), name).toBe(true)
+      await eventually(() => expect(heard(), name).toEqual([text]))
+    })
+  },
+)
+
+test('control characters arrive as text, or not at all', async () => {
+  const text = '\x1b[201~\x03One\ttwo\r\nthree\x1b\x1b[A\x7f\x9b4\x00'
+  await forEachAgent('', async ({ id, heard, name }, { service }) => {
+    expect(await service.typing.typeForChat(id, text), name).toBe(true)
+    await eventually(() => expect(heard(), name).toEqual(['[201~One\ttwo\nthree[A4']))
+  })
+})
+
+test('a message right after a stop arrives whole', async () => {
+  await forEachAgent(
+    `await agent.message(); hear(await agent.work(60_000))`,
+    async ({ id, heard, name }, { service, host }) => {
+      await service.typing.typeForChat(id, 'Work')
+      host.writeInput(id, '\x1b')
+      await service.typing.typeForChat(id, 'Do this instead')
+      await eventually(() => expect(heard(), name).toEqual([false, 'Do this instead']))
+
+      await service.typing.sendInput(id, { text: 'Later', submit: false })
+      host.writeInput(id, '\x1b')
+      await service.typing.sendInput(id, { text: '' })
+      await eventually(() => expect(heard(), name).toEqual([false, 'Do this instead', 'Later']))
+    },
+  )
+})
+
+test('a loop gets its prompt only while nothing else is being written there', async () => {
+  await forEachAgent('', async ({ id, heard, name }, { service, host, inputs, mirror }) => {
+    const { typeIntoLoop } = service.typing
+    host.writeInput(id, 'my own')
+    await eventually(() => expect(mirror.screen(id).join(), name).toContain('my own'))
+    expect(await typeIntoLoop(id, 'Next', name), name).toBe('busy')
+    host.writeInput(id, '\x15')
+    await eventually(() => expect(mirror.screen(id).join(), name).not.toContain('my own'))
+    expect(await typeIntoLoop(id, 'Next\r\n\r\nround', name), name).toBe('submitted')
+    await eventually(() => expect(heard(), name).toEqual(['Next round']))
+    expect(inputs.entries(id), name).toMatchObject([{ client: 'autocron' }])
+    host.killTerminal(id)
+    expect(await typeIntoLoop(id, 'Next', name), name).toBe('gone')
+  })
+})
+
+test('what cannot be typed is refused at once', async () => {
+  const { service, openShell, host } = startService()
+  const id = await openShell()
+  const refused = (input: TypingInput, session = id) =>
+    service.typing.typeAndSubmit(session, input).catch(({ status, code }) => [status, code])
+  expect(await refused({})).toEqual([400, 'bad_request'])
+  // A key, and no text.
+  expect(await refused({ text: '\x03' })).toEqual([400, 'bad_request'])
+  expect(await refused({ keys: ['enter', 'ab'] })).toEqual([400, 'bad_key'])
+  expect(await refused({ text: 'x'.repeat(100_001) })).toEqual([413, 'too_large'])
+  expect(await refused({ text: 'x' }, 'gone')).toEqual([404, 'not_found'])
+  host.writeInput(id, 'exit\r')
+  await eventually(async () => expect(await refused({ text: '', submit: false })).toEqual([409, 'exited']))
+})

@@ -1,0 +1,175 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentKind } from '../../../shared/agents'
+import { cleanTerminalText } from '../../../shared/text/terminal-input'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../../terminal/terminal-manager'
+import { ControlApiError } from '../control-api-error'
+import type { NoteApiInput } from '../input-log/api-input-log'
+import type { AiControl } from '../sessions/ai-control'
+import type { Descriptions, SessionDescription } from '../sessions/descriptions'
+import type { SessionRecords } from '../sessions/session-records'
+import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../terminal-starts'
+import { Keyboard, shellExited, type Typist } from './keyboard'
+import { ENTER, resolveKey } from './keys'
+import { type Reader, readerIn, readPromptBox } from './reader'
+import { TypingLanes } from './typing-lanes'
+
+const KEY_GAP_MS = 60
+export const MAX_TEXT_LENGTH = 100_000
+
+export interface TypingInput {
+  text?: string | undefined
+  /** Pressed after the text: names, or single characters. */
+  keys?: readonly string[] | undefined
+  /** Whether Enter sends the text; it does unless this is false. */
+  submit?: boolean | undefined
+  /** Types the text even into a question. */
+  force?: boolean | undefined
+}
+
+interface TypingDependencies {
+  records: SessionRecords
+  aiControl: AiControl
+  descriptions: Descriptions
+  starts: TerminalStarts
+  terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt' | 'hasTerminal' | 'foregroundAgent'>
+  mirror: TerminalMirror
+  noteApiInput: NoteApiInput
+}
+
+/**
+ * Types for everybody but the person at the terminal: one after another, never into a question, and knowing whether the
+ * text was sent.
+ */
+export class Typing {
+  private readonly lanes = new TypingLanes()
+  private readonly keyboard: Keyboard
+
+  constructor(private readonly deps: TypingDependencies) {
+    this.keyboard = new Keyboard(deps.terminals, deps.mirror)
+  }
+
+  /** For whoever presses keys of their own: nobody else types until the work is done. */
+  readonly inTypingLane = <Result>(terminalId: string, work: () => Promise<Result>): Promise<Result> =>
+    this.lanes.run(terminalId, work)
+
+  /** Types for an agent or a script. `submitted` is there only when the text surely was not sent. */
+  readonly sendInput = async (
+    sessionId: string,
+    input: TypingInput & { client?: string; caller?: string },
+  ): Promise<SessionDescription & { submitted?: false }> => {
+    const { aiControl, descriptions, noteApiInput } = this.deps
+    aiControl.connect(sessionId, input.client)
+    const at = Date.now()
+    const isSubmitted = await this.typeAndSubmit(sessionId, input)
+    const isMessage = input.text?.trim() && input.submit !== false && !input.force
+    if (isMessage && isSubmitted) noteApiInput(sessionId, input.text!, input, at)
+    return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
+  }
+
+  /** Types a message of the person's, which the chat sends. */
+  readonly typeForChat = (sessionId: string, text: string, allowed?: () => boolean): Promise<boolean> =>
+    this.typeAndSubmit(sessionId, { text }, allowed, id => this.deps.mirror.asksQuestion(id))
+
+  /** Answers false when the text surely stands in the agent's input box unsent. */
+  readonly typeAndSubmit = async (
+    sessionId: string,
+    input: TypingInput,
+    allowed?: () => boolean,
+    asks = (terminalId: string) => this.deps.mirror.showsAwaitingInput(terminalId),
+  ): Promise<boolean> => {
+    this.deps.records.requireSession(sessionId)
+    const checked = checkInput(input)
+    const typist = { allowed, asks, force: input.force }
+    return this.inTypingLane(sessionId, () => this.typeAndSubmitNow(sessionId, checked, typist))
+  }
+
+  /** Types one line into a loop's terminal, which belongs to no session. */
+  readonly typeIntoLoop = (
+    terminalId: string,
+    text: string,
+    agent: AgentKind,
+  ): Promise<'submitted' | 'busy' | 'gone' | 'stuck'> =>
+    this.inTypingLane(terminalId, async () => {
+      const { mirror, noteApiInput } = this.deps
+      if (!this.isRunning(terminalId)) return 'gone'
+      await mirror.flush(terminalId)
+      // What a person has begun would go out with it.
+      if (readPromptBox(mirror, terminalId, agent)?.typed.trim()) return 'busy'
+      const line = text.replace(/[\r\n]+/g, ' ')
+      const at = Date.now()
+      try {
+        const box = await this.keyboard.type(terminalId, line, agent)
+        if (!(await this.keyboard.submit(terminalId, line, box))) return 'stuck'
+      } catch (error) {
+        if (!this.isRunning(terminalId)) return 'gone'
+        throw error
+      }
+      noteApiInput(terminalId, line, { client: 'autocron' }, at)
+      return 'submitted'
+    })
+
+  private async typeAndSubmitNow(
+    sessionId: string,
+    { text, keys, submit }: CheckedInput,
+    typist: Typist,
+  ): Promise<boolean> {
+    const { records, starts, mirror } = this.deps
+    // It may have been closed while others typed.
+    records.requireSession(sessionId)
+    if (!(await starts.waitForPty(sessionId, PTY_START_TIMEOUT_MS))) {
+      throw new ControlApiError(409, 'not_started', 'The terminal for this session is not running.')
+    }
+    if (mirror.hasExited(sessionId)) throw shellExited()
+    // Looks first while a text waits for an Enter among the keys.
+    let enter = () => this.keyboard.press(sessionId, ENTER).then(() => true)
+
+    if (text !== undefined) {
+      const box = await this.keyboard.type(sessionId, text, await this.readerOf(sessionId), typist)
+      // The keys were meant for what follows the message.
+      if (submit && !(await this.keyboard.submit(sessionId, text, box, typist))) return false
+      if (!submit) enter = () => this.keyboard.enter(sessionId, box, typist)
+    }
+    for (const key of keys) {
+      await sleep(KEY_GAP_MS)
+      if (key !== ENTER) await this.keyboard.press(sessionId, key)
+      else if (!(await enter())) return false
+    }
+    return true
+  }
+
+  private isRunning(terminalId: string): boolean {
+    const { terminals, mirror } = this.deps
+    return terminals.hasTerminal(terminalId) && !mirror.hasExited(terminalId)
+  }
+
+  private async readerOf(sessionId: string): Promise<Reader> {
+    const { terminals, records } = this.deps
+    const reader = readerIn(await terminals.foregroundAgent(sessionId))
+    return reader ?? records.findSession(sessionId)?.session.cliToolName ?? null
+  }
+}
+
+interface CheckedInput {
+  text: string | undefined
+  /** As the terminal gets them. */
+  keys: string[]
+  submit: boolean
+}
+
+function checkInput({ text, keys = [], submit = true }: TypingInput): CheckedInput {
+  const resolvedKeys = keys.map(resolveKey)
+  const clean = text === undefined ? undefined : cleanTerminalText(text)
+  // Where nothing is left, it was a key that was meant, and no Enter.
+  const hasText = clean !== undefined && (clean !== '' || text === '')
+  if (!hasText && resolvedKeys.length === 0) {
+    throw new ControlApiError(400, 'bad_request', 'Provide text, keys, or both.')
+  }
+  if (text !== undefined && text.length > MAX_TEXT_LENGTH) throw tooLarge('text')
+  const typed = hasText && submit ? clean.replace(/\n+$/, '') : clean
+  return { text: hasText ? typed : undefined, keys: resolvedKeys, submit }
+}
+
+export function tooLarge(what: string): ControlApiError {
+  return new ControlApiError(413, 'too_large', `${what} is limited to ${MAX_TEXT_LENGTH} characters.`)
+}
