@@ -22,58 +22,62 @@ export function SessionSelectionBar({ selected, hiddenCount, onShowSessions }: S
   if (selected.length + hiddenCount === 0) return null
   const canShow = selected.length >= 2 && selected.length <= MAX_LINKED_SESSIONS
   return (
-    <div
-      role="toolbar"
-      aria-label="Selected sessions"
-      className={styles.pickBar}
-      onKeyDown={event => {
-        if (event.key !== 'Escape') return
-        event.stopPropagation()
-        clearPicks()
-      }}
-    >
-      <div>
-        <span className="truncate">
-          {selected.length} selected
-          {hiddenCount > 0 && (
-            <span
-              className={styles.hiddenPicks}
-              title="Picked, but the filter hides them: the buttons leave them out"
-            >
-              {` · ${hiddenCount} hidden by filter`}
-            </span>
-          )}
-        </span>
-        <IconButton
-          size="tiny"
-          title="Clear selection (Esc)"
-          aria-label="Clear selection"
-          onClick={clearPicks}
-        >
-          <X size={14} />
-        </IconButton>
-      </div>
-      <div>
-        <Button
-          size="small"
-          className={styles.pickAction}
-          icon={<Columns2 size={14} />}
-          disabled={!canShow}
-          title={canShow ? 'Open these side by side' : `Side by side needs 2–${MAX_LINKED_SESSIONS} sessions`}
-          onClick={() => onShowSessions(selected)}
-        >
-          <span className="truncate">Side by side</span>
-        </Button>
-        <Button
-          size="small"
-          className={styles.pickAction}
-          icon={<Copy size={14} />}
-          disabled={selected.length === 0}
-          title="Copy the session IDs, one per line"
-          onClick={copy}
-        >
-          <span className="truncate">{outcome ? COPY_WORDS[outcome] : 'Copy IDs'}</span>
-        </Button>
+    <div className={styles.picks}>
+      <div
+        role="toolbar"
+        aria-label="Selected sessions"
+        className={styles.pickBar}
+        onKeyDown={event => {
+          if (event.key !== 'Escape') return
+          event.stopPropagation()
+          clearPicks()
+        }}
+      >
+        <div>
+          <span className="truncate">
+            {selected.length} selected
+            {hiddenCount > 0 && (
+              <span
+                className={styles.hiddenPicks}
+                title="Picked, but the filter hides them: the buttons leave them out"
+              >
+                {` · ${hiddenCount} hidden by filter`}
+              </span>
+            )}
+          </span>
+          <IconButton
+            size="tiny"
+            title="Clear selection (Esc)"
+            aria-label="Clear selection"
+            onClick={clearPicks}
+          >
+            <X size={14} />
+          </IconButton>
+        </div>
+        <div>
+          <Button
+            size="small"
+            className={styles.pickAction}
+            icon={<Columns2 size={14} />}
+            disabled={!canShow}
+            title={
+              canShow ? 'Open these side by side' : `Side by side needs 2–${MAX_LINKED_SESSIONS} sessions`
+            }
+            onClick={() => onShowSessions(selected)}
+          >
+            <span className="truncate">Side by side</span>
+          </Button>
+          <Button
+            size="small"
+            className={styles.pickAction}
+            icon={<Copy size={14} />}
+            disabled={selected.length === 0}
+            title="Copy the session IDs, one per line"
+            onClick={copy}
+          >
+            <span className="truncate">{outcome ? COPY_WORDS[outcome] : 'Copy IDs'}</span>
+          </Button>
+        </div>
       </div>
     </div>
   )

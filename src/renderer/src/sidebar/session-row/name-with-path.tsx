@@ -1,4 +1,5 @@
 import { splitMiddleName } from '../../../../shared/text/graphemes'
+import { classes } from '../../ui/classes'
 import styles from './tree-parts.module.css'
 
 const NAME_TAIL_CHARS = 12
@@ -30,7 +31,7 @@ export function NameWithPath({ name, path, fontSize }: NameWithPathProps) {
         <span className={styles.head} style={headStyle}>
           {head}
         </span>
-        <span className={styles.tail}>
+        <span className={classes(styles.tail, keepsWhole && styles.marked)}>
           <bdi>{tail}</bdi>
         </span>
       </span>

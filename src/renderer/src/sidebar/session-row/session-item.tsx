@@ -177,18 +177,11 @@ function SessionName(props: SessionItemProps & { fontSize: number; isRenaming: b
     }
     return <NameField name={session.name} label="Session name" onFinish={finish} />
   }
-  const isPath = workspaceLabel !== undefined && props.workspaceLabelFromEnd
-  const { remote } = session
-  return (
+  const marks = (
     <>
-      {isPath ? (
-        <NameWithPath name={session.name} path={workspaceLabel} fontSize={fontSize} />
-      ) : (
-        <span className="truncate" data-row-name>
-          {session.name}
-        </span>
+      {session.remote && (
+        <RemoteHostMark host={session.remote.host} sessionId={session.id} cwd={session.remote.cwd} />
       )}
-      {remote && <RemoteHostMark host={remote.host} sessionId={session.id} cwd={remote.cwd} />}
       {session.isPinned && (
         <span className={styles.pin} role="img" title={PINNED} aria-label={PINNED}>
           <Pin size={11} />
@@ -197,15 +190,35 @@ function SessionName(props: SessionItemProps & { fontSize: number; isRenaming: b
       {treeBranch?.collapsed && (
         <TreeBranchCount sessionId={session.id} hiddenIds={treeBranch.hiddenIds ?? []} />
       )}
-      {workspaceLabel !== undefined && !isPath && (
-        <span
-          className={`truncate ${styles.label}`}
-          title={[workspaceLabel, describeLabels(session)].filter(Boolean).join(' · ')}
-        >
-          {[workspaceLabel, tagsText(session.tags)].filter(Boolean).join(' · ')}
-        </span>
-      )}
     </>
+  )
+  if (workspaceLabel !== undefined && props.workspaceLabelFromEnd) {
+    return (
+      <>
+        <NameWithPath name={session.name} path={workspaceLabel} fontSize={fontSize} />
+        {marks}
+      </>
+    )
+  }
+  const name = (
+    <>
+      <span className="truncate" data-row-name>
+        {session.name}
+      </span>
+      {marks}
+    </>
+  )
+  if (workspaceLabel === undefined) return name
+  return (
+    <span className={styles.labelled}>
+      <span className={styles.name}>{name}</span>
+      <span
+        className={`truncate ${styles.label}`}
+        title={[workspaceLabel, describeLabels(session)].filter(Boolean).join(' · ')}
+      >
+        {[workspaceLabel, tagsText(session.tags)].filter(Boolean).join(' · ')}
+      </span>
+    </span>
   )
 }
 

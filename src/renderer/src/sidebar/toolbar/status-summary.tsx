@@ -32,27 +32,29 @@ export function SidebarStatusSummary({ sessionIds, filter, onFilter }: SidebarSt
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys come from the buttons inside
-    <div className={styles.summary} onKeyDown={handleKey}>
-      {PILLS.filter(({ state }) => state !== 'done' || markUnseenDone).map(({ state, words }) => (
-        <FilterPill
-          key={state}
-          state={state}
-          count={counts[state]}
-          isOn={filter === state}
-          aria-label={`${counts[state]} ${state}`}
-          title={
-            filter === state
-              ? `Showing only ${state} — click or Esc to show all`
-              : `Show only sessions ${words}`
-          }
-          onClick={() => onFilter(filter === state ? null : state)}
-        >
-          {state}
-        </FilterPill>
-      ))}
-      <span className={`truncate ${styles.working}`} title="Sessions with an agent at work">
-        {counts.working} working
-      </span>
+    <div className={styles.place} onKeyDown={handleKey}>
+      <div className={styles.summary}>
+        {PILLS.filter(({ state }) => state !== 'done' || markUnseenDone).map(({ state, words }) => (
+          <FilterPill
+            key={state}
+            state={state}
+            count={counts[state]}
+            isOn={filter === state}
+            aria-label={`${counts[state]} ${state}`}
+            title={
+              filter === state
+                ? `Showing only ${state} — click or Esc to show all`
+                : `Show only sessions ${words}`
+            }
+            onClick={() => onFilter(filter === state ? null : state)}
+          >
+            {state}
+          </FilterPill>
+        ))}
+        <span className={styles.working} title="Sessions with an agent at work">
+          {counts.working} working
+        </span>
+      </div>
     </div>
   )
 }

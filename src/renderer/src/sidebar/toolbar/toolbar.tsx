@@ -32,7 +32,7 @@ export function SidebarToolbar({ isViewCovered, children }: SidebarToolbarProps)
         aria-expanded={isOpen}
         onClick={() => openDialog({ kind: 'new-session', folderId: null })}
       >
-        <span className="truncate">New session</span>
+        <span>New session</span>
       </Button>
     </div>
   )

@@ -58,7 +58,7 @@ export function SidebarViewMenu({ dimmed = false }: { dimmed?: boolean }) {
         {...{ [SUBMENU_ATTRIBUTE]: 'view' }}
         onClick={toggle}
       >
-        <span className="truncate">{label}</span>
+        {label}
         <ChevronDown size={12} />
       </Button>
       {at && (

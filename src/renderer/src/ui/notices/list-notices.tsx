@@ -67,7 +67,7 @@ export function DropNotice({ text }: { text: string | null }) {
   if (!text) return null
   return (
     <Toast className={styles.strip} tone="related">
-      <p className="truncate">{text}</p>
+      {text}
     </Toast>
   )
 }
