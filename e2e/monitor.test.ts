@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -67,6 +68,23 @@ test('the System Monitor shows the machine and the queues of the person’s own 
   const text = () => page.$eval('[data-system-monitor-page]', page => page.textContent ?? '')
   await app.until(async () => /GB free/.test(await text()) && /A change/.test(await text()), 'both cards')
   expect(await text()).toMatch(/CPU[\d.]+%.*RAM[\d.]+ \/ [\d.]+ GB.*0 working · 0 waiting.*1 blocked/)
+})
+
+test('a status command ends with the application', async () => {
+  const pipe = join(home, 'pipe')
+  execFileSync('mkfifo', [pipe])
+  // Reads until the last program that could write has ended.
+  const reader = spawn('cat', [pipe])
+  const ended = once(reader, 'exit')
+  const begun = once(reader.stdout, 'data')
+  await (await app.page()).evaluate(async () => {
+    const statusCommand = 'exec > ~/pipe; echo begun; sleep 600'
+    await api.saveSettings({ ...(await api.getSettings()), statusCommand })
+    void api.getStatusReport()
+  })
+  await begun
+  await app.quit()
+  expect(await ended).toEqual([0, null])
 })
 
 test('what the agents tell of their limits is known, and each limit alerts once', async () => {

@@ -16,6 +16,11 @@ interface Limits {
   maxOutputBytes: number
 }
 
+/** The first process of each run. */
+const running = new Set<number>()
+// Nobody would watch over their limits any more.
+process.once('exit', () => running.forEach(killGroup))
+
 /**
  * Runs a shell in a session of its own and answers what it printed; fails only when it can't be started. An interactive
  * shell would otherwise try to take over the terminal that Orvane was started from, and be stopped for it. A limit
@@ -35,13 +40,14 @@ export function runDetachedShell(
       resolve({ stdout: textOf(chunks.stdout), stderr: textOf(chunks.stderr), ...end })
     }
 
-    let hasEnded = false
+    const { pid } = child
+    if (pid !== undefined) running.add(pid)
     const stop = (limit: 'time' | 'output') => {
       answer({ status: null, stoppedBy: limit })
       child.stdout.destroy()
       child.stderr.destroy()
-      // Its number may be another one's by now.
-      if (!hasEnded) killGroup(child.pid!)
+      // After its end, the number may be another one's.
+      if (running.has(pid!)) killGroup(pid!)
     }
     for (const name of ['stdout', 'stderr'] as const) {
       let bytes = 0
@@ -57,7 +63,7 @@ export function runDetachedShell(
       reject(error)
     })
     child.once('exit', () => {
-      hasEnded = true
+      running.delete(pid!)
       clearTimeout(timer)
     })
     child.once('close', status => answer({ status, stoppedBy: null }))
