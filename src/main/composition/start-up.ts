@@ -44,8 +44,9 @@ function readWhatIsStored(services: Services): MessageBoxOptions | null {
   tidyUp(() => prepareRestores(services))
   tidyUp(() => controlApi.service.workspaces.pruneSpentEphemeral())
   tidyUp(() => organisation.prune())
-  // Sessions that a damaged document names may come back.
-  if (!store.mayGetBack()) controlApi.inputs.prune(storedSessionIds(store))
+  tidyUp(() => {
+    if (!store.mayGetBack()) controlApi.inputs.prune(storedSessionIds(store))
+  })
   status.applySessionStatusSetting(storedSettings(store))
   return lostRecordsNotice(store, histories)
 }

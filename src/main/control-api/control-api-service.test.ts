@@ -89,6 +89,19 @@ test('who opens sessions is an orchestrator while it is heard of', () => {
   expect(descriptions.getSession('b1').openedBy).toBeNull()
 })
 
+test.each([
+  [{ agent: null }, 404, 'no_conversation'],
+  [{ agent: 'claude', unavailable: 'not-found' }, 404, 'conversation_not_found'],
+  [{ agent: 'claude', unavailable: 'read-failed' }, 500, 'read_failed'],
+])('a conversation that can’t be read (%j) is refused', async (reading, status, code) => {
+  const conversationSnapshot = vi.fn().mockResolvedValue(reading)
+  const { service, store } = startService({ conversationSnapshot })
+  store.set('workspaces', [workspace('a')])
+  await expect(service.turns.readTurns('a1', { limit: 0 })).rejects.toMatchObject({ code: 'bad_request' })
+  await expect(service.turns.readTurns('a1', { limit: 500 })).rejects.toMatchObject({ status, code })
+  expect(conversationSnapshot).toHaveBeenCalledWith('a1', 200)
+})
+
 test('usage is told with its times, and a refused link with its reason', async () => {
   const linkedTo = { sessionId: 'b1', name: 'B' }
   const refusal = new AgentConversationError(409, 'linked_elsewhere', 'Linked', { linkedTo })

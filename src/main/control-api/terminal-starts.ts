@@ -12,7 +12,8 @@ const POLL_MS = 200
 
 interface TerminalStartsDependencies {
   terminals: Pick<TerminalManager, 'events' | 'hasTerminal' | 'hasChildProcess' | 'foregroundAgent'>
-  mirror: InputBoxes & Pick<TerminalMirror, 'flush' | 'lastOutputAt' | 'showsBusy' | 'showsAwaitingInput'>
+  mirror: InputBoxes &
+    Pick<TerminalMirror, 'flush' | 'hasExited' | 'lastOutputAt' | 'showsBusy' | 'showsAwaitingInput'>
 }
 
 /** The main window starts the terminals of new sessions. Whoever wants to type there waits for them here. */
@@ -43,7 +44,7 @@ export class TerminalStarts {
     await sleep(STARTUP_MIN_MS)
     const deadline = Date.now() + STARTUP_TIMEOUT_MS
     let programSeenAt: number | null = expectsCommand ? null : 0
-    while (Date.now() < deadline) {
+    while (Date.now() < deadline && terminals.hasTerminal(sessionId) && !mirror.hasExited(sessionId)) {
       if (expectsCommand) {
         const hasProgram = await terminals.hasChildProcess(sessionId)
         programSeenAt = hasProgram ? (programSeenAt ?? Date.now()) : null

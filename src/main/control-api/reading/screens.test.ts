@@ -45,6 +45,22 @@ test('waiting ends when its time is up, the caller goes away, or the person take
   await expect(waiting).rejects.toMatchObject({ status: 409, code: 'disconnected' })
 })
 
+test('time that the computer slept is not counted as waiting', async () => {
+  const clock = Date.now
+  let slept = 0
+  vi.spyOn(Date, 'now').mockImplementation(() => clock() + slept)
+  const { service, openShell, host } = startService()
+  const id = await openShell()
+  host.writeInput(id, 'while sleep 0.9; do echo x; done\r')
+  setTimeout(() => (slept = 3_600_000), 2000)
+  const begun = clock()
+  const { timedOut, sleptMs, waitedMs } = await service.screens.waitForIdle(id, { timeoutMs: 3000 })
+  vi.mocked(Date.now).mockRestore()
+  expect(clock() - begun).toBeGreaterThanOrEqual(2900)
+  expect({ timedOut, isHour: Math.round(sleptMs / 60_000) }).toEqual({ timedOut: true, isHour: 60 })
+  expect(waitedMs).toBeGreaterThan(sleptMs)
+})
+
 test('a screen is read as far as it is asked for', async () => {
   const { service, openShell, host, mirror } = startService()
   const id = await openShell()

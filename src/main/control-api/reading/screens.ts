@@ -77,20 +77,25 @@ export class Screens {
     const timeout = within(input.timeoutMs, DEFAULT_WAIT_MS, 0, MAX_WAIT_MS)
     const quiet = within(input.quietMs, DEFAULT_QUIET_MS, MIN_QUIET_MS, Number.POSITIVE_INFINITY)
     const begunAt = Date.now()
+    // Of the time before, or while the computer slept, nobody knows how quiet it would have been.
+    let watchedSince = begunAt
     let sleptMs = 0
     let timedOut = false
     for (;;) {
       await mirror.flush(sessionId)
-      const elapsed = Date.now() - begunAt - sleptMs
       const state = states.stateOf(sessionId, quiet)
-      if (state === 'exited' || (state === 'idle' && elapsed >= quiet) || input.signal?.aborted) break
-      timedOut = elapsed >= timeout
+      const isAtRest = state === 'idle' && Date.now() - watchedSince >= quiet
+      if (state === 'exited' || isAtRest || input.signal?.aborted) break
+      timedOut = Date.now() - begunAt - sleptMs >= timeout
       if (timedOut) break
 
       const pausedAt = Date.now()
       await sleep(WAIT_POLL_MS)
       const excess = Date.now() - pausedAt - WAIT_POLL_MS
-      if (excess >= SLEEP_GAP_MS) sleptMs += excess
+      if (excess >= SLEEP_GAP_MS) {
+        sleptMs += excess
+        watchedSince = Date.now()
+      }
       if (!records.requireSession(sessionId).session.aiControl) throw disconnected()
     }
     const output = await this.readOutput(sessionId, input)

@@ -21,8 +21,8 @@ export class TextInBox {
     const before = read()?.typed ?? ''
     // Codex's box is read as far as its first row.
     const shown = reader === 'codex' ? text.split('\n', 1)[0]! : text
-    this.head = withoutBlanks(shown.trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
-    this.expected = withoutBlanks(before + shown)
+    this.head = whatShows(shown.trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
+    this.expected = whatShows(before + shown)
     this.placeholdersBefore = countPlaceholders(before)
   }
 
@@ -35,13 +35,13 @@ export class TextInBox {
   /** The text still stands in the box, as it is or folded. Without a box it doesn't. */
   isThere(): boolean {
     const typed = this.read()?.typed ?? ''
-    return (this.head !== '' && withoutBlanks(typed).includes(this.head)) || this.isFolded(typed)
+    return (this.head !== '' && whatShows(typed).includes(this.head)) || this.isFolded(typed)
   }
 
   /** The box shows this text and nothing else, so the words of a question on the screen may be the text's own. */
   fillsBox(): boolean {
     const typed = this.read()?.typed ?? ''
-    return typed !== '' && (this.expected.startsWith(withoutBlanks(typed)) || this.isFolded(typed))
+    return typed !== '' && (this.expected.startsWith(whatShows(typed)) || this.isFolded(typed))
   }
 
   private isFolded(typed: string): boolean {
@@ -53,7 +53,7 @@ function countPlaceholders(typed: string): number {
   return typed.match(PASTE_PLACEHOLDER)?.length ?? 0
 }
 
-/** The box breaks rows where it likes, also inside words. */
-function withoutBlanks(text: string): string {
-  return text.replace(/\s+/g, '')
+/** Boxes break their rows where they like, also inside words, and terminals drop what has no width. */
+function whatShows(text: string): string {
+  return text.replace(/[\s\p{M}\p{Cf}\p{Cs}]+/gu, '')
 }

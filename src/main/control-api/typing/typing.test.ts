@@ -75,7 +75,7 @@ test('a text that stays in the box was not sent, folded or not', { timeout: 40_0
       expect(heard(), name).toEqual([])
       expect(inputs.entries(id), name).toEqual([])
     })
-  await Promise.all([stays('Hello\nthere'), stays(LONG_TEXT)])
+  await Promise.all([stays('\n \nÉté ✔️ 你好 e\u0301\nthere'), stays(LONG_TEXT)])
 })
 
 const ASK = `hear(await agent.choose('permission', { command: 'rm -rf build' }))`

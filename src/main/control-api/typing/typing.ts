@@ -96,7 +96,7 @@ export class Typing {
       await mirror.flush(terminalId)
       // What a person has begun would go out with it.
       if (readPromptBox(mirror, terminalId, agent)?.typed.trim()) return 'busy'
-      const line = text.replace(/[\r\n]+/g, ' ')
+      const line = cleanTerminalText(text).replace(/\n+/g, ' ')
       const at = Date.now()
       try {
         const box = await this.keyboard.type(terminalId, line, agent)
@@ -166,7 +166,8 @@ function checkInput({ text, keys = [], submit = true }: TypingInput): CheckedInp
     throw new ControlApiError(400, 'bad_request', 'Provide text, keys, or both.')
   }
   if (text !== undefined && text.length > MAX_TEXT_LENGTH) throw tooLarge('text')
-  const typed = hasText && submit ? clean.replace(/\n+$/, '') : clean
+  // Blank lines at the start would hide the rest from whoever reads only the first row of a box.
+  const typed = hasText && submit ? clean.replace(/^\s*\n|\n+$/g, '') : clean
   return { text: hasText ? typed : undefined, keys: resolvedKeys, submit }
 }
 
