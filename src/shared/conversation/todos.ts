@@ -1,15 +1,14 @@
 /** One step of the plan that an agent keeps. */
-export interface PlanItem {
+export interface TodoItem {
   label: string
   status: 'pending' | 'in_progress' | 'completed'
   /** What is said while it is being done. */
   active?: string
 }
 
-export const planItemText = ({ label, status, active }: PlanItem) =>
-  (status === 'in_progress' && active) || label
+export const todoText = ({ label, status, active }: TodoItem) => (status === 'in_progress' && active) || label
 
-export function planProgress(items: readonly PlanItem[]) {
+export function todoProgress(items: readonly TodoItem[]) {
   return {
     done: items.filter(item => item.status === 'completed').length,
     total: items.length,

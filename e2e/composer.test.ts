@@ -1,0 +1,152 @@
+import { fileURLToPath } from 'node:url'
+import puppeteer, { type Browser, type ElementHandle, type Page } from 'puppeteer-core'
+import { createServer, type ViteDevServer } from 'vite'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { findBrowser } from '../src/platform/browser-location'
+
+/** The chat's message box in a real browser, on the page that shows it with an example conversation behind it. */
+
+let server: ViteDevServer
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  const configFile = fileURLToPath(new URL('../vite.config.ts', import.meta.url))
+  server = await createServer({ configFile, logLevel: 'error', server: { port: 0, hmr: false } })
+  await server.listen()
+  const address = `${server.resolvedUrls!.local[0]}chat-pieces.html`
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
+  page = await browser.newPage()
+  await page.setViewport({ width: 1440, height: 1000 })
+  await page.goto(address)
+})
+
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+})
+
+beforeEach(async () => {
+  await page.evaluate(() => localStorage.clear())
+  await page.reload()
+})
+
+/** One message box of the page, by the heading over it. */
+async function face(title: string) {
+  const section = (await page.waitForSelector(`xpath/.//section[h2="${title}"]`)) as ElementHandle<Element>
+  const box = (await section.$('textarea'))!
+  const part = async (selector: string) => (await section.waitForSelector(selector))!
+  return {
+    box,
+    part,
+    press: async (selector: string) => (await part(selector)).click(),
+    text: () => box.evaluate(element => element.value),
+    shows: (text: string) =>
+      page.waitForFunction((element, wanted) => element.textContent.includes(wanted), {}, section, text),
+    holds: (text: string | RegExp) =>
+      vi.waitFor(async () => expect(await box.evaluate(element => element.value)).toMatch(text), 10_000),
+  }
+}
+
+test('a message of many lines is written, finds a command, a session and a file, and is sent once', async () => {
+  const { box, part, text, shows, holds } = await face('Two sessions')
+  await box.click()
+  await page.keyboard.type('/rev')
+  await part('[role="option"]')
+  await page.keyboard.press('Enter')
+  await holds('/review ')
+  await page.keyboard.type('with @payo')
+  await part('[role="option"][aria-selected="true"]')
+  await page.keyboard.press('Tab')
+  await holds('/review with Payout report (orvane://session/1c9f03aa) ')
+  await page.keyboard.type('and @notes')
+  await shows('My Notes.md')
+  await page.keyboard.press('Enter')
+  const lineHeight = 22
+  const height = () => box.evaluate(element => element.clientHeight)
+  const before = await height()
+  await page.keyboard.down('Shift')
+  for (let line = 2; line <= 12; line++) await page.keyboard.press('Enter')
+  await page.keyboard.up('Shift')
+  expect(await height()).toBe(10 * lineHeight + 16)
+  expect(before).toBeLessThan(4 * lineHeight)
+  await page.keyboard.type('last')
+
+  const message = await text()
+  expect(message).toMatch(/^\/review with Payout report \(.*\) and @"My Notes.md" \n{11}last$/)
+  // Held down, the key must not send again.
+  await page.keyboard.down('Enter')
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await shows(`Price rounding: ${message.trim()}`)
+  expect(await text()).toBe('')
+})
+
+test('drafts stay with their sessions, also over a reload, and a refused message comes back to its own', async () => {
+  let { box, press, holds } = await face('Two sessions')
+  await box.click()
+  await page.keyboard.type('refuse this')
+  await page.keyboard.press('Enter')
+  await press('fieldset[aria-label="Session"] button:last-child')
+  ;({ box, press, holds } = await face('Two sessions'))
+  await box.click()
+  await page.keyboard.type('for the mails')
+  await new Promise(resolve => setTimeout(resolve, 500))
+  await holds('for the mails')
+  await press('fieldset[aria-label="Session"] button:first-child')
+  const first = await face('Two sessions')
+  await first.holds('refuse this')
+  await first.shows('The agent is asking a question.')
+
+  await page.reload()
+  await (await face('Two sessions')).holds('refuse this')
+})
+
+test('pictures come by paste and by drop, and go with the message by name', async () => {
+  const { box, part, shows } = await face('Two sessions')
+  await box.evaluate(element => {
+    const filesIn = (name: string) => {
+      const data = new DataTransfer()
+      data.items.add(new File([new Uint8Array([1])], name, { type: 'image/png' }))
+      return data
+    }
+    const options = { bubbles: true, cancelable: true }
+    element.dispatchEvent(new ClipboardEvent('paste', { ...options, clipboardData: filesIn('pasted.png') }))
+    const dataTransfer = filesIn('dropped one.png')
+    element.dispatchEvent(new DragEvent('dragover', { ...options, dataTransfer }))
+    element.dispatchEvent(new DragEvent('drop', { ...options, dataTransfer }))
+  })
+  await part('[title="/tmp/orvane-chat/dropped one.png"] img')
+  await page.keyboard.press('Enter')
+  await shows('Price rounding: @/tmp/orvane-chat/pasted.png @"/tmp/orvane-chat/dropped one.png"')
+})
+
+test('dictated words are kept with Enter and dropped with Escape', async () => {
+  const { box, press, part, holds, text } = await face('Two sessions')
+  await box.click()
+  await page.keyboard.type('First.')
+  await press('[aria-label="Dictate"]')
+  await part('[aria-label="Stop dictation"]')
+  await holds(/^First\. Give old/)
+  await page.keyboard.type('not heard')
+  await page.keyboard.press('Enter')
+  await holds(/^First\. Give old refunds a key\.$/)
+  await press('[aria-label="Dictate"]')
+  await holds(/key\. Give old/)
+  await page.keyboard.press('Escape')
+  await part('[aria-label="Dictate"]')
+  expect(await text()).toBe('First. Give old refunds a key.')
+})
+
+test('Escape in a panel over the box closes the panel and doesn’t stop the agent', async () => {
+  const { part, press, shows } = await face('The agent works')
+  await press('textarea')
+  await press('[aria-haspopup="dialog"]')
+  const panel = await part('[role="dialog"]')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(element => !element.isConnected, {}, panel)
+  await page.keyboard.press('Escape')
+  // Only this one asked.
+  await shows('The agent is not working.')
+})

@@ -1,0 +1,37 @@
+import { ListChecks } from 'lucide-react'
+import { useState } from 'react'
+import { type TodoItem, todoProgress, todoText } from '../../../../shared/conversation/todos'
+import { MenuHeading } from '../../ui/layers/menu'
+import { Popover } from './popover'
+import { StatusChip } from './status-chip'
+import { TodoList } from './todo-list'
+
+/** How far the agent is with its plan. */
+export function PlanChip({ items }: { items: readonly TodoItem[] | null }) {
+  const [isOpen, setIsOpen] = useState(false)
+  const { done, total, current } = todoProgress(items ?? [])
+  if (!items || total === 0 || (done === total && !isOpen)) return null
+  const now = current && todoText(current)
+  return (
+    <div>
+      <StatusChip
+        title={now ? `Now: ${now}` : 'The agent’s plan'}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <ListChecks size={12} />
+        <b>
+          {done}/{total}
+        </b>
+        {now}
+      </StatusChip>
+      <Popover label="Plan" open={isOpen} align="start" onClose={() => setIsOpen(false)}>
+        <MenuHeading>
+          Plan · {done}/{total} done
+        </MenuHeading>
+        <TodoList items={items} />
+      </Popover>
+    </div>
+  )
+}

@@ -1,0 +1,102 @@
+import {
+  type ComponentProps,
+  type CSSProperties,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { classes } from '../../ui/classes'
+import { useCloseOnOutside } from '../../ui/layers/close-on-outside'
+import { returnKeyboard } from '../../ui/layers/keyboard'
+import { MenuRow } from '../../ui/layers/menu'
+import styles from './popover.module.css'
+
+const POPOVER_GAP_PX = 6
+
+interface PopoverProps {
+  label: string
+  open: boolean
+  /** The edge that it has in common with its chip. */
+  align: 'start' | 'end'
+  onClose(): void
+  children: ReactNode
+}
+
+/** More about a chip, over it. It stands beside the chip in one element: a press there doesn't close it. */
+export const Popover = ({ open, ...props }: PopoverProps) => (open ? <OpenPopover {...props} /> : null)
+
+function OpenPopover({ label, align, onClose, children }: Omit<PopoverProps, 'open'>) {
+  const around = useCloseOnOutside(onClose)
+  const panel = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState<CSSProperties>({ visibility: 'hidden' })
+  // Before anything in the panel takes it.
+  const [holder] = useState(() => document.activeElement)
+  useLayoutEffect(() => {
+    const element = panel.current!
+    const chip = element.previousElementSibling!
+    const container = element.offsetParent ?? document.body
+    around.current = element.parentElement as HTMLDivElement
+    const put = () =>
+      setPlace(
+        placeOverChip(
+          container.getBoundingClientRect(),
+          chip.getBoundingClientRect(),
+          element.offsetWidth,
+          align,
+        ),
+      )
+    put()
+    const sizes = new ResizeObserver(put)
+    sizes.observe(container)
+    sizes.observe(element)
+    container.addEventListener('scroll', put, true)
+    return () => {
+      sizes.disconnect()
+      container.removeEventListener('scroll', put, true)
+      if (element.contains(document.activeElement)) returnKeyboard(holder)
+    }
+  }, [align, around, holder])
+  return (
+    <div ref={panel} className={styles.popover} role="dialog" aria-label={label} style={place}>
+      {children}
+    </div>
+  )
+}
+
+type Box = Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>
+
+/** Within the container, which is more than the row of chips: that would cut the panel off. */
+export function placeOverChip(container: Box, chip: Box, width: number, align: 'start' | 'end') {
+  const room = Math.max(0, container.right - container.left - width)
+  const offset = align === 'start' ? chip.left - container.left : container.right - chip.right
+  const inside = Math.min(Math.max(offset, 0), room)
+  const bottom = container.bottom - chip.top + POPOVER_GAP_PX
+  return align === 'start' ? { bottom, left: inside } : { bottom, right: inside }
+}
+
+export const PanelTitle = ({ children }: { children: ReactNode }) => (
+  <div className={styles.title}>{children}</div>
+)
+
+export const PanelText = ({ children }: { children: ReactNode }) => <p className={styles.text}>{children}</p>
+
+export const PanelButtons = ({ children }: { children: ReactNode }) => (
+  <div className={styles.buttons}>{children}</div>
+)
+
+interface PanelRowProps extends ComponentProps<'button'> {
+  icon?: ReactNode
+  /** More about it, at its end. */
+  detail?: ReactNode
+  hasBadDetail?: boolean
+}
+
+/** Something to press in a panel; it fills a line. */
+export const PanelRow = ({ detail, hasBadDetail, ...props }: PanelRowProps) => (
+  <MenuRow
+    role="button"
+    end={detail && <span className={classes(styles.detail, hasBadDetail && styles.bad)}>{detail}</span>}
+    {...props}
+  />
+)

@@ -1,0 +1,309 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { SendResult } from '../../../../shared/conversation/chat-result'
+import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
+import type { DictationEvent } from '../../../../shared/dictation'
+import { type ComposerHost, ComposerState } from './composer-state'
+import { appendDraft, hearOtherWindows, readDraft, replaceDraft } from './drafts'
+import { sendsQueuedNow } from './keys'
+
+/** A chat whose answers the test gives when it wants to. */
+class TestChat {
+  readonly sent: { text: string; options?: SendOptions; answer(result: SendResult | Error): void }[] = []
+  readonly dictated: string[] = []
+  tell = (_event: DictationEvent) => {}
+  readonly transport = {
+    attachFile: async (_id: string, { name }: File) =>
+      name === 'bad'
+        ? { status: 'rejected', reason: 'unreadable', message: 'The file could not be read.' }
+        : { status: 'attached', path: `/files/${name}` },
+    listCommands: async () => [{ name: 'review', description: '', source: 'skill', trigger: '$' }],
+    dictation: {
+      status: async () => ({ available: true }),
+      start: async () => ({ status: 'started', id: 7 }),
+      stop: (id: number) => this.dictated.push(`stop ${id}`),
+      cancel: (id: number, reason: string) => this.dictated.push(`cancel ${id} ${reason}`),
+      report: (id: number, { type, text }: { type: string; text?: string }) =>
+        this.dictated.push(`${type} ${id}${text ? ` ${text}` : ''}`),
+      onEvent: (listener: (event: DictationEvent) => void) => {
+        this.tell = listener
+        return () => {}
+      },
+    },
+  } as unknown as ChatTransport
+  readonly host: ComposerHost = {
+    transport: this.transport,
+    agentName: 'Claude',
+    codex: false,
+    promptOptions: null,
+    pendingPick: false,
+    onPick: vi.fn(),
+    onConfirmPick: vi.fn(),
+    onInterrupt: async () => null,
+    onSend: (text, options) =>
+      new Promise((resolve, reject) => {
+        const answer = (result: SendResult | Error) =>
+          result instanceof Error ? reject(result) : resolve(result)
+        this.sent.push({ text, options, answer })
+      }),
+  }
+
+  open(sessionId = 'one') {
+    const box = new ComposerState(
+      sessionId,
+      () => this.host,
+      () => ({ selectionStart: this.selection[0], selectionEnd: this.selection[1] }),
+    )
+    const hide = box.show()
+    const leave = box.dictation.connect(this.transport.dictation)
+    const close = () => {
+      leave()
+      hide()
+    }
+    return { box, close, contents: () => box.contents.getState() }
+  }
+  selection: [number, number] = [0, 0]
+}
+
+const refusal: SendResult = { status: 'rejected', reason: 'awaiting_input', message: 'Answer it first.' }
+const settle = () => vi.waitFor(() => Promise.resolve())
+
+let chat: TestChat
+beforeEach(() => {
+  for (const id of ['one', 'two']) replaceDraft(id, '')
+  chat = new TestChat()
+})
+
+test('a refused message comes back with its files, before what was written meanwhile', async () => {
+  const { box, contents } = chat.open()
+  await box.addFiles([new File([], 'a b.txt'), new File([], 'bad')])
+  box.write('first')
+  box.submit()
+  expect(chat.sent[0]!.text).toBe('@"/files/a b.txt" first')
+  expect(contents()).toMatchObject({ text: '', attachments: [], sending: 1 })
+
+  box.write('later')
+  await box.addFiles([new File([], 'c')])
+  chat.sent[0]!.answer(refusal)
+  await vi.waitFor(() => expect(contents().text).toBe('first\n\nlater'))
+  expect(contents().attachments.map(file => [file.name, file.state])).toEqual([
+    ['a b.txt', 'ready'],
+    ['bad', 'error'],
+    ['c', 'ready'],
+  ])
+  expect(contents()).toMatchObject({ sending: 0, notice: { tone: 'error', text: 'Answer it first.' } })
+})
+
+test('what is refused after the person has gone to another session comes back where it was written', async () => {
+  const first = chat.open()
+  await first.box.addFiles([new File([], 'a')])
+  first.box.write('for one')
+  first.box.submit()
+  first.close()
+
+  const second = chat.open('two')
+  second.box.write('for two')
+  chat.sent[0]!.answer(new Error('No connection'))
+  await vi.waitFor(() => expect(readDraft('one')).toBe('@/files/a for one'))
+  expect(second.contents()).toMatchObject({ text: 'for two', attachments: [], notice: null })
+  expect(chat.open().contents()).toMatchObject({
+    text: '@/files/a for one',
+    notice: { text: 'No connection' },
+  })
+  expect(chat.open().contents().notice).toBeNull()
+})
+
+test('a text in the way in the terminal is cleared only with its own words', async () => {
+  const { box, contents } = chat.open()
+  const busy: SendResult = {
+    status: 'rejected',
+    reason: 'input_busy',
+    message: 'The line has text.',
+    draft: 'ls',
+  }
+  box.write('go')
+  box.submit()
+  chat.sent[0]!.answer(busy)
+  await vi.waitFor(() =>
+    expect(contents()).toMatchObject({ text: 'go', busy: { draft: 'ls' }, notice: null }),
+  )
+  box.clearAndSend()
+  expect(chat.sent[1]).toMatchObject({ text: 'go', options: { clearDraft: 'ls' } })
+  chat.sent[1]!.answer({ status: 'queued' })
+  await vi.waitFor(() => expect(contents().notice?.text).toMatch(/^Claude is working — it gets this/))
+
+  // A quick reply was never in the box, and still is what the person agreed to send.
+  void box.sendQuickReply('yes', [])
+  chat.sent[2]!.answer(busy)
+  await vi.waitFor(() => expect(contents()).toMatchObject({ text: '', busy: { draft: 'ls' } }))
+  box.clearAndSend()
+  expect(chat.sent[3]).toMatchObject({ text: 'yes', options: { clearDraft: 'ls' } })
+})
+
+test('one quick reply goes at a time, named as the agent knows it, and never into the box', async () => {
+  const { box, contents } = chat.open()
+  chat.host.codex = true
+  void box.sendQuickReply('/review', null)
+  void box.sendQuickReply('yes', null)
+  await vi.waitFor(() => expect(chat.sent).toHaveLength(1))
+  expect(chat.sent[0]!.text).toBe('$review')
+  chat.sent[0]!.answer(refusal)
+  await vi.waitFor(() => expect(contents()).toMatchObject({ text: '', quickReply: null }))
+})
+
+test('while a question is on screen, only its numbers are taken', () => {
+  const { box, contents } = chat.open()
+  chat.host.promptOptions = [1, 2, 3]
+  for (const text of ['4', 'yes', '2 or 3']) {
+    box.write(text)
+    box.submit()
+    expect(contents()).toMatchObject({
+      text,
+      notice: { text: expect.stringMatching(/^Answer the question/) },
+    })
+  }
+  box.write(' 2 ')
+  box.submit()
+  expect(chat.host.onPick).toHaveBeenCalledWith(2)
+  expect(contents().text).toBe('')
+  chat.host.pendingPick = true
+  box.submit()
+  expect(chat.host.onConfirmPick).toHaveBeenCalledOnce()
+  expect(chat.sent).toEqual([])
+})
+
+test('a message that is too long or still waits for a file stays', async () => {
+  const { box, contents } = chat.open()
+  box.write('x'.repeat(100_000))
+  void box.addFiles([new File([], 'a')])
+  box.submit()
+  await settle()
+  box.submit()
+  expect(chat.sent).toEqual([])
+
+  chat.selection = [0, 5]
+  box.notePaste('y'.repeat(1005))
+  expect(contents().notice?.text).toBe('1,000 characters of the paste did not fit: a message holds 100,000.')
+  box.type(contents().text, 0, true)
+  expect(contents().notice).not.toBeNull()
+  box.type(contents().text, 0, false)
+  expect(contents().notice).toBeNull()
+})
+
+test('all boxes of a session show one draft', () => {
+  const [one, peek] = [chat.open(), chat.open()]
+  one.box.write('typed')
+  expect(peek.contents().text).toBe('typed')
+  peek.box.editText('edited')
+  expect(one.contents().text).toBe('typed\nedited')
+  one.box.editText('for another', 'two')
+  appendDraft('two', 'more')
+  expect(readDraft('two')).toBe('for another\nmore')
+  expect(one.contents().text).toBe('typed\nedited')
+  // It was sent from another window.
+  hearOtherWindows({ key: 'chat-draft:one', newValue: null })
+  expect([one.contents().text, peek.contents().text, readDraft('one')]).toEqual(['', '', ''])
+})
+
+test('dictated words stand where the caret was, and it is told what became of them', async () => {
+  const { box, contents } = chat.open()
+  await settle()
+  box.write('abcdef')
+  chat.selection = [3, 3]
+  box.dictation.toggle()
+  await settle()
+  box.dictation.toggle()
+  expect(chat.dictated).toEqual([])
+  chat.tell({ id: 7, type: 'listening' })
+  chat.tell({ id: 6, type: 'partial', text: 'of another run' })
+  chat.tell({ id: 7, type: 'partial', text: 'hell' })
+  chat.tell({ id: 7, type: 'partial', text: 'hello' })
+  expect(contents()).toMatchObject({ text: 'abc hello def', caret: 9 })
+  box.dictation.stop()
+  chat.tell({ id: 7, type: 'final', text: 'hello there' })
+  chat.tell({ id: 7, type: 'ended' })
+  expect(box.dictation.isActive).toBe(false)
+
+  box.submit()
+  chat.sent[0]!.answer(refusal)
+  await vi.waitFor(() => expect(contents().text).toBe('abc hello there def'))
+  box.submit()
+  chat.sent[1]!.answer({ status: 'sent' })
+  await vi.waitFor(() => expect(chat.dictated).toEqual(['stop 7', 'sent 7 abc hello there def']))
+})
+
+test('Escape brings back what dictation replaced, also before it has begun', async () => {
+  const { box, contents } = chat.open()
+  await settle()
+  box.write('one two three')
+  chat.selection = [4, 7]
+  box.dictation.toggle()
+  await settle()
+  chat.tell({ id: 7, type: 'partial', text: 'four' })
+  expect(contents().text).toBe('one four three')
+  box.dictation.cancel()
+  expect(contents().text).toBe('one two three')
+
+  box.dictation.toggle()
+  box.dictation.cancel()
+  await settle()
+  expect(chat.dictated).toEqual(['cancel 7 cancelled', 'cancel 7 discarded'])
+})
+
+test('a text that comes from elsewhere ends dictation instead of being written over', async () => {
+  const { box, contents } = chat.open()
+  await settle()
+  box.dictation.toggle()
+  await settle()
+  chat.tell({ id: 7, type: 'partial', text: 'so far' })
+  box.editText('an edited message')
+  chat.tell({ id: 7, type: 'partial', text: 'so far and on' })
+  expect(contents().text).toBe('so far\nan edited message')
+
+  box.dictation.toggle()
+  await settle()
+  replaceDraft('one', `${readDraft('one')}\na stopped prompt`)
+  chat.tell({ id: 7, type: 'partial', text: 'more' })
+  expect(contents().text).toBe('so far\nan edited message\na stopped prompt')
+  expect(chat.dictated).toEqual(['cancel 7 discarded', 'cancel 7 discarded'])
+})
+
+test('dictated words that are deleted count as edited away', async () => {
+  const { box } = chat.open()
+  await settle()
+  box.dictation.toggle()
+  await settle()
+  chat.tell({ id: 7, type: 'final', text: 'no' })
+  chat.tell({ id: 7, type: 'ended' })
+  box.type(' ', 1, false)
+  expect(chat.dictated).toEqual(['edited-away 7'])
+})
+
+test('the send key sends a waiting message only when nothing else was just sent', () => {
+  const press = {
+    isSendKey: true,
+    isComposing: false,
+    isRepeat: false,
+    isBoxEmpty: true,
+    queuedCount: 1,
+    hasQuestion: false,
+    hasPick: false,
+    isSending: false,
+    now: 10_000,
+    lastSendAt: 9600,
+    compositionEndAt: 0,
+  }
+  expect(sendsQueuedNow(press)).toBe(true)
+  const obstacles: Partial<typeof press>[] = [
+    { isSendKey: false },
+    { isComposing: true },
+    { isRepeat: true },
+    { isBoxEmpty: false },
+    { queuedCount: 0 },
+    { hasQuestion: true },
+    { hasPick: true },
+    { isSending: true },
+    { lastSendAt: 9601 },
+    { compositionEndAt: 9601 },
+  ]
+  for (const obstacle of obstacles) expect(sendsQueuedNow({ ...press, ...obstacle })).toBe(false)
+})

@@ -1,0 +1,482 @@
+import { ArrowUp, CircleAlert, Clock, Paperclip } from 'lucide-react'
+import {
+  type ChangeEvent,
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useStore } from 'zustand'
+import { MAX_CHAT_TEXT_LENGTH } from '../../../../shared/conversation/chat-result'
+import {
+  type ChatPreferences,
+  DEFAULT_QUICK_REPLIES,
+  quickReplyColorOf,
+} from '../../../../shared/conversation/preferences'
+import { mentionNameFor } from '../../../../shared/organisation/session-catalog'
+import { IconButton } from '../../ui/button'
+import { classes } from '../../ui/classes'
+import { Spinner } from '../../ui/measures'
+import { DictationButton } from '../dictation/dictation-button'
+import { type Choice, choiceText } from '../menus/choices'
+import { bumpUsage } from '../menus/command-usage'
+import { mayNameCommand, skillTriggerFor } from '../menus/commands'
+import { ComposerMenu, optionId } from '../menus/composer-menu'
+import { composerPieces } from '../menus/tokens'
+import { useComposerMenu } from '../menus/use-composer-menu'
+import { AttachmentChips } from './attachment-chips'
+import { outgoingMessage } from './attachments'
+import styles from './composer.module.css'
+import { type ComposerHost, ComposerState, isBlank, type Notice } from './composer-state'
+import { ComposerSuggestion } from './composer-suggestion'
+import { InputBusyNote } from './input-busy-note'
+import { enterSends, isSendKey, sendKeyName, sendsQueuedNow } from './keys'
+import { MessageText } from './message-text'
+import { QuickReply, QuickReplyRow } from './quick-reply-row'
+
+export interface ComposerHandle {
+  focus(): void
+  addFiles(files: Iterable<File>): void
+  /** Puts a text into the box, or into the draft of the session that it belongs to. */
+  editText(text: string, forSession?: string): void
+  toggleDictation(): void
+}
+
+export interface ComposerProps extends ComposerHost {
+  ref?: Ref<ComposerHandle>
+  sessionId: string
+  working: boolean
+  onCancelPick(): void
+  preferences: ChatPreferences
+  /** The device has a coarse pointer. */
+  touch?: boolean
+  /** The box takes the keyboard when its session comes. */
+  autoFocus?: boolean
+  /** Escape in the box stops the agent. */
+  escapeStops?: boolean
+  placeholder?: string
+  /** The chips in the row under the box. */
+  status?: ReactNode
+  /** What the agent proposes as the next message. */
+  suggestion?: string | null
+  queuedCount?: number
+  /** Answers whether there was a message to send. */
+  onSendQueuedNow?(): boolean
+  onEmptyChange?(isEmpty: boolean): void
+  /** The keys that start dictation, if there are any. */
+  dictationKeys?: string
+}
+
+/** The chat's message box. Each session has its own draft, files and notes in it. */
+export const Composer = (props: ComposerProps) => <SessionComposer key={props.sessionId} {...props} />
+
+const FOCUS_DELAY_MS = 150
+/** From here on, the box says how many characters are left. */
+const NEAR_LIMIT = 0.9
+
+function SessionComposer(props: ComposerProps) {
+  const { sessionId, transport, agentName, codex, working, promptOptions, pendingPick, preferences } = props
+  const { touch = false, autoFocus = true, escapeStops = true, queuedCount = 0, suggestion = null } = props
+
+  const box = useRef<HTMLTextAreaElement>(null)
+  const host = useRef<ComposerHost>(props)
+  useLayoutEffect(() => {
+    host.current = props
+  })
+  const [state] = useState(
+    () =>
+      new ComposerState(
+        sessionId,
+        () => host.current,
+        () => box.current ?? { selectionStart: 0, selectionEnd: 0 },
+      ),
+  )
+  const contents = useStore(state.contents)
+  const { text, caretWanted, attachments, notice, busy, sending, quickReply } = contents
+  const { available: canDictate, phase } = useStore(state.dictation.state)
+  const isDictating = phase !== 'idle'
+
+  useEffect(() => state.show(), [state])
+  useEffect(() => state.dictation.connect(transport.dictation), [state, transport.dictation])
+  useLayoutEffect(() => {
+    if (!caretWanted) return
+    if (caretWanted.takesKeyboard) box.current!.focus()
+    box.current!.setSelectionRange(caretWanted.at, caretWanted.at)
+  }, [caretWanted])
+  const takeFreeKeyboard = useEffectEvent(() => {
+    if (!touch && autoFocus && isKeyboardFree(sessionId)) box.current!.focus()
+  })
+  useEffect(() => {
+    const timer = setTimeout(takeFreeKeyboard, FOCUS_DELAY_MS)
+    return () => clearTimeout(timer)
+  }, [])
+
+  const isEmpty = isBlank(text) && attachments.length === 0
+  const tellEmpty = useEffectEvent((empty: boolean) => props.onEmptyChange?.(empty))
+  useEffect(() => tellEmpty(isEmpty), [isEmpty])
+
+  const quickReplies =
+    preferences.showQuickReplies === true
+      ? [...new Set(preferences.quickReplies ?? DEFAULT_QUICK_REPLIES)].filter(reply => !isBlank(reply))
+      : []
+  const namesCommand = useMemo(() => mayNameCommand(text), [text])
+  const { menu, commands } = useComposerMenu({
+    transport,
+    sessionId,
+    codex,
+    text,
+    caret: Math.min(contents.caret, text.length),
+    isClosed: contents.isMenuClosed || isDictating,
+    wantsCommands: namesCommand || quickReplies.some(mayNameCommand),
+  })
+  const menuId = useId()
+  const pieces = useMemo(
+    () =>
+      composerPieces(text, { commands: namesCommand ? commands : null, codex, sessionName: mentionNameFor }),
+    [text, commands, namesCommand, codex],
+  )
+
+  const hasQuestion = promptOptions !== null
+  const isBare = text === '' && attachments.length === 0
+  const shownSuggestion =
+    isBare && !working && !hasQuestion && !pendingPick && !isDictating && !menu ? suggestion : null
+  const takeSuggestion = () => {
+    if (shownSuggestion) state.write(shownSuggestion, shownSuggestion.length, !touch)
+  }
+
+  const choose = (choice: Choice) => {
+    const { start } = menu!.trigger
+    const before = `${text.slice(0, start)}${choiceText(choice)} `
+    state.write(before + text.slice(contents.caret), before.length)
+    if (choice.kind === 'command') bumpUsage(choice.command.name)
+  }
+  const toggleDictation = () => {
+    if (!canDictate) return
+    // Enter and Escape end it there.
+    box.current!.focus()
+    state.dictation.toggle()
+  }
+  useImperativeHandle(props.ref, () => ({
+    focus: () => box.current!.focus(),
+    addFiles,
+    editText: (edited, forSession) => state.editText(edited, forSession),
+    toggleDictation,
+  }))
+  const addFiles = (files: Iterable<File>) => {
+    const list = [...files]
+    if (list.length === 0) return
+    void state.addFiles(list)
+    box.current!.focus()
+  }
+
+  /** The first rule that has a use for a key takes it; answers whether one did. */
+  const takeKey = (event: KeyboardEvent): boolean => {
+    const { key, shiftKey, altKey, ctrlKey, metaKey, repeat } = event
+    const isSend = isSendKey(event, preferences, touch)
+    const isEscape = key === 'Escape'
+    const isPlainEnter = key === 'Enter' && !shiftKey
+
+    if (isDictating) {
+      if (isEscape) state.dictation.cancel()
+      else if (key === 'Enter') state.dictation.stop()
+      return isEscape || key === 'Enter'
+    }
+    if (menu) {
+      const step = { ArrowDown: 1, ArrowUp: -1 }[key]
+      const count = menu.choices.length
+      if (step) menu.select((menu.selected + step + count) % count)
+      else if (isPlainEnter || key === 'Tab') choose(menu.choices[menu.selected]!)
+      else if (isEscape) state.closeMenu()
+      if (step || isPlainEnter || key === 'Tab' || isEscape) return true
+    }
+    if (key === 'Tab' && shownSuggestion && !shiftKey && !altKey && !ctrlKey && !metaKey) {
+      takeSuggestion()
+      return true
+    }
+    if (pendingPick && isBlank(text)) {
+      if (isEscape) props.onCancelPick()
+      else if (isSend || (touch && isPlainEnter)) {
+        if (!repeat) props.onConfirmPick()
+      } else return false
+      return true
+    }
+    const sendsQueued = sendsQueuedNow({
+      isSendKey: isSend,
+      isComposing: false,
+      isRepeat: repeat,
+      isBoxEmpty: isEmpty,
+      queuedCount,
+      hasQuestion,
+      hasPick: pendingPick,
+      isSending: sending > 0 || quickReply !== null,
+      now: Date.now(),
+      lastSendAt: state.lastSendAt,
+      compositionEndAt: state.compositionEndAt,
+    })
+    if (props.onSendQueuedNow && sendsQueued) {
+      if (props.onSendQueuedNow()) state.lastSendAt = Date.now()
+      return true
+    }
+    if (isEscape && working && escapeStops) {
+      if (!repeat) void state.stopAgent()
+      return true
+    }
+    if (isSend && !repeat) state.submit()
+    return isSend
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    // An input method is at work; its keys have a code of their own in some browsers.
+    if (event.nativeEvent.isComposing || event.keyCode === 229 || !takeKey(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const handlePaste = (event: ClipboardEvent) => {
+    const { files } = event.clipboardData
+    if (files.length === 0) {
+      state.notePaste(event.clipboardData.getData('text'))
+      return
+    }
+    event.preventDefault()
+    addFiles(files)
+  }
+  const [isDropping, dropTarget] = useFileDrop(addFiles)
+
+  const isAttaching = attachments.some(attachment => attachment.state === 'attaching')
+  const message = outgoingMessage(attachments, text)
+  const cannotSend =
+    isAttaching || message.length > MAX_CHAT_TEXT_LENGTH || isDictating || (isBlank(message) && !pendingPick)
+
+  return (
+    <div className={styles.composer} {...dropTarget}>
+      {menu && (
+        <div className={styles.over}>
+          <ComposerMenu id={menuId} menu={menu} onChoose={choose} />
+        </div>
+      )}
+      {busy && (
+        <div className={styles.busy}>
+          <InputBusyNote
+            key={busy.draft}
+            draft={busy.draft}
+            onClearAndSend={() => {
+              state.clearAndSend()
+              box.current!.focus()
+            }}
+            onDismiss={() => {
+              state.dismissBusy()
+              box.current!.focus()
+            }}
+          />
+        </div>
+      )}
+      {notice && <NoticeLine {...notice} />}
+      {quickReplies.length > 0 && isBare && !hasQuestion && (
+        <QuickReplyRow busy={quickReply !== null}>
+          {quickReplies.map(reply => (
+            <QuickReply
+              key={reply}
+              reply={commands ? skillTriggerFor(reply, commands, codex) : reply}
+              color={quickReplyColorOf(preferences.quickReplyColors, reply)}
+              isSending={reply === quickReply}
+              disabled={quickReply !== null}
+              onSend={() => void state.sendQuickReply(reply, commands)}
+            />
+          ))}
+        </QuickReplyRow>
+      )}
+      <div className={classes(styles.box, isDropping && styles.isDropping)}>
+        {attachments.length > 0 && (
+          <AttachmentChips attachments={attachments} onRemove={id => state.removeAttachment(id)} />
+        )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: a press beside the letters belongs to the box */}
+        <div className={styles.line} onMouseDown={event => focusFromBeside(event, box.current!)}>
+          <MessageText
+            box={box}
+            pieces={pieces}
+            value={text}
+            aria-label={`Message ${agentName}`}
+            placeholder={shownSuggestion ? '' : placeholderOf(props, touch, isDictating)}
+            title={boxTitle(preferences, touch)}
+            data-testid="chat-composer"
+            data-app-shortcuts="true"
+            data-dictating={isDictating || undefined}
+            readOnly={isDictating}
+            maxLength={MAX_CHAT_TEXT_LENGTH}
+            aria-autocomplete="list"
+            aria-controls={menu ? menuId : undefined}
+            aria-activedescendant={menu ? optionId(menuId, menu.selected) : undefined}
+            enterKeyHint={touch && enterSends(preferences, touch) ? 'send' : undefined}
+            onKeyDown={handleKey}
+            onCompositionEnd={() => {
+              state.compositionEndAt = Date.now()
+            }}
+            onChange={(event: ChangeEvent<HTMLTextAreaElement>) => {
+              const { value, selectionStart } = event.target
+              const isPaste = (event.nativeEvent as InputEvent).inputType === 'insertFromPaste'
+              state.type(value, selectionStart, isPaste)
+            }}
+            onSelect={event => state.noteCaret(event.currentTarget.selectionStart)}
+            onPaste={handlePaste}
+          >
+            {shownSuggestion && (
+              <span className={`truncate ${styles.suggestion}`} title={shownSuggestion} translate="no">
+                {shownSuggestion}
+              </span>
+            )}
+          </MessageText>
+          {shownSuggestion && (
+            <ComposerSuggestion text={shownSuggestion} touch={touch} onUse={takeSuggestion} />
+          )}
+          <AttachButton onFiles={addFiles} />
+          {canDictate && (
+            <DictationButton phase={phase} keys={props.dictationKeys} onToggle={toggleDictation} />
+          )}
+          {working && isEmpty ? (
+            <button
+              type="button"
+              className={`${styles.send} ${styles.stop}`}
+              title="Stop the agent (Esc)"
+              aria-label="Stop the agent"
+              onMouseDown={keepKeyboard}
+              onClick={() => void state.stopAgent()}
+            >
+              <i className={styles.square} />
+            </button>
+          ) : (
+            <button
+              type="button"
+              className={styles.send}
+              title={touch ? 'Send' : `Send (${sendKeyName(preferences, touch)})`}
+              aria-label="Send"
+              disabled={cannotSend}
+              onMouseDown={keepKeyboard}
+              onClick={() => state.submit()}
+            >
+              {sending > 0 && isEmpty ? <Spinner label="Sending" /> : <ArrowUp size={16} />}
+            </button>
+          )}
+        </div>
+        {isDropping && <div className={styles.drop}>Drop files to attach</div>}
+      </div>
+      <div className={styles.under}>
+        <div className={styles.status}>{props.status}</div>
+        <Hint isAttaching={isAttaching} length={message.length} />
+      </div>
+    </div>
+  )
+}
+
+const keepKeyboard = (event: { preventDefault(): void }) => event.preventDefault()
+
+/** The person doesn't have to hit the text itself. */
+function focusFromBeside(event: React.MouseEvent, box: HTMLTextAreaElement): void {
+  if (event.target === box || (event.target as Element).closest('button')) return
+  event.preventDefault()
+  box.focus()
+}
+
+/** Nothing else has it, or this session's terminal behind the chat. */
+function isKeyboardFree(sessionId: string): boolean {
+  const holder = document.activeElement
+  if (!holder || holder === document.body) return true
+  const isTerminal = holder.matches('.xterm-helper-textarea')
+  return isTerminal && holder.closest<HTMLElement>('[data-session-id]')?.dataset['sessionId'] === sessionId
+}
+
+function placeholderOf(props: ComposerProps, touch: boolean, isDictating: boolean): string {
+  const { agentName, pendingPick, promptOptions, placeholder, preferences } = props
+  if (isDictating) return 'Listening… Enter keeps the words · Esc discards them'
+  if (pendingPick) return 'Enter confirms the option above · Esc cancels'
+  if (promptOptions) return `Type a number, or ${touch ? 'tap' : 'click'} above`
+  if (placeholder !== undefined) return placeholder
+  return touch ? `Message ${agentName}` : `Message ${agentName} (${sendKeyName(preferences, touch)} to send)`
+}
+
+function boxTitle(preferences: ChatPreferences, touch: boolean): string {
+  if (touch) {
+    return enterSends(preferences, touch) ? 'Return sends' : 'Return starts a new line · the arrow sends'
+  }
+  const newLine = enterSends(preferences, touch) ? 'Shift+Enter' : 'Enter'
+  return `${sendKeyName(preferences, touch)} sends · ${newLine} starts a new line`
+}
+
+const NoticeLine = ({ tone, text }: Notice) => (
+  <div className={classes(styles.notice, styles[tone])} role={tone === 'error' ? 'alert' : 'status'}>
+    {tone === 'error' ? <CircleAlert size={14} /> : <Clock size={14} />}
+    {text}
+  </div>
+)
+
+/** What keeps the message from being sent, or soon will. */
+function Hint({ isAttaching, length }: { isAttaching: boolean; length: number }) {
+  const left = MAX_CHAT_TEXT_LENGTH - length
+  if (isAttaching) return <span className={styles.hint}>Attaching…</span>
+  if (left < 0) {
+    const surplus = `${(-left).toLocaleString()} characters over the limit`
+    return <span className={`${styles.hint} ${styles.error}`}>{surplus}</span>
+  }
+  if (length <= MAX_CHAT_TEXT_LENGTH * NEAR_LIMIT) return null
+  return <span className={styles.hint}>{left.toLocaleString()} characters left</span>
+}
+
+function AttachButton({ onFiles }: { onFiles(files: Iterable<File>): void }) {
+  const picker = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <IconButton
+        title="Attach files (or paste / drop them)"
+        aria-label="Attach files"
+        onMouseDown={keepKeyboard}
+        onClick={() => picker.current!.click()}
+      >
+        <Paperclip size={16} />
+      </IconButton>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])])
+          // The same file can be picked again.
+          target.value = ''
+        }}
+      />
+    </>
+  )
+}
+
+/** Whether files are being dragged over the element, and what it needs to take them. */
+function useFileDrop(onFiles: (files: Iterable<File>) => void) {
+  const [isDropping, setIsDropping] = useState(false)
+  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
+  const target = {
+    onDragOver: (event: DragEvent) => {
+      if (!hasFiles(event)) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'copy'
+      setIsDropping(true)
+    },
+    onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setIsDropping(false)
+    },
+    onDrop: (event: DragEvent) => {
+      setIsDropping(false)
+      if (!hasFiles(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      onFiles(event.dataTransfer.files)
+    },
+  }
+  return [isDropping, target] as const
+}
