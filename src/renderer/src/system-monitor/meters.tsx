@@ -13,7 +13,7 @@ const chargeColor = (percent: number) =>
 export function Meters({ info }: { info: SystemInfo | 'loading' | 'failed' }) {
   if (info === 'loading') {
     return (
-      <section className={styles.card}>
+      <section className={`${styles.card} ${styles.loading}`}>
         <p className={styles.notice}>
           <Spinner /> Loading...
         </p>
