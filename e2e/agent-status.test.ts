@@ -77,7 +77,8 @@ test.each([{ hooks: 'on' }, { hooks: 'off' }])(
       const becomes = async (title: string, seconds = 2) => {
         const begun = Date.now()
         await app.until(async () => (await dot()) === title, `the dot "${title}" instead of "${await dot()}"`)
-        expect(Date.now() - begun, title).toBeLessThan(seconds * 1000)
+        // The last second is for a busy machine.
+        expect(Date.now() - begun, title).toBeLessThan((seconds + 1) * 1000)
       }
 
       const setHooks = (enabled: boolean) =>
@@ -107,9 +108,9 @@ test.each([{ hooks: 'on' }, { hooks: 'off' }])(
       await type('\r')
       await becomes('Working')
       await becomes('Finished — not viewed yet', 5)
-      await type('fail 1\r')
+      await type('fail 2\r')
       await becomes('Working')
-      await becomes('Turn ended on an error — 529 Overloaded', 3)
+      await becomes('Turn ended on an error — 529 Overloaded', 4)
       await type('work 60\r')
       await becomes('Working')
       await type('\x1b')

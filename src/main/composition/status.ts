@@ -114,6 +114,7 @@ function createActivities(
     store,
     locate: (...conversation) => transcripts.locate(...conversation),
     readError: file => tails.read(file),
+    lastOutputAt: id => terminals().mirror.lastOutputAt(id),
     isShellInFront: id => shellsInFront.has(id),
   })
   return new AgentActivities({

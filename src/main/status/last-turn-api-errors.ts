@@ -1,7 +1,7 @@
 import { sessionFolder } from '../../shared/records/lists'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 
-/** A transcript that wasn't there is not looked for again before this time. */
+/** A transcript that wasn't there is not looked for again before this time, unless the agent has printed something. */
 const API_ERROR_MISS_RETRY_MS = 30_000
 
 interface LastTurnApiErrorsDependencies {
@@ -10,6 +10,7 @@ interface LastTurnApiErrorsDependencies {
   locate(agent: 'claude', conversationId: string, folder: string): string[]
   /** The API error that ended the last turn in a transcript, if one did. */
   readError(file: string): string | null
+  lastOutputAt(terminalId: string): number
   /** Null before it is known. */
   isShellInFront(terminalId: string): boolean | null
   now?(): number
@@ -36,8 +37,10 @@ export class LastTurnApiErrors {
     const link = this.links.get(terminalId)
     if (!link) return null
 
-    const missingSince = this.missingSince.get(link.conversationId)
-    if (missingSince !== undefined && this.now() - missingSince < API_ERROR_MISS_RETRY_MS) return null
+    // A new conversation has none before its first message.
+    const missingSince = this.missingSince.get(link.conversationId) ?? Number.NEGATIVE_INFINITY
+    const isSilent = this.dependencies.lastOutputAt(terminalId) < missingSince
+    if (isSilent && this.now() - missingSince < API_ERROR_MISS_RETRY_MS) return null
     const file = this.dependencies.locate('claude', link.conversationId, link.folder).at(-1)
     if (file === undefined) {
       this.missingSince.set(link.conversationId, this.now())

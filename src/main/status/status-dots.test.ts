@@ -211,9 +211,10 @@ describe('the API error that ended the last turn', () => {
   })
 
   test('shows while its agent is in front', () => {
-    let now = 0
+    let now = 1
     let files: string[] = []
     let shellInFront: boolean | null = false
+    let lastOutputAt = 0
     let session: object = {}
     const locate = vi.fn(() => files)
     let changed: (key: string) => void = () => {}
@@ -227,6 +228,7 @@ describe('the API error that ended the last turn', () => {
       store: store as unknown as RecordStore,
       locate,
       readError: () => 'Overloaded',
+      lastOutputAt: () => lastOutputAt,
       isShellInFront: () => shellInFront,
       now: () => now,
     })
@@ -236,11 +238,15 @@ describe('the API error that ended the last turn', () => {
     session = { cliToolName: 'claude', cliSessionId: 'id' }
     changed('workspaces')
     expect(lastTurnApiError('s')).toBeNull()
-    files = ['transcript']
-    now = 29_999
+    now = 30_000
     expect(lastTurnApiError('s')).toBeNull()
     expect(locate.mock.calls).toEqual([['claude', 'id', '/code']])
-    now = 30_000
+    now = 30_001
+    expect(lastTurnApiError('s')).toBeNull()
+    expect(locate).toHaveBeenCalledTimes(2)
+
+    files = ['transcript']
+    lastOutputAt = 30_001
     expect(lastTurnApiError('s')).toBe('Overloaded')
     for (shellInFront of [true, null]) expect(lastTurnApiError('s')).toBeNull()
   })
