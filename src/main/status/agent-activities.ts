@@ -65,18 +65,18 @@ export class AgentActivities {
     this.readings.delete(id)
   }
 
-  /** A quiet screen is read once. */
+  /** A quiet screen is read once, and shows the same ever since. */
   private look(id: string): Reading {
     const screens = this.deps.screens()
     const known = this.readings.get(id)
-    if (known && screens.lastOutputAt(id) < known.readAt - PARSE_SETTLE_MS) return known
-    const screen = screens.screenStatus(id)
-    const readAt = this.now()
+    const now = this.now()
+    const isCurrent = known !== undefined && screens.lastOutputAt(id) < known.readAt - PARSE_SETTLE_MS
+    const screen = isCurrent ? known.screen : screens.screenStatus(id)
     const reading = {
       screen,
-      readAt,
-      workSeenAt: screen.busy ? readAt : (known?.workSeenAt ?? 0),
-      questionSeenAt: screen.question === null ? (known?.questionSeenAt ?? 0) : readAt,
+      readAt: isCurrent ? known.readAt : now,
+      workSeenAt: screen.busy ? now : (known?.workSeenAt ?? 0),
+      questionSeenAt: screen.question === null ? (known?.questionSeenAt ?? 0) : now,
     }
     this.readings.set(id, reading)
     return reading

@@ -141,6 +141,33 @@ test('a screen is read again until it has been quiet for half a second', () => {
   expect(screenStatus).toHaveBeenCalledTimes(4)
 })
 
+test('a question that a hook repeats while it stands there no longer waits once it is dismissed', () => {
+  let now = 10_000
+  let lastOutputAt = 10_000
+  let question: string | null = 'Run it?'
+  let at = 10_000
+  const activities = new AgentActivities(
+    {
+      screens: () => ({
+        ids: () => ['a'],
+        hasExited: () => false,
+        lastOutputAt: () => lastOutputAt,
+        screenStatus: () => ({ busy: false, question }),
+      }),
+      told: () => ({ terminalId: 'a', status: 'ready', source: 'hook', awaitingInput: true, at }),
+      isShellInFront: () => false,
+      lastTurnError: () => null,
+    },
+    () => now,
+  )
+  for (; now < 20_000; now += 1000) expect(activities.read('a').state).toBe('waiting')
+  at = 16_500
+  question = null
+  lastOutputAt = now
+  now += 11_000
+  expect(activities.read('a')).toEqual({ state: 'idle' })
+})
+
 test('the process table is read when a terminal has something new to tell, and once for all of them', async () => {
   vi.useFakeTimers({ now: 100_000 })
   onTestFinished(() => void vi.useRealTimers())
