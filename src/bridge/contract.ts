@@ -5,6 +5,7 @@
  * Arguments and answers stand as `unknown` where the feature behind a member is not built yet. The type checker takes
  * a handler, and an event to send, only once its member says what comes back or goes out.
  */
+
 import type {
   AgentConversationFailure,
   AgentConversationList,
@@ -22,6 +23,14 @@ import type {
 import type { AgentStatusUpdate } from '../shared/agent-status'
 import type { ControlApiSessionEvent } from '../shared/control-api/session-event'
 import type { ChatThread, ListedThread } from '../shared/conversation/threads'
+import type {
+  DictationCancelReason,
+  DictationContext,
+  DictationEvent,
+  DictationOutcome,
+  DictationStartResult,
+  DictationStatus,
+} from '../shared/dictation'
 import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
 import type { ListeningPort } from '../shared/listening-port'
 import type { Checklist, ChecklistPatch } from '../shared/organisation/checklists'
@@ -341,14 +350,16 @@ export const CONTRACT = {
   openChatPath: request<[target: string, sessionId: string], unknown>(),
 
   // Dictation
-  dictationStatus: request<[], unknown>(),
-  startDictation: request<[context?: unknown], unknown>({ defaults: [{}] }),
-  stopDictation: request<[id: string], unknown>(),
-  cancelDictation: request<[id: string, reason: unknown], unknown>(),
-  reportDictation: request<[id: string, outcome: unknown], unknown>(),
-  openDictationLogFolder: request<[], unknown>(),
-  deleteDictationLog: request<[], unknown>(),
-  onDictationEvent: subscription<[], [payload: unknown]>(),
+  dictationStatus: request<[], DictationStatus>(),
+  startDictation: request<[context?: DictationContext], DictationStartResult>({ defaults: [{}] }),
+  stopDictation: request<[id: number], void>(),
+  cancelDictation: request<[id: number, reason: DictationCancelReason], void>(),
+  reportDictation: request<[id: number, outcome: DictationOutcome], void>(),
+  /** "opened", "missing" while nothing was kept, or why the system could not open it. */
+  openDictationLogFolder: request<[], string>(),
+  deleteDictationLog: request<[], void>(),
+  /** Only of the runs that this page started. */
+  onDictationEvent: subscription<[], [event: DictationEvent]>(),
 
   // Phone
   getPhoneState: request<[], PhoneState>(),

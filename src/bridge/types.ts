@@ -49,7 +49,7 @@ export type EventArgs<Event extends EventName> =
     : never
 
 /** Events whose payload has types. */
-type TypedEventName = {
+export type TypedEventName = {
   [Event in EventName]: unknown extends EventArgs<Event>[number] ? never : Event
 }[EventName]
 

@@ -1,5 +1,14 @@
 import { EventEmitter } from 'node:events'
-import type { Broadcast, Caller, EventName, NoticeName, RequestName, WindowRequests } from '../bridge/types'
+import type {
+  Broadcast,
+  Caller,
+  EventArgs,
+  EventName,
+  NoticeName,
+  RequestName,
+  TypedEventName,
+  WindowRequests,
+} from '../bridge/types'
 import type { AppWindow } from '../platform/app-window'
 import type { WindowLayer } from '../platform/windows'
 
@@ -26,6 +35,12 @@ export class WindowMessages implements WindowRequests {
 
   readonly broadcast: Broadcast = (event, ...args) => {
     for (const window of this.windows.all()) window.post(['event', event, ...args])
+  }
+
+  /** Sends an event to one page, if it is still there. */
+  tell<Event extends TypedEventName>(pageId: number, event: Event, ...args: EventArgs<Event>): void {
+    const window = this.windows.all().find(({ id }) => id === pageId)
+    window?.post(['event', event, ...args])
   }
 
   /** Sends an event to every window; `taken` is called once all of them have dealt with it. */

@@ -12,6 +12,7 @@ import { registerSourceControlRequests } from '../source-control/requests'
 import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeControlApi } from './control-api'
+import { composeDictation } from './dictation'
 import { composeFiles } from './files'
 import { composeHooks } from './hooks'
 import { composeMonitor } from './monitor'
@@ -96,6 +97,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     organisation,
     phone,
   })
+  const dictation = composeDictation({ app, desktop, store, messages })
   const windows = composeWindows({ app, desktop, store, messages, terminals, status })
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
   composeRecords({ app, desktop, store, messages, agents, controlApi, organisation, status })
@@ -121,6 +123,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     agentConversations,
     organisation,
     controlApi,
+    dictation,
     windows,
     updater,
   }

@@ -11,6 +11,7 @@ import type { LoopManager } from '../schedule/loop-manager'
 import type { UsageTracker } from '../usage/usage-tracker'
 import type { WindowMessages } from '../window-messages'
 import type { ControlApi } from './control-api'
+import type { Dictation } from './dictation'
 import type { Hooks } from './hooks'
 import type { Monitor } from './monitor'
 import type { Organisation } from './organisation'
@@ -39,6 +40,7 @@ export interface Services {
   agentConversations: AgentConversations
   organisation: Organisation
   controlApi: ControlApi
+  dictation: Dictation
   windows: Windows
   updater: Updater
 }

@@ -11,7 +11,7 @@ const PATIENCE_MS = 5000
 /** Ends everything that lives as long as the application, and then installs an update that waits for that. */
 export async function shutDown(services: Services): Promise<void> {
   const { hooks, crons, controlApi, phone, status, usage, monitor, sessionSyncs, organisation } = services
-  const { terminals, desktop, updater } = services
+  const { terminals, dictation, desktop, updater } = services
   await stopAll([
     crons,
     controlApi.server,
@@ -26,6 +26,7 @@ export async function shutDown(services: Services): Promise<void> {
     terminals.scrollback,
     terminals,
     { stop: () => controlApi.inputs.flush() },
+    { stop: () => dictation.service.end() },
     desktop,
   ])
   updater.installDownloaded()

@@ -77,6 +77,7 @@ function startServices({
   sessionSyncs,
   updater,
   controlApi,
+  dictation,
   phone,
 }: Services): void {
   // Whoever needs the aliases waits for this reading.
@@ -87,5 +88,6 @@ function startServices({
   sessionSyncs.start()
   if (app.identity.isPackaged) void updater.checkForUpdatesAndNotify()
   void controlApi.start()
+  dictation.log.start()
   void phone.start()
 }

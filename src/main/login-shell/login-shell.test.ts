@@ -10,7 +10,6 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { dictationHelperPath } from './dictation-helper-path'
 import { fixPath } from './fix-path'
 import { execWithShell, runProgramWithShell } from './login-shell'
 import { execAsync, runProgram } from './run-command'
@@ -106,14 +105,4 @@ describe('the PATH of an application started from the dock', () => {
     await fixPath(platform)
     expect(process.env['PATH']).toBe(path)
   })
-})
-
-test('only a development build takes the dictation helper from the environment', () => {
-  const folders = { resourcesFolder: '/app/resources', applicationFolder: '/src' }
-  const built = '/src/native/dictation/bin/orvane-dictation'
-  expect(dictationHelperPath({ ...folders, isPackaged: false })).toBe(built)
-  vi.stubEnv('ORVANE_DICTATION_HELPER', '/x/helper')
-  expect(dictationHelperPath({ ...folders, isPackaged: false })).toBe('/x/helper')
-  const shipped = '/app/resources/dictation/orvane-dictation'
-  expect(dictationHelperPath({ ...folders, isPackaged: true })).toBe(shipped)
 })

@@ -1,5 +1,5 @@
 import { Button } from '../../ui/button'
-import { Keys } from '../../ui/marks/labels'
+import styles from './composer-suggestion.module.css'
 
 interface ComposerSuggestionProps {
   text: string
@@ -20,7 +20,7 @@ export const ComposerSuggestion = ({ text, touch, onUse }: ComposerSuggestionPro
       'Use'
     ) : (
       <>
-        <Keys>Tab</Keys> to use
+        <kbd className={styles.key}>Tab</kbd> to use
       </>
     )}
   </Button>
