@@ -1,7 +1,6 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
 import { TestApplication } from '../e2e/application'
 import type { Measurement } from './measurement'
 
@@ -24,11 +23,12 @@ export default async function sidebar(): Promise<Measurement[]> {
     // Two hundred shells start in the background; they are no part of this.
     await new Promise(resolve => setTimeout(resolve, 15_000))
 
-    const folds = await median(page, 40, '[data-workspace-item] [data-row-button][aria-expanded]')
+    const folds = await page.evaluate(timeChanges, { selector: '[data-workspace-item] [aria-expanded]' })
     await page.click('aside [aria-label^="Search projects"]')
-    const letters = await typeLetters(page)
-    await page.keyboard.press('Escape')
-    const row = (name: string, value: number) => ({ name, value, unit: 'ms', atMost: 50 })
+    // Words from their first letter on: the first ones find most.
+    const texts = WORDS.flatMap(word => [...word].map((_, end) => word.slice(0, end + 1)))
+    const letters = await page.evaluate(timeChanges, { texts })
+    const row = (name: string, times: number[]) => ({ name, value: median(times), unit: 'ms', atMost: 50 })
     return [
       row(`fold a workspace among ${rows} sessions, median`, folds),
       row(`type a letter into the search over ${rows} sessions, median`, letters),
@@ -38,59 +38,40 @@ export default async function sidebar(): Promise<Measurement[]> {
   }
 }
 
-/** Clicks the elements one after another and takes the time until each frame has been drawn. */
-async function median(page: Page, count: number, selector: string): Promise<number> {
-  const times = await page.evaluate(
-    async (count, selector) => {
-      const times: number[] = []
-      for (let index = 0; index < count; index++) {
-        const elements = document.querySelectorAll<HTMLElement>(selector)
-        const start = performance.now()
-        elements[index % elements.length]!.click()
-        await new Promise<void>(resolve => {
-          requestAnimationFrame(() => {
-            const afterFrame = new MessageChannel()
-            afterFrame.port1.onmessage = () => resolve()
-            afterFrame.port2.postMessage(null)
-          })
-        })
-        times.push(performance.now() - start)
-        await new Promise(resolve => setTimeout(resolve, 30))
-      }
-      return times
-    },
-    count,
-    selector,
-  )
-  return middle(times)
-}
-
-/** Words from their first letter on: the first ones find most. */
-async function typeLetters(page: Page): Promise<number> {
-  const times = await page.evaluate(async words => {
+/** Clicks elements, or puts texts into the search, and takes the time until each frame has been drawn. Runs in the page. */
+async function timeChanges({
+  selector = '',
+  texts,
+}: {
+  selector?: string
+  texts?: string[]
+}): Promise<number[]> {
+  const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!
+  const type = (text: string) => {
     const field = document.querySelector<HTMLInputElement>('aside input')!
-    const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!
-    const times: number[] = []
-    for (const text of words.flatMap(word => [...word].map((_, end) => word.slice(0, end + 1)))) {
-      const start = performance.now()
-      setValue.call(field, text)
-      field.dispatchEvent(new Event('input', { bubbles: true }))
-      await new Promise<void>(resolve => {
-        requestAnimationFrame(() => {
-          const afterFrame = new MessageChannel()
-          afterFrame.port1.onmessage = () => resolve()
-          afterFrame.port2.postMessage(null)
-        })
+    setValue.call(field, text)
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  const elements = texts ? [] : [...document.querySelectorAll<HTMLElement>(selector)]
+  const changes = texts?.map(text => () => type(text)) ?? elements.map(element => () => element.click())
+  const times: number[] = []
+  for (const change of changes) {
+    const start = performance.now()
+    change()
+    await new Promise<void>(resolve => {
+      requestAnimationFrame(() => {
+        const afterFrame = new MessageChannel()
+        afterFrame.port1.onmessage = () => resolve()
+        afterFrame.port2.postMessage(null)
       })
-      times.push(performance.now() - start)
-      await new Promise(resolve => setTimeout(resolve, 30))
-    }
-    return times
-  }, WORDS)
-  return middle(times)
+    })
+    times.push(performance.now() - start)
+    await new Promise(resolve => setTimeout(resolve, 30))
+  }
+  return times
 }
 
-const middle = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 function storeWithSessions(): string {
   const userData = mkdtempSync(join(tmpdir(), 'bench-'))

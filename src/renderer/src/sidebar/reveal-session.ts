@@ -1,7 +1,10 @@
+import { sessionTreeFor } from '../../../shared/organisation/session-tree'
 import { findSession } from '../../../shared/records/lists'
 import { changeModel, readModel } from '../model/model'
-import { changeSidebar, closeSearch, useSidebar } from './sidebar-state'
-import { chooseView } from './sidebar-view'
+import { readSessionRelations } from '../model/pushed/session-relations'
+import { readSessionFolders, sessionFolderActions } from '../model/session-folders'
+import { changeSidebar, closeSearch, editName, useSidebar } from './sidebar-state'
+import { changeView, chooseView, useStoredView } from './sidebar-view'
 import { openUp } from './workspaces/folded'
 
 const LOOK_FRAMES = 30
@@ -20,6 +23,26 @@ export function requestGoToFolder(sessionId: string): void {
   clearTimeout(timer)
   changeSidebar({ revealedId: sessionId })
   lookForRow(sessionId, LOOK_FRAMES)
+}
+
+/** Edits a session's name in its row, which may have to be unfolded first. */
+export function renameInPlace(sessionId: string): void {
+  const entry = findSession(readModel().workspaces, sessionId)
+  if (!entry) return
+  closeSearch()
+  const { mode, foldedBranches, noFolderExpanded } = useStoredView.getState()
+  if (mode === 'folders') openUp(entry.workspace)
+  else {
+    const folder = readSessionFolders().find(({ id }) => id === entry.session.sessionFolderId)
+    const above = sessionTreeFor(readSessionRelations(), sessionId, readModel().workspaces).ancestors
+    const open = new Set(above.map(({ session }) => session.id))
+    if (folder) void sessionFolderActions.setExpanded([folder.id], true)
+    changeView({
+      noFolderExpanded: noFolderExpanded || !folder,
+      foldedBranches: new Set([...foldedBranches].filter(id => !open.has(id))),
+    })
+  }
+  editName(sessionId)
 }
 
 /** The rows are drawn first, and their folders may still be opening. */

@@ -6,6 +6,7 @@ import { handleCreateFolder } from '../model/edits/folders'
 import { handleAddSession } from '../model/edits/sessions'
 import { handleAddWorktreeWorkspace } from '../model/edits/workspaces'
 import { readModel, useWindow } from '../model/model'
+import { viewedSessionId } from '../model/on-screen'
 import { chooseSession } from '../model/select-session'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
 import { focusTerminalInput } from '../model/session-view/input-focus'
@@ -64,7 +65,7 @@ interface NewSessionProps {
 
 function NewSession({ folderId, templates }: NewSessionProps) {
   const workspaces = useOfferedWorkspaces()
-  const activeId = useWindow(model => model.activeWorkspaceId)
+  const viewedId = useWindow(viewedSessionId)
   const folder = useSessionFolders().find(folder => folder.id === folderId)
   const { show } = useNotices()
   const create = async (workspaceId: string, template: CustomTemplate, name: string) => {
@@ -87,7 +88,7 @@ function NewSession({ folderId, templates }: NewSessionProps) {
   const place = folder ? `, filed in ${folder.name}` : ''
   return (
     <NewSessionDialog
-      defaultWorkspaceId={(findWorkspace(workspaces, activeId) ?? workspaces[0])?.id ?? ''}
+      defaultWorkspaceId={(findSession(workspaces, viewedId)?.workspace ?? workspaces[0])?.id ?? ''}
       workspaces={workspaces}
       templates={templates}
       note={`Opens it in the chosen project${place}.`}

@@ -1,7 +1,6 @@
 import { type MouseEvent, useEffect, useMemo } from 'react'
-import { findSession } from '../../../shared/records/lists'
 import { useWorkspaceBranches } from '../model/branches'
-import { changeModel, readModel, useWindow } from '../model/model'
+import { changeModel, useWindow } from '../model/model'
 import { useTemplates } from '../model/templates'
 import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/notices/list-notices'
 import { AllSessionsView } from './all-sessions/all-sessions-view'
@@ -9,14 +8,14 @@ import { edgeDrag } from './edge-drag'
 import { FoldersView } from './folders-view'
 import { NoticesContext } from './notices'
 import { PhoneBadge } from './phone-badge'
+import { renameInPlace } from './reveal-session'
 import { SidebarSearch } from './search/search'
 import styles from './sidebar.module.css'
 import { SidebarDialogs } from './sidebar-dialogs'
 import { SidebarHeader } from './sidebar-header'
 import { SidebarMenus } from './sidebar-menus'
-import { changeSidebar, editName, forgetSidebarState, useSidebar } from './sidebar-state'
+import { changeSidebar, forgetSidebarState, useSidebar } from './sidebar-state'
 import { useStoredView } from './sidebar-view'
-import { openUp } from './workspaces/folded'
 
 const MIN_WIDTH = 50
 const MAX_WIDTH = 480
@@ -72,15 +71,11 @@ export function Sidebar({ onShowSessions }: SidebarProps) {
   )
 }
 
-/** The shortcut renames a session in its row, which may have to be unfolded first. */
+/** For the shortcut and the header. */
 function useRenameRequests(): void {
   useEffect(() => {
     const rename = (event: Event) => {
-      const { sessionId } = (event as CustomEvent<{ sessionId: string }>).detail
-      const entry = findSession(readModel().workspaces, sessionId)
-      if (!entry) return
-      openUp(entry.workspace)
-      editName(sessionId)
+      renameInPlace((event as CustomEvent<{ sessionId: string }>).detail.sessionId)
     }
     window.addEventListener('rename-session-request', rename)
     return () => window.removeEventListener('rename-session-request', rename)

@@ -155,7 +155,7 @@ function ThreadsToggle({ isOpen, waiting }: { isOpen: boolean; waiting: number }
     >
       <MessagesSquare size={14} />
       {waiting > 0 && (
-        <Badge isOnCorner state="waiting">
+        <Badge isOnCorner="small" state="waiting">
           {waiting}
         </Badge>
       )}

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useWindow } from '../../model/model'
 
 /** The session that a key is about to show: while it is on screen, rows keep their places for the next key. */
@@ -13,23 +13,30 @@ export function isOrderHeldFor(activeSessionId: string | null): boolean {
   return heldFor !== null
 }
 
+/** As the list showed them last, to begin with when it comes back. */
+let lastOrder: readonly string[] = []
+
 /**
  * The sessions that were viewed last. The order is read again when another session comes on screen, but never while the
  * pointer is over the list: nothing moves under it.
  */
 export function useRecentOrder(list: RefObject<HTMLElement | null>) {
   const activeSessionId = useWindow(model => model.activeSessionId)
-  const [recentIds, setRecentIds] = useState<readonly string[]>([])
+  const [recentIds, setRecentIds] = useState(lastOrder)
   const refresh = useEffectEvent(async () => {
     try {
       const ids = await window.api.getRecentSessions()
-      setRecentIds(activeSessionId === null ? ids : [activeSessionId, ...ids])
+      lastOrder = activeSessionId === null ? ids : [activeSessionId, ...ids]
+      setRecentIds(lastOrder)
     } catch (error) {
       console.warn('[sidebar] the recently viewed sessions are not there:', error)
     }
   })
+  const isShown = useRef(false)
   useEffect(() => {
-    if (!isOrderHeldFor(activeSessionId) && !list.current?.matches(':hover')) void refresh()
+    const canMove = !isShown.current || !list.current?.matches(':hover')
+    isShown.current = true
+    if (!isOrderHeldFor(activeSessionId) && canMove) void refresh()
   }, [activeSessionId, list])
   useEffect(() => {
     const element = list.current

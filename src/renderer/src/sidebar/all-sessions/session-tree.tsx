@@ -5,6 +5,7 @@ import { RowsHeading } from '../../ui/rows/row'
 import { RowBoundary } from '../row-boundary'
 import { SessionItem } from '../session-row/session-item'
 import { changeView, useStoredView } from '../sidebar-view'
+import styles from './all-sessions.module.css'
 import { foldRows } from './fold-rows'
 
 interface SidebarSessionTreeProps {
@@ -45,7 +46,7 @@ export function SidebarSessionTree({ forest, knownIds, canPick }: SidebarSession
         </RowBoundary>
       ))}
       {unlinked.length > 0 && (
-        <>
+        <div className={styles.unlinked}>
           <RowsHeading title="Nothing above or below these: no session opened them or had them dragged onto it, and none is under them.">
             Not in a tree
           </RowsHeading>
@@ -61,7 +62,7 @@ export function SidebarSessionTree({ forest, knownIds, canPick }: SidebarSession
               />
             </RowBoundary>
           ))}
-        </>
+        </div>
       )}
     </>
   )

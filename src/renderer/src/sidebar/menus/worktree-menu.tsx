@@ -1,4 +1,4 @@
-import { ArrowDownToLine, GitBranch, GitMerge } from 'lucide-react'
+import { ArrowDownToLine, GitBranch, GitMerge, HardDrive } from 'lucide-react'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
 import { Menu, MenuHeading, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
@@ -35,7 +35,7 @@ export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: Worktre
       <PathItems path={path} onCopy={onCopy} />
       <ReloadWorktrees onReload={props.onReloadWorktrees} />
       <MenuRule />
-      <MenuHeading>Local Git</MenuHeading>
+      <MenuHeading icon={<HardDrive size={12} />}>Local Git</MenuHeading>
       <MenuItem
         icon={<GitMerge size={14} />}
         title="Merge this branch into main/master"

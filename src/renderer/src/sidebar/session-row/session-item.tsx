@@ -59,6 +59,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const previewSettings = useWindow(model => model.settings.terminalPreview)
   const isRenaming = useSidebar(({ renamingId }) => renamingId === id)
   const { preview, enter, leave } = useHoverPreview(id, isActive, previewSettings)
+  const isRevealed = useSidebar(({ revealedId }) => revealedId === id)
   const isPicking = useSidebar(({ pickedIds }) => canPick && pickedIds.length > 0)
   const { show } = useNotices()
   const relate = useSessionDrop(
@@ -75,7 +76,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       isAi={session.aiControl !== undefined}
       data-holds-active={treeBranch?.holdsActive}
       data-picking={isPicking}
-      style={{ fontSize, paddingLeft: props.hideDragHandle ? treeIndent(treeDepth) : undefined }}
+      data-revealed={isRevealed}
+      style={{ fontSize, paddingLeft: treeBranch === undefined ? undefined : treeIndent(treeDepth) }}
       draggable={!isRenaming}
       {...sessionDragSource(workspaceId, id)}
       {...relate.handlers}

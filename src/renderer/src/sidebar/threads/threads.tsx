@@ -35,7 +35,7 @@ export function SidebarThreads({ threads }: { threads: readonly ListedThread[] }
     return <p className={styles.empty}>No threads yet — use Reply in thread on an answer</p>
   }
   return (
-    <ul aria-label="Threads">
+    <ul aria-label="Threads" className={styles.threads}>
       {threads.map(thread => (
         <li key={thread.childId}>
           <ThreadRow

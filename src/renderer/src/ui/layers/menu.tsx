@@ -219,8 +219,11 @@ export function MenuRow({ icon, danger, end, className, children, ...props }: Me
 
 export const MenuRule = () => <hr className={styles.rule} />
 
-export const MenuHeading = ({ children }: { children: ReactNode }) => (
-  <div className={styles.heading}>{children}</div>
+export const MenuHeading = ({ icon, children }: { icon?: ReactNode; children: ReactNode }) => (
+  <div className={styles.heading}>
+    {icon}
+    {children}
+  </div>
 )
 
 /** Says something where there is nothing to choose. */

@@ -38,15 +38,20 @@ interface BadgeProps {
   /** Nobody has seen what it counts. */
   isUnread?: boolean
   state?: SessionState
-  /** On the corner of an icon button. */
-  isOnCorner?: boolean
+  /** On the corner of an icon button, which may be a small one. */
+  isOnCorner?: boolean | 'small'
   children: number
 }
 
 /** How many there are: requests in the inbox, threads that wait. */
 export const Badge = ({ isUnread, state, isOnCorner, children }: BadgeProps) => (
   <span
-    className={classes(styles.badge, isUnread && styles.unread, isOnCorner && styles.onCorner)}
+    className={classes(
+      styles.badge,
+      isUnread && styles.unread,
+      isOnCorner && styles.onCorner,
+      isOnCorner === 'small' && styles.small,
+    )}
     data-state={state}
   >
     {children}

@@ -1,10 +1,11 @@
-import { Columns2, Pencil, Pin, PinOff, SquareX, Trash2, X } from 'lucide-react'
+import { Columns2, Pencil, Pin, PinOff, SquareX, Tag, Trash2, X } from 'lucide-react'
 import { tabsToClose } from '../../../../shared/organisation/session-tabs'
 import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { addToSplit, sideBySideBlocked } from '../../model/split/split'
 import { canMakePreview, keepTab, makePreview } from '../../model/tabs/session-tabs'
 import { handleCloseTab, handleCloseTabs } from '../../model/tabs/tab-actions'
 import { useShortcutHint, useShortcutKeys } from '../../shortcuts/active-shortcuts'
+import { requestEditSessionLabels } from '../../sidebar/labels/labels-host'
 import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import type { SessionTabEntry } from './session-tab'
@@ -35,6 +36,14 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         onChoose={onRename}
       >
         Rename…
+      </MenuItem>
+      <MenuItem
+        icon={<Tag size={14} />}
+        data-tab-menu-item="labels"
+        title="What the session is for (shown as its icon) and tags beside its name"
+        onChoose={() => requestEditSessionLabels(id)}
+      >
+        Role & Tags…
       </MenuItem>
       <MenuRule />
       {tab.isPreview && (
