@@ -4,7 +4,8 @@ import {
   resolveSessionLink,
 } from '../../../shared/organisation/session-links'
 import { changeModel, readModel } from '../model/model'
-import { handleSelect } from '../model/select-session'
+import { chooseSession } from '../model/select-session'
+import { focusTerminalInput } from '../model/session-view/input-focus'
 import { guardLeave } from '../model/split/doc-panes'
 import { hidePageTab } from '../model/tabs/page-tabs'
 
@@ -21,13 +22,14 @@ export function showSessions(refs: readonly string[]): void {
   showNotice(describeSessionLinkProblems(resolution))
   const [first, ...others] = resolution.sessions
   if (first && others.length > 0) showSideBySide(resolution.sessions.map(({ session }) => session.id))
-  else if (first) handleSelect(first.workspace, first.session)
+  else if (first) chooseSession(first.workspace.id, first.session.id)
 }
 
 function showSideBySide(sessionIds: readonly string[]): void {
   guardLeave(readModel().splitLayout?.sessionIds ?? [], () => {
     hidePageTab()
     changeModel({ splitLayout: { sessionIds }, activeSplitIndex: 0, activeSessionId: null })
+    focusTerminalInput(sessionIds[0]!)
   })
 }
 
