@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { testSession } from '../test-window'
 import { isAgentSession, setAgentPending } from './agent-sessions'
 import { resumeCommandFor } from './resume-command'
@@ -22,6 +22,23 @@ test('a session that asks for it opens as a chat once', () => {
   expect(applyOpenInChat([session])).toEqual([])
   expect(getSessionViewMode('new')).toBe('terminal')
   expect(getSessionViewMode('toString')).toBe('terminal')
+})
+
+test('two windows keep what either chose, and each shows its own', () => {
+  let stored = '{}'
+  vi.stubGlobal('localStorage', {
+    getItem: () => stored,
+    setItem: (_: string, text: string) => {
+      stored = text
+    },
+  })
+  setSessionViewMode('here', 'chat')
+  stored = '{"here":"chat","there":"chat"}'
+  setSessionViewMode('also', 'chat')
+  setSessionViewMode('here', 'terminal')
+  vi.unstubAllGlobals()
+  expect(JSON.parse(stored)).toEqual({ there: 'chat', also: 'chat' })
+  expect(['here', 'also', 'there'].map(getSessionViewMode)).toEqual(['terminal', 'chat', 'terminal'])
 })
 
 test('a session counts as an agent’s from its start, or by its conversation', () => {

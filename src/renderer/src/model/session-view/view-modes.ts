@@ -40,11 +40,11 @@ export function useSessionViewMode(sessionId: string | null): SessionViewMode {
 export function setSessionViewMode(sessionId: string, mode: SessionViewMode): void {
   if (mode === 'chat') setSessionPeek(sessionId, null)
   if (getSessionViewMode(sessionId) === mode) return
+  const change = ({ [sessionId]: _, ...others }: Readonly<Record<string, 'chat'>>): Record<string, 'chat'> =>
+    mode === 'chat' ? { ...others, [sessionId]: 'chat' } : others
   // The other window keeps its choices in the same place.
-  const { [sessionId]: _, ...others } = readViewModes(readStorage(STORAGE_KEY))
-  const chats: Record<string, 'chat'> = mode === 'chat' ? { ...others, [sessionId]: 'chat' } : others
-  writeStorage(STORAGE_KEY, JSON.stringify(chats))
-  useChatSessions.setState(chats, true)
+  writeStorage(STORAGE_KEY, JSON.stringify(change(readViewModes(readStorage(STORAGE_KEY)))))
+  useChatSessions.setState(change, true)
 }
 
 const openedInChat = new Set<string>()
