@@ -146,10 +146,13 @@ export class TestApplication {
   }
 }
 
-/** Its terminals run one shell on every machine, whatever is installed there: tests know how to set that one up. */
+/**
+ * Its terminals run one shell on every machine, whatever is installed there: tests know how to set that one up. The
+ * welcome screen was accepted.
+ */
 function newUserData(): string {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
-  const settings = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash' }
+  const settings = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
   writeFileSync(join(folder, 'config.json'), JSON.stringify({ settings }))
   return folder
 }

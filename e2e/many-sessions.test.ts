@@ -41,7 +41,7 @@ beforeEach(async () => {
   const records = {
     workspaces: [{ id: 'w', name: 'work', path: home, createdAt: 1, sessions }],
     sessionRelations: [under('Part 1', 1), under('Part 2', 2)],
-    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash' },
+    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
   }
   writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
   await start(userData)

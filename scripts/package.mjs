@@ -17,6 +17,7 @@ await main(async () => {
   rmSync(APPLICATION, { recursive: true, force: true })
   mkdirSync(APPLICATION, { recursive: true })
   cpSync(join(PROJECT, 'dist'), join(APPLICATION, 'dist'), { recursive: true })
+  copyGuides()
   copyPackages()
   copyRuntime()
   cpSync(join(PROJECT, 'scripts/launcher.sh'), join(APPLICATION, 'orvane'))
@@ -64,6 +65,14 @@ async function announce(version, archive, privateKey) {
   }
   writeFileSync(file, `${JSON.stringify(release, null, 2)}\n`)
   console.log(`Announced it in ${file}`)
+}
+
+/** What people and their agents are taught the control API with. */
+function copyGuides() {
+  for (const guide of ['skills', 'docs/control-api.md']) {
+    const from = join(PROJECT, guide)
+    if (existsSync(from)) cpSync(from, join(APPLICATION, guide), { recursive: true })
+  }
 }
 
 /** The packages that the main process loads, already compiled for this system. */

@@ -22,6 +22,7 @@ import type {
 } from '../shared/agent-links'
 import type { AgentStatusUpdate } from '../shared/agent-status'
 import type { ControlApiSessionEvent } from '../shared/control-api/session-event'
+import type { ControlApiState } from '../shared/control-api/state'
 import type { ChatThread, ListedThread } from '../shared/conversation/threads'
 import type {
   DictationCancelReason,
@@ -32,6 +33,7 @@ import type {
   DictationStatus,
 } from '../shared/dictation'
 import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
+import type { GettingStartedAnswer } from '../shared/getting-started'
 import type { ListeningPort } from '../shared/listening-port'
 import type { Checklist, ChecklistPatch } from '../shared/organisation/checklists'
 import type { InboxRequest } from '../shared/organisation/inbox'
@@ -41,7 +43,12 @@ import type { SessionTabState } from '../shared/organisation/session-tabs'
 import type { PhoneState } from '../shared/phone-state'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
-import type { AppSettings, HookIntegrationSettings, UsageAlertSettings } from '../shared/records/settings'
+import type {
+  AppSettings,
+  ControlApiSettings,
+  HookIntegrationSettings,
+  UsageAlertSettings,
+} from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
 import type { WorktreeLoss } from '../shared/records/worktree-loss'
 import type {
@@ -119,10 +126,13 @@ export const CONTRACT = {
   checkTools: request<[], { git: boolean; gh: boolean; brew: boolean }>(),
   validateShellPath: request<[shellPath: string], ProgramCheck>(),
   validateEditorPath: request<[editorPath: string, testDir?: string], ProgramCheck>(),
-  gettingStartedGet: request<[], unknown>(),
-  gettingStartedBegin: request<[], unknown>(),
-  gettingStartedDismiss: request<[], unknown>(),
-  gettingStartedCheck: request<[], unknown>(),
+  gettingStartedGet: request<[], GettingStartedAnswer | null>(),
+  gettingStartedBegin: request<[], GettingStartedAnswer | null>(),
+  gettingStartedDismiss: request<[], GettingStartedAnswer | null>(),
+  gettingStartedCheck: request<[], GettingStartedAnswer | null>(),
+  /** The command that teaches the person's agents to use the control API; null while there is nothing to teach them. */
+  getSkillCommand: request<[], string | null>(),
+  openControlApiDocs: request<[], Outcome>(),
   agentCliStatus: request<[], AgentCliStatuses>(),
 
   // Windows, zoom and updates
@@ -279,9 +289,10 @@ export const CONTRACT = {
   onSessionScreenStatus: subscription<[], [message: SessionScreenStatusMessage]>(),
 
   // Control API
-  getControlApiState: request<[], unknown>(),
-  setControlApi: request<[settings: unknown], unknown>(),
-  regenerateControlApiToken: request<[], unknown>(),
+  getControlApiState: request<[], ControlApiState>(),
+  /** Stores the settings and puts them into force. */
+  setControlApi: request<[settings: ControlApiSettings], ControlApiState>(),
+  regenerateControlApiToken: request<[], ControlApiState>(),
   releaseAiSession: request<[sessionId: string], boolean>(),
   onControlApiSession: subscription<[], [event: ControlApiSessionEvent]>(),
   peekSessions: request<[sessionIds: string[]], SessionPeek[]>(),

@@ -14,6 +14,7 @@ import { composeAgentConversations, composeAgents, composeSessionSyncs } from '.
 import { composeControlApi } from './control-api'
 import { composeDictation } from './dictation'
 import { composeFiles } from './files'
+import { composeGettingStarted } from './getting-started'
 import { composeHooks } from './hooks'
 import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
@@ -98,6 +99,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     phone,
   })
   const dictation = composeDictation({ app, desktop, store, messages })
+  composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi })
   const windows = composeWindows({ app, desktop, store, messages, terminals, status })
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
   composeRecords({ app, desktop, store, messages, agents, controlApi, organisation, status })

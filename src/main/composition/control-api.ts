@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import { findSession } from '../../shared/records/lists'
-import { DEFAULT_CONTROL_API } from '../../shared/records/settings'
 import { ControlApiServer } from '../control-api/control-api-server'
 import { ControlApiService } from '../control-api/control-api-service'
 import { ApiInputLog } from '../control-api/input-log/api-input-log'
 import { registerControlApiRequests } from '../control-api/requests'
-import { storedSettings, storedWorkspaces } from '../records/store'
+import { controlApiSettings, registerServerRequests } from '../control-api/server-requests'
+import { ControlApiToken } from '../control-api/token'
+import { storedWorkspaces } from '../records/store'
 import { startCommandReader } from './agents'
 import type { Services } from './services'
 
@@ -36,7 +37,7 @@ type ControlApiNeeds = Pick<
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
   const { app, store, messages, agents, terminals, status, usage, organisation, agentConversations } =
     services
-  const server = new ControlApiServer()
+  const server = new ControlApiServer(new ControlApiToken(store))
   const inputs = new ApiInputLog(join(app.paths.userData, 'api-inputs.json'))
   const nameOf = (id: string | undefined) => id && findSession(storedWorkspaces(store), id)?.session.name
   const service = new ControlApiService({
@@ -60,12 +61,13 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     },
   })
   registerControlApiRequests(messages, service)
+  registerServerRequests(messages, server, store)
   return {
     service,
     server,
     inputs,
     start: async () => {
-      const { error } = await server.apply({ ...DEFAULT_CONTROL_API, ...storedSettings(store).controlApi })
+      const { error } = await server.apply(controlApiSettings(store))
       if (error) console.error('[control-api]', error)
     },
   }

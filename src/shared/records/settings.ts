@@ -50,9 +50,31 @@ export interface AppSettings {
   phone?: Partial<PhoneSettings>
   loopDetection?: LoopDetectionSettings
   chat?: Record<string, unknown>
-  keyboard?: Record<string, unknown>
+  keyboard?: KeyboardSettings
   notifications?: { enabled?: boolean }
 }
+
+export interface KeyboardSettings {
+  /** Keys that scroll a terminal to its top or bottom; on when missing. */
+  scrollShortcuts?: boolean
+  /** Two buttons over each terminal that do the same; on when missing. */
+  showScrollButtons?: boolean
+  /** By the name of the action. Once the person has changed one, all are here. */
+  shortcuts?: Readonly<Record<string, ShortcutBinding>>
+}
+
+/** A chord and how it is written. Without a code the action has none. */
+export interface ShortcutBinding {
+  /** The key as it is shown. */
+  key: string
+  /** In the order in which they are shown. */
+  modifiers: readonly ShortcutModifier[]
+  /** The key that is matched, without Shift. */
+  code: string
+}
+
+/** "mod" is Command on macOS and Control elsewhere. */
+export type ShortcutModifier = 'mod' | 'shift' | 'alt'
 
 /** Status hints read from an agent's screen. */
 export interface ScreenHintSettings {

@@ -17,6 +17,20 @@ export const HEADER_BUTTONS = [
 
 export type HeaderButtonId = (typeof HEADER_BUTTONS)[number]['id']
 
+const COMING: readonly HeaderButtonId[] = [
+  'viewToggle',
+  'checklists',
+  'related',
+  'searchFiles',
+  'sourceControl',
+  'reviewDiff',
+  'loop',
+  'plugins',
+]
+
+/** Those whose features are there. */
+export const WORKING_HEADER_BUTTONS = HEADER_BUTTONS.filter(({ id }) => !COMING.includes(id))
+
 export const pluginHeaderButtonKey = (pluginId: string) => `plugin:${pluginId}`
 
 export function headerButtonShown(settings: AppSettings, id: HeaderButtonId): boolean {

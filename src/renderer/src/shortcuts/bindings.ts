@@ -1,17 +1,5 @@
+import type { ShortcutBinding, ShortcutModifier } from '../../../shared/records/settings'
 import { fileManagerWords, isMac } from '../ui/mac'
-
-/** A chord and how it is written. Without a code the action has none. */
-export interface ShortcutBinding {
-  /** The key as it is shown. */
-  key: string
-  /** In the order in which they are shown. */
-  modifiers: readonly ShortcutModifier[]
-  /** The key that is matched, without Shift. */
-  code: string
-}
-
-/** "mod" is Command on macOS and Control elsewhere. */
-export type ShortcutModifier = 'mod' | 'shift' | 'alt'
 
 export const SHORTCUT_GROUP_NAMES = {
   navigation: 'Navigation',
@@ -33,6 +21,8 @@ interface Shortcut {
   chord: string
   /** Only when the key is shown as another one than is matched. */
   key?: string
+  /** The chord outside macOS, where the usual one belongs to the terminal and has an owner once Shift is held. */
+  besidePrograms?: string
   label: string
   description: string
 }
@@ -41,12 +31,14 @@ const SHORTCUTS = {
   nextSession: {
     group: 'navigation',
     chord: 'mod ]',
+    besidePrograms: 'mod shift ArrowDown',
     label: 'Next Session',
     description: 'Switch to the next session in sidebar order',
   },
   prevSession: {
     group: 'navigation',
     chord: 'mod [',
+    besidePrograms: 'mod shift ArrowUp',
     label: 'Previous Session',
     description: 'Switch to the previous session in sidebar order',
   },
@@ -142,7 +134,13 @@ const SHORTCUTS = {
     label: 'Toggle Settings',
     description: 'Open or close settings',
   },
-  fileSearch: { group: 'search', chord: 'mod p', label: 'File Search', description: 'Search files by name' },
+  fileSearch: {
+    group: 'search',
+    chord: 'mod p',
+    besidePrograms: 'mod alt p',
+    label: 'File Search',
+    description: 'Search files by name',
+  },
   contentSearch: {
     group: 'search',
     chord: 'mod shift f',
@@ -164,6 +162,7 @@ const SHORTCUTS = {
   closeSession: {
     group: 'actions',
     chord: 'mod w',
+    besidePrograms: 'mod alt w',
     label: 'Close Session',
     description: 'End the current session and go to the tab beside it',
   },
@@ -182,6 +181,7 @@ const SHORTCUTS = {
   toggleMemo: {
     group: 'memo',
     chord: 'mod j',
+    besidePrograms: 'mod alt j',
     label: 'Toggle Memo',
     description: 'Open or close session memo',
   },
@@ -272,6 +272,7 @@ const SHORTCUTS = {
   findInChat: {
     group: 'chat',
     chord: 'mod f',
+    besidePrograms: 'mod alt f',
     label: 'Find in Chat',
     description: 'Find words in the chat on screen — Enter for the next match, Esc to close',
   },
@@ -329,6 +330,34 @@ export const SHORTCUT_LABELS: Readonly<
   Record<ShortcutAction, Pick<Shortcut, 'label' | 'description' | 'group'>>
 > = SHORTCUTS
 
+/** Their features aren't there yet: they leave their keys to the terminal, and the settings don't list them. */
+const COMING = [
+  'fileSearch',
+  'contentSearch',
+  'toggleMemo',
+  'toggleRelated',
+  'toggleChecklists',
+  'memoNewPage',
+  'memoPrevPage',
+  'memoNextPage',
+  'memoDeletePage',
+  'memoCopyPage',
+  'toggleChatView',
+  'toggleDictation',
+  'findInChat',
+  'chatOnlyMine',
+  'chatHideAgents',
+  'openBoard',
+  'openMap',
+] as const satisfies ShortcutAction[]
+
+export type WorkingAction = Exclude<ShortcutAction, (typeof COMING)[number]>
+
+/** The actions that do something. */
+export const WORKING_ACTIONS = SHORTCUT_ACTIONS.filter(
+  (action): action is WorkingAction => !(COMING as readonly string[]).includes(action),
+)
+
 export const UNBOUND: ShortcutBinding = { key: '', modifiers: [], code: '' }
 
 /** As on macOS, where no chord takes a key from the programs in the terminals. */
@@ -349,19 +378,24 @@ function defaultBinding({ chord, key }: Shortcut): ShortcutBinding {
 
 /**
  * The defaults of a platform. Outside macOS, Control with a letter or a bracket belongs to the programs in the
- * terminals: such a chord takes Shift as well there, and where another action has that one, it is left out.
+ * terminals: such a chord takes Shift as well there, or another one where Shift makes it that of another action.
  */
 export function platformShortcuts(mac = isMac): ShortcutTable {
   if (mac) return DEFAULT_SHORTCUTS
-  const bindings = SHORTCUT_ACTIONS.map(action => [action, besidePrograms(DEFAULT_SHORTCUTS[action])])
+  const bindings = SHORTCUT_ACTIONS.map(action => [action, besidePrograms(action)])
   return Object.fromEntries(bindings)
 }
 
-function besidePrograms(binding: ShortcutBinding): ShortcutBinding {
-  if (binding.modifiers.join() !== 'mod' || !/^[a-z[\]]$/.test(binding.code)) return binding
-  const shifted: ShortcutBinding = { ...binding, modifiers: ['mod', 'shift'] }
-  return Object.values(DEFAULT_SHORTCUTS).some(other => isSameChord(other, shifted)) ? UNBOUND : shifted
+function besidePrograms(action: ShortcutAction): ShortcutBinding {
+  const { besidePrograms: chord }: Shortcut = SHORTCUTS[action]
+  const binding = DEFAULT_SHORTCUTS[action]
+  if (chord) return defaultBinding({ ...SHORTCUTS[action], chord })
+  return belongsToPrograms(binding) ? { ...binding, modifiers: ['mod', 'shift'] } : binding
 }
+
+/** Outside macOS: what shells and the programs in them have used for longer than there are windows. */
+export const belongsToPrograms = ({ modifiers, code }: ShortcutBinding) =>
+  modifiers.join() === 'mod' && /^[a-z[\]]$/i.test(code)
 
 /** Lays the person's bindings over the defaults. A default gives way to any binding that holds its chord. */
 export function effectiveShortcuts(

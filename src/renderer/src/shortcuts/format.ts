@@ -1,5 +1,6 @@
+import type { ShortcutBinding, ShortcutModifier } from '../../../shared/records/settings'
 import { isMac } from '../ui/mac'
-import { SHORTCUT_LABELS, type ShortcutAction, type ShortcutBinding, type ShortcutModifier } from './bindings'
+import { SHORTCUT_LABELS, type ShortcutAction } from './bindings'
 
 const ARROWS_AND_PAGES = {
   ArrowLeft: '←',

@@ -1,5 +1,5 @@
+import type { ShortcutBinding } from '../../../shared/records/settings'
 import { isMac } from '../ui/mac'
-import type { ShortcutBinding } from './bindings'
 
 /** What a key press says of the modifiers. */
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>

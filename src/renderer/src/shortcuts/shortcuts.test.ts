@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ShortcutBinding, ShortcutModifier } from '../../../shared/records/settings'
 import {
   DEFAULT_SHORTCUTS,
   effectiveShortcuts,
@@ -6,8 +7,6 @@ import {
   platformShortcuts,
   SHORTCUT_ACTIONS,
   type ShortcutAction,
-  type ShortcutBinding,
-  type ShortcutModifier,
   UNBOUND,
 } from './bindings'
 import { formatBinding, withShortcut } from './format'
@@ -54,16 +53,17 @@ test('outside macOS, Control with a letter or a bracket stays with the programs 
     'Ctrl+Shift+T',
     'Ctrl+Shift+W',
   ])
-  // Another action has the same keys with Shift.
-  const keyless = SHORTCUT_ACTIONS.filter(action => DEFAULT_SHORTCUTS[action].code && !table[action].code)
-  expect(keyless).toEqual([
-    'nextSession',
-    'prevSession',
-    'fileSearch',
-    'closeSession',
-    'toggleMemo',
-    'findInChat',
+  // Another action has the same keys with Shift: Ctrl+Shift+W must never end a session.
+  expect(keys(['nextSession', 'prevSession', 'closeSession'])).toEqual([
+    'Ctrl+Shift+↓',
+    'Ctrl+Shift+↑',
+    'Ctrl+Alt+W',
   ])
+  const bindings = Object.values(table).filter(binding => binding.code)
+  expect(bindings).toHaveLength(44)
+  for (const binding of bindings) {
+    expect(bindings.filter(other => isSameChord(other, binding))).toEqual([binding])
+  }
   // A whole table that was stored on macOS, and one key of the person's own.
   const own = { ...DEFAULT_SHORTCUTS, toggleSidebar: bound('y', 'mod') }
   expect(effectiveShortcuts(own, false)).toEqual({ ...table, toggleSidebar: bound('y', 'mod') })

@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect, useMemo } from 'react'
+import { NextStepCard } from '../first-run/getting-started-card'
 import { useWorkspaceBranches } from '../model/branches'
 import { changeModel, useWindow } from '../model/model'
 import { useTemplates } from '../model/templates'
@@ -54,6 +55,7 @@ export function Sidebar({ onShowSessions }: SidebarProps) {
         <SidebarHeader />
         {query !== null && <SidebarSearch query={query} />}
         {!query?.trim() && (isInAll ? <AllSessionsView onShowSessions={onShowSessions} /> : <FoldersView />)}
+        <NextStepCard />
         <PhoneBadge />
         <CopyNotice notice={copied} />
         <DropNotice text={dropText} />

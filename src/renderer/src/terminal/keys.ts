@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
+import { isMac } from '../ui/mac'
 import type { TerminalKeyboardSettings } from './terminal-view'
 
 /** Answers false for a key that is not for the program. */
@@ -15,11 +16,18 @@ export function handleTerminalKey(
 }
 
 function actionFor(event: KeyboardEvent, terminal: Terminal, scrollShortcuts: boolean): (() => void) | null {
-  if (event.metaKey && scrollShortcuts) {
-    if (event.key === 'ArrowUp') return () => terminal.scrollToTop()
-    if (event.key === 'ArrowDown') return () => terminal.scrollToBottom()
+  if (scrollShortcuts) {
+    if (isScrollKey(event, 'ArrowUp', 'Home')) return () => terminal.scrollToTop()
+    if (isScrollKey(event, 'ArrowDown', 'End')) return () => terminal.scrollToBottom()
   }
   // Control alone belongs to the program, so that terminals outside macOS copy with Shift held as well.
   if (event.ctrlKey && event.shiftKey && event.code === 'KeyC') return () => document.execCommand('copy')
   return null
 }
+
+/** Outside macOS, the desktop often keeps the keys of Command for itself. */
+const isScrollKey = (
+  { key, metaKey, ctrlKey, shiftKey }: KeyboardEvent,
+  withCommand: string,
+  other: string,
+) => (metaKey && key === withCommand) || (!isMac && ctrlKey && shiftKey && key === other)

@@ -25,7 +25,7 @@ import { useHiddenStatus } from './use-hidden-status'
 import { useTerminalLinks } from './use-terminal-links'
 
 export interface TerminalKeyboardSettings {
-  /** Command with the up or down arrow scrolls to the top or the bottom; on when missing. */
+  /** Keys that scroll to the top and the bottom; on when missing. */
   scrollShortcuts?: boolean
   /** Two buttons over the terminal that do the same; on when missing. */
   showScrollButtons?: boolean
@@ -177,7 +177,7 @@ export function TerminalView(props: TerminalViewProps) {
         <div className={styles.scrollButtons} onMouseDown={keepFocus}>
           <IconButton
             size="small"
-            title={isMac ? 'Scroll to top (⌘↑)' : 'Scroll to top'}
+            title={isMac ? 'Scroll to top (⌘↑)' : 'Scroll to top (Ctrl+Shift+Home)'}
             aria-label="Scroll to top"
             onClick={() => terminal?.emulator.scrollToTop()}
           >
@@ -185,7 +185,7 @@ export function TerminalView(props: TerminalViewProps) {
           </IconButton>
           <IconButton
             size="small"
-            title={isMac ? 'Scroll to bottom (⌘↓)' : 'Scroll to bottom'}
+            title={isMac ? 'Scroll to bottom (⌘↓)' : 'Scroll to bottom (Ctrl+Shift+End)'}
             aria-label="Scroll to bottom"
             onClick={() => terminal?.emulator.scrollToBottom()}
           >

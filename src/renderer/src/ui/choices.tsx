@@ -8,13 +8,18 @@ type TickProps = Omit<ComponentProps<'input'>, 'type' | 'role' | 'onChange'> & {
   onChange?(isOn: boolean): void
 }
 
+interface SwitchProps extends Omit<TickProps, 'size'> {
+  /** The small one stands in lists of many, and where it belongs to another switch. */
+  size?: 'small' | 'medium'
+}
+
 /** On or off, at once. */
-export const Switch = ({ onChange, className, ...props }: TickProps) => (
+export const Switch = ({ onChange, className, size = 'medium', ...props }: SwitchProps) => (
   <input
     type="checkbox"
     role="switch"
     aria-checked={props.checked}
-    className={classes(styles.switch, className)}
+    className={classes(styles.switch, size === 'small' && styles.smallSwitch, className)}
     onChange={event => onChange?.(event.target.checked)}
     {...props}
   />

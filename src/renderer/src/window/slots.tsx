@@ -1,6 +1,10 @@
 import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { Welcome } from '../first-run/welcome'
+import { SettingsDialog } from '../settings/settings-dialog'
 import { SessionLabelsHost } from '../sidebar/labels/labels-host'
+import { StatusBar } from '../status-bar/status-bar'
+import { UpdateNotice } from '../updates/update-notice'
 
 export interface SessionLayerProps {
   session: TerminalSession
@@ -19,9 +23,9 @@ const SLOTS = {
   /** Over the sessions: pages, panes and their headers. */
   sessionArea: [] as ComponentType[],
   /** Below the session area. */
-  statusBar: [] as ComponentType[],
+  statusBar: [StatusBar] as ComponentType[],
   /** Over the whole window: dialogs and panels that are closed most of the time. */
-  dialogs: [SessionLabelsHost] as ComponentType[],
+  dialogs: [SessionLabelsHost, SettingsDialog, Welcome, UpdateNotice] as ComponentType[],
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */

@@ -1,4 +1,6 @@
 import type { AppSettings } from '../../../shared/records/settings'
+import { followGettingStarted } from '../first-run/getting-started'
+import { showWelcome } from '../first-run/welcome'
 import { applyAfterLoad } from '../model/during-load'
 import { storedWorkspaceOrder } from '../model/edits/orders'
 import { changeModel, follow, type WindowModel } from '../model/model'
@@ -50,13 +52,14 @@ function followScreen(): void {
   followDocPanes()
   followPageTabs()
   followHistory()
+  followGettingStarted()
   follow(model => (model.splitLayout ? viewedSessionId(model) : null), setActiveSplitSession)
   follow(viewedSessionId, id => id !== null && takeLostKeyboard(id))
 }
 
 /** Some stores keep what they need of the settings, for the many rows and buttons that read it there. */
 function applySettings(settings: AppSettings): void {
-  setActiveShortcuts(settings.keyboard?.['shortcuts'] as Parameters<typeof setActiveShortcuts>[0])
+  setActiveShortcuts(settings.keyboard?.shortcuts)
   setScreenStatusOptions({
     markUnseenDone: settings.markUnseenDone ?? true,
     statusSummary: (settings.statusSummary as boolean | undefined) ?? true,
@@ -84,6 +87,7 @@ async function readSettings(): Promise<AppSettings | null> {
   try {
     const settings = await window.api.getSettings()
     if (settings) changeModel({ settings })
+    if (settings && !settings.hasCompletedOnboarding && isMainAppWindow) showWelcome()
     return settings
   } catch (error) {
     console.error('Failed to load settings:', error)

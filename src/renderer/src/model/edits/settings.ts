@@ -7,21 +7,38 @@ import { endTerminalsOf, refreshWorkspacesFromStore } from './workspaces'
 
 let lastWrite: Promise<unknown> = Promise.resolve()
 
+/** One change at a time, or two could start from the same copy. The caller hears of a failure; the next goes ahead. */
+function inTurn<Answer>(write: () => Promise<Answer>): Promise<Answer> {
+  const written = lastWrite.then(write)
+  lastWrite = written.catch(() => undefined)
+  return written
+}
+
 /**
  * Changes the stored settings, starting from what is stored now: another window, the phone or an agent may have
- * changed other keys since this window read them. One change at a time, or two could start from the same copy.
+ * changed other keys since this window read them.
  */
-export function changeSettings(change: (stored: AppSettings) => AppSettings): Promise<AppSettings> {
-  const write = lastWrite.then(async () => {
+export const changeSettings = (change: (stored: AppSettings) => AppSettings): Promise<AppSettings> =>
+  inTurn(async () => {
     const settings = change(await window.api.getSettings())
     await window.api.saveSettings(settings)
     changeModel({ settings })
     return settings
   })
-  // The caller hears of a failure; the next change goes ahead all the same.
-  lastWrite = write.catch(() => undefined)
-  return write
-}
+
+/** For a part of the settings with a request of its own, which stores it and puts it into force. */
+export const storeAtOnce = <Answer>(
+  part: Partial<AppSettings>,
+  send: () => Promise<Answer>,
+): Promise<Answer> =>
+  inTurn(async () => {
+    const answer = await send()
+    changeModel(({ settings }) => ({ settings: { ...settings, ...part } }))
+    return answer
+  })
+
+/** The home workspace was changed, and the list of workspaces doesn't show it yet. */
+let isHomeOutdated = false
 
 /** Saves what was edited in a copy of the settings; `opened` is that copy as the editing began. */
 export async function handleSaveSettings(
@@ -47,11 +64,13 @@ export async function handleSaveSettings(
 
   const homeOf = (settings: AppSettings) =>
     JSON.stringify([settings.showHomeWorkspace ?? true, settings.homeWorkspacePath ?? ''])
-  if (homeOf(before) !== homeOf(after)) {
+  isHomeOutdated ||= homeOf(before) !== homeOf(after)
+  if (isHomeOutdated) {
     console.log('[Settings] Home workspace settings changed, reloading workspaces...')
     // Hidden, it is not kept.
     if (isHidden('showHomeWorkspace')) await endTerminalsOf(workspaces.find(workspace => workspace.isHome))
     await refreshWorkspacesFromStore()
+    isHomeOutdated = false
   }
 }
 

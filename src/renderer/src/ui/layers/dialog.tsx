@@ -8,6 +8,7 @@ import {
   useRef,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { classes } from '../classes'
 import styles from './dialog.module.css'
 import { returnKeyboard, useKeyLayer } from './keyboard'
 
@@ -17,10 +18,14 @@ interface DialogProps {
   role?: 'dialog' | 'alertdialog'
   /** Escape, and a click beside the box. Without it the dialog stays until one of its buttons is pressed. */
   onDismiss?(): void
+  /** A click beside the box does nothing: much would be lost by it. */
+  ignoresPressBeside?: boolean
   /** In pixels. */
   width?: number
   /** Marks the element that covers the window. */
   testId?: string
+  /** For a box that arranges its parts itself. */
+  className?: string
   children: ReactNode
 }
 
@@ -30,7 +35,16 @@ interface DialogProps {
  *
  * The keyboard starts on the element with `data-autofocus`, else in the first field, else on the first button.
  */
-export function Dialog({ label, role = 'dialog', onDismiss, width, testId, children }: DialogProps) {
+export function Dialog({
+  label,
+  role = 'dialog',
+  onDismiss,
+  ignoresPressBeside,
+  width,
+  testId,
+  className,
+  children,
+}: DialogProps) {
   const cover = useRef<HTMLDivElement>(null)
   const box = useRef<HTMLDialogElement>(null)
   useOwnKeyboard(cover, box)
@@ -50,12 +64,12 @@ export function Dialog({ label, role = 'dialog', onDismiss, width, testId, child
       data-window-overlay
       data-testid={testId}
       onMouseDown={keepKeyboard}
-      onClick={event => isPressBeside(event) && onDismiss?.()}
+      onClick={event => !ignoresPressBeside && isPressBeside(event) && onDismiss?.()}
     >
       <dialog
         ref={box}
         open
-        className={styles.box}
+        className={classes(styles.box, className)}
         style={{ width }}
         role={role}
         aria-modal

@@ -29,6 +29,8 @@ interface MenuProps {
   label: string
   at: MenuPoint
   width: number
+  /** At an edge of the window it opens on the other side of the pointer, so that nothing lies under that. */
+  flips?: boolean
   onClose(): void
   children: ReactNode
 }
@@ -39,9 +41,9 @@ interface MenuProps {
  * The mouse leaves the keyboard where it was. The first key that is none of the application's shortcuts brings it into
  * the menu: nothing typed while one is open reaches a shell.
  */
-export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
+export function Menu({ kind, label, at, width, flips = false, onClose, children }: MenuProps) {
   const panel = useCloseOnPressOutside(onClose)
-  const place = usePlace(panel, at, width)
+  const place = usePlace(panel, at, width, flips ? beside : within)
   useKeyLayer(event => {
     if (event.key === 'Escape') onClose()
     else if (panel.current!.contains(document.activeElement) || isShortcut(event)) return false
@@ -81,17 +83,32 @@ export function Menu({ kind, label, at, width, onClose, children }: MenuProps) {
 }
 
 /** Where it was asked for, as far as it fits into the window. */
-function usePlace(panel: ReturnType<typeof useCloseOnPressOutside>, at: MenuPoint, width: number) {
+function usePlace(
+  panel: ReturnType<typeof useCloseOnPressOutside>,
+  at: MenuPoint,
+  width: number,
+  keepInside: typeof within,
+) {
   const [place, setPlace] = useState({ left: at.x, top: at.y })
   useLayoutEffect(() => {
     const height = panel.current!.offsetHeight
-    setPlace({ left: within(at.x, width, window.innerWidth), top: within(at.y, height, window.innerHeight) })
-  }, [at, width, panel])
+    setPlace({
+      left: keepInside(at.x, width, window.innerWidth),
+      top: keepInside(at.y, height, window.innerHeight),
+    })
+  }, [at, width, panel, keepInside])
   return place
 }
 
 const within = (start: number, size: number, room: number) =>
   Math.max(VIEWPORT_MARGIN_PX, Math.min(start, room - size - VIEWPORT_MARGIN_PX))
+
+const POINTER_GAP_PX = 4
+
+function beside(start: number, size: number, room: number): number {
+  const after = start + POINTER_GAP_PX
+  return after + size <= room ? after : Math.max(POINTER_GAP_PX, start - POINTER_GAP_PX - size)
+}
 
 const ITEMS = '[role^="menuitem"]:not(:disabled)'
 const PANEL = '[role="menu"]'

@@ -1,6 +1,7 @@
 import { withoutThreadSessions } from '../../../../shared/organisation/relations'
 import { sidebarWorkspaceOrder } from '../../../../shared/organisation/sidebar-order'
 import { findSession, findWorkspace } from '../../../../shared/records/lists'
+import type { ShortcutBinding } from '../../../../shared/records/settings'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleAddSession, handleClearSession } from '../../model/edits/sessions'
@@ -12,13 +13,15 @@ import { focusTerminalNow, returnFocusToSession } from '../../model/session-view
 import { isDocPaneId } from '../../model/split/split-rules'
 import { closePageTab } from '../../model/tabs/page-tabs'
 import { handleStepTab, handleTabShortcut, type TabAction } from '../../model/tabs/tab-actions'
+import { toggleSettings } from '../../settings/open-settings'
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
-import { SHORTCUT_ACTIONS, type ShortcutAction, type ShortcutBinding } from '../../shortcuts/bindings'
+import type { ShortcutAction, WorkingAction } from '../../shortcuts/bindings'
 import { keyFromCode, matchShortcut } from '../../shortcuts/platform-keys'
+import { isRecordingShortcut } from '../../shortcuts/recording'
 import { stepThroughAllSessions } from '../../sidebar/all-sessions/visible-order'
 import { requestSidebarSearch } from '../../sidebar/sidebar-state'
 import { requestSidebarView } from '../../sidebar/sidebar-view'
-import { requestTerminalPage } from '../../terminal/page-events'
+import { requestOpenTerminalPath, requestTerminalPage } from '../../terminal/page-events'
 import { dialogInFront } from '../../ui/layers/keyboard'
 import { showFromHistory } from '../header/session-history-buttons'
 import { typingInField } from './focus-place'
@@ -36,12 +39,19 @@ function take(event: KeyboardEvent): void {
 }
 
 function isTaken(event: KeyboardEvent): boolean {
+  if (isRecordingShortcut()) return false
   const table = activeShortcuts()
+  const matches = (action: ShortcutAction) => matchShortcut(event, table[action])
+  // Held down, it opens one tab.
+  if (event.repeat && matches('newSession') && newTab.isWaiting) return true
   if (newTab.press(chordKey(event, table.newSession))) return true
   if (!event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey) return false
 
-  const matches = (action: ShortcutAction) => matchShortcut(event, table[action])
-  const pane = (Object.keys(PANE_ACTIONS) as (keyof typeof PANE_ACTIONS)[]).find(matches)
+  if (matches('toggleSettings')) {
+    if (!event.repeat) toggleSettings()
+    return true
+  }
+  const pane = dialogInFront() ? undefined : actionsOf(PANE_ACTIONS).find(matches)
   const model = readModel()
   const sessionId = viewedSessionId(model)
   if (pane && sessionId !== null && model.activePageId === null) {
@@ -59,18 +69,18 @@ function isTaken(event: KeyboardEvent): boolean {
     return true
   }
   if (typingInField(event) || dialogInFront()) return false
-  if (matches('newSession')) return startNewTab()
+  if (matches('newSession')) return event.repeat || startNewTab()
 
-  const action = SHORTCUT_ACTIONS.find(action => ACTIONS[action] && matches(action))
+  const action = actionsOf(ACTIONS).find(matches)
   if (!action) return false
-  if (HISTORY_ACTIONS.includes(action)) {
-    // With AltGr, the same keys are characters.
-    if (event.getModifierState('AltGraph')) return false
-    if (event.repeat) return true
-  }
-  ACTIONS[action]!()
+  // With AltGr, the same keys are characters.
+  if (HISTORY_ACTIONS.includes(action) && event.getModifierState('AltGraph')) return false
+  if (!event.repeat || !ONCE.includes(action)) ACTIONS[action]()
   return true
 }
+
+const actionsOf = <Action extends ShortcutAction>(actions: Record<Action, unknown>) =>
+  Object.keys(actions) as Action[]
 
 const TAB_ACTIONS: readonly TabAction[] = [
   'toggleTabPin',
@@ -81,6 +91,16 @@ const TAB_ACTIONS: readonly TabAction[] = [
 ]
 
 const HISTORY_ACTIONS: readonly ShortcutAction[] = ['sessionHistoryBack', 'sessionHistoryForward']
+/** Held down, these act once. */
+const ONCE: readonly ShortcutAction[] = [
+  ...HISTORY_ACTIONS,
+  'viewFolders',
+  'viewList',
+  'viewTree',
+  'toggleSidebar',
+  'revealInFinder',
+  'openInEditor',
+]
 
 /** The key that follows New Tab. With Shift still held from that shortcut, a digit is one all the same. */
 function chordKey({ key, code, shiftKey }: KeyboardEvent, { modifiers }: ShortcutBinding): string {
@@ -94,8 +114,16 @@ const PANE_ACTIONS = {
   scrollPaneDown: (sessionId: string) => requestTerminalPage(sessionId, 1),
 } satisfies Partial<Record<ShortcutAction, (sessionId: string) => unknown>>
 
-/** Actions of features that aren't there leave their keys to the terminal. */
-const ACTIONS: Partial<Record<ShortcutAction, () => unknown>> = {
+type OtherAction = Exclude<
+  WorkingAction,
+  'toggleSettings' | 'newSession' | 'closeSession' | TabAction | keyof typeof PANE_ACTIONS
+>
+
+/** Where two have the same keys, the first one answers. */
+const ACTIONS: Record<OtherAction, () => unknown> = {
+  viewFolders: () => requestSidebarView('folders'),
+  viewList: () => requestSidebarView('list'),
+  viewTree: () => (readModel().settings.showSessionTree ?? true) && requestSidebarView('tree'),
   nextSession: () => (readModel().splitLayout ? goToPane(1) : goToSession(1)),
   prevSession: () => (readModel().splitLayout ? goToPane(-1) : goToSession(-1)),
   sessionHistoryBack: () => showFromHistory('back'),
@@ -108,15 +136,14 @@ const ACTIONS: Partial<Record<ShortcutAction, () => unknown>> = {
   prevSplitPane: () => goToPane(-1),
   toggleSidebar,
   searchSessions: requestSidebarSearch,
-  viewFolders: () => requestSidebarView('folders'),
-  viewList: () => requestSidebarView('list'),
-  viewTree: () => (readModel().settings.showSessionTree ?? true) && requestSidebarView('tree'),
   // Behind a page, nobody would see what is lost.
   clearSession: () => readModel().activePageId === null && withViewedSession(handleClearSession),
   renameSession: () =>
     withViewedSession(sessionId =>
       window.dispatchEvent(new CustomEvent('rename-session-request', { detail: { sessionId } })),
     ),
+  revealInFinder: () => withViewedSession(sessionId => requestOpenTerminalPath(sessionId, 'finder')),
+  openInEditor: () => withViewedSession(sessionId => requestOpenTerminalPath(sessionId, 'editor')),
 }
 
 function toggleSidebar(): void {

@@ -14,6 +14,10 @@ export class NewTabChord {
     private readonly open: (workspaceId: string, template: CustomTemplate | undefined) => void,
   ) {}
 
+  get isWaiting(): boolean {
+    return this.pending !== null
+  }
+
   start(workspaceId: string): void {
     this.pending = { workspaceId, timer: setTimeout(() => this.end(0), CHORD_TIMEOUT_MS) }
   }

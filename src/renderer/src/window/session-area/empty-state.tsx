@@ -1,5 +1,6 @@
 import { FolderPlus, Plus, SquareTerminal } from 'lucide-react'
 import { findWorkspace } from '../../../../shared/records/lists'
+import { GettingStartedCard } from '../../first-run/getting-started-card'
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleAddSession } from '../../model/edits/sessions'
 import { useWindow } from '../../model/model'
@@ -25,6 +26,7 @@ export function EmptyState() {
 
   return (
     <div className={styles.state}>
+      <GettingStartedCard onAddFolder={addFolder} />
       <p className={styles.tip}>
         <b>Tip:</b> If the terminal seems frozen, try pressing Enter
       </p>

@@ -1,0 +1,32 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+
+const SKILL_NAME = 'orvane-session'
+/** Where agents look for skills, in the home folder. */
+const SKILL_FOLDERS = ['.claude', '.agents', '.codex'].map(agent => join(agent, 'skills'))
+
+export const isSkillInstalled = (home: string) =>
+  SKILL_FOLDERS.some(folder => existsSync(join(home, folder, SKILL_NAME, 'SKILL.md')))
+
+/**
+ * What teaches agents and people to use the control API. Both ship with the application: `folder` holds `skills/` and
+ * `docs/`. Published addresses would take their place here.
+ */
+export class ControlApiGuides {
+  constructor(private readonly folder: string) {}
+
+  /** One line for the person's shell, which gives the skill to all their agents; null while it isn't there. */
+  skillCommand(): string | null {
+    const skill = join(this.folder, 'skills', SKILL_NAME)
+    if (!existsSync(join(skill, 'SKILL.md'))) return null
+    const places = ['~/.claude/skills', '~/.agents/skills']
+    const copies = places.map(place => `cp -R ${quoted(skill)} ${place}/`)
+    return [`mkdir -p ${places.join(' ')}`, ...copies].join(' && ')
+  }
+
+  get page(): string {
+    return join(this.folder, 'docs', 'control-api.md')
+  }
+}
+
+const quoted = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`

@@ -1,0 +1,61 @@
+import type { ShortcutBinding, ShortcutModifier } from '../../../../shared/records/settings'
+import {
+  belongsToPrograms,
+  SHORTCUT_ACTIONS,
+  SHORTCUT_LABELS,
+  type ShortcutAction,
+  type ShortcutTable,
+  UNBOUND,
+  WORKING_ACTIONS,
+} from '../../shortcuts/bindings'
+import { formatBinding } from '../../shortcuts/format'
+import {
+  hasPrimaryModifier,
+  hasTerminalOnlyModifier,
+  type KeyPress,
+  keyFromCode,
+  matchShortcut,
+} from '../../shortcuts/platform-keys'
+import { isMac } from '../../ui/mac'
+
+const MODIFIER_KEYS = ['Meta', 'Control', 'Shift', 'Alt', 'AltGraph']
+/** The key waits for the next one, or for a choice among several characters. */
+const UNFINISHED_KEYS = ['Dead', 'Process', 'Unidentified']
+
+/** The chord of a key press; null when it makes none, and the person goes on pressing. */
+export function chordOf(press: KeyPress, mac = isMac): ShortcutBinding | null {
+  if (MODIFIER_KEYS.includes(press.key) || hasTerminalOnlyModifier(press, mac)) return null
+  const modifiers: ShortcutModifier[] = []
+  if (hasPrimaryModifier(press, mac)) modifiers.push('mod')
+  if (press.shiftKey) modifiers.push('shift')
+  if (press.altKey) modifiers.push('alt')
+  if (modifiers.length === 0) return null
+
+  const isByPlace = press.altKey || UNFINISHED_KEYS.includes(press.key)
+  const code = (isByPlace && keyFromCode(press.code)) || press.key
+  return { key: code === ' ' ? 'Space' : code.length === 1 ? code.toUpperCase() : code, modifiers, code }
+}
+
+/** Why an action can't have the chord; null when it can. */
+export function whyTaken(
+  action: ShortcutAction,
+  press: KeyPress,
+  chord: ShortcutBinding,
+  table: ShortcutTable,
+  mac = isMac,
+): string | null {
+  if (!mac && belongsToPrograms(chord)) return `${formatBinding(chord, mac)} belongs to the terminal`
+  const holder = WORKING_ACTIONS.find(other => other !== action && matchShortcut(press, table[other], mac))
+  return holder ? `Already used by "${SHORTCUT_LABELS[holder].label}"` : null
+}
+
+/** The table with the action's new chord. What isn't there yet makes way. */
+export function withChord(
+  action: ShortcutAction,
+  press: KeyPress,
+  chord: ShortcutBinding,
+  table: ShortcutTable,
+): ShortcutTable {
+  const others = SHORTCUT_ACTIONS.filter(other => other !== action && matchShortcut(press, table[other]))
+  return { ...table, ...Object.fromEntries(others.map(other => [other, UNBOUND])), [action]: chord }
+}

@@ -1,0 +1,12 @@
+import type { AppSettings } from '../../../shared/records/settings'
+
+/** What each page of the settings is given. */
+export interface SectionProps {
+  /** The copy that the dialog edits, and stores when the person saves. */
+  settings: AppSettings
+  change(edit: (settings: AppSettings) => AppSettings): void
+  /** Takes in what a page has stored by itself. It is no edit: Save doesn't write it again, and Cancel leaves it. */
+  noteStored(part: Partial<AppSettings>): void
+  /** Saves one more edit together with all others, and closes the dialog. When it answers false, the dialog says why. */
+  saveWith(edit: (settings: AppSettings) => AppSettings): Promise<boolean>
+}

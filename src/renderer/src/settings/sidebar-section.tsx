@@ -1,0 +1,239 @@
+import { Bot, CornerLeftUp, Folder, House, type LucideIcon, Monitor } from 'lucide-react'
+import type { AppSettings } from '../../../shared/records/settings'
+import {
+  type HeaderButtonId,
+  headerButtonShown,
+  WORKING_HEADER_BUTTONS,
+  withHeaderButton,
+} from '../model/header-buttons'
+import { platformShortcuts, type ShortcutAction } from '../shortcuts/bindings'
+import { formatBinding } from '../shortcuts/format'
+import { Button, IconButton } from '../ui/button'
+import { TextField } from '../ui/field'
+import { isMac } from '../ui/mac'
+import { NumberField } from './number-field'
+import { BlockTitle, Lead, PageTitle, Setting, SwitchSetting, Under } from './rows'
+import type { SectionProps } from './section'
+import styles from './sidebar-section.module.css'
+
+const keysOf = (action: ShortcutAction) => formatBinding(platformShortcuts()[action])
+
+const TAB_KEYS = isMac
+  ? '⌘W still ends it. ⌘⇧. and ⌘⇧, (⌘> ⌘<) move between tabs.'
+  : `${keysOf('closeSession')} still ends it. ${keysOf('nextTab')} and ${keysOf('prevTab')} move between tabs.`
+
+/** What hidden buttons open can also be opened by their keys. */
+const HEADER_BUTTON_KEYS: readonly { id: HeaderButtonId; text: string }[] = [
+  { id: 'checklists', text: `Checklists ${keysOf('toggleChecklists')}` },
+  { id: 'related', text: `Related ${keysOf('toggleRelated')}` },
+  { id: 'searchFiles', text: 'Search Files' },
+  { id: 'viewToggle', text: `Terminal / Chat ${keysOf('toggleChatView')}` },
+]
+
+function headerButtonsNote(): string {
+  const isWorking = (id: HeaderButtonId) => WORKING_HEADER_BUTTONS.some(button => button.id === id)
+  const keys = HEADER_BUTTON_KEYS.filter(({ id }) => isWorking(id)).map(({ text }) => text)
+  const opens = keys.length > 0 ? `: one with a shortcut (${keys.join(', ')}) still opens with it` : ''
+  return `The buttons on the right of the header. Off only hides a button${opens}. Settings always stays.`
+}
+
+/** On or off, with what counts while nobody has chosen. */
+const DEFAULTS = {
+  showSessionCount: false,
+  showWorktrees: true,
+  showHomeWorkspace: true,
+  showPlayground: true,
+  showSessionTabs: true,
+  previewSessionTabs: true,
+  showSessionTree: true,
+  showSessionStatus: false,
+  markUnseenDone: true,
+  statusSummary: true,
+  summarizeCollapsedBranches: true,
+} satisfies Partial<Record<keyof AppSettings, boolean>>
+
+type SwitchKey = keyof typeof DEFAULTS
+
+const isOn = (settings: AppSettings, key: SwitchKey) =>
+  (settings[key] as boolean | undefined) ?? DEFAULTS[key]
+
+const DEFAULT_FONT_SIZE = 14
+
+export function SidebarSection({ settings, change }: SectionProps) {
+  const switchFor = (key: SwitchKey) => ({
+    checked: isOn(settings, key),
+    onChange: () => change(copy => ({ ...copy, [key]: !isOn(copy, key) })),
+  })
+  return (
+    <>
+      <PageTitle>Sidebar</PageTitle>
+      <Lead>What the sidebar and header show</Lead>
+      <Setting
+        name="Sidebar Font Size"
+        note="Adjust the font size for workspace and session names in the sidebar"
+        control={
+          <NumberField
+            label="Sidebar Font Size"
+            value={settings.fontSize}
+            min={10}
+            max={18}
+            fallback={DEFAULT_FONT_SIZE}
+            onChange={fontSize => change(copy => ({ ...copy, fontSize }))}
+          />
+        }
+      />
+      <SwitchSetting
+        name="Show Session Count"
+        note="Display the number of open sessions next to workspace names"
+        {...switchFor('showSessionCount')}
+      />
+      <SwitchSetting
+        name="Show Worktrees"
+        note="Off hides worktree workspaces and their menu entries, and skips the worktree scan on startup. Running sessions are left alone."
+        {...switchFor('showWorktrees')}
+      />
+
+      <BlockTitle icon={<House size={16} />}>Home Workspace</BlockTitle>
+      <Lead>Configure the home workspace that appears at the top of the sidebar</Lead>
+      <SwitchSetting
+        name="Show Home Workspace"
+        note="Display home directory as a workspace in the sidebar"
+        {...switchFor('showHomeWorkspace')}
+      />
+      <SwitchSetting
+        name="Show Playground"
+        note="Off hides the Playground section at the bottom of the sidebar. Running sessions are left alone."
+        {...switchFor('showPlayground')}
+      />
+      <SwitchSetting
+        name="Show Session Tabs"
+        note={`A tab row at the top for the sessions you open, apart from the sidebar. Closing a tab keeps the session; ${TAB_KEYS}`}
+        {...switchFor('showSessionTabs')}
+      />
+      <SwitchSetting
+        name="Open Sessions as Preview Tabs"
+        note={
+          <>
+            A session you open gets an <i>italic</i> tab that the next one replaces, so walking through
+            sessions leaves one tab. Typing in it does not keep it — drag it, rename it or right-click › Keep
+            Open; right-click › Unpin turns a kept tab back. Off: every session you open keeps a tab.
+          </>
+        }
+        isOff={!isOn(settings, 'showSessionTabs')}
+        disabled={!isOn(settings, 'showSessionTabs')}
+        {...switchFor('previewSessionTabs')}
+      />
+      <SwitchSetting
+        name="Show Session Tree"
+        note="Offers a Tree layout in the sidebar's All sessions view: each session under the session that opened it. Off shows the list only."
+        {...switchFor('showSessionTree')}
+      />
+      <HeaderButtonsSetting settings={settings} change={change} />
+
+      <SwitchSetting
+        name="Show Session Status"
+        note="A dot on sidebar session rows: blue while an agent is working, yellow when it is waiting for you (hover for the question). Read from each terminal's screen — no hooks, no files. While on, it replaces the status badges from Agents > Session Monitoring."
+        {...switchFor('showSessionStatus')}
+      />
+      <Under
+        isOff={!isOn(settings, 'showSessionStatus')}
+        title={isOn(settings, 'showSessionStatus') ? undefined : 'Turn on Show Session Status to use these'}
+      >
+        <SwitchSetting
+          name="Mark finished sessions you have not seen"
+          note="A green dot in the sidebar until you open the session — the Board always shows it"
+          size="small"
+          {...switchFor('markUnseenDone')}
+        />
+        <SwitchSetting
+          name="Status summary"
+          note="Counts above the list: waiting · error · done — click one to filter"
+          size="small"
+          {...switchFor('statusSummary')}
+        />
+        <SwitchSetting
+          name="Summarize collapsed branches"
+          note="A folded lead shows what is inside: +4 · 1 waiting"
+          size="small"
+          {...switchFor('summarizeCollapsedBranches')}
+        />
+      </Under>
+      {isOn(settings, 'showHomeWorkspace') && <HomePathSetting settings={settings} change={change} />}
+    </>
+  )
+}
+
+type PartProps = Pick<SectionProps, 'settings' | 'change'>
+
+const HEADER_BUTTON_ICONS: Partial<Record<HeaderButtonId, LucideIcon>> = {
+  aiBadge: Bot,
+  parentSession: CornerLeftUp,
+  systemMonitor: Monitor,
+}
+
+const HEADER_BUTTON_NOTES: Partial<Record<HeaderButtonId, string>> = {
+  aiBadge: '— off by default; the sidebar row keeps its mark',
+  sourceControl: "— also the split panes' Git button",
+}
+
+const HeaderButtonsSetting = ({ settings, change }: PartProps) => (
+  <>
+    <Setting name="Header buttons" note={headerButtonsNote()} />
+    <Under isList>
+      {WORKING_HEADER_BUTTONS.map(({ id, label }) => {
+        const Icon = HEADER_BUTTON_ICONS[id]
+        return (
+          <SwitchSetting
+            key={id}
+            name={
+              <>
+                {Icon && <Icon size={14} />}
+                {label} <small>{HEADER_BUTTON_NOTES[id]}</small>
+              </>
+            }
+            label={`Show ${label}`}
+            size="small"
+            checked={headerButtonShown(settings, id)}
+            onChange={() => change(copy => withHeaderButton(copy, id, !headerButtonShown(copy, id)))}
+          />
+        )
+      })}
+    </Under>
+  </>
+)
+
+function HomePathSetting({ settings, change }: PartProps) {
+  const path = settings.homeWorkspacePath ?? ''
+  const setPath = (path: string) =>
+    change(({ homeWorkspacePath: _, ...copy }) => (path ? { ...copy, homeWorkspacePath: path } : copy))
+  const browse = async () => {
+    const folder = await window.api.selectDirectory().catch(error => {
+      console.error('[Settings] No folder could be chosen:', error)
+      return null
+    })
+    if (folder) setPath(folder)
+  }
+  return (
+    <Setting name="Custom Home Path (Optional)">
+      <div className={styles.path}>
+        <TextField
+          aria-label="Custom Home Path (Optional)"
+          placeholder="Leave empty for system home directory"
+          value={path}
+          onChange={event => setPath(event.target.value)}
+        />
+        <IconButton title="Browse folder" onClick={browse}>
+          <Folder size={16} />
+        </IconButton>
+      </div>
+      <div className={styles.below}>
+        Set a custom directory to use as your home workspace instead of the system home
+        {path && (
+          <Button kind="quiet" size="small" onClick={() => setPath('')}>
+            Reset to system home
+          </Button>
+        )}
+      </div>
+    </Setting>
+  )
+}
