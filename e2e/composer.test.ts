@@ -150,3 +150,52 @@ test('Escape in a panel over the box closes the panel and doesn’t stop the age
   // Only this one asked.
   await shows('The agent is not working.')
 })
+
+test.each([
+  // The keys pressed after "a", then what the box holds and what was sent.
+  ['Two sessions', ['Alt', 'Enter'], 'a', null],
+  ['Two sessions', ['Shift', 'Enter'], 'a\n', null],
+  ['Two sessions', ['Control', 'Enter'], '', 'Price rounding: a'],
+  ['Enter starts a line', ['Enter'], 'a\n', null],
+  ['Enter starts a line', ['Control', 'Enter'], '', 'Enter starts a line: a'],
+  ['On a phone', ['Enter'], 'a\n', null],
+] as const)('%s: %j', async (title, keys, left, sent) => {
+  const { box, text, shows } = await face(title)
+  await box.click()
+  await page.keyboard.type('a')
+  for (const key of keys) await page.keyboard.down(key)
+  for (const key of keys) await page.keyboard.up(key)
+  expect(await text()).toBe(left)
+  if (sent) await shows(sent)
+})
+
+test('an input method ends a word with Enter without sending', async () => {
+  const { box, text } = await face('Two sessions')
+  await box.click()
+  const client = await page.createCDPSession()
+  await client.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
+  await page.keyboard.press('Enter')
+  expect(await text()).toContain('にほ')
+})
+
+test('words in a chat are opened by their own menu, which says when that fails', async () => {
+  const { part } = await face('Words')
+  const entries = () => page.$$eval('[role="menuitem"]', items => items.map(item => item.textContent))
+  const code = await part('p code:last-child')
+  await code.click({ button: 'right' })
+  expect(await entries()).toContain('Open as Link')
+  const press = async (words: string) => {
+    const entry = await page.waitForSelector(`xpath/.//*[@role="menuitem"][contains(., "${words}")]`)
+    await entry!.click()
+  }
+  await press('Open in Editor')
+  await page.waitForSelector('xpath/.//*[contains(., "“www.example.com/refunds” could not be opened.")]')
+  expect(await entries()).toEqual([])
+  // In a block, only words that were picked have a menu.
+  await (await part('pre code')).click({ button: 'right' })
+  expect(await entries()).toEqual([])
+
+  await (await part('p code')).click({ button: 'right' })
+  await press('Comment in chat')
+  await (await face('Two sessions')).holds('> src/payments/queue.ts:48')
+})

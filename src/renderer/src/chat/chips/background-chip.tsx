@@ -28,9 +28,15 @@ interface BackgroundChipProps {
 }
 
 /** What the agent runs beside the conversation. */
-export const BackgroundChip = (props: BackgroundChipProps) => (
-  <SessionBackground key={props.sessionId} {...props} />
-)
+export const BackgroundChip = ({ meta, transport, sessionId }: BackgroundChipProps) =>
+  meta?.background && (
+    <SessionBackground
+      key={sessionId}
+      background={meta.background}
+      transport={transport}
+      sessionId={sessionId}
+    />
+  )
 
 /** The list as it was last read. */
 interface TaskList extends BackgroundTasks {
@@ -38,14 +44,16 @@ interface TaskList extends BackgroundTasks {
   clockOffset: number
 }
 
-function SessionBackground({ meta, transport, sessionId }: BackgroundChipProps) {
+interface SessionBackgroundProps extends Omit<BackgroundChipProps, 'meta'> {
+  background: NonNullable<ConversationMeta['background']>
+}
+
+function SessionBackground({ background, transport, sessionId }: SessionBackgroundProps) {
   const [isOpen, setIsOpen] = useState(false)
   const [list, setList] = useState<TaskList | null>(null)
   const [hasFailed, setHasFailed] = useState(false)
-  const background = meta?.background
-  const isShown = background !== undefined
   useEffect(() => {
-    if (!isOpen || !isShown) return
+    if (!isOpen) return
     let isCurrent = true
     let timer: ReturnType<typeof setTimeout>
     const read = async () => {
@@ -63,9 +71,8 @@ function SessionBackground({ meta, transport, sessionId }: BackgroundChipProps) 
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [isOpen, isShown, transport, sessionId])
+  }, [isOpen, transport, sessionId])
 
-  if (!background) return null
   const label = describeBackground(background)
   return (
     <div>
@@ -87,7 +94,7 @@ function SessionBackground({ meta, transport, sessionId }: BackgroundChipProps) 
 const counted = (count: number, word: string) =>
   count > 0 ? [`${count} ${word}${count === 1 ? '' : 's'}`] : []
 
-export const describeBackground = ({ shells, agents }: NonNullable<ConversationMeta['background']>) =>
+export const describeBackground = ({ shells, agents }: SessionBackgroundProps['background']) =>
   [...counted(shells, 'shell'), ...counted(agents, 'agent')].join(' · ')
 
 function TaskPanel({ list, hasFailed }: { list: TaskList | null; hasFailed: boolean }) {

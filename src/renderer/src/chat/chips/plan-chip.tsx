@@ -7,10 +7,13 @@ import { StatusChip } from './status-chip'
 import { TodoList } from './todo-list'
 
 /** How far the agent is with its plan. */
-export function PlanChip({ items }: { items: readonly TodoItem[] | null }) {
+export const PlanChip = ({ items }: { items: readonly TodoItem[] | null }) =>
+  items && items.length > 0 && <Plan items={items} />
+
+function Plan({ items }: { items: readonly TodoItem[] }) {
   const [isOpen, setIsOpen] = useState(false)
-  const { done, total, current } = todoProgress(items ?? [])
-  if (!items || total === 0 || (done === total && !isOpen)) return null
+  const { done, total, current } = todoProgress(items)
+  if (done === total && !isOpen) return null
   const now = current && todoText(current)
   return (
     <div>

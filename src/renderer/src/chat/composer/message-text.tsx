@@ -19,11 +19,14 @@ interface MessageTextProps extends ComponentProps<'textarea'> {
   children?: ReactNode
 }
 
+/** In characters, however narrow. Unless it paints, the copy needn't be any longer to have its full height. */
+const MORE_THAN_TEN_LINES = 5000
+
 /**
  * The field for the message. Behind it lies the same text once more, which gives it its height and paints the words that
  * an agent takes as commands or links.
  */
-export function MessageText({ box, pieces, className, children, ...props }: MessageTextProps) {
+export function MessageText({ box, value, pieces, className, children, ...props }: MessageTextProps) {
   const backdrop = useRef<HTMLDivElement>(null)
   const follow = ({ currentTarget }: UIEvent) => {
     backdrop.current!.scrollTop = currentTarget.scrollTop
@@ -33,10 +36,11 @@ export function MessageText({ box, pieces, className, children, ...props }: Mess
     backdrop.current!.scrollTop = box.current!.scrollTop
   })
   const isPainted = pieces.some(({ kind }) => kind)
+  const copy = isPainted ? pieces : [{ text: value.slice(0, MORE_THAN_TEN_LINES) }]
   return (
     <div className={classes(styles.text, isPainted && styles.isPainted, className)}>
       <div ref={backdrop} className={styles.backdrop} aria-hidden translate="no">
-        {pieces.map(({ text, kind }, index) =>
+        {copy.map(({ text, kind }: TextPiece, index) =>
           kind ? (
             // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name than their place
             <span key={index} className={styles.token}>
@@ -49,7 +53,7 @@ export function MessageText({ box, pieces, className, children, ...props }: Mess
         {/* The last line has a height also when nothing stands in it. */}
         {'\u200b'}
       </div>
-      <textarea ref={box} className={styles.field} rows={1} onScroll={follow} {...props} />
+      <textarea ref={box} className={styles.field} rows={1} value={value} onScroll={follow} {...props} />
       {children}
     </div>
   )

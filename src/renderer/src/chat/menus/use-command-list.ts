@@ -23,12 +23,16 @@ export function useCommandList(
   const lastAsk = useRef(0)
   const ask = useEffectEvent(async () => {
     const own = ++lastAsk.current
-    const rows = await transport.listCommands(sessionId).catch(() => [])
+    const rows = await transport.listCommands(sessionId).catch(() => null)
     if (own !== lastAsk.current) return
-    setList({
-      commands: rows.filter(({ source }) => source !== 'notice'),
-      notice: rows.find(({ source }) => source === 'notice')?.description ?? null,
-    })
+    // What was read before still holds.
+    if (!rows) setList({ commands: [], notice: null, ...list })
+    else {
+      setList({
+        commands: rows.filter(({ source }) => source !== 'notice'),
+        notice: rows.find(({ source }) => source === 'notice')?.description ?? null,
+      })
+    }
   })
   const isMissing = isWanted && !list
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { TodoItem } from '../../../../shared/conversation/todos'
 import { ArtifactsChip } from '../../chat/chips/artifacts-chip'
@@ -9,9 +9,14 @@ import { ModelChip } from '../../chat/chips/model-chip'
 import { PlanChip } from '../../chat/chips/plan-chip'
 import { StatusSpacer } from '../../chat/chips/status-chip'
 import { Composer, type ComposerHandle, type ComposerProps } from '../../chat/composer/composer'
-import { saveDraft } from '../../chat/composer/drafts'
+import { appendDraft, saveDraft } from '../../chat/composer/drafts'
+import { ChatContextMenu, type ChatMenuTarget } from '../../chat/context-menu/chat-context-menu'
+import { chatMenuText } from '../../chat/context-menu/chat-menu-text'
 import { Segments } from '../../ui/choices'
+import { menuPointOf } from '../../ui/layers/menu-point'
 import { Tooltips } from '../../ui/layers/tooltips'
+import { Toasts } from '../../ui/notices/toast'
+import { Prose } from '../../ui/text'
 import styles from './chat-pieces.module.css'
 import { ExampleTransport } from './example-transport'
 
@@ -41,9 +46,53 @@ export const ChatPieces = () => (
     <Face title="What the agent suggests" suggestion="run the migration on staging" />
     <Face title="The agent works" isTall working />
     <Face title="A question is on screen" promptOptions={[1, 2]} />
+    <Face title="Enter starts a line" preferences={{ enterSends: false }} />
+    <Face title="On a phone" touch suggestion="run the migration on staging" />
+    <Words />
     <Tooltips />
+    <Toasts />
   </div>
 )
+
+/** Words to click with the right button. */
+function Words() {
+  const [target, setTarget] = useState<ChatMenuTarget | null>(null)
+  const transport = {
+    openLink: (url: string) => void window.open(url, '_blank', 'noopener'),
+    openPathInEditor: async (_: string, path: string) => path.startsWith('src/'),
+    revealPath: async () => false,
+  }
+  const open = (event: MouseEvent) => {
+    const text = chatMenuText(event.target as Element, event.currentTarget)
+    if (text) setTarget({ ...menuPointOf(event), text, comment: `> ${text}\n\n` })
+  }
+  return (
+    <section>
+      <h2>Words</h2>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: stands for a chat */}
+      <div onContextMenu={open}>
+        <Prose>
+          <p>
+            The last try is in <code>src/payments/queue.ts:48</code>, says{' '}
+            <code>www.example.com/refunds</code>.
+          </p>
+          <pre>
+            <code>then: 'failed'</code>
+          </pre>
+        </Prose>
+      </div>
+      {target && (
+        <ChatContextMenu
+          target={target}
+          sessionId="any"
+          transport={transport}
+          onClose={() => setTarget(null)}
+          onComment={text => appendDraft(SESSIONS[0]!.value, text)}
+        />
+      )}
+    </section>
+  )
+}
 
 const SESSIONS = ['Price rounding', 'Payment mails'].map(name => ({ value: name, label: name }))
 

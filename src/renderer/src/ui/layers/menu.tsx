@@ -31,6 +31,8 @@ interface MenuProps {
   width: number
   /** At an edge of the window it opens on the other side of the pointer, so that nothing lies under that. */
   flips?: boolean
+  /** What stays free between it and the edges of the window, unless it flips. */
+  margin?: number
   onClose(): void
   children: ReactNode
 }
@@ -41,9 +43,9 @@ interface MenuProps {
  * The mouse leaves the keyboard where it was. The first key that is none of the application's shortcuts brings it into
  * the menu: nothing typed while one is open reaches a shell.
  */
-export function Menu({ kind, label, at, width, flips = false, onClose, children }: MenuProps) {
+export function Menu({ kind, label, at, width, flips = false, margin, onClose, children }: MenuProps) {
   const panel = useCloseOnPressOutside(onClose)
-  const place = usePlace(panel, at, width, flips ? beside : within)
+  const place = usePlace(panel, at, width, flips ? beside : within, margin)
   useKeyLayer(event => {
     if (event.key === 'Escape') onClose()
     else if (panel.current!.contains(document.activeElement) || isShortcut(event)) return false
@@ -88,20 +90,21 @@ function usePlace(
   at: MenuPoint,
   width: number,
   keepInside: typeof within,
+  margin?: number,
 ) {
   const [place, setPlace] = useState({ left: at.x, top: at.y })
   useLayoutEffect(() => {
     const height = panel.current!.offsetHeight
     setPlace({
-      left: keepInside(at.x, width, window.innerWidth),
-      top: keepInside(at.y, height, window.innerHeight),
+      left: keepInside(at.x, width, window.innerWidth, margin),
+      top: keepInside(at.y, height, window.innerHeight, margin),
     })
-  }, [at, width, panel, keepInside])
+  }, [at, width, panel, keepInside, margin])
   return place
 }
 
-const within = (start: number, size: number, room: number) =>
-  Math.max(VIEWPORT_MARGIN_PX, Math.min(start, room - size - VIEWPORT_MARGIN_PX))
+const within = (start: number, size: number, room: number, margin = VIEWPORT_MARGIN_PX) =>
+  Math.max(margin, Math.min(start, room - size - margin))
 
 const POINTER_GAP_PX = 4
 
