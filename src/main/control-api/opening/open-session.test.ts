@@ -87,7 +87,7 @@ test('two openings of one new folder register it once, by whatever path', async 
 
 test('a session is stored as it was asked for', async () => {
   const { service, store, sessionFolders, window, folder } = startService()
-  store.set('customTemplates', [{ id: 't', name: 'My Agent', command: ' claude ', openIn: 'chat' }])
+  store.set('customTemplates', [{ id: 't', name: 'My Agent', command: ' \x03claude ', openIn: 'chat' }])
   store.set('folders', [{ id: 'f', name: 'ai work', isExpanded: true, createdAt: 0 }])
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   window.isOpen = false

@@ -1,4 +1,5 @@
 import type { CustomTemplate } from '../../../shared/records/workspaces'
+import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { ControlApiError } from '../control-api-error'
 import { named } from './names'
 
@@ -12,15 +13,20 @@ export function resolveCommand(
   templates: readonly CustomTemplate[],
   { template, command }: { template?: string | undefined; command?: string | undefined },
 ): SessionStart {
-  if (template === undefined) return { template, command: command?.trim() || undefined }
+  if (template === undefined) return { template, command: typeable(command) }
   if (command !== undefined) {
     throw new ControlApiError(400, 'bad_request', 'Pass either template or command, not both.')
   }
   const found = findTemplate(templates, template)
-  if (found) return { template: found, command: found.command.trim() || undefined }
+  if (found) return { template: found, command: typeable(found.command) }
   const names = templates.map(({ name }) => name).join(', ')
   const message = `No template named "${template}". Available: ${names || 'none'}.`
   throw new ControlApiError(404, 'template_not_found', message)
+}
+
+/** The window will type it into a shell. */
+function typeable(command = ''): string | undefined {
+  return cleanTerminalText(command).trim() || undefined
 }
 
 function findTemplate(templates: readonly CustomTemplate[], reference: string): CustomTemplate | undefined {
