@@ -1,8 +1,7 @@
-import { ArrowUp, CircleAlert, Clock, Paperclip } from 'lucide-react'
+import { ArrowUp } from 'lucide-react'
 import {
   type ChangeEvent,
   type ClipboardEvent,
-  type DragEvent,
   type KeyboardEvent,
   type ReactNode,
   type Ref,
@@ -23,7 +22,6 @@ import {
   quickReplyColorOf,
 } from '../../../../shared/conversation/preferences'
 import { mentionNameFor } from '../../../../shared/organisation/session-catalog'
-import { IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
 import { DictationButton } from '../dictation/dictation-button'
@@ -35,12 +33,15 @@ import { composerPieces } from '../menus/tokens'
 import { useComposerMenu } from '../menus/use-composer-menu'
 import { AttachmentChips } from './attachment-chips'
 import { outgoingMessage } from './attachments'
+import { boxTitle, placeholderOf } from './box-words'
 import styles from './composer.module.css'
-import { type ComposerHost, ComposerState, isBlank, type Notice } from './composer-state'
+import { type ComposerHost, ComposerState, isBlank } from './composer-state'
 import { ComposerSuggestion } from './composer-suggestion'
+import { AttachButton, useFileDrop } from './file-sources'
 import { InputBusyNote } from './input-busy-note'
 import { enterSends, isSendKey, sendKeyName, sendsQueuedNow } from './keys'
 import { MessageText } from './message-text'
+import { Hint, NoticeLine } from './notes'
 import { QuickReply, QuickReplyRow } from './quick-reply-row'
 
 export interface ComposerHandle {
@@ -80,8 +81,6 @@ export interface ComposerProps extends ComposerHost {
 export const Composer = (props: ComposerProps) => <SessionComposer key={props.sessionId} {...props} />
 
 const FOCUS_DELAY_MS = 150
-/** From here on, the box says how many characters are left. */
-const NEAR_LIMIT = 0.9
 
 function SessionComposer(props: ComposerProps) {
   const { sessionId, transport, agentName, codex, working, promptOptions, pendingPick, preferences } = props
@@ -110,8 +109,10 @@ function SessionComposer(props: ComposerProps) {
   useLayoutEffect(() => {
     if (!caretWanted) return
     if (caretWanted.takesKeyboard) box.current!.focus()
+    // On phones, a selection brings up the keyboard.
+    if (touch && document.activeElement !== box.current) return
     box.current!.setSelectionRange(caretWanted.at, caretWanted.at)
-  }, [caretWanted])
+  }, [caretWanted, touch])
   const takeFreeKeyboard = useEffectEvent(() => {
     if (!touch && autoFocus && isKeyboardFree(sessionId)) box.current!.focus()
   })
@@ -155,8 +156,13 @@ function SessionComposer(props: ComposerProps) {
 
   const choose = (choice: Choice) => {
     const { start } = menu!.trigger
-    const before = `${text.slice(0, start)}${choiceText(choice)} `
-    state.write(before + text.slice(contents.caret), before.length)
+    const written = `${choiceText(choice)} `
+    box.current!.focus()
+    box.current!.setSelectionRange(start, contents.caret)
+    // As if it were typed, so that it can be undone.
+    if (!document.execCommand('insertText', false, written)) {
+      state.write(text.slice(0, start) + written + text.slice(contents.caret), start + written.length)
+    }
     if (choice.kind === 'command') bumpUsage(choice.command.name)
   }
   const toggleDictation = () => {
@@ -257,7 +263,7 @@ function SessionComposer(props: ComposerProps) {
     isAttaching || message.length > MAX_CHAT_TEXT_LENGTH || isDictating || (isBlank(message) && !pendingPick)
 
   return (
-    <div className={styles.composer} {...dropTarget}>
+    <div className={styles.composer} data-touch={touch} {...dropTarget}>
       {menu && (
         <div className={styles.over}>
           <ComposerMenu id={menuId} menu={menu} onChoose={choose} />
@@ -305,7 +311,7 @@ function SessionComposer(props: ComposerProps) {
             pieces={pieces}
             value={text}
             aria-label={`Message ${agentName}`}
-            placeholder={shownSuggestion ? '' : placeholderOf(props, touch, isDictating)}
+            placeholder={shownSuggestion ? '' : placeholderOf({ ...props, touch, isDictating })}
             title={boxTitle(preferences, touch)}
             data-testid="chat-composer"
             data-app-shortcuts="true"
@@ -391,92 +397,4 @@ function isKeyboardFree(sessionId: string): boolean {
   if (!holder || holder === document.body) return true
   const isTerminal = holder.matches('.xterm-helper-textarea')
   return isTerminal && holder.closest<HTMLElement>('[data-session-id]')?.dataset['sessionId'] === sessionId
-}
-
-function placeholderOf(props: ComposerProps, touch: boolean, isDictating: boolean): string {
-  const { agentName, pendingPick, promptOptions, placeholder, preferences } = props
-  if (isDictating) return 'Listening… Enter keeps the words · Esc discards them'
-  if (pendingPick) return 'Enter confirms the option above · Esc cancels'
-  if (promptOptions) return `Type a number, or ${touch ? 'tap' : 'click'} above`
-  if (placeholder !== undefined) return placeholder
-  return touch ? `Message ${agentName}` : `Message ${agentName} (${sendKeyName(preferences, touch)} to send)`
-}
-
-function boxTitle(preferences: ChatPreferences, touch: boolean): string {
-  if (touch) {
-    return enterSends(preferences, touch) ? 'Return sends' : 'Return starts a new line · the arrow sends'
-  }
-  const newLine = enterSends(preferences, touch) ? 'Shift+Enter' : 'Enter'
-  return `${sendKeyName(preferences, touch)} sends · ${newLine} starts a new line`
-}
-
-const NoticeLine = ({ tone, text }: Notice) => (
-  <div className={classes(styles.notice, styles[tone])} role={tone === 'error' ? 'alert' : 'status'}>
-    {tone === 'error' ? <CircleAlert size={14} /> : <Clock size={14} />}
-    {text}
-  </div>
-)
-
-/** What keeps the message from being sent, or soon will. */
-function Hint({ isAttaching, length }: { isAttaching: boolean; length: number }) {
-  const left = MAX_CHAT_TEXT_LENGTH - length
-  if (isAttaching) return <span className={styles.hint}>Attaching…</span>
-  if (left < 0) {
-    const surplus = `${(-left).toLocaleString()} characters over the limit`
-    return <span className={`${styles.hint} ${styles.error}`}>{surplus}</span>
-  }
-  if (length <= MAX_CHAT_TEXT_LENGTH * NEAR_LIMIT) return null
-  return <span className={styles.hint}>{left.toLocaleString()} characters left</span>
-}
-
-function AttachButton({ onFiles }: { onFiles(files: Iterable<File>): void }) {
-  const picker = useRef<HTMLInputElement>(null)
-  return (
-    <>
-      <IconButton
-        title="Attach files (or paste / drop them)"
-        aria-label="Attach files"
-        onMouseDown={keepKeyboard}
-        onClick={() => picker.current!.click()}
-      >
-        <Paperclip size={16} />
-      </IconButton>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          onFiles([...(target.files ?? [])])
-          // The same file can be picked again.
-          target.value = ''
-        }}
-      />
-    </>
-  )
-}
-
-/** Whether files are being dragged over the element, and what it needs to take them. */
-function useFileDrop(onFiles: (files: Iterable<File>) => void) {
-  const [isDropping, setIsDropping] = useState(false)
-  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
-  const target = {
-    onDragOver: (event: DragEvent) => {
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      event.dataTransfer.dropEffect = 'copy'
-      setIsDropping(true)
-    },
-    onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
-      if (!currentTarget.contains(relatedTarget as Node | null)) setIsDropping(false)
-    },
-    onDrop: (event: DragEvent) => {
-      setIsDropping(false)
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      event.stopPropagation()
-      onFiles(event.dataTransfer.files)
-    },
-  }
-  return [isDropping, target] as const
 }

@@ -47,7 +47,7 @@ export const ChatPieces = () => (
     <Face title="The agent works" isTall working />
     <Face title="A question is on screen" promptOptions={[1, 2]} />
     <Face title="Enter starts a line" preferences={{ enterSends: false }} />
-    <Face title="On a phone" touch suggestion="run the migration on staging" />
+    <Face title="On a phone" isTall touch suggestion="run the migration on staging" />
     <Words />
     <Tooltips />
     <Toasts />

@@ -1,0 +1,59 @@
+import { Paperclip } from 'lucide-react'
+import { type DragEvent, useRef, useState } from 'react'
+import { IconButton } from '../../ui/button'
+
+type TakeFiles = (files: Iterable<File>) => void
+
+/** Opens the system's choice of files. */
+export function AttachButton({ onFiles }: { onFiles: TakeFiles }) {
+  const picker = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <IconButton
+        title="Attach files (or paste / drop them)"
+        aria-label="Attach files"
+        // The message box keeps the keyboard.
+        onMouseDown={event => event.preventDefault()}
+        onClick={() => picker.current!.click()}
+      >
+        <Paperclip size={16} />
+      </IconButton>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])])
+          // The same file can be picked again.
+          target.value = ''
+        }}
+      />
+    </>
+  )
+}
+
+/** Whether files are being dragged over the element, and what it needs to take them. */
+export function useFileDrop(onFiles: TakeFiles) {
+  const [isDropping, setIsDropping] = useState(false)
+  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
+  const target = {
+    onDragOver: (event: DragEvent) => {
+      if (!hasFiles(event)) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'copy'
+      setIsDropping(true)
+    },
+    onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setIsDropping(false)
+    },
+    onDrop: (event: DragEvent) => {
+      setIsDropping(false)
+      if (!hasFiles(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      onFiles(event.dataTransfer.files)
+    },
+  }
+  return [isDropping, target] as const
+}
