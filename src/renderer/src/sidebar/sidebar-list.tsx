@@ -2,7 +2,9 @@ import { type ComponentProps, type RefObject, useEffect, useRef } from 'react'
 import { useWindow } from '../model/model'
 import { stepThroughRows } from '../ui/rows/row'
 import { useDragAutoScroll } from './drag-scroll'
+import { leaveKeyboard } from './keep-keyboard'
 import styles from './sidebar.module.css'
+import { closeSearch } from './sidebar-state'
 
 interface SidebarListProps extends ComponentProps<'div'> {
   ref?: RefObject<HTMLDivElement | null>
@@ -26,8 +28,16 @@ export function SidebarList({ ref, onKeyDown, ...props }: SidebarListProps) {
       onKeyDown={event => {
         stepThroughRows(event)
         onKeyDown?.(event)
+        if (event.key === 'Escape' && !event.defaultPrevented) leave(event.target)
       }}
       {...props}
     />
   )
+}
+
+/** Back to the session, from a row or the list itself. */
+function leave(target: EventTarget): void {
+  if (!(target instanceof HTMLElement) || !target.matches('[data-row-button], [data-all-sessions]')) return
+  closeSearch()
+  leaveKeyboard()
 }

@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { NextStepCard } from '../first-run/getting-started-card'
 import { useWorkspaceBranches } from '../model/branches'
 import { changeModel, useWindow } from '../model/model'
@@ -7,6 +7,7 @@ import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/
 import { AllSessionsView } from './all-sessions/all-sessions-view'
 import { edgeDrag } from './edge-drag'
 import { FoldersView } from './folders-view'
+import { keepKeyboard } from './keep-keyboard'
 import { NoticesContext } from './notices'
 import { PhoneBadge } from './phone-badge'
 import { renameInPlace } from './reveal-session'
@@ -99,14 +100,4 @@ function usePhoneNotices(show: (text: string) => void): void {
     () => window.api.onPhoneEndedSession(({ by, name }) => show(`Ended from phone (${by}): ${name}`)),
     [show],
   )
-}
-
-/** The mouse leaves the keyboard in the session, whatever it presses here, unless it chooses another session. */
-function keepKeyboard(event: MouseEvent<HTMLElement>): void {
-  const { target, button } = event
-  const isRenaming = document.activeElement instanceof HTMLInputElement
-  // What can be dragged needs the press for it.
-  const isWanted =
-    target instanceof Element && target.closest('input, [draggable="true"]') && !target.closest('button')
-  if (!isRenaming && (button !== 0 || !isWanted)) event.preventDefault()
 }

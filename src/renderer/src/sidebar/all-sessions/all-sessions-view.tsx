@@ -50,6 +50,8 @@ export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
   const list = useRef<HTMLDivElement>(null)
   const clearOnEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isTextField(event.target)) return
+    if (pickedIds.length === 0 && statusFilter === null) return
+    event.preventDefault()
     if (pickedIds.length > 0) {
       clearPicks()
       if (event.target instanceof HTMLInputElement) list.current?.focus({ preventScroll: true })

@@ -1,10 +1,11 @@
 import { X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { type ListedThread, threadDisplayName } from '../../../../shared/conversation/threads'
 import { findSession } from '../../../../shared/records/lists'
 import { renameSessionById } from '../../model/edits/sessions'
 import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { readModel, useWindow } from '../../model/model'
+import { viewedSessionId } from '../../model/on-screen'
 import { chooseSession } from '../../model/select-session'
 import { setSessionViewMode } from '../../model/session-view/view-modes'
 import { IconButton } from '../../ui/button'
@@ -21,7 +22,9 @@ const TIME_REFRESH_MS = 30_000
 const STATUS_WORDS = { waiting: 'Waiting for you', working: 'Working', idle: null }
 
 /** Every reply thread, the latest first. */
-export function SidebarThreads({ threads }: { threads: readonly ListedThread[] }) {
+export function SidebarThreads(props: { threads: readonly ListedThread[] }) {
+  const list = useRef<HTMLUListElement>(null)
+  const threads = useSteadyOrder(props.threads, list)
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const now = useNow()
   const renamingId = useSidebar(state => state.renamingId)
@@ -35,7 +38,7 @@ export function SidebarThreads({ threads }: { threads: readonly ListedThread[] }
     return <p className={styles.empty}>No threads yet — use Reply in thread on an answer</p>
   }
   return (
-    <ul aria-label="Threads" className={styles.threads}>
+    <ul ref={list} aria-label="Threads" className={styles.threads}>
       {threads.map(thread => (
         <li key={thread.childId}>
           <ThreadRow
@@ -70,9 +73,7 @@ interface ThreadRowProps {
 function ThreadRow({ thread, now, isSelected, onOpen }: ThreadRowProps) {
   const { childId, name, status, parentId, parentName, workspaceName, quote, lastActivityAt } = thread
   const isRenaming = useSidebar(({ renamingId }) => renamingId === childId)
-  const isOnScreen = useWindow(
-    ({ activeSessionId }) => activeSessionId === childId || activeSessionId === parentId,
-  )
+  const isOnScreen = useWindow(model => [childId, parentId].includes(viewedSessionId(model) ?? ''))
   const isActive = isSelected && isOnScreen
   const dot = (
     <span className={styles.dot}>
@@ -144,6 +145,15 @@ function ThreadRow({ thread, now, isSelected, onOpen }: ThreadRowProps) {
 function closeThread(childId: string): void {
   const entry = findSession(readModel().workspaces, childId)
   if (entry) void handleRemoveSession(entry.workspace.id, childId, false, closingLanding())
+}
+
+/** Nothing moves under the pointer: until it leaves the list, the threads keep their places, with new ones above. */
+function useSteadyOrder(threads: readonly ListedThread[], list: RefObject<HTMLElement | null>) {
+  const shown = useRef(threads)
+  const placeOf = ({ childId }: ListedThread) => shown.current.findIndex(other => other.childId === childId)
+  const isHeld = list.current?.matches(':hover') ?? false
+  shown.current = isHeld ? threads.toSorted((a, b) => placeOf(a) - placeOf(b)) : threads
+  return shown.current
 }
 
 /** For times that say how long ago something was. */

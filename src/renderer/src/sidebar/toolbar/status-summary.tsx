@@ -5,6 +5,7 @@ import {
   useScreenStatusOptions,
 } from '../../model/pushed/screen-status'
 import { FilterPill } from '../../ui/marks/labels'
+import { leaveKeyboard } from '../keep-keyboard'
 import styles from './toolbar.module.css'
 
 export type StatusFilter = Exclude<CountedState, 'working'>
@@ -25,14 +26,18 @@ interface SidebarStatusSummaryProps {
 export function SidebarStatusSummary({ sessionIds, filter, onFilter }: SidebarStatusSummaryProps) {
   const counts = useScreenStatusCounts(sessionIds)
   const { markUnseenDone } = useScreenStatusOptions()
+  const showAll = () => {
+    onFilter(null)
+    leaveKeyboard()
+  }
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || filter === null) return
     event.stopPropagation()
-    onFilter(null)
+    showAll()
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys come from the buttons inside
-    <div className={styles.place} onKeyDown={handleKey}>
+    <div className={styles.place} onKeyDown={handleKey} data-takes-keyboard>
       <div className={styles.summary}>
         {PILLS.filter(({ state }) => state !== 'done' || markUnseenDone).map(({ state, words }) => (
           <FilterPill
@@ -46,7 +51,7 @@ export function SidebarStatusSummary({ sessionIds, filter, onFilter }: SidebarSt
                 ? `Showing only ${state} — click or Esc to show all`
                 : `Show only sessions ${words}`
             }
-            onClick={() => onFilter(filter === state ? null : state)}
+            onClick={() => (filter === state ? showAll() : onFilter(state))}
           >
             {state}
           </FilterPill>
