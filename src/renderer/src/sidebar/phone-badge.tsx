@@ -1,6 +1,7 @@
 import { Smartphone, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { PhoneState } from '../../../shared/phone-state'
+import { openSettings } from '../settings/open-settings'
 import { IconButton } from '../ui/button'
 import { ConfirmationModal } from '../ui/layers/confirmation-modal'
 import { isMac } from '../ui/mac'
@@ -45,9 +46,15 @@ export function PhoneBadge() {
   return (
     <div className={styles.badge}>
       <Smartphone size={14} />
-      <span className={`truncate ${styles.text}`} data-stopped={state.tailscale.stopped}>
+      <button
+        type="button"
+        className={`truncate ${styles.text}`}
+        data-stopped={state.tailscale.stopped}
+        title="Settings › Phone"
+        onClick={() => openSettings('phone')}
+      >
         Phone on · {state.tailscale.stopped ? 'Tailscale off' : `${state.connected} connected`}
-      </span>
+      </button>
       <IconButton
         size="tiny"
         title="Turn the phone connection off — every phone is cut off"

@@ -3,6 +3,7 @@ import { NextStepCard } from '../first-run/getting-started-card'
 import { useWorkspaceBranches } from '../model/branches'
 import { changeModel, useWindow } from '../model/model'
 import { useTemplates } from '../model/templates'
+import { useSettingsOpening } from '../settings/open-settings'
 import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/notices/list-notices'
 import { AllSessionsView } from './all-sessions/all-sessions-view'
 import { edgeDrag } from './edge-drag'
@@ -34,7 +35,7 @@ export function Sidebar({ onShowSessions }: SidebarProps) {
   const query = useSidebar(state => state.query)
   const menu = useSidebar(state => state.menu)
   const dialog = useSidebar(state => state.dialog)
-  const templates = useTemplates(false)
+  const templates = useTemplates(useSettingsOpening() !== null)
   const { notice: copied, copy } = useCopyWithNotice()
   const { text: dropText, show } = useDropNotice()
   const notices = useMemo(() => ({ copy, show }), [copy, show])
