@@ -104,7 +104,12 @@ function storeWithProjects(): string {
     },
   ]
   const sessionRelations = [{ from: 'refunds-000000', to: 'webhooks-000000', kind: 'opened', at: 1 }]
-  const settings = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash', showHomeWorkspace: false }
+  const settings = {
+    ...DEFAULT_SETTINGS,
+    defaultShell: '/bin/bash',
+    showHomeWorkspace: false,
+    hasCompletedOnboarding: true,
+  }
   writeFileSync(join(userData, 'config.json'), JSON.stringify({ workspaces, sessionRelations, settings }))
   return userData
 }
