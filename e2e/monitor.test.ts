@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -19,40 +20,51 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 10 })
 })
 
-test('a server that was started in a session is found by its port, and ended', async () => {
+test('servers that were started in a session are listed, opened, hidden and ended in the status bar', async () => {
   const page = await app.page()
   await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
-  const id = await page.evaluate(async () => {
-    const published: unknown[] = []
-    Object.assign(globalThis, { published })
-    api.onPortUpdate(ports => published.push(ports))
-    return (await api.getWorkspaces())[0]!.sessions[0]!.id
-  })
+  const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
   const screen = () => page.evaluate(async id => (await api.getTerminalPreview(id, 10)).join('\n'), id)
   await app.until(async () => (await screen()).includes('at-prompt>'), 'the prompt')
-  const server = `require('net').createServer().listen(0, function () { console.log('port', this.address().port) })`
-  await page.evaluate(
-    (id, text) => api.sendTextToTerminal(id, text),
-    id,
-    `'${process.execPath}' -e "${server}"\r`,
-  )
-  await app.until(async () => /port \d+/.test(await screen()), 'the server')
-  const port = Number(/port (\d+)/.exec(await screen())![1])
+  const ports = [await freePort(3000, 5000), await freePort(5001, 9000)] as const
+  const server = `for (const port of [${ports}]) require('net').createServer().listen(port)`
+  const run = `'${process.execPath}' -e "${server}"; echo Ended by itself\r`
+  await page.evaluate((id, text) => api.sendTextToTerminal(id, text), id, run)
 
-  const find = () =>
-    page.evaluate(port => {
-      const { published } = globalThis as unknown as {
-        published: { port: number; pid: number; cwd: string }[][]
-      }
-      return published.at(-1)?.find(entry => entry.port === port) ?? null
-    }, port)
-  await app.until(async () => (await find()) !== null, 'the port')
-  const { pid, cwd } = (await find())!
-  expect(cwd).toBe(home)
-  expect(await page.evaluate(pid => api.killProcess(pid), pid)).toBe(true)
-  await app.until(async () => (await find()) === null, 'the end of the server')
-  expect(await page.evaluate(pid => api.killProcess(pid), pid)).toBe(false)
+  const entry = (port: number) => `footer ::-p-aria([name="${port}"][role="button"])`
+  const isListed = async (port: number) => (await page.$(entry(port))) !== null
+  await app.until(() => isListed(ports[0]), 'the ports', 6000)
+  await (await page.$(entry(ports[1])))!.click()
+  const opened = async () => (await app.tell({ do: 'recorded' })).opened
+  await app.until(async () => (await opened())[0] === `http://localhost:${ports[1]}/`, 'the browser')
+
+  const choose = async (port: number, name: string) => {
+    await (await page.$(entry(port)))!.click({ button: 'right' })
+    await (await page.waitForSelector(`::-p-aria([name="${name}"][role="menuitem"])`))!.click()
+  }
+  await choose(ports[0], `Ignore Port ${ports[0]}`)
+  await app.until(async () => !(await isListed(ports[0])), 'the port to be hidden')
+  expect(await isListed(ports[1])).toBe(true)
+  await choose(ports[1], 'Kill Process')
+  await app.until(async () => !(await isListed(ports[1])), 'the end of the server')
+  const { portActionLogs, ignoredPorts } = await page.evaluate(() => api.getSettings())
+  expect(ignoredPorts).toEqual([ports[0]])
+  expect(portActionLogs).toMatchObject([{ action: 'ignore-port' }, { action: 'kill', port: ports[1] }])
 })
+
+/** Within the range that the status bar lists. */
+async function freePort(from: number, to: number): Promise<number> {
+  const port = from + Math.floor(Math.random() * (to - from))
+  const server = createServer().listen(port)
+  try {
+    await once(server, 'listening')
+    return port
+  } catch {
+    return freePort(from, to)
+  } finally {
+    server.close()
+  }
+}
 
 test('the System Monitor shows the machine and the queues of the person’s own command', async () => {
   const report = {

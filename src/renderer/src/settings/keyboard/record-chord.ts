@@ -55,7 +55,8 @@ export function withChord(
   press: KeyPress,
   chord: ShortcutBinding,
   table: ShortcutTable,
+  mac = isMac,
 ): ShortcutTable {
-  const others = SHORTCUT_ACTIONS.filter(other => other !== action && matchShortcut(press, table[other]))
+  const others = SHORTCUT_ACTIONS.filter(other => other !== action && matchShortcut(press, table[other], mac))
   return { ...table, ...Object.fromEntries(others.map(other => [other, UNBOUND])), [action]: chord }
 }

@@ -1,0 +1,70 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
+import { TestApplication } from './application'
+
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+
+test('a newcomer gets from the welcome screen to a first message, led by the checklist', async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const userData = join(home, 'user-data')
+  for (const folder of [userData, join(home, 'webshop')]) mkdirSync(folder)
+  writeFileSync(join(home, 'script.mjs'), 'export default async agent => { await agent.message() }')
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  const settings = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash' }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
+  const app = await TestApplication.start({
+    userData,
+    env: {
+      HOME: home,
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_CLAUDE_SYNC_MS: '100',
+      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+      ORVANE_AGENT_CLI_FAKE: 'claude=installed',
+    },
+  })
+  try {
+    const page = await app.page()
+    const press = async (name: string) => (await page.waitForSelector(`::-p-aria([name="${name}"])`))!.click()
+    const nextStep = (title: string) => page.waitForSelector(`article ::-p-text(${title})`)
+
+    await page.waitForSelector('::-p-text(Welcome to Orvane)')
+    await page.keyboard.press('Escape')
+    await press('Accept and Continue')
+    await press('Add folder…')
+    await app.until(
+      async () => (await app.tell({ do: 'answer', path: join(home, 'webshop') })).ok,
+      'the question for a folder',
+    )
+
+    await nextStep('Start Claude Code or Codex')
+    const row = await page.waitForSelector('aside ::-p-text(webshop)')
+    await row!.click({ button: 'right' })
+    await (await page.waitForSelector('[role="menu"] ::-p-text(Claude Code)'))!.click()
+    await nextStep('Send your first message')
+    const sessions = () => page.evaluate(async () => (await api.getWorkspaces()).flatMap(one => one.sessions))
+    const agent = (await sessions()).find(session => session.name === 'Claude Code')!
+    const screen = () =>
+      page.evaluate(async id => (await api.getTerminalPreview(id, 10)).join('\n'), agent.id)
+    await app.until(async () => (await screen()).includes('? for shortcuts'), 'the agent')
+    await page.keyboard.type('Hello')
+    await page.keyboard.press('Enter')
+    await nextStep('Connect an AI agent')
+
+    // It can be had once more, with what is done already.
+    await press('Settings')
+    await press('Show Again')
+    await press('Accept and Continue')
+    await nextStep('3/4')
+    const state = await page.evaluate(() => api.gettingStartedGet())
+    expect(state).toMatchObject({ alreadyDone: ['folder', 'agent', 'chat'] })
+    await press('Hide the checklist')
+    await page.waitForFunction(() => !document.querySelector('article'))
+  } finally {
+    await app.dispose()
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  }
+})
