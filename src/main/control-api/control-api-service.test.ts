@@ -53,6 +53,38 @@ test('sessions and workspaces are found by what they are', () => {
   expect(service.listings.listWorkspaces('b')).toMatchObject([{ branchName: 'next', registeredBy: 'user' }])
 })
 
+test('a closed session leaves nothing behind but what its successor takes over', async () => {
+  const forgotten = vi.fn()
+  const { service, store, events, relations, host, openShell } = startService({
+    onSessionForgotten: id => forgotten(id, service.descriptions.getSession(id).name),
+  })
+  const id = await openShell()
+  store.set('workspaces', [...store.get('workspaces')!, workspace('a'), workspace('b')])
+  relations.add('a1', id)
+  expect(() => service.closeSession(id, id)).toThrow('handTo must be a different session.')
+  expect(() => service.closeSession(id, 'gone')).toThrow('No session with id gone.')
+  expect([host.hasTerminal(id), relations.list()]).toMatchObject([true, [{ to: id }]])
+
+  events.length = 0
+  expect(service.closeSession(id, 'b1')).toEqual({ handedOver: 1 })
+  expect(forgotten).toHaveBeenCalledExactlyOnceWith(id, 'AI Terminal')
+  expect(host.hasTerminal(id)).toBe(false)
+  expect(relations.list()).toMatchObject([{ from: 'a1', to: 'b1' }])
+  expect(events).toEqual([{ type: 'closed', workspaceId: 'w', sessionId: id }])
+  expect(() => service.closeSession(id)).toThrow('It may have been closed.')
+})
+
+test('a background session that is brought to the front is hidden no longer', () => {
+  const { service, store, events } = startService()
+  const [session] = workspace('a').sessions
+  store.set('workspaces', [workspace('a', { sessions: [{ ...session!, hidden: true }] }), workspace('b')])
+  expect(service.hiddenSessionIds()).toEqual(['a1'])
+  const terminal = { command: 'claude' }
+  expect(service.focusSession('a1', { client: 'me', terminal })).toMatchObject({ controlledBy: 'me' })
+  expect(service.hiddenSessionIds()).toEqual([])
+  expect(events.at(-1)).toEqual({ type: 'focus', workspaceId: 'a', sessionId: 'a1', terminal })
+})
+
 test('a workspace for an agent’s sessions goes away with the last one, unless it has worktrees', () => {
   const { service, store, events } = startService()
   const aiRegistration = { client: 'me', since: 0 }

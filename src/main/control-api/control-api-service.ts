@@ -9,6 +9,7 @@ import type { RecordStore } from '../records/store'
 import type { AgentActivity } from '../status/judge-agent'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
+import { ControlApiError } from './control-api-error'
 import type { NoteApiInput } from './input-log/api-input-log'
 import { type ForkAnswer, type ForkRequest, SessionForks } from './opening/fork-session'
 import { SessionOpener } from './opening/open-session'
@@ -17,7 +18,7 @@ import { Screens } from './reading/screens'
 import { type ConversationReading, Turns } from './reading/turns'
 import { AiControl } from './sessions/ai-control'
 import { ConversationConnections } from './sessions/conversation-connections'
-import { Descriptions } from './sessions/descriptions'
+import { Descriptions, type SessionDescription } from './sessions/descriptions'
 import { Listings } from './sessions/listings'
 import { Orchestrators } from './sessions/orchestrators'
 import { RegisteredWorkspaces } from './sessions/registered-workspaces'
@@ -97,6 +98,46 @@ export class ControlApiService {
     this.deps.mirror.detach(sessionId)
     this.deps.onSessionForgotten(sessionId)
     this.orchestrators.forget(sessionId)
+  }
+
+  /** Ends a session, whoever opened it. Its relations go to the successor, if there is one; answers how many. */
+  closeSession(sessionId: string, successor?: string): { handedOver: number } {
+    const { records, workspaces } = this
+    const { store, relations, terminals } = this.deps
+    const { workspace } = records.requireSession(sessionId)
+    if (successor === sessionId) {
+      throw new ControlApiError(400, 'bad_request', 'handTo must be a different session.')
+    }
+    if (successor !== undefined) records.requireSession(successor)
+    const handedOver = successor === undefined ? 0 : relations.inherit(sessionId, successor)
+
+    terminals.killTerminal(sessionId)
+    this.forgetSession(sessionId)
+    relations.forget(sessionId)
+    const all = records.workspaces()
+    for (const one of all) one.sessions = one.sessions.filter(({ id }) => id !== sessionId)
+    store.set('workspaces', all)
+    records.tell({ type: 'closed', workspaceId: workspace.id, sessionId })
+    workspaces.removeIfSpentEphemeral(workspace.id)
+    return { handedOver }
+  }
+
+  /** Brings a session to the front of the main window, which shows its terminal if that is given. */
+  focusSession(
+    sessionId: string,
+    { client, terminal }: { client?: string; terminal?: { command?: string } } = {},
+  ): SessionDescription {
+    const { workspace } = this.aiControl.connect(sessionId, client)
+    this.revealSession(sessionId)
+    const notice = { type: 'focus', workspaceId: workspace.id, sessionId } as const
+    this.records.tell({ ...notice, ...(terminal && { terminal }) })
+    return this.descriptions.getSession(sessionId)
+  }
+
+  /** The background sessions, which lists leave out. */
+  hiddenSessionIds(): string[] {
+    const sessions = this.records.workspaces().flatMap(workspace => workspace.sessions)
+    return sessions.filter(({ hidden }) => hidden).map(({ id }) => id)
   }
 
   /** Lists a background session like any other; answers whether it was one. */
