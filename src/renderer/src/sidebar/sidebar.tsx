@@ -86,12 +86,18 @@ function useRenameRequests(): void {
   }, [])
 }
 
-/** A row that is drawn anew while it is dragged doesn't hear of the end. */
+/** A row that is gone before it was dropped hears of no end. As long as something is dragged, the pointer sends nothing. */
 function useEndOfDrags(): void {
   useEffect(() => {
-    const end = () => changeSidebar({ draggingId: null, draggingFolderId: null })
-    window.addEventListener('dragend', end)
-    return () => window.removeEventListener('dragend', end)
+    const end = () => {
+      const { draggingId, draggingFolderId } = useSidebar.getState()
+      if (draggingId ?? draggingFolderId) changeSidebar({ draggingId: null, draggingFolderId: null })
+    }
+    const signs = ['dragend', 'drop', 'pointermove'] as const
+    for (const sign of signs) window.addEventListener(sign, end)
+    return () => {
+      for (const sign of signs) window.removeEventListener(sign, end)
+    }
   }, [])
 }
 
