@@ -51,7 +51,7 @@ async function face(title: string) {
 
 test('a message of many lines is written, finds a command, a session and a file, and is sent once', async () => {
   const { box, part, text, shows, holds } = await face('Two sessions')
-  await box.click()
+  await box.focus()
   await page.keyboard.type('/rev')
   await part('[role="option"]')
   await page.keyboard.press('Enter')
@@ -93,12 +93,12 @@ test('a message of many lines is written, finds a command, a session and a file,
 
 test('drafts stay with their sessions, also over a reload, and a refused message comes back to its own', async () => {
   let { box, press, holds } = await face('Two sessions')
-  await box.click()
+  await box.focus()
   await page.keyboard.type('refuse this')
   await page.keyboard.press('Enter')
   await press('fieldset[aria-label="Session"] button:last-child')
   ;({ box, press, holds } = await face('Two sessions'))
-  await box.click()
+  await box.focus()
   await page.keyboard.type('for the mails')
   await new Promise(resolve => setTimeout(resolve, 500))
   await holds('for the mails')
@@ -132,7 +132,7 @@ test('pictures come by paste and by drop, and go with the message by name', asyn
 
 test('dictated words are kept with Enter and dropped with Escape', async () => {
   const { box, press, part, holds, text } = await face('Two sessions')
-  await box.click()
+  await box.focus()
   await page.keyboard.type('First.')
   await press('[aria-label="Dictate"]')
   await part('[aria-label="Stop dictation"]')
@@ -149,7 +149,7 @@ test('dictated words are kept with Enter and dropped with Escape', async () => {
 
 test('Escape in a panel over the box closes the panel and doesn’t stop the agent', async () => {
   const { part, press, shows } = await face('The agent works')
-  await press('textarea')
+  await (await part('textarea')).focus()
   await press('[aria-haspopup="dialog"]')
   const panel = await part('[role="dialog"]')
   await page.keyboard.press('Escape')
@@ -169,7 +169,7 @@ test.each([
   ['On a phone', ['Enter'], 'a\n', null],
 ] as const)('%s: %j', async (title, keys, left, sent) => {
   const { box, text, shows } = await face(title)
-  await box.click()
+  await box.focus()
   await page.keyboard.type('a')
   for (const key of keys) await page.keyboard.down(key)
   for (const key of keys) await page.keyboard.up(key)
@@ -179,7 +179,7 @@ test.each([
 
 test('an input method ends a word with Enter without sending', async () => {
   const { box, text } = await face('Two sessions')
-  await box.click()
+  await box.focus()
   const client = await page.createCDPSession()
   await client.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
   await page.keyboard.press('Enter')
