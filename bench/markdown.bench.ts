@@ -1,0 +1,107 @@
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import puppeteer, { type Page } from 'puppeteer-core'
+import { build, type Rolldown } from 'vite'
+import { findBrowser } from '../src/platform/browser-location'
+import { parseMarkdown } from '../src/shared/markdown/blocks'
+import type { Measurement } from './measurement'
+
+/** What `many-answers.tsx` offers. */
+declare function drawAnswers(count: number): void
+
+const ANSWERS = 200
+const ROUNDS = 5
+
+/** How long a person waits for the text of a long conversation, and how long a hostile text holds up the terminals. */
+export default async function markdown(): Promise<Measurement[]> {
+  const parts = [
+    '`',
+    '[',
+    '_a ',
+    '**a _b ~~c ',
+    '[a](b',
+    '<http://',
+    '$a ',
+    '$$ a\n',
+    '> '.repeat(33),
+    '- a\n',
+    'a|b\n',
+  ]
+  const slowest = (length: number) =>
+    Math.max(...parts.map(part => fastest(() => parseMarkdown(part.repeat(length / part.length)))))
+  const [one, two] = [slowest(1e6), slowest(2e6)]
+
+  const page = await openPage()
+  try {
+    const draws: number[] = []
+    const additions: number[] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      await page.reload()
+      await page.evaluate(timeToDraw, 0)
+      draws.push(await page.evaluate(timeToDraw, ANSWERS))
+      for (let count = ANSWERS + 1; count < ANSWERS + 10; count++) {
+        additions.push(await page.evaluate(timeToDraw, count))
+      }
+    }
+    return [
+      { name: `draw the text of ${ANSWERS} answers`, value: Math.min(...draws), unit: 'ms', atMost: 300 },
+      { name: 'draw one more answer below them', value: median(additions), unit: 'ms', atMost: 16 },
+      { name: 'read 1 MB of nothing but openers', value: one, unit: 'ms', atMost: 200 },
+      { name: 'read 2 MB of them, against 1 MB', value: two / one, atMost: 3 },
+    ]
+  } finally {
+    await page.browser().close()
+  }
+}
+
+function fastest(act: () => void): number {
+  const times = Array.from({ length: 3 }, () => {
+    const start = performance.now()
+    act()
+    return performance.now() - start
+  })
+  return Math.min(...times)
+}
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
+
+/** Until everything has its place on the page. */
+function timeToDraw(count: number): number {
+  const start = performance.now()
+  drawAnswers(count)
+  document.body.getBoundingClientRect()
+  return performance.now() - start
+}
+
+async function openPage(): Promise<Page> {
+  // Whoever loads this file has set it to "development", and React would check everything.
+  process.env['NODE_ENV'] = 'production'
+  const { output } = (await build({
+    configFile: false,
+    logLevel: 'warn',
+    plugins: [react()],
+    build: {
+      write: false,
+      assetsInlineLimit: Number.MAX_SAFE_INTEGER,
+      rolldownOptions: {
+        input: fileURLToPath(new URL('../src/renderer/src/pieces/many-answers.tsx', import.meta.url)),
+      },
+    },
+  })) as Rolldown.RolldownOutput
+  const script = output.find(file => file.type === 'chunk')!.code
+  const style = output.find(file => file.fileName.endsWith('.css')) as Rolldown.OutputAsset
+  const browser = await puppeteer.launch({
+    executablePath: findBrowser(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
+  const page = await browser.newPage()
+  await page.setRequestInterception(true)
+  page.on('request', request =>
+    request.respond({
+      contentType: 'text/html; charset=utf-8',
+      body: `<style>${style.source}</style><div id="root"></div><script type="module">${script.replaceAll('</script', '<\\/script')}</script>`,
+    }),
+  )
+  await page.goto('http://localhost/')
+  return page
+}
