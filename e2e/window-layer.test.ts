@@ -74,8 +74,15 @@ const run = (window: AppWindow, expression: string) =>
     .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true })
     .then(answer => answer.result.value)
 
+const rest = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+
+/** Asks again also when there is no answer: the browser may lose an input event to a frame that it replaces. */
 const until = async (condition: () => unknown) => {
-  while (!(await condition())) await new Promise(resolve => setTimeout(resolve, 10))
+  const end = Date.now() + 30_000
+  while (!(await Promise.race([condition(), rest(2000)]))) {
+    if (Date.now() > end) throw new Error(`Waited in vain for ${condition}`)
+    await rest(10)
+  }
 }
 
 test('32 MiB of bytes arrive whole, there and back, in order with what follows', async () => {
