@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { type Release, signArchive } from '../src/platform/release-feed'
+import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { TestApplication } from './application'
 
 const NEW_VERSION = '99.0.0'
@@ -34,25 +35,33 @@ test('an application that was packaged and unpacked runs, and replaces itself wi
   expect(version()).toBe(`Orvane ${feed.version}`)
 
   const update = makeUpdate()
+  let downloads = 0
   const server = createServer((request, response) => {
-    response.end(request.url === '/feed.json' ? JSON.stringify(update.release) : update.archive)
+    if (request.url === '/feed.json') response.end(JSON.stringify(update.release))
+    // The first download breaks off.
+    else if (++downloads === 1) response.destroy()
+    else response.end(update.archive)
   })
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void server.close())
   const updateFeed = `http://127.0.0.1:${(server.address() as AddressInfo).port}/feed.json`
 
-  const app = await TestApplication.start({ program })
+  const userData = join(folder, 'user-data')
+  mkdirSync(userData)
+  const settings = { ...DEFAULT_SETTINGS, hasCompletedOnboarding: true, updateFeed }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
+  const app = await TestApplication.start({ program, userData })
   onTestFinished(() => app.dispose())
   const page = await app.page()
-  const check = await page.evaluate(async updateFeed => {
-    await api.saveSettings({ ...(await api.getSettings()), updateFeed })
-    return api.checkForUpdate()
-  }, updateFeed)
-  expect(check).toEqual({ success: true, version: NEW_VERSION, hasUpdate: true })
-  expect(await page.evaluate(() => api.downloadUpdate())).toEqual({ success: true })
+  const press = async (name: string) => (await page.waitForSelector(`::-p-aria([name="${name}"])`))!.click()
+  await page.waitForSelector(`::-p-text(v${NEW_VERSION})`)
+  await press('Download')
+  await page.waitForSelector('[aria-label="Update"] [role="alert"]')
+  await press('Download')
+  await page.waitForSelector('::-p-text(Update Ready)')
   expect(version()).toBe(`Orvane ${feed.version}`)
 
-  await page.evaluate(() => api.installUpdate())
+  await press('Install')
   await app.until(() => app.hasEnded, 'the end of the old version')
   expect(version()).toBe(`Orvane ${NEW_VERSION}`)
   const isRunning = () => app.tell({ do: 'recorded' }).then(Boolean, () => false)

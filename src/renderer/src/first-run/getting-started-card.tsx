@@ -78,12 +78,16 @@ export function GettingStartedCard({ onAddFolder }: { onAddFolder(): void }) {
   )
 }
 
+/** In a narrower sidebar it would leave no room for the sessions. */
+const MIN_WIDTH = 180
+
 /** The next step only, at the sidebar's foot while sessions are on screen. */
 export function NextStepCard() {
   const state = useGettingStarted()
   const isWelcomeOpen = useIsWelcomeOpen()
   const isEmpty = useWindow(model => model.activeSessionId === null && model.splitLayout === null)
-  if (!state || isWelcomeOpen || isEmpty) return null
+  const hasRoom = useWindow(model => model.sidebarWidth >= MIN_WIDTH)
+  if (!state || isWelcomeOpen || isEmpty || !hasRoom) return null
   const next = nextStep(state)
   return (
     <article className={styles.compact} aria-label="Getting started">

@@ -1,11 +1,11 @@
-import { Monitor, PanelLeftOpen, Settings } from 'lucide-react'
+import { Monitor, PanelLeftOpen } from 'lucide-react'
 import { MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../../model/display-order'
 import { type HeaderButtonId, headerButtonShown } from '../../model/header-buttons'
 import { changeModel, useWindow } from '../../model/model'
 import { togglePageTab } from '../../model/tabs/page-tabs'
-import { openSettings } from '../../settings/open-settings'
+import { SettingsButton } from '../../settings/settings-button'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { IconButton } from '../../ui/button'
 import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
@@ -43,7 +43,7 @@ export function Header() {
             <SystemMonitorButton />
           </Shown>
         )}
-        <SettingsButton isCompact={isSplit} />
+        {!isSplit && <SettingsButton />}
       </div>
     </header>
   )
@@ -77,20 +77,6 @@ function SystemMonitorButton() {
   return (
     <IconButton title={title} aria-pressed={isInFront} onClick={() => togglePageTab(MONITOR_TAB_ID, title)}>
       <Monitor size={16} />
-    </IconButton>
-  )
-}
-
-function SettingsButton({ isCompact }: { isCompact: boolean }) {
-  const hint = useShortcutHint()
-  return (
-    <IconButton
-      size={isCompact ? 'tiny' : 'medium'}
-      title={hint('Settings', 'toggleSettings', false)}
-      aria-label="Settings"
-      onClick={() => openSettings()}
-    >
-      <Settings size={isCompact ? 14 : 16} />
     </IconButton>
   )
 }

@@ -23,6 +23,7 @@ export function SplitGrid({ wide }: { wide: boolean }) {
                 wide={wide}
                 onRemove={() => removeFromSplit([id])}
                 onOpenFullscreen={() => window.api.openFullscreenTerminal(sessionPaneIds(ids))}
+                hasSettings
                 onPaneClick={() => activatePane(id)}
                 onReorder={fromId => handleSplitReorder(fromId, id)}
               />

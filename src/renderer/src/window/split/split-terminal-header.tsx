@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { findSession } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../../model/display-order'
 import { useWindow } from '../../model/model'
+import { SettingsButton } from '../../settings/settings-button'
 import { IconButton } from '../../ui/button'
 import { returnKeyboard } from '../../ui/layers/keyboard'
 import { AiMark } from '../header/ai-mark'
@@ -23,6 +24,8 @@ interface SplitTerminalHeaderProps {
   wide?: boolean
   onRemove(): void
   onOpenFullscreen?(): void
+  /** The window's own header has no button for them beside a split. */
+  hasSettings?: boolean
   /** Makes the pane active. */
   onPaneClick?(): void
   /** Another pane's header was dropped on this one. */
@@ -31,7 +34,7 @@ interface SplitTerminalHeaderProps {
 
 /** The header of a session that is shown beside others. */
 export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
-  const { sessionId, isActive, wide = false, onRemove, onOpenFullscreen, onPaneClick } = props
+  const { sessionId, isActive, wide = false, onRemove, onOpenFullscreen, hasSettings, onPaneClick } = props
   const entry = useWindow(useShallow(model => findSession(model.workspaces, sessionId)))
   const workspaces = useWindow(sortedWorkspaces)
   const folders = useWindow(model => model.folders)
@@ -81,6 +84,7 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
             <LayoutGrid size={14} />
           </IconButton>
         )}
+        {hasSettings && <SettingsButton size="small" className={styles.roomy} />}
         <IconButton size="small" title="Remove from split" onClick={onRemove}>
           <X size={14} />
         </IconButton>
