@@ -93,6 +93,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     terminals,
     status,
     usage,
+    monitor,
     sessionSyncs,
     agentConversations,
     organisation,

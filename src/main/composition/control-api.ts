@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import { findSession } from '../../shared/records/lists'
-import { ControlApiServer } from '../control-api/control-api-server'
 import { ControlApiService } from '../control-api/control-api-service'
 import { ApiInputLog } from '../control-api/input-log/api-input-log'
 import { registerControlApiRequests } from '../control-api/requests'
-import { controlApiSettings, registerServerRequests } from '../control-api/server-requests'
-import { ControlApiToken } from '../control-api/token'
+import { ControlApiServer } from '../control-api/server/control-api-server'
+import { controlApiSettings, registerServerRequests } from '../control-api/server/requests'
+import { ControlApiToken } from '../control-api/server/token'
+import { orvaneFolder } from '../disk/orvane-folder'
 import { storedWorkspaces } from '../records/store'
 import { startCommandReader } from './agents'
 import type { Services } from './services'
@@ -28,6 +29,7 @@ type ControlApiNeeds = Pick<
   | 'terminals'
   | 'status'
   | 'usage'
+  | 'monitor'
   | 'sessionSyncs'
   | 'agentConversations'
   | 'organisation'
@@ -37,7 +39,6 @@ type ControlApiNeeds = Pick<
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
   const { app, store, messages, agents, terminals, status, usage, organisation, agentConversations } =
     services
-  const server = new ControlApiServer(new ControlApiToken(store))
   const inputs = new ApiInputLog(join(app.paths.userData, 'api-inputs.json'))
   const nameOf = (id: string | undefined) => id && findSession(storedWorkspaces(store), id)?.session.name
   const service = new ControlApiService({
@@ -48,6 +49,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     activity: id => status.activities.read(id),
     relations: organisation.relations,
     sessionFolders: organisation.folders,
+    inbox: organisation.inbox,
     checklists: organisation.checklists,
     conversations: agentConversations,
     usage: () => usage.getSnapshot(),
@@ -60,6 +62,14 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
       inputs.forget(id)
     },
   })
+  const server = new ControlApiServer({
+    service,
+    queues: services.monitor.queues,
+    token: new ControlApiToken(store),
+    appVersion: app.identity.version,
+    discoveryFolder: orvaneFolder(process.env, app.paths.home),
+    obstacle: obstacleIn(process.env),
+  })
   registerControlApiRequests(messages, service)
   registerServerRequests(messages, server, store)
   return {
@@ -71,6 +81,12 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
       if (error) console.error('[control-api]', error)
     },
   }
+}
+
+/** A test would take the place of the person's own Orvane, where scripts look for it. */
+function obstacleIn(env: NodeJS.ProcessEnv): string | undefined {
+  const isShared = env['ORVANE_TEST_USERDATA'] && !env['ORVANE_HOME']
+  return isShared ? 'Disabled in test mode without ORVANE_HOME' : undefined
 }
 
 /** Drops everything that is kept of a session beside its record, which is still stored when this is called. */

@@ -2,6 +2,7 @@ import type { Broadcast } from '../../bridge/types'
 import type { UsageSnapshot } from '../../shared/usage'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import type { ChecklistStore } from '../organisation/checklist-store'
+import type { InboxStore } from '../organisation/inbox-store'
 import type { SessionFolders } from '../organisation/session-folders'
 import type { SessionRelations } from '../organisation/session-relations'
 import type { StartCommandReader } from '../records/add-session'
@@ -13,6 +14,12 @@ import { ControlApiError } from './control-api-error'
 import type { NoteApiInput } from './input-log/api-input-log'
 import { type ForkAnswer, type ForkRequest, SessionForks } from './opening/fork-session'
 import { SessionOpener } from './opening/open-session'
+import { ChecklistEdits } from './organising/checklist-edits'
+import { HostEdits, type RemoteHosts } from './organising/host-edits'
+import { InboxRequests } from './organising/inbox-requests'
+import { RelationEdits } from './organising/relation-edits'
+import { SessionFolderEdits } from './organising/session-folder-edits'
+import { SessionLabels } from './organising/session-labels'
 import { Overviews } from './reading/overviews'
 import { Screens } from './reading/screens'
 import { type ConversationReading, Turns } from './reading/turns'
@@ -36,6 +43,7 @@ export interface ControlApiServiceDependencies {
   activity(terminalId: string): AgentActivity
   relations: SessionRelations
   sessionFolders: SessionFolders
+  inbox: InboxStore
   checklists: ChecklistStore
   conversations: AgentConversations
   usage(): UsageSnapshot
@@ -46,6 +54,8 @@ export interface ControlApiServiceDependencies {
   onSessionForgotten(sessionId: string): void
   conversationSnapshot?: (sessionId: string, limit: number) => Promise<ConversationReading>
   forkConversation?: (sessionId: string, request: ForkRequest, aiClient: string) => Promise<ForkAnswer>
+  /** Missing as long as sessions run on this machine only. */
+  remoteHosts?: RemoteHosts
 }
 
 /**
@@ -64,6 +74,12 @@ export class ControlApiService {
   readonly opener: SessionOpener
   readonly forks: SessionForks
   readonly workspaces: RegisteredWorkspaces
+  readonly labels: SessionLabels
+  readonly folders: SessionFolderEdits
+  readonly relations: RelationEdits
+  readonly inbox: InboxRequests
+  readonly checklists: ChecklistEdits
+  readonly hosts: HostEdits
   readonly orchestrators = new Orchestrators()
   private readonly records: SessionRecords
 
@@ -90,6 +106,12 @@ export class ControlApiService {
     this.opener = new SessionOpener({ ...shared, typing })
     this.forks = new SessionForks({ ...shared, typing })
     this.workspaces = new RegisteredWorkspaces(store, records, deps.checklists)
+    this.labels = new SessionLabels(shared)
+    this.folders = new SessionFolderEdits(shared)
+    this.relations = new RelationEdits(shared)
+    this.inbox = new InboxRequests(shared)
+    this.checklists = new ChecklistEdits(shared)
+    this.hosts = new HostEdits(deps.remoteHosts)
     terminals.events.on('exited', id => orchestrators.ended(id))
   }
 

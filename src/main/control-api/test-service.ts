@@ -6,6 +6,7 @@ import type { TerminalSession } from '../../shared/records/workspaces'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { ChecklistStore } from '../organisation/checklist-store'
+import { InboxStore } from '../organisation/inbox-store'
 import { SessionFolders } from '../organisation/session-folders'
 import { SessionRelations } from '../organisation/session-relations'
 import { openStore } from '../records/store'
@@ -61,6 +62,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     activity: id => activities.read(id),
     relations,
     sessionFolders,
+    inbox: new InboxStore(store),
     checklists: new ChecklistStore(store),
     conversations: {} as AgentConversations,
     usage: () => ({}),

@@ -15,7 +15,7 @@ export type QueueActionResult =
 interface Refusal {
   ok: false
   /** As HTTP numbers it. */
-  status: number
+  status: 400 | 404 | 409 | 502
   code: string
   message: string
 }
@@ -89,6 +89,6 @@ function whyNot({ sources }: StatusReport, source: string, item: string, action:
   return refuse(409, 'action_not_offered', message)
 }
 
-function refuse(status: number, code: string, message: string): Refusal {
+function refuse(status: Refusal['status'], code: string, message: string): Refusal {
   return { ok: false, status, code, message }
 }

@@ -35,6 +35,10 @@ export function resolveSessionFolder(
   const known = sessionFolders.resolve(reference)
   if (known === null) return sessionFolders.createOrGet(reference)
   if (known !== 'ambiguous') return { folder: known, created: false }
+  throw ambiguousFolder(reference)
+}
+
+export function ambiguousFolder(reference: string): ControlApiError {
   const message = `More than one session folder is named "${reference}". Use its id (list the folders).`
-  throw new ControlApiError(409, 'ambiguous_folder', message)
+  return new ControlApiError(409, 'ambiguous_folder', message)
 }

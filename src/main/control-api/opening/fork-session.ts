@@ -55,7 +55,11 @@ export interface ForkRequest {
 export type ForkAnswer =
   ({ status: 'forked' } & OpenedFork) | { status: 'rejected'; reason: string; message: string }
 
-export interface ForkSessionInput extends Partial<ForkRequest> {
+const FORK_SCOPES = ['whole', 'excerpt'] as const
+
+export interface ForkSessionInput extends Omit<Partial<ForkRequest>, 'scope'> {
+  /** As it was sent. */
+  scope?: unknown
   client?: string
 }
 
@@ -103,7 +107,8 @@ export class SessionForks {
     { scope = 'whole', message = '', quote = false, turnIndex, client }: ForkSessionInput,
   ): Promise<{ session: SessionDescription; scope: string; messageSent: boolean; note?: string }> => {
     const { aiControl, descriptions, forkConversation } = this.deps
-    if (scope !== 'whole' && scope !== 'excerpt') {
+    const known = FORK_SCOPES.find(word => word === scope)
+    if (!known) {
       throw new ControlApiError(400, 'bad_request', 'scope must be "whole" or "excerpt".')
     }
     if (turnIndex !== undefined && !(Number.isInteger(turnIndex) && turnIndex >= 0)) {
@@ -113,13 +118,18 @@ export class SessionForks {
     if (message.length > MAX_TEXT_LENGTH) throw tooLarge('message')
     aiControl.connect(sessionId, client)
     if (!forkConversation) throw new ControlApiError(503, 'unavailable', 'Forking is unavailable.')
-    const request = { scope, message, quote, ...(turnIndex !== undefined && { turnIndex }) }
+    const request = { scope: known, message, quote, ...(turnIndex !== undefined && { turnIndex }) }
     const answer = await forkConversation(sessionId, request, client || 'api')
     if (answer.status === 'rejected') {
       throw new ControlApiError(FORK_REFUSALS[answer.reason] ?? 500, answer.reason, answer.message)
     }
     const { messageSent, note } = answer
-    return { session: descriptions.getSession(answer.sessionId), scope, messageSent, ...(note && { note }) }
+    return {
+      session: descriptions.getSession(answer.sessionId),
+      scope: known,
+      messageSent,
+      ...(note && { note }),
+    }
   }
 
   private add({ parentId, name, command, agent, cliCommand, aiClient }: OpenForkInput): TerminalSession {

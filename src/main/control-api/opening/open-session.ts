@@ -1,13 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Broadcast } from '../../../bridge/types'
 import { applySessionLabels } from '../../../shared/records/labels'
-import { parseSessionWorkRole, SESSION_WORK_ROLES } from '../../../shared/records/session-roles'
-import type {
-  SessionRole,
-  SidebarFolder,
-  TerminalSession,
-  Workspace,
-} from '../../../shared/records/workspaces'
+import type { SidebarFolder, TerminalSession, Workspace } from '../../../shared/records/workspaces'
 import type { SessionFolders } from '../../organisation/session-folders'
 import type { SessionRelations } from '../../organisation/session-relations'
 import type { StartCommandReader } from '../../records/add-session'
@@ -16,6 +10,7 @@ import type { RecordStore } from '../../records/store'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import { ControlApiError } from '../control-api-error'
 import type { NoteApiInput } from '../input-log/api-input-log'
+import { checkLabels } from '../organising/check-labels'
 import type { Descriptions, SessionDescription, WorkspaceDescription } from '../sessions/descriptions'
 import type { Orchestrators } from '../sessions/orchestrators'
 import type { SessionRecords } from '../sessions/session-records'
@@ -43,8 +38,9 @@ export interface OpenSessionInput {
   sessionFolder?: string | undefined
   /** A new workspace goes away with its last session. */
   ephemeral?: boolean | undefined
-  role?: SessionRole | null | undefined
-  tags?: readonly string[] | undefined
+  /** Both as they were sent. */
+  role?: unknown
+  tags?: unknown
   /** A background session, which lists leave out. */
   hidden?: boolean | undefined
   /** Another machine, and the folder there. */
@@ -123,10 +119,7 @@ export class SessionOpener {
 
   /** Refuses what makes no sense before anything is looked for or stored. */
   private check(input: OpenSessionInput): SessionStart {
-    if (input.role !== undefined) checkRole(input.role)
-    if (input.tags !== undefined && !Array.isArray(input.tags)) {
-      throw badRequest('tags must be an array of strings.')
-    }
+    checkLabels(input)
     const start = resolveCommand(this.deps.store.get('customTemplates') ?? [], input)
     if (input.host !== undefined) {
       throw new ControlApiError(503, 'unavailable', 'Remote hosts are unavailable.')
@@ -171,10 +164,7 @@ export class SessionOpener {
       ...(sessionFolder && { sessionFolderId: sessionFolder.folder.id }),
       ...(input.hidden && { hidden: true }),
     }
-    applySessionLabels(session, {
-      ...(input.role !== undefined && { role: input.role }),
-      ...(input.tags && { tags: [...input.tags] }),
-    })
+    applySessionLabels(session, checkLabels(input))
     workspace.sessions.push(session)
     store.change({
       ...(sidebarFolder?.created && { folders: [...getFolders(store), sidebarFolder.folder] }),
@@ -232,14 +222,6 @@ export class SessionOpener {
     noteApiInput(session.id, prompt, origin, at)
     return null
   }
-}
-
-/** Reads a role from outside; null stands for none. */
-export function checkRole(value: unknown): SessionRole | null {
-  const role = parseSessionWorkRole(value)
-  if (role !== 'invalid') return role
-  const message = `role must be one of ${SESSION_WORK_ROLES.join(', ')}, or null to clear it.`
-  throw new ControlApiError(400, 'bad_role', message)
 }
 
 function badRequest(message: string): ControlApiError {

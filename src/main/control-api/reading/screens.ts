@@ -83,7 +83,7 @@ export class Screens {
     let timedOut = false
     for (;;) {
       await mirror.flush(sessionId)
-      const state = states.stateOf(sessionId, quiet)
+      const { state } = states.read(sessionId, quiet)
       const isAtRest = state === 'idle' && Date.now() - watchedSince >= quiet
       if (state === 'exited' || isAtRest || input.signal?.aborted) break
       timedOut = Date.now() - begunAt - sleptMs >= timeout

@@ -84,8 +84,12 @@ export class Descriptions {
   readonly getWorkspace = (workspaceId: string): WorkspaceDescription =>
     this.workspace(this.deps.records.requireWorkspace(workspaceId))
 
-  session({ workspace, session }: SessionEntry): SessionDescription {
-    const { states, orchestrators, sessionFolders, mirror } = this.deps
+  /** Whoever describes many reads the folders once. */
+  session(
+    { workspace, session }: SessionEntry,
+    folders: readonly FolderReference[] = this.deps.sessionFolders.list(),
+  ): SessionDescription {
+    const { states, orchestrators, mirror } = this.deps
     const { id, aiControl, remote, memo = '' } = session
     const orchestrator = orchestrators.describe(id)
     return {
@@ -95,8 +99,7 @@ export class Descriptions {
       workspaceName: workspace.name,
       cwd: session.cwd,
       command: (remote ? remote.command : session.initialCommand) ?? null,
-      state: states.stateOf(id),
-      awaitingInput: states.awaitsInput(id),
+      ...states.read(id),
       aiControlled: aiControl !== undefined,
       controlledBy: aiControl?.client ?? '',
       connectedAt: aiControl ? isoTime(aiControl.since) : '',
@@ -109,7 +112,7 @@ export class Descriptions {
         openedCount: orchestrator.openedCount,
       },
       openedBy: orchestrators.openerOf(id),
-      sessionFolder: reference(sessionFolders.list(), session.sessionFolderId),
+      sessionFolder: reference(folders, session.sessionFolderId),
       remote: remote ? describeRemote(remote) : null,
       memoPages: [memo, ...(session.memoPages ?? [])],
       role: session.role ?? null,
@@ -117,7 +120,10 @@ export class Descriptions {
     }
   }
 
-  workspace(workspace: Workspace): WorkspaceDescription {
+  workspace(
+    workspace: Workspace,
+    folders: readonly FolderReference[] = getFolders(this.deps.store),
+  ): WorkspaceDescription {
     const { id, name, path, branchName, sessions, aiRegistration } = workspace
     return {
       id,
@@ -127,7 +133,7 @@ export class Descriptions {
       ...(branchName === undefined ? {} : { branchName }),
       sessionCount: sessions.length,
       aiSessionCount: sessions.filter(session => session.aiControl).length,
-      folder: reference(getFolders(this.deps.store), workspace.folderId),
+      folder: reference(folders, workspace.folderId),
       registeredBy: aiRegistration ? 'ai' : 'user',
       registeredByClient: aiRegistration?.client ?? '',
       ephemeral: aiRegistration?.ephemeral === true,

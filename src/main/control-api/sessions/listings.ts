@@ -1,6 +1,8 @@
 import { matchesSessionLabels } from '../../../shared/records/labels'
 import type { SessionRole } from '../../../shared/records/workspaces'
 import type { SessionPeek } from '../../../shared/session-peek'
+import type { SessionFolders } from '../../organisation/session-folders'
+import { getFolders } from '../../records/sidebar-folders'
 import type { RecordStore } from '../../records/store'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { Descriptions, SessionDescription, WorkspaceDescription } from './descriptions'
@@ -21,6 +23,7 @@ interface ListingsDependencies {
   records: SessionRecords
   descriptions: Descriptions
   states: SessionStates
+  sessionFolders: Pick<SessionFolders, 'list'>
   mirror: Pick<TerminalMirror, 'flush' | 'summary' | 'lastOutputAt'>
 }
 
@@ -29,24 +32,26 @@ export class Listings {
   constructor(private readonly deps: ListingsDependencies) {}
 
   readonly listSessions = ({ scope, role = null, tag, query }: SessionFilter = {}): SessionDescription[] => {
-    const { records, descriptions } = this.deps
+    const { records, descriptions, sessionFolders } = this.deps
     const wanted = wordsOf(query)
+    const folders = sessionFolders.list()
     return records
       .workspaces()
       .flatMap(workspace => workspace.sessions.map(session => ({ workspace, session })))
       .filter(({ session }) => scope === 'all' || session.aiControl)
       .filter(({ session }) => matchesSessionLabels(session, { role, tag: tag?.trim() || null }))
       .filter(({ workspace, session }) => holds(wanted, [session.name, workspace.name, session.cwd]))
-      .map(entry => descriptions.session(entry))
+      .map(entry => descriptions.session(entry, folders))
   }
 
   readonly listWorkspaces = (query?: string): WorkspaceDescription[] => {
-    const { records, descriptions } = this.deps
+    const { store, records, descriptions } = this.deps
     const wanted = wordsOf(query)
+    const folders = getFolders(store)
     return records
       .workspaces()
       .filter(({ name, path }) => holds(wanted, [name, path]))
-      .map(workspace => descriptions.workspace(workspace))
+      .map(workspace => descriptions.workspace(workspace, folders))
   }
 
   readonly listTemplates = (): { id: string; name: string; command: string; description: string }[] =>
@@ -66,8 +71,7 @@ export class Listings {
         const { text, isRecap } = mirror.summary(sessionId)
         return {
           sessionId,
-          state: states.stateOf(sessionId),
-          awaitingInput: states.awaitsInput(sessionId),
+          ...states.read(sessionId),
           lastLine: text,
           lastLineIsRecap: isRecap,
           lastOutputAt: mirror.lastOutputAt(sessionId),

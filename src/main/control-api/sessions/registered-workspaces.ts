@@ -1,6 +1,7 @@
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { ChecklistStore } from '../../organisation/checklist-store'
 import type { RecordStore } from '../../records/store'
+import { ControlApiError } from '../control-api-error'
 import type { SessionRecords } from './session-records'
 
 /** Removes workspaces that agents registered. Those for their sessions only go away with the last one. */
@@ -23,6 +24,27 @@ export class RegisteredWorkspaces {
 
   pruneSpentEphemeral(): void {
     for (const { id } of this.records.workspaces()) this.removeIfSpentEphemeral(id)
+  }
+
+  /** Takes a workspace off the sidebar for an agent. The folder itself stays as it is. */
+  readonly unregisterWorkspace = (workspaceId: string): void => {
+    const workspaces = this.records.workspaces()
+    const workspace = this.records.requireWorkspace(workspaceId, workspaces)
+    const { aiRegistration, isHome, isPlayground, sessions } = workspace
+    if (!aiRegistration || isHome || isPlayground) {
+      const message =
+        'The user added this workspace; only workspaces the API registered can be unregistered. Ask the user to remove it.'
+      throw new ControlApiError(403, 'not_ai_registered', message)
+    }
+    if (sessions.length > 0) {
+      const message = `The workspace still has ${sessions.length} open session(s). Close them first.`
+      throw new ControlApiError(409, 'has_sessions', message)
+    }
+    if (workspaces.some(({ parentWorkspaceId }) => parentWorkspaceId === workspaceId)) {
+      const message = 'Worktree workspaces are registered under this one. Remove them first.'
+      throw new ControlApiError(409, 'has_worktrees', message)
+    }
+    this.removeWorkspace(workspaceId)
   }
 
   removeWorkspace(workspaceId: string): void {

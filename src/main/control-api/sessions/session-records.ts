@@ -38,14 +38,28 @@ export class SessionRecords {
     throw new ControlApiError(404, 'workspace_not_found', `No workspace with id ${workspaceId}.`)
   }
 
-  /** Changes a session in place and answers it as it is now. */
-  changeSession(sessionId: string, change: (session: TerminalSession) => void): SessionEntry {
+  /** Changes a session in place, unless `change` answers false, and answers it as it is now. */
+  changeSession(
+    sessionId: string,
+    // biome-ignore lint/suspicious/noConfusingVoidType: most changes have nothing to answer.
+    change: (session: TerminalSession) => boolean | void,
+    what: { memoWritten?: true } = {},
+  ): SessionEntry {
     const workspaces = this.workspaces()
     const entry = this.requireSession(sessionId, workspaces)
-    change(entry.session)
+    if (change(entry.session) === false) return entry
     this.store.set('workspaces', workspaces)
+    return this.tellUpdated(sessionId, entry, what)
+  }
+
+  /** Tells the windows of a session that was changed, also by others than `changeSession`. */
+  tellUpdated(
+    sessionId: string,
+    entry = this.requireSession(sessionId),
+    what: { memoWritten?: true } = {},
+  ): SessionEntry {
     const { workspace, session } = entry
-    this.tell({ type: 'updated', workspaceId: workspace.id, sessionId, session })
+    this.tell({ type: 'updated', workspaceId: workspace.id, sessionId, session, ...what })
     return entry
   }
 

@@ -19,15 +19,18 @@ interface SessionStatesDependencies {
 export class SessionStates {
   constructor(private readonly deps: SessionStatesDependencies) {}
 
-  stateOf(sessionId: string, quietMs = DEFAULT_QUIET_MS): SessionState {
-    const { terminals, mirror, activity } = this.deps
-    if (mirror.hasExited(sessionId)) return 'exited'
-    if (!terminals.hasTerminal(sessionId)) return 'starting'
-    if (Date.now() - mirror.lastOutputAt(sessionId) < quietMs) return 'busy'
-    return activity(sessionId).state === 'working' ? 'busy' : 'idle'
+  /** One look at the screen tells both. */
+  read(sessionId: string, quietMs = DEFAULT_QUIET_MS): { state: SessionState; awaitingInput: boolean } {
+    const activity = this.deps.activity(sessionId).state
+    const state = this.stateOf(sessionId, activity === 'working', quietMs)
+    return { state, awaitingInput: activity === 'waiting' }
   }
 
-  awaitsInput(sessionId: string): boolean {
-    return this.deps.activity(sessionId).state === 'waiting'
+  private stateOf(sessionId: string, isWorking: boolean, quietMs: number): SessionState {
+    const { terminals, mirror } = this.deps
+    if (mirror.hasExited(sessionId)) return 'exited'
+    if (!terminals.hasTerminal(sessionId)) return 'starting'
+    const isQuiet = Date.now() - mirror.lastOutputAt(sessionId) >= quietMs
+    return isQuiet && !isWorking ? 'idle' : 'busy'
   }
 }

@@ -4,7 +4,7 @@ export const ENTER = '\r'
 export const ESCAPE = '\x1b'
 
 /** The keys that callers can name, as a terminal sends them. */
-const NAMED_KEYS: ReadonlyMap<string, string> = new Map([
+export const NAMED_KEYS: ReadonlyMap<string, string> = new Map([
   ['enter', ENTER],
   ['escape', ESCAPE],
   ['esc', ESCAPE],

@@ -1,7 +1,7 @@
-import type { WindowRequests } from '../../bridge/types'
-import type { ControlApiState } from '../../shared/control-api/state'
-import { type ControlApiSettings, DEFAULT_CONTROL_API } from '../../shared/records/settings'
-import { type RecordStore, storedSettings } from '../records/store'
+import type { WindowRequests } from '../../../bridge/types'
+import type { ControlApiState } from '../../../shared/control-api/state'
+import { type ControlApiSettings, DEFAULT_CONTROL_API } from '../../../shared/records/settings'
+import { type RecordStore, storedSettings } from '../../records/store'
 import type { ControlApiServer } from './control-api-server'
 
 export const controlApiSettings = (store: RecordStore): ControlApiSettings => ({

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { RecordStore } from '../records/store'
+import type { RecordStore } from '../../records/store'
 
 const TOKEN_BYTES = 24
 

@@ -1,0 +1,111 @@
+import { ControlApiError } from '../control-api-error'
+import type { ControlApiService } from '../control-api-service'
+import { type Fields, InvalidParams } from '../routes/fields'
+import { INSTRUCTIONS } from './instructions'
+import type { ToolInput } from './tools/tool'
+import { TOOLS } from './tools/tools'
+
+/** The first is offered to clients that ask for none of these. */
+const PROTOCOL_VERSIONS: readonly unknown[] = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05']
+
+const PARSE_ERROR = -32700
+const INVALID_REQUEST = -32600
+const METHOD_NOT_FOUND = -32601
+const INVALID_PARAMS = -32602
+
+type Caller = Omit<ToolInput, 'args'>
+
+interface RpcAnswer {
+  jsonrpc: '2.0'
+  id: unknown
+  result?: unknown
+  error?: { code: number; message: string }
+}
+
+/**
+ * Answers one message of the Model Context Protocol, or several. Each stands alone: nothing is kept from one to the
+ * next. Undefined when there is nothing to answer.
+ */
+export async function handleMcpBody(
+  service: ControlApiService,
+  rawBody: string,
+  appVersion: string,
+  caller: Caller,
+): Promise<RpcAnswer | RpcAnswer[] | undefined> {
+  let body: unknown
+  try {
+    body = JSON.parse(rawBody)
+  } catch {
+    return rpcError(null, PARSE_ERROR, 'Parse error')
+  }
+  const handle = (message: unknown) => handleOne(service, message, appVersion, caller)
+  if (!Array.isArray(body)) return handle(body)
+  const answers = (await Promise.all(body.map(handle))).filter(answer => answer !== undefined)
+  return answers.length > 0 ? answers : undefined
+}
+
+async function handleOne(
+  service: ControlApiService,
+  message: unknown,
+  appVersion: string,
+  caller: Caller,
+): Promise<RpcAnswer | undefined> {
+  const { jsonrpc, id, method, params } = isObject(message) ? message : {}
+  if (jsonrpc !== '2.0' || typeof method !== 'string') {
+    return rpcError(id, INVALID_REQUEST, 'Invalid JSON-RPC request')
+  }
+  // Nobody waits for an answer, and nothing is done for nobody.
+  if (id === undefined) return undefined
+  const known = isObject(params) ? params : {}
+  switch (method) {
+    case 'initialize':
+      return { jsonrpc, id, result: introduction(known['protocolVersion'], appVersion) }
+    case 'ping':
+      return { jsonrpc, id, result: {} }
+    case 'tools/list':
+      return { jsonrpc, id, result: { tools: TOOLS.map(({ run: _, ...tool }) => tool) } }
+    case 'tools/call':
+      try {
+        return { jsonrpc, id, result: await callTool(service, known, caller) }
+      } catch (error) {
+        if (error instanceof InvalidParams) return rpcError(id, INVALID_PARAMS, error.message)
+        const text = error instanceof ControlApiError ? `${error.code}: ${error.message}` : messageOf(error)
+        return { jsonrpc, id, result: { content: [{ type: 'text', text }], isError: true } }
+      }
+    default:
+      return rpcError(id, METHOD_NOT_FOUND, `Method not found: ${method}`)
+  }
+}
+
+function introduction(wanted: unknown, version: string) {
+  return {
+    protocolVersion: PROTOCOL_VERSIONS.includes(wanted) ? wanted : PROTOCOL_VERSIONS[0],
+    capabilities: { tools: { listChanged: false } },
+    serverInfo: { name: 'orvane', title: 'Orvane', version },
+    instructions: INSTRUCTIONS,
+  }
+}
+
+async function callTool(service: ControlApiService, { name, arguments: args }: Fields, caller: Caller) {
+  const known = args ?? {}
+  if (typeof name !== 'string' || !isObject(known)) {
+    throw new InvalidParams('tools/call needs name and an arguments object')
+  }
+  const tool = TOOLS.find(tool => tool.name === name)
+  if (!tool) throw new InvalidParams(`Unknown tool: ${name}`)
+  const answer = await tool.run(service, { ...caller, args: known })
+  const text = typeof answer === 'string' ? answer : JSON.stringify(answer, null, 1)
+  return { content: [{ type: 'text', text }] }
+}
+
+function rpcError(id: unknown, code: number, message: string): RpcAnswer {
+  return { jsonrpc: '2.0', id: id ?? null, error: { code, message } }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
+function isObject(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

@@ -1,0 +1,20 @@
+import type { SessionLabelChange } from '../../../shared/records/labels'
+import { parseSessionWorkRole, SESSION_WORK_ROLES } from '../../../shared/records/session-roles'
+import type { SessionRole } from '../../../shared/records/workspaces'
+import { ControlApiError } from '../control-api-error'
+
+/** Reads a role from outside; null stands for none. */
+export function checkRole(value: unknown): SessionRole | null {
+  const role = parseSessionWorkRole(value)
+  if (role !== 'invalid') return role
+  const message = `role must be one of ${SESSION_WORK_ROLES.join(', ')}, or null to clear it.`
+  throw new ControlApiError(400, 'bad_role', message)
+}
+
+/** Reads role and tags from outside, as far as they were sent. */
+export function checkLabels({ role, tags }: { role?: unknown; tags?: unknown }): SessionLabelChange {
+  const checked = role === undefined ? {} : { role: checkRole(role) }
+  if (tags === undefined) return checked
+  if (Array.isArray(tags)) return { ...checked, tags }
+  throw new ControlApiError(400, 'bad_request', 'tags must be an array of strings.')
+}

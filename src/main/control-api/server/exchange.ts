@@ -1,0 +1,62 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { ControlApiError } from '../control-api-error'
+
+const MAX_BODY_BYTES = 1024 * 1024
+
+export interface Reply {
+  status: number
+  /** Sent as JSON; none sends no body. */
+  body?: unknown
+  headers?: Readonly<Record<string, string>>
+}
+
+export function send(response: ServerResponse, { status, body, headers = {} }: Reply): void {
+  if (response.headersSent || response.destroyed) return
+  const text = body === undefined ? undefined : JSON.stringify(body)
+  const type = text === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8' }
+  response.writeHead(status, { ...type, ...headers }).end(text)
+}
+
+export function refusal(error: unknown): Reply {
+  if (!(error instanceof ControlApiError)) {
+    const message = error instanceof Error ? error.message : String(error)
+    return { status: 500, body: { error: { code: 'internal', message } } }
+  }
+  const { status, code, message, details } = error
+  return {
+    status,
+    body: { error: { code, message, ...details } },
+    ...(status === 401 && { headers: { 'WWW-Authenticate': 'Bearer' } }),
+  }
+}
+
+/** Fires when the client leaves before it has its whole answer. */
+export function leaveSignal(response: ServerResponse): AbortSignal {
+  const left = new AbortController()
+  response.once('close', () => {
+    if (!response.writableFinished) left.abort()
+  })
+  return left.signal
+}
+
+export function readBody(request: IncomingMessage, response: ServerResponse): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = []
+    let size = 0
+    const take = (chunk: Buffer) => {
+      size += chunk.length
+      if (size <= MAX_BODY_BYTES) {
+        chunks.push(chunk)
+        return
+      }
+      request.off('data', take).pause()
+      // The rest of the body would be taken for the next request.
+      response.setHeader('Connection', 'close')
+      reject(new ControlApiError(413, 'too_large', 'Request body is limited to 1 MB'))
+    }
+    request
+      .on('data', take)
+      .once('end', () => resolve(Buffer.concat(chunks).toString()))
+      .once('error', reject)
+  })
+}
