@@ -23,7 +23,21 @@ import type {
 import type { AgentStatusUpdate } from '../shared/agent-status'
 import type { ControlApiSessionEvent } from '../shared/control-api/session-event'
 import type { ControlApiState } from '../shared/control-api/state'
-import type { ChatThread, ListedThread } from '../shared/conversation/threads'
+import type { PromptAnswer } from '../shared/conversation/agent-prompt'
+import type { ConversationChanges } from '../shared/conversation/changes'
+import type { ChatCommand } from '../shared/conversation/chat-command'
+import type {
+  AnswerResult,
+  AttachResult,
+  ForkResult,
+  PlaceDraftResult,
+  SendResult,
+  StopResult,
+  TakeDraftResult,
+} from '../shared/conversation/chat-result'
+import type { BackgroundTasks, SendOptions } from '../shared/conversation/chat-transport'
+import type { ConversationSnapshot } from '../shared/conversation/snapshot'
+import type { ChatThread, ForkRequest, ListedThread } from '../shared/conversation/threads'
 import type {
   DictationCancelReason,
   DictationContext,
@@ -334,31 +348,36 @@ export const CONTRACT = {
   getChatThreads: request<[sessionId: string], ChatThread[]>(),
 
   // Conversation and chat
-  getConversation: request<[sessionId: string, limit?: number], unknown>(),
-  subscribeConversation: request<[sessionId: string], unknown>(),
-  unsubscribeConversation: request<[sessionId: string], unknown>(),
-  onConversationChanged: subscription<[], [payload: unknown]>(),
-  sendChatMessage: request<[sessionId: string, text: string, options: unknown], unknown>(),
-  cancelQueuedChat: request<[sessionId: string], unknown>(),
-  placeChatDraftInTerminal: request<[sessionId: string, text: string], unknown>(),
-  takeTerminalDraft: request<[sessionId: string, returned?: unknown], unknown>(),
-  discardQueuedChat: request<[sessionId: string, id: string], unknown>(),
-  sendQueuedChatNow: request<[sessionId: string, id: string], unknown>(),
-  interruptChat: request<[sessionId: string], unknown>(),
-  forkChat: request<[sessionId: string, request: unknown], unknown>(),
-  answerPrompt: request<[sessionId: string, answer: unknown], unknown>(),
-  subscribeChatThreads: request<[sessionId: string], unknown>(),
-  unsubscribeChatThreads: request<[sessionId: string], unknown>(),
-  onChatThreadsChanged: subscription<[], [payload: unknown]>(),
+  getConversation: request<[sessionId: string, limit?: number], ConversationSnapshot | null>(),
+  /** As `getConversation`, for a page that names the turns that it has already: see `KnownTurns`. */
+  getConversationChanges: request<
+    [sessionId: string, limit: number | undefined, known: number[]],
+    ConversationChanges | null
+  >(),
+  subscribeConversation: request<[sessionId: string], void>(),
+  unsubscribeConversation: request<[sessionId: string], void>(),
+  onConversationChanged: subscription<[], [change: { sessionId: string; revision: number }]>(),
+  sendChatMessage: request<[sessionId: string, text: string, options?: SendOptions], SendResult>(),
+  cancelQueuedChat: request<[sessionId: string], void>(),
+  placeChatDraftInTerminal: request<[sessionId: string, text: string], PlaceDraftResult>(),
+  takeTerminalDraft: request<[sessionId: string, returned?: string], TakeDraftResult>(),
+  discardQueuedChat: request<[sessionId: string, id: string], boolean>(),
+  sendQueuedChatNow: request<[sessionId: string, id: string], SendResult>(),
+  interruptChat: request<[sessionId: string], StopResult>(),
+  forkChat: request<[sessionId: string, request: ForkRequest], ForkResult>(),
+  answerPrompt: request<[sessionId: string, answer: PromptAnswer], AnswerResult>(),
+  subscribeChatThreads: request<[sessionId: string], void>(),
+  unsubscribeChatThreads: request<[sessionId: string], void>(),
+  onChatThreadsChanged: subscription<[], [change: { sessionId: string }]>(),
   subscribeAllChatThreads: request<[], void>(),
   unsubscribeAllChatThreads: request<[], void>(),
   onAllChatThreadsChanged: subscription<[], []>(),
-  getChatImage: request<[sessionId: string, ref: unknown], unknown>(),
-  getChatToolOutput: request<[sessionId: string, ref: unknown], unknown>(),
-  listChatCommands: request<[sessionId: string], unknown>(),
-  listChatBackgroundTasks: request<[sessionId: string], unknown>(),
-  saveChatAttachment: request<[name: string, bytes: unknown], unknown>(),
-  openChatPath: request<[target: string, sessionId: string], unknown>(),
+  getChatImage: request<[sessionId: string, ref: string], string | null>(),
+  getChatToolOutput: request<[sessionId: string, ref: string], string | null>(),
+  listChatCommands: request<[sessionId: string], readonly ChatCommand[]>(),
+  listChatBackgroundTasks: request<[sessionId: string], BackgroundTasks>(),
+  saveChatAttachment: request<[name: string, bytes: unknown], AttachResult>(),
+  openChatPath: request<[target: string, sessionId?: string], Outcome>(),
 
   // Dictation
   dictationStatus: request<[], DictationStatus>(),

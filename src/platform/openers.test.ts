@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -49,6 +49,21 @@ test('the address of a file shows it in its folder, and never opens or runs it',
   expect(await openers.openAddress(`file://elsewhere${pathname}`)).toContain('this machine')
   expect(await openers.openAddress(`${href}.gone`)).toContain('gone')
   expect(opened()).toHaveLength(6)
+})
+
+test('a document is opened, and what would run is shown in its folder', async () => {
+  opener('open')
+  const openers = new Openers(openWithSystem('darwin'))
+  const file = (name: string, mode = 0o644) => {
+    writeFileSync(join(folder, name), '', { mode })
+    return join(folder, name)
+  }
+  const link = join(folder, 'notes')
+  symlinkSync(file('hidden.command'), link)
+  const programs = [file('tool', 0o755), file('Menu.Desktop'), link]
+  const documents = [file('a.md'), folder]
+  for (const path of [...programs, ...documents]) expect(await openers.openDocument(path)).toBe('')
+  expect(opened()).toEqual([...programs.flatMap(path => ['-R', path]), ...documents])
 })
 
 test('what cannot be opened is answered as a text', async () => {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { realpath, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -38,9 +39,24 @@ export class Openers {
     return missing(path) ?? this.open({ kind: 'path', target: path })
   }
 
+  /** As `openPath`, but what the system would run is shown in its folder. */
+  async openDocument(path: string): Promise<string> {
+    return missing(path) ?? ((await wouldRun(path)) ? this.revealFile(path) : this.openPath(path))
+  }
+
   async revealFile(path: string): Promise<string> {
     return missing(path) ?? this.open({ kind: 'reveal', target: path })
   }
+}
+
+/** Programs, and files that start one when they are opened, by their endings. */
+const RUN_WHEN_OPENED = /\.(?:app|command|tool|terminal|workflow|action|jar|desktop|fileloc|inetloc)$/i
+
+async function wouldRun(path: string): Promise<boolean> {
+  const target = await realpath(path)
+  const found = await stat(target)
+  const isProgram = found.isFile() && (found.mode & 0o111) !== 0
+  return isProgram || RUN_WHEN_OPENED.test(path) || RUN_WHEN_OPENED.test(target)
 }
 
 function missing(path: string): string | undefined {

@@ -114,6 +114,12 @@ export class StandIn {
     return this.#draft ? Promise.resolve() : new Promise(resolve => (this.#onDraft = resolve))
   }
 
+  /** Puts a message into the input box again, as Claude Code does when it was stopped early. @param {string} text */
+  putBack(text) {
+    this.#draft = this.#fold(text)
+    this.refresh()
+  }
+
   /** The next Enters do nothing, as happens to agents that are busy. @param {number} count */
   loseEnters(count) {
     this.#lostEnters = count
@@ -231,7 +237,8 @@ export class StandIn {
     if (key === '\r' && this.#lostEnters > 0) this.#lostEnters--
     else if (key === '\r') this.#send()
     else if (key === '\x7f') this.#draft = this.#draft.replace(/.$/su, '')
-    else if (key === '\x03' || key === '\x15') this.#draft = ''
+    else if (key === '\x03') this.#draft = ''
+    else if (key === '\x15') this.#draft = this.#draft.replace(/[^\n]*$/, '')
     else if (key.startsWith(PASTE_START)) {
       this.#draft += this.#fold(key.slice(PASTE_START.length, -PASTE_END.length).replaceAll('\r', '\n'))
     } else if (key >= ' ') this.#draft += key

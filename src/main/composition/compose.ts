@@ -11,6 +11,7 @@ import { LoopManager } from '../schedule/loop-manager'
 import { registerSourceControlRequests } from '../source-control/requests'
 import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
+import { composeChats } from './chats'
 import { composeControlApi } from './control-api'
 import { composeDictation } from './dictation'
 import { composeFiles } from './files'
@@ -84,6 +85,10 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     messages,
     terminals,
     revealSession: id => controlApi.service.revealSession(id),
+    conversations: {
+      threadReplies: (...thread) => chats.threadReplies(...thread),
+      replyQuote: (...reply) => chats.replyQuote(...reply),
+    },
   })
   const controlApi = composeControlApi({
     app,
@@ -98,6 +103,18 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     agentConversations,
     organisation,
     phone,
+    chats: () => chats,
+  })
+  const chats = composeChats({
+    app,
+    desktop,
+    store,
+    messages,
+    agents,
+    terminals,
+    status,
+    organisation,
+    controlApi,
   })
   const dictation = composeDictation({ app, desktop, store, messages })
   composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi })
@@ -126,6 +143,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     agentConversations,
     organisation,
     controlApi,
+    chats,
     dictation,
     windows,
     updater,

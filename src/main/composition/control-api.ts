@@ -6,6 +6,7 @@ import { registerControlApiRequests } from '../control-api/requests'
 import { ControlApiServer } from '../control-api/server/control-api-server'
 import { controlApiSettings, registerServerRequests } from '../control-api/server/requests'
 import { ControlApiToken } from '../control-api/server/token'
+import type { ConversationService } from '../conversation/conversation-service'
 import { orvaneFolder } from '../disk/orvane-folder'
 import { storedWorkspaces } from '../records/store'
 import { startCommandReader } from './agents'
@@ -20,21 +21,24 @@ export interface ControlApi {
   start(): Promise<void>
 }
 
-type ControlApiNeeds = Pick<
-  Services,
-  | 'app'
-  | 'store'
-  | 'messages'
-  | 'agents'
-  | 'terminals'
-  | 'status'
-  | 'usage'
-  | 'monitor'
-  | 'sessionSyncs'
-  | 'agentConversations'
-  | 'organisation'
-  | 'phone'
->
+interface ControlApiNeeds
+  extends Pick<
+    Services,
+    | 'app'
+    | 'store'
+    | 'messages'
+    | 'agents'
+    | 'terminals'
+    | 'status'
+    | 'usage'
+    | 'monitor'
+    | 'sessionSyncs'
+    | 'agentConversations'
+    | 'organisation'
+    | 'phone'
+  > {
+  chats(): ConversationService
+}
 
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
   const { app, store, messages, agents, terminals, status, usage, organisation, agentConversations } =
@@ -55,8 +59,15 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     usage: () => usage.getSnapshot(),
     startCommands: startCommandReader(agents),
     watchCodexStart: agents.captures.startCodexCapture,
-    noteApiInput: (id, text, { caller, client }, at) =>
-      inputs.note(id, text, { callerId: caller, callerName: nameOf(caller), client }, at),
+    noteApiInput: (id, text, { caller, client }, at) => {
+      inputs.note(id, text, { callerId: caller, callerName: nameOf(caller), client }, at)
+      services.chats().marksChanged(id)
+    },
+    conversationSnapshot: (id, limit) => services.chats().getConversation(id, limit),
+    forkConversation: async (id, request, aiClient) => {
+      await agents.ensureShellAliases()
+      return services.chats().fork(id, request, undefined, { aiClient })
+    },
     onSessionForgotten: id => {
       forgetSession(services, id)
       inputs.forget(id)
@@ -91,7 +102,7 @@ function obstacleIn(env: NodeJS.ProcessEnv): string | undefined {
 
 /** Drops everything that is kept of a session beside its record, which is still stored when this is called. */
 function forgetSession(services: ControlApiNeeds, id: string): void {
-  const { terminals, status, organisation, agents, sessionSyncs, phone } = services
+  const { terminals, status, organisation, agents, sessionSyncs, phone, chats } = services
   terminals.scrollback.forget(id)
   terminals.eventLog.forget(id)
   status.activities.forget(id)
@@ -100,4 +111,5 @@ function forgetSession(services: ControlApiNeeds, id: string): void {
   agents.restores.pendingSessionRestores.delete(id)
   sessionSyncs.forget(id)
   phone.forgetSession(id)
+  chats().forget(id)
 }

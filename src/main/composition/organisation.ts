@@ -1,4 +1,3 @@
-import { type ChatThreadSources, chatThreadParentIds } from '../organisation/chat-threads'
 import { ChecklistStore } from '../organisation/checklist-store'
 import { InboxStore } from '../organisation/inbox-store'
 import { RecentSessions } from '../organisation/recent-sessions'
@@ -13,6 +12,7 @@ import {
 import { SessionFolders } from '../organisation/session-folders'
 import { SessionRelations } from '../organisation/session-relations'
 import { SessionTabs } from '../organisation/session-tabs'
+import { type ThreadConversations, ThreadLists } from '../organisation/thread-lists'
 import { ThreadWatch } from '../organisation/thread-watch'
 import { storedSessionIds, storedWorkspaces } from '../records/store'
 import type { Services } from './services'
@@ -31,6 +31,7 @@ export interface Organisation {
 
 interface OrganisationNeeds extends Pick<Services, 'store' | 'messages' | 'terminals'> {
   revealSession(id: string): void
+  conversations: ThreadConversations
 }
 
 export function composeOrganisation({
@@ -38,14 +39,14 @@ export function composeOrganisation({
   messages,
   terminals,
   revealSession,
+  conversations,
 }: OrganisationNeeds): Organisation {
   const { broadcast } = messages
-  let threadParents: ReadonlySet<string> = new Set()
   const relations = new SessionRelations(store, shown => {
-    threadParents = chatThreadParentIds(shown)
+    threads.relationsChanged(shown)
     broadcast('sessionRelations', shown)
+    threadWatch.refresh()
   })
-  threadParents = chatThreadParentIds(relations.list())
   const folders = new SessionFolders(store)
   const recentSessions = new RecentSessions(store)
   const sessionTabs = new SessionTabs(store)
@@ -57,21 +58,24 @@ export function composeOrganisation({
   registerInboxRequests(messages, inbox)
   registerChecklistRequests(messages, checklists)
   registerViewRequests(messages, recentSessions, sessionTabs, revealSession)
-  const threads: ChatThreadSources = {
-    relations: () => relations.list(),
-    sessions: () =>
-      storedWorkspaces(store).flatMap(workspace =>
-        workspace.sessions.map(({ id, name }) => ({ id, name, workspaceName: workspace.name })),
-      ),
-    screen: terminals.mirror,
-  }
-  const threadWatch = new ThreadWatch(
-    () => threadParents,
-    threads,
-    () => broadcast('allChatThreadsChanged'),
+  const threads = new ThreadLists(
+    {
+      relations: () => relations.list(),
+      sessions: () =>
+        storedWorkspaces(store).flatMap(workspace =>
+          workspace.sessions.map(({ id, name }) => ({ id, name, workspaceName: workspace.name })),
+        ),
+      screen: terminals.mirror,
+    },
+    conversations,
   )
+  const threadWatch = new ThreadWatch({
+    lists: threads,
+    onThreadsChanged: (sessionId, pageId) => messages.tell(pageId, 'chatThreadsChanged', { sessionId }),
+    onListChanged: pageId => messages.tell(pageId, 'allChatThreadsChanged'),
+  })
   messages.pages.on('gone', pageId => threadWatch.forgetPage(pageId))
-  registerThreadRequests(messages, () => threadParents, threads, threadWatch)
+  registerThreadRequests(messages, threads, threadWatch)
 
   const ofSessions = [relations, recentSessions, sessionTabs, inbox]
   return {

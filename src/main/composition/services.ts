@@ -4,6 +4,7 @@ import type { Updater } from '../../platform/updater'
 import type { AgentServices } from '../agent-links/agent-services'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import type { SessionSyncs } from '../agent-links/syncs/session-syncs'
+import type { ConversationService } from '../conversation/conversation-service'
 import type { Phone } from '../phone/set-up-phone'
 import type { RecordStore } from '../records/store'
 import type { CronService } from '../schedule/cron-service'
@@ -40,6 +41,8 @@ export interface Services {
   agentConversations: AgentConversations
   organisation: Organisation
   controlApi: ControlApi
+  /** The conversations behind all chats. */
+  chats: ConversationService
   dictation: Dictation
   windows: Windows
   updater: Updater

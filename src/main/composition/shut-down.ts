@@ -10,7 +10,8 @@ const PATIENCE_MS = 5000
 
 /** Ends everything that lives as long as the application, and then installs an update that waits for that. */
 export async function shutDown(services: Services): Promise<void> {
-  const { hooks, crons, controlApi, phone, status, usage, monitor, sessionSyncs, organisation } = services
+  const { hooks, crons, controlApi, phone, status, usage, monitor, sessionSyncs, organisation, chats } =
+    services
   const { terminals, dictation, desktop, updater } = services
   await stopAll([
     crons,
@@ -22,6 +23,7 @@ export async function shutDown(services: Services): Promise<void> {
     usage,
     monitor.ports,
     organisation.threadWatch,
+    chats,
     sessionSyncs,
     terminals.scrollback,
     terminals,

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { SessionRelation } from '../../shared/organisation/relations'
 import { allChatThreads, chatThreadParentIds, chatThreadsFor, pollChatThreadChanges } from './chat-threads'
 import { ReplyCounter } from './reply-counter'
+import { ThreadLists } from './thread-lists'
 import { ThreadWatch } from './thread-watch'
 
 const thread = (from: string, to: string, at: number): SessionRelation => ({
@@ -69,46 +70,98 @@ test('notices what people would see, and reads nothing without threads', () => {
   expect(sources.relations).not.toHaveBeenCalled()
 })
 
-test('tells of changes for as long as a page wants to hear of them', () => {
+test('tells of changes for as long as somebody shows the threads', async () => {
   vi.useFakeTimers()
-  const changed = vi.fn()
-  const sources = { relations: () => relations, sessions: () => sessions, screen }
-  const watch = new ThreadWatch(() => chatThreadParentIds(relations), sources, changed)
-  const changesIn = (ms: number) => {
-    changed.mockClear()
-    output['asks'] = (output['asks'] ?? 0) + 30_000
-    vi.advanceTimersByTime(ms)
-    return changed.mock.calls.length
+  const heard: string[] = []
+  const lists = new ThreadLists(sources, { threadReplies: async () => 1, replyQuote: async () => '' })
+  const watch = new ThreadWatch({
+    lists,
+    onThreadsChanged: (sessionId, page) => heard.push(`${page} ${sessionId}`),
+    onListChanged: page => heard.push(`${page} all`),
+  })
+  const changesIn = async (ms: number, changes = true) => {
+    heard.length = 0
+    if (changes) output['asks'] = (output['asks'] ?? 0) + 30_000
+    await vi.advanceTimersByTimeAsync(ms)
+    return heard.toSorted()
   }
-  watch.subscribe(1)
-  watch.subscribe(1)
-  watch.subscribe(2)
-  expect(changesIn(3000)).toBe(1)
-  watch.unsubscribe(1)
+  watch.watch(1, 'a')
+  watch.watch(1, 'a')
+  watch.watchList(2)
+  expect(await changesIn(0, false)).toEqual(['1 a', '2 all'])
+  expect(await changesIn(3000, false)).toEqual([])
+  // Another page reads the threads itself.
+  watch.watch(3, 'a')
+  expect(await changesIn(0, false)).toEqual([])
+  expect(await changesIn(3000)).toEqual(['1 a', '2 all', '3 a'])
+  watch.unwatch(1, 'a')
   watch.forgetPage(2)
-  expect(changesIn(3000)).toBe(1)
-  watch.unsubscribe(1)
-  expect(changesIn(3000)).toBe(0)
+  watch.forgetPage(3)
+  expect(await changesIn(3000)).toEqual(['1 a'])
+  watch.unwatch(1, 'a')
+  watch.unwatch(1, 'a')
+  expect(vi.getTimerCount()).toBe(0)
+
+  const stop = watch.listen('a', () => heard.push('phone'))
+  expect(await changesIn(3000)).toContain('phone')
+  stop()
   expect(vi.getTimerCount()).toBe(0)
   vi.useRealTimers()
 })
 
-test('reads a quiet thread’s replies once, and at most five hundred stay known', () => {
-  const read = vi.fn(() => 4)
+test('looks at threads one time after the other, and goes on after a failure', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  let looks = 0
+  const changes = vi.fn(async () => {
+    looks++
+    expect(looks).toBe(1)
+    await new Promise(resolve => setTimeout(resolve, 2500))
+    looks--
+    throw new Error('unreadable')
+  })
+  const nothing = () => {}
+  const watch = new ThreadWatch({ lists: { changes }, onThreadsChanged: nothing, onListChanged: nothing })
+  watch.watch(1, 'a')
+  watch.watch(2, 'a')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(changes.mock.calls.length).toBeGreaterThan(2)
+  watch.stop()
+  vi.useRealTimers()
+})
+
+test('reads a quiet thread’s replies once, and at most five hundred stay known', async () => {
+  const read = vi.fn(async () => 4)
   let now = 10_000
   const counter = new ReplyCounter(read, () => now)
-  const reads = (...args: Parameters<ReplyCounter['count']>) => {
+  const reads = async (...[child, forkedAt, at]: Parameters<ReplyCounter['update']>) => {
     read.mockClear()
-    expect(counter.count(...args)).toBe(4)
+    await counter.update(child, forkedAt, at)
+    expect(counter.known(child, forkedAt)).toBe(4)
     return read.mock.calls.length
   }
-  expect(reads('a', 1, 9000)).toBe(1)
-  expect(reads('a', 1, 9000)).toBe(1)
+  expect(await reads('a', 1, 9000)).toBe(1)
+  expect(await reads('a', 1, 9000)).toBe(1)
   now = 14_000
-  expect(reads('a', 1, 9000)).toBe(0)
-  expect(reads('a', 2, 9000)).toBe(1)
-  for (let child = 1; child < 500; child++) counter.count(`${child}`, 1, 0)
-  expect(reads('a', 2, 9000)).toBe(0)
-  counter.count('one more', 1, 0)
-  expect(reads('a', 2, 9000)).toBe(1)
+  expect(await reads('a', 1, 9000)).toBe(0)
+  expect(await reads('a', 2, 9000)).toBe(1)
+  for (let child = 1; child < 500; child++) await counter.update(`${child}`, 1, 0)
+  expect(await reads('a', 2, 9000)).toBe(0)
+  await counter.update('one more', 1, 0)
+  expect(counter.known('a', 2)).toBeUndefined()
+})
+
+test('quotes the answers of threads, once they can be read', async () => {
+  const replyQuote = vi.fn(async () => '')
+  const lists = new ThreadLists(sources, { threadReplies: async () => 2, replyQuote })
+  const quotes = async (...args: Parameters<ThreadLists['all']>) =>
+    (await lists.all(...args)).map(({ quote, replies }) => `${quote} ${replies}`)
+  expect(await quotes(false)).toEqual(Array(4).fill(' 2'))
+  expect(replyQuote).not.toHaveBeenCalled()
+  expect(await quotes(true)).toEqual(Array(4).fill(' 2'))
+  replyQuote.mockResolvedValue('Done')
+  expect(await quotes(true)).toEqual(Array(4).fill('Done 2'))
+  replyQuote.mockClear()
+  await quotes(true)
+  expect(replyQuote).not.toHaveBeenCalled()
 })

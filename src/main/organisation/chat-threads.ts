@@ -9,7 +9,7 @@ export interface ChatThreadScreen {
   /** 0 when it printed nothing. */
   lastOutputAt(sessionId: string): number
   /** How many turns the thread has of its own; undefined when nobody can tell. */
-  replies?(sessionId: string, forkedAt: number, lastOutputAt: number): number | undefined
+  replies?(sessionId: string, forkedAt: number): number | undefined
 }
 
 export interface ThreadSession {
@@ -27,9 +27,17 @@ export interface ChatThreadSources {
 const isAnchored = ({ dismissed, kind, anchor }: SessionRelation) =>
   !dismissed && kind === 'opened' && !!anchor
 
+/** Those that make reply threads. */
+export const anchoredRelations = (relations: readonly SessionRelation[]): SessionRelation[] =>
+  relations.filter(isAnchored)
+
 /** The sessions of which answers have threads. */
 export const chatThreadParentIds = (relations: readonly SessionRelation[]): Set<string> =>
-  new Set(relations.filter(isAnchored).map(({ from }) => from))
+  new Set(anchoredRelations(relations).map(({ from }) => from))
+
+/** When a reply thread was forked; null for any other session. */
+export const threadForkedAt = (relations: readonly SessionRelation[], sessionId: string): number | null =>
+  relations.find(relation => relation.to === sessionId && isAnchored(relation))?.at ?? null
 
 const names = new Intl.Collator()
 
@@ -61,7 +69,7 @@ function readThread(
   screen: ChatThreadScreen,
 ): ChatThread {
   const lastOutputAt = screen.lastOutputAt(id)
-  const replies = screen.replies?.(id, forkedAt, lastOutputAt)
+  const replies = screen.replies?.(id, forkedAt)
   return {
     childId: id,
     name,

@@ -14,21 +14,22 @@ export class ReplyCounter {
   private readonly counts = new Map<string, ReadCount>()
 
   constructor(
-    private readonly read: (childId: string, forkedAt: number) => number | undefined,
+    private readonly read: (childId: string, forkedAt: number) => Promise<number | undefined>,
     private readonly now = Date.now,
   ) {}
 
-  count(childId: string, forkedAt: number, lastOutputAt: number): number | undefined {
+  /** As it was counted last; undefined when nobody can tell. */
+  known(childId: string, forkedAt: number): number | undefined {
     const known = this.counts.get(childId)
-    const isSettling = lastOutputAt > 0 && this.now() - lastOutputAt < REPLY_SETTLE_MS
-    if (known?.at === lastOutputAt && known.forkedAt === forkedAt && !isSettling) return known.count
-    const count = this.read(childId, forkedAt)
-    if (!known && this.counts.size >= REPLY_CACHE_MAX) this.counts.clear()
-    this.counts.set(childId, { at: lastOutputAt, forkedAt, count })
-    return count
+    return known?.forkedAt === forkedAt ? known.count : undefined
   }
 
-  forget(childId: string): void {
-    this.counts.delete(childId)
+  async update(childId: string, forkedAt: number, lastOutputAt: number): Promise<void> {
+    const known = this.counts.get(childId)
+    const isSettling = lastOutputAt > 0 && this.now() - lastOutputAt < REPLY_SETTLE_MS
+    if (known?.at === lastOutputAt && known.forkedAt === forkedAt && !isSettling) return
+    const count = await this.read(childId, forkedAt)
+    if (!this.counts.has(childId) && this.counts.size >= REPLY_CACHE_MAX) this.counts.clear()
+    this.counts.set(childId, { at: lastOutputAt, forkedAt, count })
   }
 }

@@ -1,12 +1,12 @@
 import type { WindowRequests } from '../../bridge/types'
 import { checkChecklistInput, checkItemTexts, cleanText } from '../../shared/organisation/checklists'
-import { allChatThreads, type ChatThreadSources, chatThreadsFor } from './chat-threads'
 import type { ChecklistStore } from './checklist-store'
 import type { InboxStore } from './inbox-store'
 import type { RecentSessions } from './recent-sessions'
 import type { SessionFolders } from './session-folders'
 import type { SessionRelations } from './session-relations'
 import type { SessionTabs } from './session-tabs'
+import type { ThreadLists } from './thread-lists'
 import type { ThreadWatch } from './thread-watch'
 
 /** What ties sessions together, as the windows ask for it. Whatever a page sends, only ids that are text get through. */
@@ -78,23 +78,22 @@ export function registerChecklistRequests(requests: WindowRequests, checklists: 
   )
 }
 
-/** Threads in chats. Their answers are quoted once conversations can be read here. */
+/** Reply threads in chats and in the list of all. */
 export function registerThreadRequests(
   requests: WindowRequests,
-  anchoredParents: () => ReadonlySet<string>,
-  sources: ChatThreadSources,
+  lists: ThreadLists,
   watch: ThreadWatch,
 ): void {
-  requests.handle('getChatThreads', (_, id) =>
-    anchoredParents().has(id)
-      ? chatThreadsFor(id, sources.relations(), sources.sessions(), sources.screen)
-      : [],
-  )
-  requests.handle('getAllChatThreads', () =>
-    allChatThreads(anchoredParents(), sources).map(thread => ({ ...thread, quote: '' })),
-  )
-  requests.handle('subscribeAllChatThreads', ({ pageId }) => watch.subscribe(pageId))
-  requests.handle('unsubscribeAllChatThreads', ({ pageId }) => watch.unsubscribe(pageId))
+  requests.handle('getChatThreads', (_, id) => (isText(id) ? lists.of(id) : []))
+  requests.handle('subscribeChatThreads', ({ pageId }, id) => {
+    if (isText(id)) watch.watch(pageId, id)
+  })
+  requests.handle('unsubscribeChatThreads', ({ pageId }, id) => {
+    if (isText(id)) watch.unwatch(pageId, id)
+  })
+  requests.handle('getAllChatThreads', (_, quotes) => lists.all(quotes !== false))
+  requests.handle('subscribeAllChatThreads', ({ pageId }) => watch.watchList(pageId))
+  requests.handle('unsubscribeAllChatThreads', ({ pageId }) => watch.unwatchList(pageId))
 }
 
 /** The sessions that the person looks at. */

@@ -51,6 +51,11 @@ export class AgentActivities {
     return judgeAgent(signs, this.now())
   }
 
+  /** The agent has ended, whatever its screen still shows. */
+  isShellInFront(id: string): boolean {
+    return this.deps.isShellInFront(id)
+  }
+
   /** How many agents are at work, and how many wait for the person. */
   count(): { working: number; waiting: number } {
     const counts = { working: 0, waiting: 0 }

@@ -16,3 +16,13 @@ export interface ChatCommand {
   /** How often the agent has run it. */
   uses?: number
 }
+
+const TYPED_COMMAND = /^\/([\w:.-]+)(?:\s+(\S[\s\S]*))?$/
+
+/** The command, without what follows it, when a sent text needs the agent's own terminal screen. */
+export function terminalCommand(text: string, commands: readonly ChatCommand[]): string | null {
+  const [, name, rest] = TYPED_COMMAND.exec(text.trim()) ?? []
+  const command = commands.find(known => known.trigger !== '$' && known.name === name)
+  if (!name || !command?.terminal) return null
+  return command.terminal === 'always' || rest === undefined ? `/${name}` : null
+}

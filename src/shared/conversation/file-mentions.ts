@@ -4,6 +4,9 @@ export const fileMention = (path: string) => (/\s/.test(path) ? `@"${path}"` : `
 /** The folder for files that were pasted or uploaded, below the system's temporary one. */
 export const ATTACHMENT_FOLDER = 'orvane-chat'
 
+/** Begins the reference of a picture that came with a message; its path follows. */
+export const ATTACHMENT_IMAGE_REF = 'attachment:'
+
 /** A file that came with a message. */
 export interface AttachmentReference {
   path: string

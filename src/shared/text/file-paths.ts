@@ -81,3 +81,44 @@ export function codeIsFilePath(code: string): boolean {
     code.split(' ').filter(word => CODE_PATH.test(word)).length < 2
   )
 }
+
+/** A longer text has no links to files. */
+export const FILE_LINK_LIMIT = 256 * 1024
+/** Nor does one that names more files. */
+export const FILE_LINK_COUNT = 500
+
+/** The path without the line that it names, and that line. */
+export function fileLineTarget(target: string): { path: string; line?: number } {
+  const suffix = LINE_SUFFIX.exec(target)
+  if (!suffix) return { path: target }
+  const path = target.slice(0, suffix.index)
+  const line = Number(/\d+/.exec(suffix[0])![0])
+  return Number.isSafeInteger(line) && line > 0 ? { path, line } : { path }
+}
+
+/** The file that a path means in a conversation. Without a folder to start from, it stays as it is. */
+export function resolveChatPath(path: string, cwd?: string, home?: string): string {
+  if (path.startsWith('/')) return path
+  if (path.startsWith('~/') && home !== undefined) return `${home.replace(/\/$/, '')}/${path.slice(2)}`
+  if (cwd === undefined) return path
+  const names: string[] = []
+  for (const name of `${cwd.replace(/\/$/, '')}/${path}`.split('/')) {
+    if (name === '..') names.pop()
+    else if (name !== '' && name !== '.') names.push(name)
+  }
+  return `/${names.join('/')}`
+}
+
+/** In lower case, without the dot; empty when the name has none, or only one at its start. */
+export function fileExtension(path: string): string {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
+}
+
+/** Only the system's own programs show these. */
+export const SYSTEM_TYPES: ReadonlySet<string> = new Set(
+  `pdf mp4 mov m4v webm avi mkv mp3 wav m4a aac flac ogg zip gz tgz dmg pkg docx doc xlsx xls pptx ppt key pages
+  numbers hwp hwpx psd ai sketch fig`.split(/\s+/),
+)
+export const BROWSER_PAGE_EXTENSIONS: ReadonlySet<string> = new Set(['html', 'htm'])

@@ -15,6 +15,11 @@ export function cleanTerminalText(text: string): string {
  */
 export function encodeTerminalText(text: string, takesPaste: boolean): string {
   const clean = cleanTerminalText(text)
-  if (takesPaste && /[\n\t]/.test(clean)) return PASTE_START + clean + PASTE_END
+  if (takesPaste && /[\n\t]/.test(clean)) return encodePaste(clean)
   return clean.replaceAll('\n', '\r')
+}
+
+/** What to write so that a program takes the text in one piece. It must have turned bracketed paste on. */
+export function encodePaste(text: string): string {
+  return PASTE_START + cleanTerminalText(text) + PASTE_END
 }

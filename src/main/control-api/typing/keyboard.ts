@@ -90,7 +90,8 @@ export class Keyboard {
     if (!this.terminals.writeInput(terminalId, data)) throw shellExited()
   }
 
-  private async settleAfterEscape(terminalId: string): Promise<void> {
+  /** Waits until a key is taken for itself again. */
+  async settleAfterEscape(terminalId: string): Promise<void> {
     const rest = () => this.terminals.escapedAt(terminalId) + ESCAPE_SETTLE_MS - Date.now()
     while (rest() > 0) await sleep(rest())
   }

@@ -19,9 +19,8 @@ export class TextInBox {
     private readonly read: () => InputBoxReading | null,
   ) {
     const before = read()?.typed ?? ''
-    // Codex's box is read as far as its first row.
-    const shown = reader === 'codex' ? text.split('\n', 1)[0]! : text
-    this.head = whatShows(shown.trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
+    const shown = shownPart(text, reader)
+    this.head = headOf(text, reader)
     this.expected = whatShows(before + shown)
     this.placeholdersBefore = countPlaceholders(before)
   }
@@ -49,11 +48,21 @@ export class TextInBox {
   }
 }
 
-function countPlaceholders(typed: string): number {
+/** The beginning of a text as a box shows it. */
+export function headOf(text: string, reader: Reader): string {
+  return whatShows(shownPart(text, reader).trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
+}
+
+/** Codex's box is read as far as its first row. */
+function shownPart(text: string, reader: Reader): string {
+  return reader === 'codex' ? text.split('\n', 1)[0]! : text
+}
+
+export function countPlaceholders(typed: string): number {
   return typed.match(PASTE_PLACEHOLDER)?.length ?? 0
 }
 
 /** Boxes break their rows where they like, also inside words, and terminals drop what has no width. */
-function whatShows(text: string): string {
+export function whatShows(text: string): string {
   return text.replace(/[\s\p{M}\p{Cf}\p{Cs}]+/gu, '')
 }

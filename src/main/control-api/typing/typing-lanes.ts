@@ -13,4 +13,8 @@ export class TypingLanes {
     this.tails.set(terminalId, tail)
     return result
   }
+
+  isBusy(terminalId: string): boolean {
+    return this.tails.has(terminalId)
+  }
 }

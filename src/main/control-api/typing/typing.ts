@@ -53,6 +53,8 @@ export class Typing {
   readonly inTypingLane = <Result>(terminalId: string, work: () => Promise<Result>): Promise<Result> =>
     this.lanes.run(terminalId, work)
 
+  readonly isTyping = (terminalId: string): boolean => this.lanes.isBusy(terminalId)
+
   /** Types for an agent or a script. `submitted` is there only when the text surely was not sent. */
   readonly sendInput = async (
     sessionId: string,

@@ -1,4 +1,5 @@
 import type { Steps } from '../../disk/steps'
+import { keepUnchanged } from '../keep-unchanged'
 import type { TranscriptReadResult } from '../transcript-reading'
 import { opencodeMeta } from './metadata'
 import { KnownMessages } from './session-read'
@@ -21,7 +22,8 @@ export class OpencodeReading {
     if (session.kind === 'unchanged') return true
     if (session.kind !== 'session') return false
     const { messages, end, signature } = session
-    this.known = { turns: opencodeTurns(messages, end), truncated: false, meta: opencodeMeta(messages, end) }
+    const turns = keepUnchanged(this.known.turns, opencodeTurns(messages, end))
+    this.known = { turns, truncated: false, meta: opencodeMeta(messages, end) }
     this.signature = signature
     this.changed = true
     return true

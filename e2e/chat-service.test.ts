@@ -1,0 +1,127 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { KnownTurns } from '../src/shared/conversation/changes'
+import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
+import { TestApplication } from './application'
+
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUg=='
+
+const SCRIPT = `export default async agent => {
+  for (;;) {
+    const text = await agent.message()
+    if (text.includes('ask') && (await agent.choose('permission', { command: 'npm test' })) === 2) continue
+    if (await agent.work(1000)) agent.answer('Done: see notes.md')
+  }
+}`
+
+test('a window shows and continues the conversation of an agent', async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const script = join(home, 'script.mjs')
+  writeFileSync(script, SCRIPT)
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  mkdirSync(join(home, 'tmp'))
+  const app = await TestApplication.start({
+    env: {
+      HOME: home,
+      TMPDIR: join(home, 'tmp'),
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_CLAUDE_SYNC_MS: '100',
+      ORVANE_AGENT_SCRIPT: script,
+    },
+  })
+  try {
+    const page = await app.page()
+    await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
+    const sessions = () => page.evaluate(async () => (await api.getWorkspaces()).flatMap(w => w.sessions))
+    await app.until(async () => (await sessions()).length === 1, 'a session')
+    const { id } = (await sessions())[0]!
+    const screen = async () => (await page.evaluate(id => api.getTerminalPreview(id, 20), id)).join('\n')
+    await app.until(async () => (await screen()).includes('at-prompt>'), 'the shell')
+    // As a person types it: the conversation gets its id on the way.
+    await page.evaluate(id => api.writeTerminal(id, 'claude\r'), id)
+    await app.until(async () => (await screen()).includes('? for shortcuts'), 'the agent')
+
+    const known = new KnownTurns()
+    const transferred: number[] = []
+    const read = async (): Promise<ConversationSnapshot> => {
+      const changes = await page.evaluate(
+        (id, known) => api.getConversationChanges(id, 50, known),
+        id,
+        known.ids(),
+      )
+      transferred.push(changes!.newTurns.length)
+      return known.add(changes!)
+    }
+    const shows = (what: string, holds: (snapshot: ConversationSnapshot) => boolean) =>
+      app.until(async () => holds(await read()), what)
+    const send = (text: string) => page.evaluate((id, text) => api.sendChatMessage(id, text), id, text)
+    await page.evaluate(async id => {
+      const heard: number[] = []
+      Object.assign(globalThis, { heard })
+      api.onConversationChanged(change => change.sessionId === id && heard.push(change.revision))
+      await api.subscribeConversation(id)
+    }, id)
+
+    expect(await send('Mend it')).toEqual({ status: 'sent' })
+    await shows('the agent at work', ({ working }) => working)
+    expect(await send('Now ask me')).toEqual({ status: 'queued' })
+    await shows('a question', ({ prompt, turns }) => prompt !== null && turns.length > 2)
+    const { prompt, turns, queued } = await read()
+    expect(queued).toEqual([])
+    expect(turns.slice(0, 2)).toMatchObject([
+      { role: 'user', parts: [{ text: 'Mend it' }] },
+      { role: 'assistant', parts: [{ text: 'Done: see notes.md' }] },
+    ])
+    expect(
+      await page.evaluate(() => (globalThis as unknown as { heard: number[] }).heard.length),
+    ).toBeGreaterThan(2)
+    const answer = { signature: prompt!.signature, optionIndex: 0 }
+    expect(await page.evaluate((id, answer) => api.answerPrompt(id, answer), id, answer)).toEqual({
+      status: 'answered',
+    })
+    await shows('the second answer', ({ totalTurns, working }) => totalTurns === 4 && !working)
+    transferred.length = 0
+    expect(await read()).toEqual(await page.evaluate(id => api.getConversation(id, 50), id))
+    expect(transferred).toEqual([0])
+
+    const attached = await page.evaluate(
+      data =>
+        api.saveChatAttachment(
+          'shot.PNG',
+          Uint8Array.from(atob(data), c => c.charCodeAt(0)),
+        ),
+      PICTURE,
+    )
+    const path = attached.status === 'attached' ? attached.path : ''
+    expect(path).toMatch(/\/orvane-chat\/[\d-]{10}\/\d+-[0-9a-f]{8}\.png$/)
+    const image = () => page.evaluate((id, ref) => api.getChatImage(id, ref), id, `attachment:${path}`)
+    expect(await image()).toBeNull()
+    await send(`Look @${path}`)
+    await shows('the picture', ({ totalTurns }) => totalTurns >= 5)
+    expect(await image()).toBe(`data:image/png;base64,${PICTURE}`)
+
+    const fork = await page.evaluate(
+      id => api.forkChat(id, { turnIndex: 1, scope: 'whole', message: 'Test it' }),
+      id,
+    )
+    expect(fork).toMatchObject({ status: 'forked', messageSent: true })
+    const childId = fork.status === 'forked' ? fork.sessionId : ''
+    const threads = await page.evaluate(id => api.getChatThreads(id), id)
+    expect(threads).toMatchObject([{ childId, turnIndex: 1, replies: expect.any(Number) }])
+    expect(await page.evaluate(() => api.getAllChatThreads())).toMatchObject([
+      { childId, parentId: id, quote: 'Done: see notes.md' },
+    ])
+
+    const open = (path: string) => page.evaluate((path, id) => api.openChatPath(path, id), path, id)
+    expect(await open('script.mjs')).toEqual({ success: false, error: 'File not found' })
+    expect(await open(script)).toEqual({ success: true })
+    expect((await app.tell({ do: 'recorded' })).opened).toEqual([script])
+  } finally {
+    await app.quit()
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  }
+})

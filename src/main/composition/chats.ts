@@ -1,0 +1,83 @@
+import { findSession, sessionFolder } from '../../shared/records/lists'
+import { agyDataDir } from '../agent-programs/agy/files'
+import { claudeConfigDir } from '../agent-programs/claude/files'
+import { codexHome } from '../agent-programs/codex/rollouts'
+import { opencodeDatabasePath } from '../agent-programs/opencode/files'
+import { ConversationService } from '../conversation/conversation-service'
+import type { ChatSession } from '../conversation/dependencies'
+import { chatAttachmentRoot } from '../conversation/files/attachments'
+import { registerChatRequests, registerChatWatches } from '../conversation/requests'
+import { threadForkedAt } from '../organisation/chat-threads'
+import { dockLocation, openInDock } from '../phone/dock/open-in-dock'
+import { storedWorkspaces } from '../records/store'
+import { createChatCommandLister } from '../transcript/commands/command-lister'
+import { TranscriptReader } from '../transcript/transcript-reader'
+import type { Services } from './services'
+
+type ChatNeeds = Pick<
+  Services,
+  'app' | 'desktop' | 'store' | 'messages' | 'agents' | 'terminals' | 'status' | 'organisation' | 'controlApi'
+>
+
+/** The conversations behind the chats of windows, phones and the control API. */
+export function composeChats(services: ChatNeeds): ConversationService {
+  const { app, desktop, store, messages, agents, terminals, status, organisation, controlApi } = services
+  const { home, userData } = app.paths
+  const { env } = process
+  const folders = {
+    claudeConfigDir: () => claudeConfigDir(env, home),
+    codexHome: () => codexHome(env, home),
+  }
+  const nameOf = (id: string) => findSession(storedWorkspaces(store), id)?.session.name
+  const attachmentRoot = () => chatAttachmentRoot(userData)
+  const chats = new ConversationService({
+    session: id => chatSession(services, id),
+    reader: new TranscriptReader({
+      ...folders,
+      agyHome: () => agyDataDir(env, home),
+      opencodeStore: () => opencodeDatabasePath(env, home),
+    }),
+    listCommands: createChatCommandLister({ ...folders, home }),
+    home,
+    mirror: terminals.mirror,
+    terminals: terminals.host,
+    typing: controlApi.service.typing,
+    isShellInFront: id => status.activities.isShellInFront(id),
+    resolveAlias: agents.tracker.resolveAlias,
+    openFork: controlApi.service.forks.openFork,
+    markApiTurns: (id, turns) => controlApi.inputs.mark(id, turns, nameOf),
+    threadForkedAt: id => threadForkedAt(organisation.relations.list(), id),
+    onChange: (sessionId, revision) => messages.broadcast('conversationChanged', { sessionId, revision }),
+    attachmentRoot,
+  })
+  const watches = registerChatWatches(messages, chats)
+  messages.pages.on('gone', pageId => watches.forgetPage(pageId))
+  const dock = dockLocation(env, app.system, home)
+  registerChatRequests(messages, {
+    chats,
+    openers: desktop.openers,
+    attachmentRoot,
+    aliasesLoaded: agents.ensureShellAliases,
+    openInDock: (path, sessionId) => openInDock(dock, path, sessionId),
+  })
+  return chats
+}
+
+function chatSession({ store, agents }: ChatNeeds, id: string): ChatSession | null {
+  const found = findSession(storedWorkspaces(store), id)
+  if (!found) return null
+  const { name, remote, cliToolName, cliSessionId, cliCommand } = found.session
+  if (remote) {
+    const { host, conversation } = remote
+    return { name, remoteHost: host, cliToolName: conversation?.agent, cliSessionId: conversation?.id }
+  }
+  // Before its first message, a new Codex has no conversation that could be stored.
+  const isNewCodex = agents.captures.codexAwaitingFirstMessage.has(id)
+  return {
+    name,
+    cwd: sessionFolder(found),
+    cliToolName: cliToolName ?? (isNewCodex ? 'codex' : undefined),
+    cliSessionId,
+    cliCommand,
+  }
+}

@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { AGENT_KINDS } from '../../shared/agents'
+import { eventually } from '../terminal/test-terminals'
+import { startChats } from './test-chat'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+/** An agent whose turns take so long. */
+const working = (milliseconds: number) => `
+  for (;;) {
+    hear(await agent.message())
+    if (await agent.work(${milliseconds})) agent.answer('Done')
+  }`
+
+test('a message is sent, and the conversation shows it with the answer', async () => {
+  const { chats, open, changes } = startChats()
+  const { id, heard, shows } = await open('claude')
+  expect(await chats.getConversation(id)).toMatchObject({
+    agent: 'claude',
+    unavailable: 'not-found',
+    revision: 2,
+  })
+  chats.subscribe(id)
+  expect(await chats.send(id, 'Mend it \n')).toEqual({ status: 'sent' })
+  await eventually(() => expect(heard()).toEqual(['Mend it']))
+  await shows({ totalTurns: 2, working: false })
+  const { turns } = await chats.getConversation(id)
+  expect(turns.map(({ parts }) => parts)).toMatchObject([[{ text: 'Mend it' }], [{ text: 'Done' }]])
+  expect((await chats.getConversation(id, 0)).turns).toEqual(turns.slice(1))
+  expect(changes.length).toBeGreaterThan(0)
+})
+
+test.each(AGENT_KINDS)('messages to a working %s go out one after the other', async agent => {
+  const { chats, open } = startChats()
+  const { id, heard, shows } = await open(agent, working(1500))
+  expect(await chats.send(id, 'first')).toEqual({ status: 'sent' })
+  await shows({ working: true })
+  for (const text of ['second', 'third']) expect(await chats.send(id, text)).toEqual({ status: 'queued' })
+  expect((await chats.getConversation(id)).queued.map(({ text }) => text)).toEqual(['second', 'third'])
+  await eventually(() => expect(heard()).toEqual(['first', 'second', 'third']))
+  expect(await chats.getConversation(id)).toMatchObject({ queued: [], unsent: [] })
+})
+
+test.each(AGENT_KINDS)('messages that wait for %s come back when its shell ends', async agent => {
+  const { chats, open, host } = startChats()
+  const { id, shows } = await open(agent, working(60_000))
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  for (const text of ['second', 'third']) await chats.send(id, text)
+  const killedAt = Date.now()
+  process.kill(host.shellPid(id)!, 'SIGKILL')
+  const unsent = [
+    { text: 'second', reason: 'exited', message: 'Not sent: the shell in this session exited.' },
+    { text: 'third', reason: 'exited' },
+  ]
+  await shows({ unsent, queued: [], working: false, prompt: null })
+  expect(Date.now() - killedAt).toBeLessThan(5000)
+  expect(await chats.send(id, 'fourth')).toMatchObject({ status: 'rejected', reason: 'exited' })
+})

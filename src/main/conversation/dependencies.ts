@@ -1,0 +1,54 @@
+import type { ConversationTurn } from '../../shared/conversation/turns'
+import type { OpenedFork, OpenForkInput } from '../control-api/opening/fork-session'
+import type { Typing } from '../control-api/typing/typing'
+import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../terminal/terminal-manager'
+import type { ChatCommandLister } from '../transcript/commands/command-lister'
+import type { TranscriptReader } from '../transcript/transcript-reader'
+
+/** A stored session as its chat needs it. */
+export interface ChatSession {
+  name: string
+  /** Missing for a session on another machine. */
+  cwd?: string | undefined
+  cliToolName?: string | undefined
+  cliSessionId?: string | undefined
+  cliCommand?: string | undefined
+  /** The machine that it runs on, when that is another one. */
+  remoteHost?: string | undefined
+}
+
+/** The commands of the machines that remote sessions run on. */
+export interface RemoteCommands {
+  read(sessionId: string): Promise<{ commands: ChatCommands; unavailable?: string }>
+  /** What was read last; possibly nothing. */
+  cached(sessionId: string): ChatCommands
+  waitMs?: number
+}
+
+type ChatCommands = ReturnType<ChatCommandLister>
+
+export interface ConversationDependencies {
+  session(id: string): ChatSession | null
+  reader: Pick<TranscriptReader, 'read' | 'prepare' | 'forget' | 'image' | 'toolOutput' | 'locate'>
+  listCommands: ChatCommandLister
+  remoteCommands?: RemoteCommands
+  home: string
+  mirror: TerminalMirror
+  terminals: Pick<TerminalManager, 'hasTerminal' | 'writeInput' | 'escapedAt' | 'foregroundProgram'>
+  typing: Pick<Typing, 'typeForChat' | 'inTypingLane' | 'isTyping'>
+  /** The agent has ended, whatever its screen still shows. */
+  isShellInFront(id: string): boolean
+  /** Why nothing may be typed into the session now, as a sentence. */
+  inputRefusal?: (id: string) => string | null
+  resolveAlias(name: string): string | undefined
+  openFork(input: OpenForkInput): Promise<OpenedFork>
+  /** Marks the turns that were typed through the control API. */
+  markApiTurns(id: string, turns: readonly ConversationTurn[]): readonly ConversationTurn[]
+  /** When a reply thread was forked; null for any other session. */
+  threadForkedAt(id: string): number | null
+  onChange(id: string, revision: number): void
+  /** The folder for files that come with messages. */
+  attachmentRoot(): string
+  idleKeepMs?: number
+}

@@ -1,0 +1,140 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import {
+  type ChatRejection,
+  type ChatSender,
+  MAX_CHAT_TEXT_LENGTH,
+  type PlaceDraftResult,
+  type TakeDraftResult,
+} from '../../../shared/conversation/chat-result'
+import { withThreadBrief } from '../../../shared/conversation/thread-brief'
+import { cleanTerminalText, encodePaste } from '../../../shared/text/terminal-input'
+import type { ConversationDependencies } from '../dependencies'
+import { reject } from '../rejections'
+import { mayType } from '../sending/queued-message'
+import type { AgentTerminals } from '../sessions/agent-terminals'
+import type { Watches } from '../sessions/watches'
+import { clearableDraft } from './clearable-draft'
+import { holdsReturnedPrompt } from './returned-prompt'
+
+/** Deletes the cursor's row: what stands behind the cursor, then what stands before it. */
+const CLEAR_ROW = '\x0b\x15'
+const BACKSPACE = '\x7f'
+
+/** A longer line goes as a paste. */
+const TYPED_LINE_MAX = 200
+const RETURNED_CLEAR_ROUNDS = 12
+const DRAW_WAIT_MS = 1500
+const DRAW_POLL_MS = 50
+
+/** Moves what a person has begun to write between the chat and Claude Code's input box. */
+export class DraftMoves {
+  constructor(
+    private readonly mirror: ConversationDependencies['mirror'],
+    private readonly agents: AgentTerminals,
+    private readonly watches: Watches,
+  ) {}
+
+  /** Puts a draft of the chat into the input box, without sending it. */
+  async place(sessionId: string, draft: string, sender?: ChatSender): Promise<PlaceDraftResult> {
+    const text = cleanTerminalText(draft).trimEnd()
+    if (text === '') return { status: 'refused', reason: 'empty' }
+    if (text.length > MAX_CHAT_TEXT_LENGTH) return { status: 'refused', reason: 'too_large' }
+    if (this.agents.agentOf(sessionId) !== 'claude') return { status: 'unsupported' }
+    try {
+      return await this.agents.inLane(sessionId, () => this.placeNow(sessionId, text, sender))
+    } finally {
+      this.watches.release(sessionId)
+    }
+  }
+
+  private async placeNow(
+    sessionId: string,
+    text: string,
+    sender: ChatSender | undefined,
+  ): Promise<PlaceDraftResult> {
+    if (!this.agents.isRunning(sessionId)) return { status: 'refused', reason: 'not_running' }
+    const watch = await this.agents.refresh(sessionId, { force: true })
+    const refusal = this.agents.refusalToType(sessionId, watch)
+    if (refusal?.reason === 'awaiting_input') return { status: 'refused', reason: 'awaiting_input' }
+    if (refusal) return { status: 'busy', ...(refusal.draft !== undefined && { draft: refusal.draft }) }
+    if ((await this.agents.programInFront(sessionId)) === 'none')
+      return { status: 'refused', reason: 'no_agent' }
+    const isPaste = /[\n\t]/.test(text) || text.length > TYPED_LINE_MAX
+    const problem = await this.agents.press(sessionId, isPaste ? encodePaste(text) : text, sender)
+    if (problem)
+      return { status: 'refused', reason: problem.reason === 'revoked' ? 'revoked' : 'not_running' }
+    // Whoever comes next must see it.
+    await this.waitUntil(async () => !(await this.isEmpty(sessionId)))
+    return { status: 'placed' }
+  }
+
+  /** Takes a draft out of the input box. `returned` is a message that a stop may have put back there. */
+  async take(sessionId: string, sender?: ChatSender, returned = ''): Promise<TakeDraftResult> {
+    if (this.agents.agentOf(sessionId) !== 'claude') return { status: 'unsupported' }
+    return this.agents.inLane(sessionId, () => this.takeNow(sessionId, sender, returned))
+  }
+
+  private async takeNow(
+    sessionId: string,
+    sender: ChatSender | undefined,
+    returned: string,
+  ): Promise<TakeDraftResult> {
+    if (!this.agents.isRunning(sessionId)) return { status: 'empty' }
+    await this.mirror.flush(sessionId)
+    const box = this.mirror.inputBox(sessionId)
+    if (!box || (!box.clipped && box.typed.trim() === '')) return { status: 'empty' }
+
+    const holdsReturned =
+      returned.trim() !== '' &&
+      (holdsReturnedPrompt(box, returned) || holdsReturnedPrompt(box, withThreadBrief(returned)))
+    const text = holdsReturned ? returned.trimEnd() : clearableDraft(box)
+    if (text === null) {
+      const isCut = box.clipped || (box.typedRows ?? 0) > 1
+      return { status: 'left', reason: isCut ? 'several_lines' : 'kept' }
+    }
+    if (!mayType(sender)) return { status: 'left', reason: 'kept' }
+    const isEmpty = await this.empty(sessionId, holdsReturned ? RETURNED_CLEAR_ROUNDS : 1)
+    return isEmpty ? { status: 'moved', text } : { status: 'left', reason: 'not_cleared' }
+  }
+
+  /**
+   * Makes room for a message where the person agreed to lose a draft: only that very draft goes. Answers why the
+   * message can't be typed yet.
+   */
+  clearForMessage(sessionId: string, expected: string, sender?: ChatSender): Promise<ChatRejection | null> {
+    return this.agents.inLane(sessionId, async () => {
+      const lookAgain = async () =>
+        this.agents.refusalToType(sessionId, await this.agents.refresh(sessionId, { force: true }))
+      const refusal = await lookAgain()
+      if (refusal?.reason !== 'input_busy' || refusal.draft !== expected || !mayType(sender)) return refusal
+      if (await this.empty(sessionId)) return lookAgain()
+      return reject('input_busy', 'The terminal input line did not empty. Clear it in the terminal.')
+    })
+  }
+
+  /** Answers whether the input box is empty in the end. */
+  private async empty(sessionId: string, rounds = 1): Promise<boolean> {
+    for (let round = 0; round < rounds; round++) {
+      if (round > 0 && (await this.isEmpty(sessionId))) return true
+      // Joins the emptied row to the one above it.
+      if (round > 0 && (await this.agents.press(sessionId, BACKSPACE))) return false
+      if (await this.agents.press(sessionId, CLEAR_ROW)) return false
+      if (rounds > 1) await sleep(DRAW_POLL_MS)
+    }
+    return this.waitUntil(() => this.isEmpty(sessionId))
+  }
+
+  /** Programs take a moment to draw what was typed. False when it takes too long. */
+  private async waitUntil(isDrawn: () => Promise<boolean>): Promise<boolean> {
+    for (const deadline = Date.now() + DRAW_WAIT_MS; Date.now() < deadline; await sleep(DRAW_POLL_MS)) {
+      if (await isDrawn()) return true
+    }
+    return false
+  }
+
+  private async isEmpty(sessionId: string): Promise<boolean> {
+    await this.mirror.flush(sessionId)
+    const box = this.mirror.inputBox(sessionId)
+    return !box || (!box.clipped && box.typed.trim() === '')
+  }
+}

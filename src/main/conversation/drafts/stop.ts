@@ -1,0 +1,60 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ChatSender, StopResult } from '../../../shared/conversation/chat-result'
+import { opencodeAwaitsSecondEsc } from '../../agent-programs/screen/busy'
+import { ESCAPE } from '../../control-api/typing/keys'
+import type { ConversationDependencies } from '../dependencies'
+import { notRunning, reject } from '../rejections'
+import type { AgentTerminals } from '../sessions/agent-terminals'
+import type { Watches } from '../sessions/watches'
+
+const SECOND_ESC_MS = 1000
+const SECOND_ESC_POLL_MS = 50
+
+/** Ends the agent's turn with Esc, which does something else to an agent at rest. */
+export class Stops {
+  constructor(
+    private readonly mirror: ConversationDependencies['mirror'],
+    private readonly agents: AgentTerminals,
+    private readonly watches: Watches,
+  ) {}
+
+  async stop(sessionId: string, sender?: ChatSender): Promise<StopResult> {
+    try {
+      return await this.agents.inLane(sessionId, () => this.stopNow(sessionId, sender))
+    } finally {
+      this.watches.release(sessionId)
+    }
+  }
+
+  private async stopNow(sessionId: string, sender: ChatSender | undefined): Promise<StopResult> {
+    if (!this.agents.isRunning(sessionId)) return notRunning()
+    const { working } = await this.agents.refresh(sessionId, { force: true })
+    if (!working) return reject('not_working', 'The agent is not working on a turn.')
+
+    const isOpencode = this.agents.agentOf(sessionId) === 'opencode'
+    const takesSecond = isOpencode && !this.awaitsSecond(sessionId)
+    const problem = await this.agents.press(sessionId, ESCAPE, sender)
+    if (problem) return problem
+    if (takesSecond) await this.pressSecond(sessionId, sender)
+    this.watches.bump(sessionId)
+    return { status: 'stopped' }
+  }
+
+  /** OpenCode asks whether the first Esc was meant. */
+  private async pressSecond(sessionId: string, sender: ChatSender | undefined): Promise<void> {
+    for (
+      const deadline = Date.now() + SECOND_ESC_MS;
+      Date.now() < deadline;
+      await sleep(SECOND_ESC_POLL_MS)
+    ) {
+      await this.mirror.flush(sessionId)
+      if (!this.awaitsSecond(sessionId)) continue
+      await this.agents.press(sessionId, ESCAPE, sender)
+      return
+    }
+  }
+
+  private awaitsSecond(sessionId: string): boolean {
+    return opencodeAwaitsSecondEsc(this.mirror.screen(sessionId))
+  }
+}

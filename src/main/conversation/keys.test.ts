@@ -1,0 +1,97 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../terminal/test-terminals'
+import { startChats } from './test-chat'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+/** An agent that works until it is stopped, and then puts the message back if it does so at all. */
+const untilStopped = (putsBack = false) => `
+  for (;;) {
+    const text = await agent.message()
+    hear(text)
+    if (await agent.work(60_000)) agent.answer('Done')
+    ${putsBack ? 'else agent.putBack(text)' : ''}
+  }`
+
+test.each(['claude', 'codex'] as const)(
+  'a request of %s is answered once, however many answer it',
+  async agent => {
+    const { chats, open, host } = startChats()
+    const asking = `await agent.draft(); agent.putBack(''); hear(await agent.choose('permission', { command: 'make' }))`
+    const { id, heard, keys, shows } = await open(agent, asking)
+    host.writeInput(id, 'x')
+    await shows({ working: false, prompt: { kind: 'permission', answerable: true } })
+    expect(await chats.send(id, 'Go on')).toMatchObject({ status: 'rejected', reason: 'awaiting_input' })
+    const { signature } = (await chats.getConversation(id)).prompt!
+    const answer = () => chats.answerPrompt(id, { signature, optionIndex: 1 })
+    const results = await Promise.all([answer(), answer(), answer()])
+    expect(results.map(({ status }) => status)).toEqual(['answered', 'rejected', 'rejected'])
+    expect(results[1]).toMatchObject({ reason: 'prompt_changed' })
+    await eventually(() => expect(heard()).toEqual([1]))
+    expect(keys()).toBe('x\x1b[B\r')
+  },
+)
+
+test.each(['claude', 'codex', 'agy', 'opencode'] as const)(
+  'a stop, a message and a text of somebody else don’t mix in %s',
+  async agent => {
+    const { chats, open, service } = startChats()
+    const { id, heard, keys, shows } = await open(agent, untilStopped())
+    expect(await chats.interrupt(id)).toMatchObject({ reason: 'not_working' })
+    await chats.send(id, 'first')
+    await shows({ working: true })
+    const others = service.typing.sendInput(id, { text: 'from a script', client: 'test' })
+    const results = await Promise.all([chats.interrupt(id), chats.send(id, 'second'), others])
+    expect(results).toMatchObject([{ status: 'stopped' }, { status: 'queued' }, {}])
+    await eventually(() => expect(heard()).toHaveLength(2))
+    await shows({ working: true })
+    await chats.interrupt(id)
+    await eventually(() => expect(heard().toSorted()).toEqual(['first', 'from a script', 'second']))
+    expect(
+      keys()
+        .split(/[\r\x1b]/)
+        .filter(Boolean)
+        .toSorted(),
+    ).toEqual(['first', 'from a script', 'second'])
+  },
+)
+
+test('a stopped message comes back to the chat, and nothing else does', async () => {
+  const { chats, open, host } = startChats()
+  const { id, heard, shows } = await open('claude', untilStopped(true))
+  const take = (returned: string) => chats.takeTerminalDraft(id, undefined, returned)
+  for (const text of ['one line', 'two\nlines', `${'many\n'.repeat(9)}lines`]) {
+    await chats.send(id, text)
+    await shows({ working: true })
+    await chats.interrupt(id)
+    await eventually(async () => expect(await take(text)).toEqual({ status: 'moved', text }))
+    expect(await take(text)).toEqual({ status: 'empty' })
+  }
+  expect(heard()).toHaveLength(3)
+
+  // What the person pasted looks like a long message that came back.
+  host.writeInput(id, `\x1b[200~${'own\n'.repeat(5)}words\x1b[201~`)
+  await eventually(async () => expect(await take('one line')).toEqual({ status: 'left', reason: 'kept' }))
+  expect(await take(`${'many\n'.repeat(9)}lines`)).toEqual({ status: 'left', reason: 'kept' })
+})
+
+test('drafts move between the chat and the terminal', async () => {
+  const { chats, open } = startChats()
+  const { id, heard, keys } = await open('claude')
+  expect(await chats.placeDraftInTerminal(id, ' \n')).toEqual({ status: 'refused', reason: 'empty' })
+  expect(await chats.placeDraftInTerminal(id, 'Mend it\x1b ')).toEqual({ status: 'placed' })
+  expect(await chats.placeDraftInTerminal(id, 'more')).toEqual({ status: 'busy', draft: 'Mend it' })
+  const other = await chats.send(id, 'Go on')
+  expect(other).toMatchObject({ status: 'rejected', reason: 'input_busy', draft: 'Mend it' })
+  expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend' })).toEqual(other)
+  expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend it' })).toEqual({ status: 'sent' })
+  await eventually(() => expect(heard()).toEqual(['Go on']))
+  expect(keys()).toBe('Mend it\x0b\x15Go on\r')
+
+  await eventually(async () => expect(await chats.getConversation(id)).toMatchObject({ working: false }))
+  await chats.placeDraftInTerminal(id, 'a\nb')
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'left', reason: 'several_lines' })
+})

@@ -1,0 +1,137 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentPrompt, PromptAnswer } from '../../../shared/conversation/agent-prompt'
+import type { AnswerResult, ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
+import type { ConversationDependencies } from '../dependencies'
+import { notRunning, reject, revoked } from '../rejections'
+import { mayType } from '../sending/queued-message'
+import type { AgentTerminals } from '../sessions/agent-terminals'
+import type { Watches } from '../sessions/watches'
+import { type AnswerStep, answerSteps, confirmTarget, KEYS, PromptAnswerError } from './answer-steps'
+import { readPrompt } from './read-prompt'
+
+const KEY_GAP_MS = 60
+const CONFIRM_MS = 1500
+const CONFIRM_POLL_MS = 40
+
+/** Answers the questions on the agents' screens by keys: only the very card that was answered, and only once. */
+export class PromptAnswers {
+  /** The card answered last, and how much the terminal had printed by then. */
+  private readonly last = new Map<string, { signature: string; printed: number }>()
+
+  constructor(
+    private readonly mirror: ConversationDependencies['mirror'],
+    private readonly agents: AgentTerminals,
+    private readonly watches: Watches,
+  ) {}
+
+  answer(sessionId: string, answer: PromptAnswer, sender?: ChatSender): Promise<AnswerResult> {
+    return this.agents.inLane(sessionId, () => this.answerNow(sessionId, answer, sender))
+  }
+
+  forget(sessionId: string): void {
+    this.last.delete(sessionId)
+  }
+
+  private async answerNow(
+    sessionId: string,
+    answer: PromptAnswer,
+    sender: ChatSender | undefined,
+  ): Promise<AnswerResult> {
+    const { mirror } = this
+    if (!mayType(sender)) return revoked()
+    if (!this.agents.isRunning(sessionId)) return notRunning()
+    await mirror.flush(sessionId)
+    const prompt = this.readCard(sessionId)
+    const last = this.last.get(sessionId)
+    const isAnswered = last?.signature === answer.signature && last.printed === mirror.outputCount(sessionId)
+    if (!prompt || prompt.signature !== answer.signature || isAnswered) {
+      return this.changed(sessionId, 'The question on screen changed. Look at it again before answering.')
+    }
+    if (!prompt.answerable) return reject('not_answerable', 'Answer this question in the terminal.')
+
+    let steps: AnswerStep[]
+    try {
+      steps = answerSteps(prompt, answer)
+    } catch (error) {
+      if (error instanceof PromptAnswerError) return reject('bad_answer', error.message)
+      throw error
+    }
+    const remember = () =>
+      this.last.set(sessionId, { signature: answer.signature, printed: mirror.outputCount(sessionId) })
+    remember()
+    const watch = this.watches.of(sessionId)
+    watch.sending = true
+    try {
+      const refusal = await this.press(sessionId, steps, prompt, confirmTarget(prompt, answer), sender)
+      if (refusal) return refusal
+      // What was printed up to here only moved the highlight.
+      remember()
+      return { status: 'answered' }
+    } finally {
+      watch.sending = false
+      this.watches.release(sessionId)
+    }
+  }
+
+  private async press(
+    sessionId: string,
+    steps: readonly AnswerStep[],
+    prompt: AgentPrompt,
+    target: number,
+    sender: ChatSender | undefined,
+  ): Promise<ChatRejection | null> {
+    let isConfirmed = false
+    for (const [index, step] of steps.entries()) {
+      if (index > 0) await sleep(KEY_GAP_MS)
+      if (!mayType(sender)) return revoked()
+      const moves = 'key' in step && (step.key === 'up' || step.key === 'down')
+      if (!moves && !isConfirmed) {
+        if (!(await this.highlights(sessionId, prompt, target))) {
+          this.last.delete(sessionId)
+          console.warn(
+            '[conversation] card answer stopped before Enter: the highlight is not on the option meant',
+            sessionId,
+          )
+          const message = 'The highlighted option changed while answering. Look at the question again.'
+          return this.changed(sessionId, message)
+        }
+        isConfirmed = true
+      }
+      const refusal = await this.agents.press(sessionId, 'key' in step ? KEYS[step.key] : step.text, sender)
+      if (refusal) return refusal
+    }
+    return null
+  }
+
+  /** Waits until the highlight of this card stands where it should; false when it doesn't get there. */
+  private async highlights(sessionId: string, prompt: AgentPrompt, target: number): Promise<boolean> {
+    const deadline = Date.now() + CONFIRM_MS
+    for (;;) {
+      await this.mirror.flush(sessionId)
+      const now = this.readCard(sessionId)
+      if (!now || !isSameQuestion(now, prompt)) return false
+      const selected = now.options.findIndex(option => option.selected)
+      if (selected === target && (target !== -1 || now.submitRow?.selected)) return true
+      if (Date.now() >= deadline) return false
+      await sleep(CONFIRM_POLL_MS)
+    }
+  }
+
+  private readCard(sessionId: string): AgentPrompt | null {
+    const agent = this.agents.agentOf(sessionId)
+    if (agent === 'agy' || agent === 'opencode') return null
+    return readPrompt(this.mirror.screen(sessionId), agent === 'codex' ? 'codex' : 'claude')
+  }
+
+  private async changed(sessionId: string, message: string): Promise<ChatRejection> {
+    await this.agents.refresh(sessionId, { force: true })
+    this.watches.bump(sessionId)
+    this.watches.release(sessionId)
+    return reject('prompt_changed', message)
+  }
+}
+
+function isSameQuestion(now: AgentPrompt, prompt: AgentPrompt): boolean {
+  const labels = ({ options }: AgentPrompt) => JSON.stringify(options.map(({ label }) => label))
+  return now.question === prompt.question && labels(now) === labels(prompt)
+}

@@ -1,0 +1,79 @@
+import type { PromptOption } from '../../../shared/conversation/agent-prompt'
+import { collapseSpaces } from '../../agent-programs/screen/text'
+import { DIVIDER, ENDS_ASKING, ENTER_TO_CONFIRM, HIGHLIGHTED, NUMBERED_OPTION } from './patterns'
+import { CONTEXT_MAX_LINES, MENU_REGION_LINES } from './rows'
+
+export interface ConfirmMenu {
+  options: PromptOption[]
+  question: string
+  context: string[]
+}
+
+const QUESTION_SENTENCE = /(?:^|[.:!]\s)([^.:!?]+\?)/
+const MOST_OPTIONS = 9
+
+/** Reads a menu without numbers above its "Enter to confirm". "unsure": its rows can't be told apart. */
+export function readConfirmMenu(lines: readonly string[]): ConfirmMenu | 'unsure' | null {
+  const hintRow = lines.findLastIndex(line => ENTER_TO_CONFIRM.test(line))
+  const end = lines.findLastIndex((line, index) => index < hintRow && line.trim() !== '')
+  if (end < 0) return null
+  let start = end
+  while (start > 0 && !endsBlock(lines[start - 1]!)) start--
+
+  const block = lines.slice(start, end + 1)
+  const outside = [...lines.slice(0, start), ...lines.slice(end + 1)]
+  const width = Math.max(0, ...outside.map(line => line.trimEnd().length))
+  const labels = readLabels(block, width)
+  if (labels === 'unsure') return 'unsure'
+  const isMenu =
+    labels.length >= 2 &&
+    labels.length <= MOST_OPTIONS &&
+    labels.filter(({ selected }) => selected).length === 1 &&
+    labels.every(({ label }) => label !== '' && !NUMBERED_OPTION.test(label))
+  // Something is highlighted that is no option as we know them.
+  if (!isMenu) return labels.some(({ selected }) => selected) ? 'unsure' : null
+  const options = labels.map(({ label, selected }, index) => ({ index, number: null, label, selected }))
+  return { options, ...readPanel(lines.slice(Math.max(0, start - MENU_REGION_LINES), start)) }
+}
+
+const endsBlock = (line: string) => line.trim() === '' || DIVIDER.test(line) || ENDS_ASKING.test(line.trim())
+
+/** A row goes on with the option above it where its first word would not have fitted there. */
+function readLabels(
+  block: readonly string[],
+  width: number,
+): { label: string; selected: boolean }[] | 'unsure' {
+  const labels: { label: string; selected: boolean }[] = []
+  for (const [index, line] of block.entries()) {
+    const text = line.trim()
+    const selected = HIGHLIGHTED.test(text)
+    const above = block[index - 1]?.trimEnd().length
+    const isWrap = !selected && above !== undefined && above + 1 + text.split(/\s/, 1)[0]!.length > width
+    if (!isWrap) {
+      labels.push({ label: text.replace(HIGHLIGHTED, ''), selected })
+      continue
+    }
+    if (above > width) return 'unsure'
+    const last = labels.at(-1)!
+    last.label = collapseSpaces(`${last.label} ${text}`)
+  }
+  return labels
+}
+
+function readPanel(above: readonly string[]): Pick<ConfirmMenu, 'question' | 'context'> {
+  const top = above.findLastIndex(line => line !== '' && DIVIDER.test(line))
+  const rows = above
+    .slice(top + 1)
+    .map(collapseSpaces)
+    .filter(row => row !== '')
+  const sentence = QUESTION_SENTENCE.exec(rows.join(' '))
+  if (!sentence) return { question: rows[0]?.replace(/:$/, '') ?? '', context: [] }
+  const question = sentence[1]!.trim()
+  const begin = sentence.index + sentence[0].indexOf(question)
+  let length = 0
+  const before = rows.filter(row => {
+    length += row.length + 1
+    return length <= begin
+  })
+  return { question, context: before.slice(0, CONTEXT_MAX_LINES) }
+}

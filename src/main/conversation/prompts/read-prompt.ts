@@ -1,0 +1,322 @@
+import type { AgentPrompt, PromptOption, PromptStep } from '../../../shared/conversation/agent-prompt'
+import { isBusyRow } from '../../agent-programs/screen/busy'
+import { INPUT_BOX_RULE, linesUnderInputBox } from '../../agent-programs/screen/input-box'
+import { type ConfirmMenu, readConfirmMenu } from './confirm-menu'
+import { readMcpConfirm } from './mcp-confirm'
+import {
+  codexApprovalOption,
+  codexQuestionOption,
+  type OptionScan,
+  scanOptions,
+  withWholeLabel,
+} from './option-scan'
+import {
+  CHECKBOX,
+  CODEX_APPROVAL,
+  CODEX_ASK_HINT,
+  CODEX_ASK_PROGRESS,
+  CODEX_HINT,
+  DIVIDER,
+  ENDS_ASKING,
+  ENTER_TO_CONFIRM,
+  FOOTER,
+  MENU_MARKERS,
+  PLAN_CUSTOM,
+  PLAN_FOOTER,
+  PLAN_HEADING,
+  PLAN_INTRODUCTION,
+  PLAN_QUESTION,
+  QUESTION_HEADER,
+  REVIEW_HEADING,
+  REVIEW_HEADING_ROW,
+  REVIEW_OPTIONS,
+  REVIEW_QUESTION,
+  REVIEW_SUBMIT_ROW,
+  SEPARATOR,
+  TAB_BAR,
+} from './patterns'
+import {
+  CONTEXT_MAX_LINES,
+  cleanRow,
+  cutQuestion,
+  joinRows,
+  MENU_REGION_LINES,
+  menuIsLast,
+  withoutPreview,
+} from './rows'
+import { sign } from './signature'
+
+const REVIEW_MAX_LINES = 12
+const PLAN_MAX_LINES = 40
+/** So many rows a question may take. */
+const QUESTION_WRAP_ROWS = 4
+/** What ends the explanation above a question: a rule, or something that was said before. */
+const SAID_BEFORE = /^[❯>⏺●⎿]/
+
+type Agent = AgentPrompt['agent']
+
+/** What a dialog's rows tell, by their places in the region. */
+interface Question {
+  text: string
+  /** Where its text begins and where it ends; -1 without such a row. */
+  firstRow: number
+  lastRow: number
+  reviewHeading: number
+  /** Only Codex's requests to do something have it. */
+  isCodexApproval: boolean
+}
+
+/**
+ * The question that an agent's screen shows, or null. What can't be read with certainty reads as nothing: a dialog that
+ * other output follows, for example, has been answered.
+ */
+export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt | null {
+  const underBox = linesUnderInputBox(screen)
+  if (underBox !== screen && screen.some(isBusyRow)) return null
+  const { rows, preview } = withoutPreview(underBox)
+  const region = rows
+    .map(cleanRow)
+    .filter(row => row !== '')
+    .slice(-MENU_REGION_LINES)
+  const mcp = agent === 'claude' ? readMcpConfirm(region) : null
+  if (mcp) return mcp
+
+  const text = region.join('\n')
+  const isMarked = MENU_MARKERS.test(text)
+  if (!isMarked && !(REVIEW_HEADING_ROW.test(text) && REVIEW_SUBMIT_ROW.test(text))) return null
+
+  const scan = scanOptions(region)
+  const below = region.slice(scan.lastRow + 1)
+  const isCodexQuestion = agent === 'codex' && CODEX_ASK_HINT.test(joinRows(below))
+  scan.options = finishOptions(scan.options, agent, isCodexQuestion, preview !== null)
+  const hasNoNumbers = scan.options.length === 0 && ENTER_TO_CONFIRM.test(text)
+  const menu = hasNoNumbers ? readConfirmMenu(underBox.map(cleanRow)) : null
+  if (menu === 'unsure') return null
+
+  const above = scan.firstRow < 0 ? region : region.slice(0, scan.firstRow)
+  const question = findQuestion(above, scan, agent, menu)
+  if (!isMarked && question.reviewHeading < 0) return null
+  if (question.text === '' && question.lastRow < 0 && !menu) {
+    question.text = region.find(row => MENU_MARKERS.test(row))?.trim() ?? ''
+  }
+
+  const isReview = !menu && REVIEW_QUESTION.test(question.text)
+  const isPlan = !menu && agent === 'claude' && PLAN_QUESTION.test(question.text)
+  const options = menu?.options ?? scan.options
+  if (isPlan) for (const option of options) if (PLAN_CUSTOM.test(option.label)) option.custom = true
+
+  const tail = scan.options.length === 0 ? [] : below
+  if (isReview && !endsReview(region, scan, tail)) return null
+  if (isPlan && tail.length > 0 && !(tail.length <= 3 && PLAN_FOOTER.test(tail[0]!))) return null
+  if (agent === 'claude' && !menuIsLast(region, scan.lastRow, menu !== null)) return null
+
+  const progressRow = isCodexQuestion ? above.findLastIndex(row => CODEX_ASK_PROGRESS.test(row.trim())) : -1
+  const edge = findEdge(above, question.firstRow)
+  const begins = [question.firstRow, scan.firstRow, progressRow].filter(row => row >= 0)
+  const top = menu ? 0 : edge >= 0 ? edge : begins.length > 0 ? Math.min(...begins) : region.length
+  if (region.slice(top).some(isBusyRow)) return null
+
+  const context = () => {
+    if (isCodexQuestion) return progressOf(above[progressRow])
+    if (menu) return menu.context
+    if (isReview) return reviewAnswers(above, question)
+    if (isPlan) return planLines(above, question.firstRow)
+    if (question.isCodexApproval)
+      return filledRows(above.slice(question.lastRow + 1)).slice(0, CONTEXT_MAX_LINES)
+    return question.lastRow > 0 && edge >= 0 ? explanation(above.slice(edge + 1, question.firstRow)) : []
+  }
+  const kind = isReview ? 'review' : isPlan ? 'plan' : kindOf(text, options)
+  const steps = readSteps(above, question.lastRow)
+  const prompt = {
+    agent,
+    kind,
+    question: cutQuestion(question.text),
+    context: context(),
+    options,
+    multi: options.some(({ checked, label }) => checked !== undefined || CHECKBOX.test(label)),
+    ...(scan.submitRow && { submitRow: scan.submitRow }),
+    ...(steps.length > 0 && { steps }),
+    ...(preview && preview.length > 0 && { preview }),
+  } satisfies Partial<AgentPrompt>
+  const answerable =
+    agent === 'claude'
+      ? isClaudeAnswerable(prompt)
+      : isCodexAnswerable(prompt, joinRows(tail), isCodexQuestion, question.isCodexApproval)
+  const selected = options.findIndex(option => option.selected)
+  const labels = options.map(({ label }) => label)
+  const signature = sign([
+    agent,
+    kind,
+    prompt.question,
+    prompt.context,
+    labels,
+    selected,
+    scan.submitRow?.selected ?? null,
+  ])
+  return { ...prompt, answerable, signature }
+}
+
+function finishOptions(
+  options: PromptOption[],
+  agent: Agent,
+  isCodexQuestion: boolean,
+  hasPreview: boolean,
+): PromptOption[] {
+  const whole = hasPreview ? options.map(withWholeLabel) : options
+  if (agent === 'claude') return whole
+  return whole.map(isCodexQuestion ? codexQuestionOption : codexApprovalOption)
+}
+
+function findQuestion(
+  above: readonly string[],
+  { options }: OptionScan,
+  agent: Agent,
+  menu: ConfirmMenu | null,
+): Question {
+  const rows = above.map(row => row.trim())
+  const approval = agent === 'codex' ? rows.findLastIndex(row => CODEX_APPROVAL.test(row)) : -1
+  const approvalEnd =
+    approval < 0
+      ? -1
+      : rows.findIndex((row, index) => index >= approval && index <= approval + 3 && row.endsWith('?'))
+  const asksThroughHeader = agent === 'claude' && !menu && rows.length > 0
+  const header = asksThroughHeader ? rowUnderHeader(rows) : -1
+  const reviewHeading = agent === 'claude' && !menu ? findReviewHeading(rows, options) : -1
+
+  const lastRow = [
+    reviewHeading,
+    approvalEnd,
+    header < 0 ? -1 : rows.length - 1,
+    rows.findLastIndex(row => ENDS_ASKING.test(row)),
+    rows.findLastIndex(row => MENU_MARKERS.test(row)),
+  ].find(row => row >= 0)
+  const found = { reviewHeading, isCodexApproval: approvalEnd >= 0 }
+  if (lastRow === undefined) return { ...found, text: menu?.question ?? '', firstRow: -1, lastRow: -1 }
+
+  let firstRow = lastRow
+  if (header >= 0 && reviewHeading < 0) firstRow = header
+  else if (approvalEnd > approval) firstRow = approval
+  const from = (first: number) => joinRows(rows.slice(first, lastRow + 1))
+  for (let more = 1; more < QUESTION_WRAP_ROWS && !PLAN_QUESTION.test(from(firstRow)); more++) {
+    const first = lastRow - more
+    if (first >= 0 && PLAN_QUESTION.test(from(first))) firstRow = first
+  }
+  const text = reviewHeading >= 0 ? 'Ready to submit your answers?' : from(firstRow)
+  return { ...found, text: menu?.question ?? text, firstRow, lastRow }
+}
+
+/** Where Claude Code's question begins, below a heading with a box or below the tabs of several questions. */
+function rowUnderHeader(rows: readonly string[]): number {
+  const header = rows.findLastIndex(row => TAB_BAR.test(row) || QUESTION_HEADER.test(row))
+  const under = header < 0 ? [] : rows.slice(header + 1)
+  const isQuestion =
+    under.length > 0 &&
+    under.length <= 2 * QUESTION_WRAP_ROWS &&
+    !under.some(row => REVIEW_QUESTION.test(row) || PLAN_QUESTION.test(row))
+  return isQuestion ? header + 1 : -1
+}
+
+/** The heading over the answers to several questions, when the question below it has left the screen. */
+function findReviewHeading(rows: readonly string[], options: readonly PromptOption[]): number {
+  if (!isReviewMenu(options) || rows.some(row => REVIEW_QUESTION.test(row))) return -1
+  const heading = rows.findLastIndex(row => REVIEW_HEADING.test(row))
+  const answers = rows.slice(heading + 1, heading + 5)
+  return heading >= 0 && answers.some(row => /^[\s│]*●\s/.test(row)) ? heading : -1
+}
+
+function isReviewMenu(options: readonly PromptOption[]): boolean {
+  return options.map(({ label }) => label).join('\n') === REVIEW_OPTIONS.join('\n')
+}
+
+function endsReview(region: readonly string[], { options, lastRow }: OptionScan, tail: readonly string[]) {
+  if (!isReviewMenu(options)) return false
+  return tail.length === 0 || (FOOTER.test(tail[0]!) && menuIsLast(region, lastRow))
+}
+
+/** The nearest row above the question that no longer explains it. */
+function findEdge(above: readonly string[], firstRow: number): number {
+  const lowest = firstRow - 2 * CONTEXT_MAX_LINES
+  return above.findLastIndex((row, index) => {
+    const text = row.trim()
+    return index < firstRow && index >= lowest && (INPUT_BOX_RULE.test(text) || SAID_BEFORE.test(text))
+  })
+}
+
+const filledRows = (rows: readonly string[]) => rows.map(row => row.trim()).filter(row => row !== '')
+
+function explanation(rows: readonly string[]): string[] {
+  return filledRows(rows)
+    .filter(row => !SEPARATOR.test(row) && !row.startsWith('Tip:') && !TAB_BAR.test(row))
+    .slice(-CONTEXT_MAX_LINES)
+}
+
+function progressOf(row = ''): string[] {
+  const [, number, total] = CODEX_ASK_PROGRESS.exec(row.trim()) ?? []
+  return total === undefined || total === '1' ? [] : [`Question ${number} of ${total}`]
+}
+
+function reviewAnswers(above: readonly string[], { reviewHeading, lastRow }: Question): string[] {
+  const rows = above.slice(0, reviewHeading >= 0 ? above.length : Math.max(0, lastRow)).map(row => row.trim())
+  const top = rows.findLastIndex(row => TAB_BAR.test(row) || INPUT_BOX_RULE.test(row))
+  const answers: string[] = []
+  for (const row of rows.slice(top + 1)) {
+    const begun = /^●\s+(.*)$/.exec(row)
+    if (begun) answers.push(begun[1]!)
+    else if (answers.length > 0 && row !== '') answers[answers.length - 1] += ` ${row.replace(/^→\s+/, '→ ')}`
+  }
+  return answers.slice(0, REVIEW_MAX_LINES)
+}
+
+function planLines(above: readonly string[], firstRow: number): string[] {
+  const rows = above.slice(0, Math.max(0, firstRow)).map(row => row.trim())
+  while (INPUT_BOX_RULE.test(rows.at(-1) ?? '')) rows.pop()
+  const top = rows.findLastIndex(
+    row => PLAN_HEADING.test(row) || INPUT_BOX_RULE.test(row) || /^[⏺●❯]/.test(row),
+  )
+  return rows
+    .slice(top + 1)
+    .filter(row => row !== '' && !DIVIDER.test(row) && !SEPARATOR.test(row) && !PLAN_INTRODUCTION.test(row))
+    .slice(0, PLAN_MAX_LINES)
+}
+
+/** The tabs of a question in several steps, which stand above it. */
+function readSteps(above: readonly string[], questionRow: number): PromptStep[] {
+  const rows = (questionRow < 0 ? above : above.slice(0, questionRow)).map(row => row.trim())
+  const bar = rows.findLastIndex(row => INPUT_BOX_RULE.test(row) || TAB_BAR.test(row))
+  if (bar < 0 || !TAB_BAR.test(rows[bar]!)) return []
+  const tabs = rows[bar]!.replace(/^←\s*/, '').replace(/\s*→\s*$/, '')
+  return tabs
+    .split(/\s{2,}/)
+    .filter(tab => tab !== '')
+    .map(tab => {
+      const label = tab.slice(1).trim()
+      return tab[0] === '✔'
+        ? { label, answered: false, submit: true }
+        : { label, answered: /^[☒☑]/.test(tab) }
+    })
+}
+
+function kindOf(text: string, options: readonly PromptOption[]): AgentPrompt['kind'] {
+  const words = [text, ...options.map(({ label }) => label)].join('\n')
+  if (/trust this folder|Do you trust the contents of this directory/i.test(words)) return 'trust'
+  if (options.some(({ custom }) => custom) || /Enter to select/i.test(words)) return 'question'
+  return /Do you want to|Would you like to|Tab to amend/i.test(words) ? 'permission' : 'menu'
+}
+
+type Card = Pick<AgentPrompt, 'kind' | 'options' | 'multi' | 'submitRow'>
+
+function isClaudeAnswerable({ options, multi, submitRow }: Card): boolean {
+  const isOnOption = options.some(({ selected }) => selected)
+  return multi ? submitRow !== undefined && (isOnOption || submitRow.selected) : isOnOption
+}
+
+function isCodexAnswerable(
+  { kind, options }: Card,
+  below: string,
+  isQuestion: boolean,
+  isApproval: boolean,
+): boolean {
+  if (!options.some(({ selected }) => selected)) return false
+  if (isQuestion) return options.at(-1)?.custom === true && CODEX_ASK_HINT.test(below)
+  return kind === 'permission' && isApproval && CODEX_HINT.test(below)
+}

@@ -1,0 +1,37 @@
+import type { ChatRejection, RejectionReason } from '../../shared/conversation/chat-result'
+import { MAX_CHAT_TEXT_LENGTH } from '../../shared/conversation/chat-result'
+import { ControlApiError } from '../control-api/control-api-error'
+
+export function reject(reason: RejectionReason, message: string): ChatRejection {
+  return { status: 'rejected', reason, message }
+}
+
+export const notRunning = () => reject('not_running', 'The terminal for this session is not running.')
+export const exited = () => reject('exited', 'The shell in this session has exited.')
+export const revoked = () => reject('revoked', 'This device was disconnected from the Mac.')
+export const tooLarge = () =>
+  reject('too_large', `Messages are limited to ${MAX_CHAT_TEXT_LENGTH} characters.`)
+export const noLongerWaiting = () => reject('empty', 'That message is no longer waiting.')
+export const noAgent = () =>
+  reject(
+    'no_agent',
+    'The agent in this session is not running, so the message would go to the shell. Start it in the terminal first.',
+  )
+export const notSubmitted = () =>
+  reject(
+    'not_submitted',
+    'The message is in the terminal input line but was not submitted. Press Enter there, or clear it.',
+  )
+
+/** Why a text could not be typed. */
+export function typingRejection(error: unknown): ChatRejection {
+  const { code, message } = typingFailure(error)
+  if (code === 'revoked') return revoked()
+  if (code === 'awaiting_input' || code === 'exited') return reject(code, message)
+  return reject(code === 'not_found' ? 'unknown_session' : 'not_running', message)
+}
+
+export function typingFailure(error: unknown): { code: string; message: string } {
+  if (error instanceof ControlApiError) return error
+  return { code: 'failed', message: error instanceof Error ? error.message : String(error) }
+}

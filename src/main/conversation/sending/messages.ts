@@ -1,0 +1,361 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { terminalCommand } from '../../../shared/conversation/chat-command'
+import {
+  type ChatRejection,
+  type ChatSender,
+  MAX_CHAT_TEXT_LENGTH,
+  type SendResult,
+  type UnsentReason,
+} from '../../../shared/conversation/chat-result'
+import type { SendOptions } from '../../../shared/conversation/chat-transport'
+import { cleanTerminalText } from '../../../shared/text/terminal-input'
+import type { ConversationDependencies } from '../dependencies'
+import type { DraftMoves } from '../drafts/draft-moves'
+import {
+  exited,
+  noAgent,
+  noLongerWaiting,
+  notRunning,
+  notSubmitted,
+  reject,
+  revoked,
+  tooLarge,
+  typingFailure,
+  typingRejection,
+} from '../rejections'
+import type { AgentTerminals } from '../sessions/agent-terminals'
+import type { Commands } from '../sessions/commands'
+import type { Watch, Watches } from '../sessions/watches'
+import type { ThreadBriefs } from '../threads/thread-briefs'
+import { mayType, type QueuedMessage } from './queued-message'
+import type { UnsentMessages, UnsentRow } from './unsent-messages'
+
+/** The agent may only pause between two steps of its turn. */
+const QUEUE_QUIET_MS = 1500
+const RETRY_RECHECK_MS = 250
+
+interface MessagesDependencies extends Pick<ConversationDependencies, 'session' | 'mirror' | 'terminals'> {
+  agents: AgentTerminals
+  watches: Watches
+  unsent: UnsentMessages
+  drafts: DraftMoves
+  briefs: ThreadBriefs
+  commands: Commands
+  /** The queues are looked after from now on. */
+  onQueued(): void
+}
+
+/** Sends a chat's messages: at once to an agent at rest, one after the other to one that works. */
+export class Messages {
+  private lastNumber = 0
+
+  constructor(private readonly deps: MessagesDependencies) {}
+
+  async send(
+    sessionId: string,
+    message: string,
+    sender?: ChatSender,
+    { clearDraft }: SendOptions = {},
+  ): Promise<SendResult> {
+    const text = message.trimEnd()
+    if (cleanTerminalText(text).trim() === '') return reject('empty', 'Nothing to send.')
+    if (text.length > MAX_CHAT_TEXT_LENGTH) return tooLarge()
+    if (!this.deps.session(sessionId)) return reject('unknown_session', 'This session is gone.')
+    const gone = this.whyGone(sessionId)
+    if (gone) return gone
+    try {
+      const refusal = await this.prepare(sessionId, sender, clearDraft)
+      if (refusal) return refusal
+      const program = await this.deps.agents.programInFront(sessionId)
+      if (program === 'none') return noAgent()
+      if (!mayType(sender)) return revoked()
+      const watch = this.deps.watches.of(sessionId)
+      if (!watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
+        return await this.sendNow(sessionId, watch, text, sender)
+      }
+      this.enqueue(sessionId, watch, { text, program, sender })
+      return { status: 'queued' }
+    } finally {
+      this.deps.watches.release(sessionId)
+    }
+  }
+
+  /** Types the next waiting message if the agent's turn is over. */
+  async drain(sessionId: string): Promise<void> {
+    const { agents, watches, mirror } = this.deps
+    const watch = watches.find(sessionId)
+    if (!watch || watch.queue.length === 0 || watch.sending) return
+    if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
+    if (watch.working || watch.prompt || Date.now() - mirror.lastOutputAt(sessionId) < QUEUE_QUIET_MS) return
+    if (agents.isLaneBusy(sessionId)) return
+    await agents.inSendingLane(sessionId, () => this.sendNextInLane(sessionId))
+  }
+
+  /** Types a waiting message at once, also while the agent works, or one that did not go before. */
+  async sendQueuedNow(sessionId: string, id: string, sender?: ChatSender): Promise<SendResult> {
+    const { agents, watches, unsent } = this.deps
+    const row = unsent.of(sessionId).find(row => row.id === id)
+    if (row) return this.retry(sessionId, row, sender)
+    if (!watches.find(sessionId)?.queue.some(message => message.id === id)) return noLongerWaiting()
+    try {
+      return await agents.inSendingLane(sessionId, () => this.sendQueuedInLane(sessionId, id, sender))
+    } finally {
+      watches.release(sessionId)
+    }
+  }
+
+  cancelQueued(sessionId: string): void {
+    const watch = this.deps.watches.find(sessionId)
+    if (watch && watch.queue.length > 0) this.setQueue(sessionId, watch, [])
+  }
+
+  /** Answers whether the message was still there. */
+  discardQueued(sessionId: string, id: string): boolean {
+    const { watches, unsent } = this.deps
+    if (unsent.remove(sessionId, id)) return true
+    const watch = watches.find(sessionId)
+    if (!watch?.queue.some(message => message.id === id)) return false
+    this.setQueue(
+      sessionId,
+      watch,
+      watch.queue.filter(message => message.id !== id),
+    )
+    return true
+  }
+
+  /** Drops what one sender, or several, had waiting. Answers how many messages that were. */
+  dropQueuedFrom(origin: string | ((origin: string | undefined) => boolean)): number {
+    const { watches, unsent } = this.deps
+    const matches = ({ sender }: Pick<QueuedMessage, 'sender'>) =>
+      typeof origin === 'string' ? sender?.origin === origin : origin(sender?.origin)
+    let dropped = unsent.removeWhere(matches)
+    for (const sessionId of watches.ids()) {
+      const watch = watches.find(sessionId)!
+      const left = watch.queue.filter(message => !matches(message))
+      if (left.length === watch.queue.length) continue
+      dropped += watch.queue.length - left.length
+      this.setQueue(sessionId, watch, left)
+    }
+    return dropped
+  }
+
+  /** Why a message can neither be typed nor queued now. */
+  private async prepare(
+    sessionId: string,
+    sender: ChatSender | undefined,
+    clearDraft: string | undefined,
+  ): Promise<ChatRejection | null> {
+    const { agents, drafts } = this.deps
+    const watch = await agents.refresh(sessionId, { force: true })
+    const refusal = agents.refusalToType(sessionId, watch)
+    if (refusal?.reason !== 'input_busy') return refusal
+    // The text there is one that is being typed for somebody.
+    if (this.isTyping(sessionId, watch)) return null
+    if (clearDraft === undefined) return refusal
+    return mayType(sender) ? drafts.clearForMessage(sessionId, clearDraft, sender) : revoked()
+  }
+
+  private isTyping(sessionId: string, watch: Watch): boolean {
+    return watch.sending || this.deps.agents.isLaneBusy(sessionId)
+  }
+
+  private async sendNow(
+    sessionId: string,
+    watch: Watch,
+    text: string,
+    sender: ChatSender | undefined,
+  ): Promise<SendResult> {
+    watch.sending = true
+    try {
+      return await this.deps.agents.inSendingLane(sessionId, async () => {
+        if (!mayType(sender)) return revoked()
+        const isSent = await this.type(sessionId, text, sender)
+        return isSent ? { status: 'sent' } : notSubmitted()
+      })
+    } catch (error) {
+      return typingRejection(error)
+    } finally {
+      watch.sending = false
+      this.deps.watches.bump(sessionId)
+    }
+  }
+
+  private type(sessionId: string, text: string, ...senders: (ChatSender | undefined)[]): Promise<boolean> {
+    return this.deps.briefs.type(sessionId, text, () => senders.every(mayType))
+  }
+
+  private enqueue(
+    sessionId: string,
+    watch: Watch,
+    message: Pick<QueuedMessage, 'text' | 'program' | 'sender'>,
+  ): void {
+    const conversation = this.deps.session(sessionId)?.cliSessionId ?? null
+    const id = `q${++this.lastNumber}`
+    this.setQueue(sessionId, watch, [...watch.queue, { ...message, id, conversation }])
+    this.deps.onQueued()
+  }
+
+  private setQueue(sessionId: string, watch: Watch, queue: QueuedMessage[]): void {
+    watch.queue = queue
+    this.deps.watches.noteState(sessionId)
+    this.deps.watches.release(sessionId)
+  }
+
+  private whyGone(sessionId: string): ChatRejection | null {
+    if (!this.deps.terminals.hasTerminal(sessionId)) return notRunning()
+    return this.deps.mirror.hasExited(sessionId) ? exited() : null
+  }
+
+  /** The terminal has ended, and nobody will read what waits. */
+  private giveBack(sessionId: string, watch: Watch): void {
+    for (const message of watch.queue) {
+      if (mayType(message.sender)) this.deps.unsent.add(sessionId, message, 'exited')
+    }
+    this.setQueue(sessionId, watch, [])
+  }
+
+  private async sendNextInLane(sessionId: string): Promise<void> {
+    const { agents, watches } = this.deps
+    const watch = await agents.refresh(sessionId, { force: true })
+    if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
+    if (watch.queue.length === 0 || watch.working || agents.refusalToType(sessionId, watch)) return
+    await this.sortOut(sessionId, watch)
+    const [next, ...rest] = watch.queue
+    if (!next) return watches.release(sessionId)
+    this.setQueue(sessionId, watch, rest)
+    await this.typeQueued(sessionId, watch, next, [next.sender], code => {
+      if (code === 'revoked') logDropped(sessionId)
+      else if (code === 'awaiting_input') watch.queue = [next, ...watch.queue]
+      else return false
+      return true
+    })
+  }
+
+  /** Takes out what was written for another program or another conversation, or by somebody who may no longer type. */
+  private async sortOut(sessionId: string, watch: Watch): Promise<void> {
+    const program = await this.deps.agents.programInFront(sessionId)
+    const left: QueuedMessage[] = []
+    for (const message of watch.queue) {
+      const reason = this.whyOutdated(sessionId, message, program)
+      if (!mayType(message.sender)) logDropped(sessionId)
+      else if (reason) this.deps.unsent.add(sessionId, message, reason)
+      else left.push(message)
+    }
+    if (left.length < watch.queue.length) this.setQueue(sessionId, watch, left)
+  }
+
+  private whyOutdated(
+    sessionId: string,
+    message: QueuedMessage,
+    program: string | null,
+  ): Extract<UnsentReason, 'no_agent' | 'conversation_changed'> | null {
+    const isForProgram = program === null || message.program === null || message.program === program
+    if (program === 'none' || !isForProgram) return 'no_agent'
+    return this.isInConversation(sessionId, message) ? null : 'conversation_changed'
+  }
+
+  private isInConversation(sessionId: string, { conversation }: QueuedMessage): boolean {
+    const now = this.deps.session(sessionId)?.cliSessionId
+    return !conversation || !now || conversation === now
+  }
+
+  private async sendQueuedInLane(
+    sessionId: string,
+    id: string,
+    sender: ChatSender | undefined,
+  ): Promise<SendResult> {
+    const { agents, unsent } = this.deps
+    const watch = await agents.refreshAtRest(sessionId)
+    const message = watch.queue.find(message => message.id === id)
+    if (!message) return noLongerWaiting()
+    const refusal = this.whyGone(sessionId) ?? agents.refusalToType(sessionId, watch)
+    if (refusal) return refusal
+
+    const program = await agents.programInFront(sessionId)
+    const index = watch.queue.indexOf(message)
+    if (index < 0) return noLongerWaiting()
+    const isElsewhere = !this.isInConversation(sessionId, message)
+    const reason = isElsewhere ? 'conversation_changed' : this.whyOutdated(sessionId, message, program)
+    if (!reason && !(mayType(sender) && mayType(message.sender))) return revoked()
+    this.setQueue(sessionId, watch, watch.queue.toSpliced(index, 1))
+    if (reason) {
+      unsent.add(sessionId, message, reason)
+      return reason === 'no_agent'
+        ? noAgent()
+        : reject(
+            'conversation_changed',
+            'The agent moved to another conversation (/resume or /clear), so the waiting message was dropped.',
+          )
+    }
+    return this.typeQueued(sessionId, watch, message, [sender, message.sender], code => {
+      if (code === 'remote_disconnected') return false
+      watch.queue = watch.queue.toSpliced(index, 0, message)
+      return true
+    })
+  }
+
+  /** Types a message that was taken off the queue. `settle` says whether it dealt with a failure. */
+  private async typeQueued(
+    sessionId: string,
+    watch: Watch,
+    message: QueuedMessage,
+    senders: (ChatSender | undefined)[],
+    settle: (failure: string) => boolean,
+  ): Promise<SendResult> {
+    const { unsent, watches } = this.deps
+    watch.sending = true
+    try {
+      if (!(await this.type(sessionId, message.text, ...senders))) {
+        unsent.add(sessionId, message, 'not_submitted')
+        return notSubmitted()
+      }
+      const command = terminalCommand(message.text, this.deps.commands.known(sessionId))
+      if (command) watch.terminalOpened = { id: message.id, command }
+      return { status: 'sent' }
+    } catch (error) {
+      const { code, message: sentence } = typingFailure(error)
+      if (!settle(code)) {
+        console.error('[conversation] queued send failed', sessionId, error)
+        unsent.add(sessionId, message, 'failed', sentence)
+      }
+      return typingRejection(error)
+    } finally {
+      watch.sending = false
+      watches.noteState(sessionId, { isChanged: true })
+      watches.release(sessionId)
+    }
+  }
+
+  private async retry(
+    sessionId: string,
+    row: UnsentRow,
+    sender: ChatSender | undefined,
+  ): Promise<SendResult> {
+    const { agents, unsent, mirror, session } = this.deps
+    if (row.reason === 'left_input') return reject('empty', row.message)
+    if (row.reason === 'not_submitted' && agents.isRunning(sessionId)) {
+      await mirror.flush(sessionId)
+      if (unsent.hasLeftBox(sessionId, row)) {
+        await sleep(RETRY_RECHECK_MS)
+        await mirror.flush(sessionId)
+        if (unsent.hasLeftBox(sessionId, row)) {
+          unsent.noteLeftInput(sessionId, row.id)
+          const left = unsent.of(sessionId).find(({ id }) => id === row.id)
+          return left ? reject('empty', left.message) : noLongerWaiting()
+        }
+      }
+    }
+    // Whoever takes the row off the list sends it, so a second press sends nothing.
+    if (!unsent.remove(sessionId, row.id)) return noLongerWaiting()
+    if (!mayType(row.sender)) return revoked()
+    const result = await this.send(sessionId, row.text, sender)
+    if (result.status === 'rejected' && mayType(row.sender) && session(sessionId)) {
+      unsent.restore(sessionId, row, result.reason, result.message)
+    }
+    return result
+  }
+}
+
+function logDropped(sessionId: string): void {
+  console.log('[conversation] dropped a queued message: its sender lost access', sessionId)
+}

@@ -1,0 +1,159 @@
+import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import type { ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
+import { screenShowsBusy } from '../../agent-programs/screen/busy'
+import type { InputBoxReading } from '../../agent-programs/screen/input-box'
+import { screenAgentMode, screenBackground } from '../../agent-programs/screen/status-rows'
+import { Keyboard } from '../../control-api/typing/keyboard'
+import { ESCAPE } from '../../control-api/typing/keys'
+import { readPromptBox } from '../../control-api/typing/reader'
+import { TypingLanes } from '../../control-api/typing/typing-lanes'
+import type { ConversationDependencies } from '../dependencies'
+import { clearableDraft } from '../drafts/clearable-draft'
+import { readPrompt } from '../prompts/read-prompt'
+import { notRunning, reject, revoked } from '../rejections'
+import { mayType } from '../sending/queued-message'
+import type { UnsentMessages } from '../sending/unsent-messages'
+import type { Watch, Watches } from './watches'
+
+type Needs = Pick<
+  ConversationDependencies,
+  'session' | 'mirror' | 'terminals' | 'typing' | 'isShellInFront' | 'inputRefusal'
+>
+
+/** The terminals in which the agents run: what they show, and whose turn it is to type there. */
+export class AgentTerminals {
+  /** One action after another that writes keys for a chat. */
+  private readonly lanes = new TypingLanes()
+  private readonly keyboard: Keyboard
+
+  constructor(
+    private readonly deps: Needs,
+    private readonly watches: Watches,
+    private readonly unsent: UnsentMessages,
+  ) {
+    this.keyboard = new Keyboard(deps.terminals, deps.mirror)
+  }
+
+  agentOf(sessionId: string): AgentKind | null {
+    const name = this.deps.session(sessionId)?.cliToolName
+    return AGENT_KINDS.find(agent => agent === name) ?? null
+  }
+
+  isRunning(sessionId: string): boolean {
+    return this.deps.terminals.hasTerminal(sessionId) && !this.deps.mirror.hasExited(sessionId)
+  }
+
+  /** Does the work once all earlier work on that session has ended, and while nobody else types there. */
+  inLane<Result>(sessionId: string, work: () => Promise<Result>): Promise<Result> {
+    return this.lanes.run(sessionId, () => this.deps.typing.inTypingLane(sessionId, work))
+  }
+
+  /** As `inLane`, for work that types through the typing service, which waits for its turn by itself. */
+  inSendingLane<Result>(sessionId: string, work: () => Promise<Result>): Promise<Result> {
+    return this.lanes.run(sessionId, work)
+  }
+
+  /** Somebody types there, or is about to. */
+  isLaneBusy(sessionId: string): boolean {
+    return this.lanes.isBusy(sessionId) || this.deps.typing.isTyping(sessionId)
+  }
+
+  /** Writes keys for whoever has the lane. Answers why it didn't. */
+  async press(sessionId: string, keys: string, sender?: ChatSender): Promise<ChatRejection | null> {
+    if (keys !== ESCAPE) await this.keyboard.settleAfterEscape(sessionId)
+    if (!mayType(sender)) return revoked()
+    const refusal = this.deps.inputRefusal?.(sessionId)
+    if (refusal) return reject('not_running', refusal)
+    return this.deps.terminals.writeInput(sessionId, keys) ? null : notRunning()
+  }
+
+  /** What the agent's input box holds; null when none is drawn. */
+  readBox(sessionId: string): InputBoxReading | null {
+    return readPromptBox(this.deps.mirror, sessionId, this.agentOf(sessionId) ?? 'claude')
+  }
+
+  /** Looks at the screen again if the terminal printed anything, or in any case. */
+  async refresh(sessionId: string, { force = false } = {}): Promise<Watch> {
+    const { mirror } = this.deps
+    const watch = this.watches.of(sessionId)
+    const printed = mirror.outputCount(sessionId)
+    const isKnown = printed === watch.lookedAt && this.isRunning(sessionId) === watch.wasRunning
+    if (isKnown && !force && !this.isLeftBehind(sessionId, watch)) return watch
+
+    await mirror.flush(sessionId)
+    watch.lookedAt = printed
+    watch.wasRunning = this.isRunning(sessionId)
+    this.unsent.settle(sessionId)
+    this.readScreen(sessionId, watch)
+    this.watches.noteState(sessionId)
+    return watch
+  }
+
+  /** As `refresh`, but not while somebody types. */
+  refreshAtRest(sessionId: string): Promise<Watch> {
+    return this.deps.typing.inTypingLane(sessionId, () => this.refresh(sessionId, { force: true }))
+  }
+
+  /** Why no message may be typed now, as the screen was read last. */
+  refusalToType(sessionId: string, watch: Watch): ChatRejection | null {
+    const { mirror, isShellInFront } = this.deps
+    if (watch.prompt || (!watch.working && mirror.asksQuestion(sessionId) && !isShellInFront(sessionId))) {
+      return reject(
+        'awaiting_input',
+        'The agent is asking a question. Answer it first — Enter would pick the highlighted option.',
+      )
+    }
+    const box = this.readBox(sessionId)
+    const agent = this.agentOf(sessionId)
+    if (!box || (box.typed.trim() === '' && !(box.clipped && agent === 'claude'))) return null
+    const draft = agent === 'claude' ? clearableDraft(box) : null
+    return {
+      ...reject(
+        'input_busy',
+        'The terminal input line already has text. Send or clear it in the terminal first, so the two do not mix.',
+      ),
+      ...(draft !== null && { draft }),
+    }
+  }
+
+  /** What runs in front of the shell: "none" when nothing does, null when that can't be told. */
+  async programInFront(sessionId: string): Promise<string | null> {
+    if (this.deps.session(sessionId)?.remoteHost) return 'remote'
+    try {
+      const program = await this.deps.terminals.foregroundProgram(sessionId)
+      return program === 'unknown' ? null : (program ?? 'none')
+    } catch (error) {
+      console.error('[conversation] could not read the program in front', sessionId, error)
+      return 'none'
+    }
+  }
+
+  private readScreen(sessionId: string, watch: Watch): void {
+    const { mirror } = this.deps
+    // What has ended leaves its last screen behind.
+    const rows = watch.wasRunning ? mirror.screen(sessionId) : []
+    const agent = this.agentOf(sessionId)
+    const hasCards = agent !== 'agy' && agent !== 'opencode'
+    watch.prompt = hasCards ? readPrompt(rows, agent === 'codex' ? 'codex' : 'claude') : null
+    watch.working = !watch.prompt && screenShowsBusy(rows)
+    if (this.isLeftBehind(sessionId, watch)) {
+      watch.prompt = null
+      watch.working = false
+    }
+    watch.screenMode = screenAgentMode(rows)
+    watch.background = screenBackground(rows)
+    watch.suggestion = agent === 'claude' && watch.wasRunning ? this.readSuggestion(sessionId, watch) : null
+  }
+
+  private isLeftBehind(sessionId: string, { working, prompt }: Watch): boolean {
+    return (working || prompt !== null) && this.deps.isShellInFront(sessionId)
+  }
+
+  private readSuggestion(sessionId: string, { working, prompt }: Watch): string | null {
+    const { mirror } = this.deps
+    if (working || prompt || mirror.asksQuestion(sessionId)) return null
+    const box = mirror.inputBox(sessionId)
+    if (!box || box.clipped || box.typed.trim() !== '') return null
+    return box.suggestion.trim() || null
+  }
+}

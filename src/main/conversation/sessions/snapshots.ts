@@ -1,0 +1,122 @@
+import type { ConversationChanges } from '../../../shared/conversation/changes'
+import type { ConversationMeta, ConversationSnapshot } from '../../../shared/conversation/snapshot'
+import { stripThreadBrief } from '../../../shared/conversation/thread-brief'
+import type { ConversationTurn } from '../../../shared/conversation/turns'
+import { keepUnchanged } from '../../transcript/keep-unchanged'
+import type { TranscriptReadResult } from '../../transcript/transcript-reading'
+import type { ConversationDependencies } from '../dependencies'
+import type { UnsentMessages } from '../sending/unsent-messages'
+import type { AgentTerminals } from './agent-terminals'
+import type { Transcripts } from './transcripts'
+import type { Watch, Watches } from './watches'
+
+const DEFAULT_TURNS = 200
+const MOST_TURNS = 2000
+
+type Common = Omit<ConversationSnapshot, 'agent' | 'unavailable' | 'turns' | 'totalTurns' | 'truncated'>
+
+/** Puts together what a chat shows of a session. */
+export class Snapshots {
+  /** Numbers for turns as they are: one that changed is another object. */
+  private readonly turnIds = new WeakMap<ConversationTurn, number>()
+  private lastTurnId = 0
+
+  constructor(
+    private readonly deps: Pick<ConversationDependencies, 'session' | 'home' | 'markApiTurns'>,
+    private readonly agents: AgentTerminals,
+    private readonly watches: Watches,
+    private readonly unsent: UnsentMessages,
+    private readonly transcripts: Transcripts,
+  ) {}
+
+  async read(sessionId: string, limit = DEFAULT_TURNS): Promise<ConversationSnapshot> {
+    const watch = await this.agents.refresh(sessionId)
+    const common = this.common(sessionId, watch)
+    const agent = this.agents.agentOf(sessionId)
+    const without = (unavailable: NonNullable<ConversationSnapshot['unavailable']>) => {
+      return { ...common, agent, unavailable, turns: [], totalTurns: 0, truncated: false }
+    }
+    try {
+      if (!this.transcripts.linked(sessionId)) return without(agent ? 'not-found' : 'no-conversation')
+      const read = await this.transcripts.read(sessionId)
+      if (!read) return without('not-found')
+      watch.turns = keepUnchanged(watch.turns, this.marked(sessionId, read))
+      const count = Math.min(Math.max(Math.trunc(limit) || 1, 1), MOST_TURNS)
+      return {
+        ...common,
+        meta: agent === 'claude' ? withScreen(read.meta, watch) : read.meta,
+        agent,
+        turns: watch.turns.slice(-count),
+        totalTurns: watch.turns.length,
+        truncated: read.truncated,
+      }
+    } catch (error) {
+      console.error('[conversation] read failed', sessionId, error)
+      return without('read-failed')
+    } finally {
+      this.watches.release(sessionId)
+    }
+  }
+
+  /** As `read`, for a page that holds turns from earlier answers: long ones would keep the terminals waiting. */
+  async readChanges(
+    sessionId: string,
+    limit: number | undefined,
+    known: readonly number[],
+  ): Promise<ConversationChanges> {
+    const { turns, ...snapshot } = await this.read(sessionId, limit)
+    const knownIds = new Set(known)
+    const numbered = turns.map((turn): [number, ConversationTurn] => [this.idOf(turn), turn])
+    return {
+      ...snapshot,
+      turnIds: numbered.map(([id]) => id),
+      newTurns: numbered.filter(([id]) => !knownIds.has(id)),
+    }
+  }
+
+  private idOf(turn: ConversationTurn): number {
+    const known = this.turnIds.get(turn)
+    if (known !== undefined) return known
+    this.turnIds.set(turn, ++this.lastTurnId)
+    return this.lastTurnId
+  }
+
+  /** The turns with what their own records don't tell. */
+  private marked(sessionId: string, { turns }: TranscriptReadResult): readonly ConversationTurn[] {
+    return stripThreadBrief(this.deps.markApiTurns(sessionId, turns))
+  }
+
+  private common(sessionId: string, watch: Watch): Common {
+    const { name, remoteHost, cwd } = this.deps.session(sessionId) ?? {}
+    return {
+      sessionId,
+      ...(name && { sessionName: name }),
+      ...(remoteHost !== undefined && { remoteHost }),
+      ...(cwd !== undefined && { cwd }),
+      ...(remoteHost === undefined && { home: this.deps.home }),
+      working: watch.working,
+      prompt: watch.prompt,
+      suggestion: watch.suggestion,
+      queued: watch.queue.map(({ id, text }) => ({ id, text })),
+      unsent: this.unsent
+        .of(sessionId)
+        .map(({ id, text, reason, message }) => ({ id, text, reason, message })),
+      revision: watch.revision,
+      meta: null,
+      terminalOpened: watch.terminalOpened,
+    }
+  }
+}
+
+/** Claude Code's screen knows of a new mode before the transcript does, and alone of what runs beside it. */
+function withScreen(
+  meta: TranscriptReadResult['meta'],
+  { screenMode, background }: Watch,
+): ConversationMeta | null {
+  if (!screenMode && !background) return meta
+  return {
+    ...(meta ?? { model: null, effort: null }),
+    ...(screenMode && { mode: screenMode }),
+    ...(background && { background }),
+  }
+}

@@ -1,0 +1,88 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, vi } from 'vitest'
+import type { AgentKind } from '../../shared/agents'
+import type { ConversationSnapshot } from '../../shared/conversation/snapshot'
+import { findSession, sessionFolder } from '../../shared/records/lists'
+import type { TerminalSession } from '../../shared/records/workspaces'
+import type { OpenForkInput } from '../control-api/opening/fork-session'
+import { startService } from '../control-api/test-service'
+import { threadForkedAt } from '../organisation/chat-threads'
+import { eventually, home } from '../terminal/test-terminals'
+import { TranscriptReader } from '../transcript/transcript-reader'
+import { ConversationService } from './conversation-service'
+import type { ConversationDependencies } from './dependencies'
+
+/** The service with the control API's typing, real terminals and agents' stand-ins in them. */
+export function startChats(dependencies: Partial<ConversationDependencies> = {}) {
+  const api = startService()
+  const { service, store, host, mirror, inputs, relations, folder } = api
+  const agentFiles = () => join(home, '.agents')
+  for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'ANTIGRAVITY_APP_DATA_DIR']) {
+    vi.stubEnv(name, agentFiles())
+  }
+  vi.stubEnv('OPENCODE_DB', join(home, 'opencode.db'))
+  const changes: { id: string; revision: number }[] = []
+  const forks: OpenForkInput[] = []
+  const shellsInFront = new Set<string>()
+  const find = (id: string) => findSession(store.get('workspaces')!, id)
+  const chats = new ConversationService({
+    session: id => {
+      const found = find(id)
+      return found ? { ...found.session, cwd: sessionFolder(found) } : null
+    },
+    reader: new TranscriptReader({
+      claudeConfigDir: agentFiles,
+      codexHome: agentFiles,
+      agyHome: agentFiles,
+      opencodeStore: () => join(home, 'opencode.db'),
+      relocateMs: 0,
+    }),
+    listCommands: () => [],
+    home,
+    mirror,
+    terminals: host,
+    typing: service.typing,
+    isShellInFront: id => shellsInFront.has(id),
+    resolveAlias: () => undefined,
+    openFork: input => {
+      forks.push(input)
+      return service.forks.openFork(input)
+    },
+    markApiTurns: (id, turns) => inputs.mark(id, turns, () => undefined),
+    threadForkedAt: id => threadForkedAt(relations.list(), id),
+    onChange: (id, revision) => changes.push({ id, revision }),
+    attachmentRoot: () => join(folder, 'orvane-chat'),
+    ...dependencies,
+  })
+  onTestFinished(() => {
+    chats.stop()
+    vi.unstubAllEnvs()
+  })
+
+  const link = (id: string, fields: Partial<TerminalSession>) => {
+    const workspaces = store.get('workspaces')!
+    Object.assign(findSession(workspaces, id)!.session, fields)
+    store.set('workspaces', workspaces)
+  }
+
+  /** Opens a session whose agent is ready, and links its conversation. `keys` answers what was typed there. */
+  const open = async (agent: AgentKind, script?: string) => {
+    const logs = mkdtempSync(join(folder, 'keys-'))
+    const conversation = randomUUID()
+    const start = agent === 'claude' ? `claude --session-id ${conversation}` : agent
+    const { id, heard } = await api.openAgent(`ORVANE_AGENT_LOG=${logs} ${start}`, script)
+    link(id, { cliToolName: agent, ...(agent === 'claude' && { cliSessionId: conversation }) })
+    const keys = () =>
+      readdirSync(logs)
+        .flatMap(name => readFileSync(join(logs, name), 'utf8').split('\n'))
+        .filter(Boolean)
+        .map(line => Buffer.from(JSON.parse(line).bytes, 'latin1').toString())
+        .join('')
+    const shows = (expected: Partial<Record<keyof ConversationSnapshot, unknown>>) =>
+      eventually(async () => expect(await chats.getConversation(id)).toMatchObject(expected))
+    return { id, heard, keys, shows }
+  }
+  return { ...api, chats, changes, forks, shellsInFront, link, open }
+}

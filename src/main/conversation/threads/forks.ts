@@ -1,0 +1,162 @@
+import {
+  type ChatSender,
+  type ForkResult,
+  MAX_CHAT_TEXT_LENGTH,
+} from '../../../shared/conversation/chat-result'
+import { withThreadBrief } from '../../../shared/conversation/thread-brief'
+import type { ForkRequest } from '../../../shared/conversation/threads'
+import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import type { TranscriptReadResult } from '../../transcript/transcript-reading'
+import type { ConversationDependencies } from '../dependencies'
+import { reject, revoked, typingFailure } from '../rejections'
+import { mayType } from '../sending/queued-message'
+import type { AgentTerminals } from '../sessions/agent-terminals'
+import type { Transcripts } from '../sessions/transcripts'
+import type { Watches } from '../sessions/watches'
+import { forkFirstMessage } from './first-message'
+import { claudePermissionMode, forkBaseCommand, forkCommand, withPermissionMode } from './fork-command'
+import { type ThreadBriefs, takesBrief } from './thread-briefs'
+
+const NAME_SUFFIX = ' · thread'
+const MAX_NAME_LENGTH = 80
+
+type Needs = Pick<ConversationDependencies, 'session' | 'openFork' | 'resolveAlias'>
+
+/** Lets another session go on from an answer. Nothing is typed into the one that the answer stands in. */
+export class Forks {
+  constructor(
+    private readonly deps: Needs,
+    private readonly agents: AgentTerminals,
+    private readonly watches: Watches,
+    private readonly transcripts: Transcripts,
+    private readonly briefs: ThreadBriefs,
+  ) {}
+
+  /** `aiClient`: the client when it was no person who asked. */
+  async fork(
+    parentId: string,
+    request: ForkRequest,
+    sender?: ChatSender,
+    { aiClient }: { aiClient?: string } = {},
+  ): Promise<ForkResult> {
+    const parent = this.deps.session(parentId)
+    if (!parent) return gone()
+    const agent = parent.cliToolName
+    if (parent.remoteHost !== undefined) {
+      return nothingToFork(
+        `Reply in thread is not available for a session on ${parent.remoteHost} yet: the thread would start on this Mac.`,
+      )
+    }
+    if (agent === 'agy') return nothingToFork('Antigravity conversations cannot be forked from the chat yet.')
+    if (agent === 'opencode')
+      return nothingToFork('OpenCode conversations cannot be forked from the chat yet.')
+    if ((agent !== 'claude' && agent !== 'codex') || !parent.cliSessionId) {
+      return nothingToFork('This session has no agent conversation to fork yet.')
+    }
+    const message = typeof request.message === 'string' ? request.message : ''
+    if (message.length > MAX_CHAT_TEXT_LENGTH) return tooLong()
+
+    const read = await this.read(parentId)
+    if (!read || read.turns.length === 0) {
+      return nothingToFork('The conversation file could not be read, so there is nothing to fork from.')
+    }
+    const turnIndex = request.turnIndex ?? read.turns.findLastIndex(({ role }) => role === 'assistant')
+    if (request.turnIndex === undefined && turnIndex < 0) {
+      return nothingToFork(
+        'The agent has not answered in this conversation yet, so there is nothing to fork from.',
+      )
+    }
+    const reply = read.turns[turnIndex]
+    const isSame = (request.turnTs ?? null) === null || request.turnTs === reply?.ts
+    if (reply?.role !== 'assistant' || !isSame) {
+      return reject(
+        'turn_changed',
+        'The conversation changed since this reply was shown. Look again and fork from it.',
+      )
+    }
+
+    const { resolveAlias } = this.deps
+    const mode = agent === 'claude' ? await this.claudeMode(parentId, read) : null
+    const { input, stored } = forkBaseCommand(agent, parent.cliCommand, resolveAlias)
+    const isWhole = request.scope !== 'excerpt'
+    if (isWhole && !CONVERSATION_ID.test(parent.cliSessionId)) {
+      return nothingToFork('The linked conversation id cannot be forked.')
+    }
+    const command = isWhole
+      ? forkCommand(agent, input, parent.cliSessionId, mode, resolveAlias)
+      : withPermissionMode(input, mode, resolveAlias)
+    const sourceName = parent.name.trim() || 'Session'
+    const words = forkFirstMessage(
+      { ...request, message },
+      agent,
+      sourceName,
+      read.turns.slice(0, turnIndex + 1),
+    )
+    const isBriefed = words !== '' && takesBrief(words)
+    const prompt = isBriefed ? withThreadBrief(words) : words
+    if (prompt.length > MAX_CHAT_TEXT_LENGTH) return tooLong()
+    if (!mayType(sender)) return revoked()
+
+    let childId: string | undefined
+    try {
+      const opened = await this.deps.openFork({
+        parentId,
+        anchor: { turnTs: reply.ts, turnIndex },
+        agent,
+        name: threadName(sourceName),
+        command,
+        cliCommand: withPermissionMode(stored, mode, resolveAlias),
+        prompt,
+        watchCodex: isWhole && agent === 'codex',
+        onOpened: id => {
+          childId = id
+          // What the person writes there meanwhile needs no second brief.
+          if (isBriefed) this.briefs.note(id)
+        },
+        allowed: () => mayType(sender),
+        ...(aiClient !== undefined && { aiClient }),
+      })
+      if (!opened.messageSent) this.briefs.forget(opened.sessionId)
+      return { status: 'forked', ...opened }
+    } catch (error) {
+      if (childId !== undefined) this.briefs.forget(childId)
+      const { code, message } = typingFailure(error)
+      if (code === 'revoked') return revoked()
+      if (code === 'not_found') return gone()
+      console.error('[conversation] fork failed', parentId, error)
+      return reject('failed', message)
+    }
+  }
+
+  private async read(sessionId: string): Promise<TranscriptReadResult | null> {
+    try {
+      return await this.transcripts.read(sessionId)
+    } catch (error) {
+      console.error('[conversation] fork read failed', sessionId, error)
+      return null
+    }
+  }
+
+  /** The screen knows of a new mode before the transcript does. */
+  private async claudeMode(sessionId: string, { meta }: TranscriptReadResult): Promise<string | null> {
+    let shown: string | null = null
+    if (this.agents.isRunning(sessionId)) {
+      try {
+        shown = (await this.agents.refresh(sessionId, { force: true })).screenMode
+      } catch (error) {
+        console.error('[conversation] fork mode read failed', sessionId, error)
+      }
+      this.watches.release(sessionId)
+    }
+    return claudePermissionMode(shown) ?? claudePermissionMode(meta?.mode)
+  }
+}
+
+function threadName(name: string): string {
+  const cut = name.slice(0, MAX_NAME_LENGTH - NAME_SUFFIX.length)
+  return cut.replace(/[\uD800-\uDBFF]$/, '').trimEnd() + NAME_SUFFIX
+}
+
+const gone = () => reject('unknown_session', 'This session no longer exists.')
+const nothingToFork = (message: string) => reject('no_conversation', message)
+const tooLong = () => reject('too_large', `The message is limited to ${MAX_CHAT_TEXT_LENGTH} characters.`)
