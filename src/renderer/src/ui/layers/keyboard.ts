@@ -47,5 +47,11 @@ export function returnKeyboard(holder: Element | null): void {
 
 const DIALOG = '[data-file-preview], [aria-modal="true"]'
 
-/** Whether a dialog keeps the keyboard from everything behind it. */
-export const dialogInFront = () => document.querySelector(DIALOG) !== null
+/**
+ * Whether a dialog keeps the keyboard from everything behind it. Dialogs lie beside the page: to look for one inside, among
+ * the rows of hundreds of terminals, would hold up every shortcut.
+ */
+export const dialogInFront = () =>
+  [...document.body.children].some(
+    layer => layer.matches(DIALOG) || layer.firstElementChild?.matches(DIALOG) === true,
+  )
