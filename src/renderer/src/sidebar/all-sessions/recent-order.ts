@@ -8,7 +8,7 @@ export function holdOrderFor(sessionId: string): void {
   heldFor = sessionId
 }
 
-export function isOrderHeldFor(activeSessionId: string | null): boolean {
+function isOrderHeldFor(activeSessionId: string | null): boolean {
   if (activeSessionId === null || activeSessionId !== heldFor) heldFor = null
   return heldFor !== null
 }

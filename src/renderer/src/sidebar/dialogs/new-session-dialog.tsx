@@ -9,7 +9,7 @@ import { Dialog, DialogButtons, DialogTitle, FormRow, FormRows } from '../../ui/
 import { Select } from '../../ui/layers/select'
 import { AgentLogo } from '../../ui/marks/agent-logo'
 import { PLAIN_TERMINAL } from '../templates/plain-terminal'
-import { TemplateIcon } from '../templates/template-icon'
+import { getTemplateIcon, LogoPicture } from '../templates/template-icon'
 
 interface NewSessionDialogProps {
   defaultWorkspaceId: string
@@ -95,13 +95,14 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
   )
 }
 
-function templateChoice(template: CustomTemplate): Choice<string> {
-  const { id, name, command, logo } = template
-  const agent = logo ? null : agentOfCommand(command)
+function templateChoice({ id, name, command, logo, icon }: CustomTemplate): Choice<string> {
+  const agent = agentOfCommand(command)
+  const Icon = getTemplateIcon(icon)
+  const mark = agent ? <AgentLogo agent={agent} size={14} /> : <Icon size={14} />
   return {
     value: id,
     label: name,
     detail: command || undefined,
-    icon: agent ? <AgentLogo agent={agent} size={14} /> : <TemplateIcon template={template} size={14} />,
+    icon: logo ? <LogoPicture logo={logo} size={14} /> : mark,
   }
 }

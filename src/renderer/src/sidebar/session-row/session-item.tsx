@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, Pin, Trash2 } from 'lucide-react'
-import { memo, useId } from 'react'
+import { memo, useId, useState } from 'react'
 import type { TreeGuide } from '../../../../shared/organisation/session-forest'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { handleRenameSession } from '../../model/edits/sessions'
@@ -67,6 +67,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     async draggedId => show(await relateSessions(id, draggedId)),
   )
   const marksId = useId()
+  // What comes with the pointer or the keyboard is drawn when one of them does: hundreds of rows go without.
+  const [isNear, setIsNear] = useState(false)
 
   return (
     <Row
@@ -81,7 +83,11 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       draggable={!isRenaming}
       {...sessionDragSource(workspaceId, id)}
       {...relate.handlers}
-      onMouseEnter={event => enter(event.currentTarget)}
+      onFocus={() => setIsNear(true)}
+      onMouseEnter={event => {
+        setIsNear(true)
+        enter(event.currentTarget)
+      }}
       onMouseLeave={leave}
       onContextMenu={event => openMenu(event, 'session', id)}
     >
@@ -105,7 +111,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       >
         <span className={styles.icon}>
           <SessionIcon session={session} />
-          {canPick && <PickBox session={session} />}
+          {canPick && (isNear || isPicking) && <PickBox session={session} />}
         </span>
         <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />
         <RowEnd id={marksId}>
@@ -113,7 +119,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
           <InboxDot sessionId={id} />
         </RowEnd>
       </RowButton>
-      {!isRenaming && (
+      {isNear && !isRenaming && (
         <RowActions>
           <IconButton
             size="tiny"
