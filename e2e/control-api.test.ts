@@ -74,7 +74,12 @@ test('curl and an MCP client each do a day’s work, and the window shows it', a
   mkdirSync(project)
   writeFileSync(script, SCRIPT)
   writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
-  const env = { HOME: home, ORVANE_HOME: join(home, 'orvane'), ORVANE_AGENT_SCRIPT: script }
+  const env = {
+    HOME: home,
+    ORVANE_HOME: join(home, 'orvane'),
+    ORVANE_AGENT_SCRIPT: script,
+    CLAUDE_CONFIG_DIR: '',
+  }
   const app = await TestApplication.start({ env })
   try {
     const page = await app.page()
@@ -128,6 +133,9 @@ async function work(act: Act, page: Page, path: string, name: string): Promise<v
   expect(await type({ text: 'No' })).toContain('awaiting_input')
   await type({ keys: ['enter'] })
   expect(await wait()).toContain(`Fix it for ${name}: `)
+  const turns = JSON.parse(await act(['GET', `/v1/sessions/${worker}/turns`], ['read_turns', session]))
+  expect(turns).toMatchObject({ agent: 'claude', total: 2, working: false })
+  expect(JSON.stringify(turns.turns)).toContain(`Fix it for ${name}: `)
   const screen = await act(
     ['GET', `/v1/sessions/${worker}/output?lines=5`],
     ['read_output', { ...session, lines: 5 }],

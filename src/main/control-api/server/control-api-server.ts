@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ControlApiState } from '../../../shared/control-api/state'
 import { type ControlApiSettings, DEFAULT_CONTROL_API } from '../../../shared/records/settings'
 import { ControlApiError } from '../control-api-error'
@@ -29,6 +30,8 @@ export class ControlApiServer {
   private error: string | undefined
   /** Ends when the last change that was asked for has ended. */
   private changes: Promise<unknown> = Promise.resolve()
+  /** Ends when the last request that has arrived may be answered. */
+  private turns: Promise<void> = Promise.resolve()
 
   constructor(private readonly options: ControlApiServerOptions) {
     this.routes = buildRoutes(options)
@@ -113,6 +116,12 @@ export class ControlApiServer {
     if (addresses) this.discovery.write({ ...addresses, token: this.options.token.read() })
   }
 
+  /** However many requests arrive together, the terminals get their time between any two of them. */
+  private turn(): Promise<void> {
+    this.turns = this.turns.then(() => nextTurn())
+    return this.turns
+  }
+
   private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const signal = leaveSignal(response)
     let reply: Reply
@@ -143,6 +152,7 @@ export class ControlApiServer {
       if (method !== 'POST') return { status: 405, headers: { Allow: 'POST' } }
       const body = await readBody(request, response)
       const client = sanitizeClient(request, 'mcp')
+      await this.turn()
       const answer = await handleMcpBody(service, body, appVersion, { client, caller, signal })
       return answer === undefined ? { status: 202 } : { status: 200, body: answer }
     }
@@ -151,6 +161,7 @@ export class ControlApiServer {
       if (!params) continue
       const body = method === 'POST' ? parseBody(await readBody(request, response)) : {}
       const client = sanitizeClient(request, 'api')
+      await this.turn()
       const answer = await route.handle({ body, query, params, client, caller, signal })
       if (answer instanceof Created) return { status: 201, body: answer.value }
       return { status: 200, body: answer ?? { ok: true } }

@@ -12,9 +12,13 @@ export interface Reply {
 
 export function send(response: ServerResponse, { status, body, headers = {} }: Reply): void {
   if (response.headersSent || response.destroyed) return
-  const text = body === undefined ? undefined : JSON.stringify(body)
-  const type = text === undefined ? {} : { 'Content-Type': 'application/json; charset=utf-8' }
-  response.writeHead(status, { ...type, ...headers }).end(text)
+  response.statusCode = status
+  response.setHeaders(new Map(Object.entries(headers)))
+  if (body === undefined) {
+    response.end()
+    return
+  }
+  response.setHeader('Content-Type', 'application/json; charset=utf-8').end(JSON.stringify(body))
 }
 
 export function refusal(error: unknown): Reply {

@@ -1,0 +1,138 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import type { AgentConversations } from '../src/main/agent-links/conversations/agent-conversations'
+import { ControlApiService } from '../src/main/control-api/control-api-service'
+import { ControlApiServer } from '../src/main/control-api/server/control-api-server'
+import { ControlApiToken } from '../src/main/control-api/server/token'
+import { ChecklistStore } from '../src/main/organisation/checklist-store'
+import { InboxStore } from '../src/main/organisation/inbox-store'
+import { SessionFolders } from '../src/main/organisation/session-folders'
+import { SessionRelations } from '../src/main/organisation/session-relations'
+import { openStore } from '../src/main/records/store'
+import { AgentActivities } from '../src/main/status/agent-activities'
+import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
+import { TerminalManager } from '../src/main/terminal/terminal-manager'
+import { longestPause, median } from './longest-pause'
+import type { Measurement } from './measurement'
+
+const SESSIONS = 50
+const ROWS = 40
+const CLIENTS = 10
+const RUNS = 5
+const PRINT =
+  'i=0; while :; do i=$((i+1)); echo "$i the quick brown fox jumps over the lazy dog and on it goes"; sleep 0.2; done\r'
+
+/** Clients have a thread of their own, as they have a process of their own in real life. */
+const CLIENT = `
+  const { parentPort, workerData: { url, token, clients, ids } } = require('node:worker_threads')
+  const ask = async (method, path, body) => {
+    const headers = { authorization: 'Bearer ' + token }
+    const answer = await fetch(url + path, { method, headers, body: body && JSON.stringify(body) })
+    if (!answer.ok) throw new Error(await answer.text())
+    return answer.json()
+  }
+  const list = async () => {
+    const begun = performance.now()
+    const sessions = await ask('GET', '/v1/sessions?scope=all')
+    if (sessions.length !== ids.length) throw new Error('Not all sessions are listed')
+    return performance.now() - begun
+  }
+  parentPort.on('message', async what => {
+    const times = []
+    if (what === 'list') for (let turn = 0; turn < 50; turn++) times.push(await list())
+    else await Promise.all(ids.slice(0, clients).map(async id => {
+      for (let turn = 0; turn < 5; turn++) {
+        times.push(await list())
+        await ask('POST', '/v1/sessions/' + id + '/wait', { timeoutMs: 200 })
+      }
+    }))
+    parentPort.postMessage(times)
+  })`
+
+/** What agents that look after many sessions cost the terminals. */
+export default async function controlApi(): Promise<Measurement[]> {
+  const { log } = console
+  console.log = () => {}
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const { host, mirror, server, ids } = start(folder)
+  let client: Worker | undefined
+  try {
+    for (const id of ids) host.createTerminal(id, tmpdir(), 120, ROWS, '/bin/sh')
+    const { url, token } = await server.apply({ enabled: true, port: 0 })
+    client = new Worker(CLIENT, { eval: true, workerData: { url, token, clients: CLIENTS, ids } })
+    const ask = (what: string) =>
+      new Promise<number[]>((resolve, reject) => {
+        client!.once('error', reject).once('message', resolve).postMessage(what)
+      })
+    while (ids.some(id => mirror.screen(id).length === 0)) await wait(100)
+    await wait(1000)
+    await ask('list')
+    const quiet = median(await ask('list'))
+
+    for (const id of ids) host.writeInput(id, PRINT)
+    // The cursor's row is empty.
+    while (ids.some(id => mirror.screen(id).length < ROWS - 1)) await wait(100)
+    const busy = median(await ask('list'))
+    const pauses: number[] = []
+    for (let run = 0; run < RUNS; run++) pauses.push(await longestPause(() => ask('work')))
+    return [
+      { name: `a list of ${SESSIONS} quiet sessions`, value: quiet, unit: 'ms', atMost: 10 },
+      { name: `a list of ${SESSIONS} sessions that all print`, value: busy, unit: 'ms', atMost: 10 },
+      {
+        name: `${CLIENTS} clients list and wait: longest pause`,
+        value: median(pauses),
+        unit: 'ms',
+        atMost: 20,
+      },
+    ]
+  } finally {
+    await client?.terminate()
+    await server.stop()
+    await host.killAll()
+    mirror.disposeAll()
+    rmSync(folder, { recursive: true, force: true })
+    console.log = log
+  }
+}
+
+function start(folder: string) {
+  const host = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
+  const mirror = new TerminalMirror(host)
+  const store = openStore(join(folder, 'config.json'), folder)
+  const ids = Array.from({ length: SESSIONS }, (_, index) => `session-${index}`)
+  const sessions = ids.map(id => ({ id, name: id, cwd: folder, type: 'regular' as const }))
+  store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions }])
+  const activities = new AgentActivities({
+    screens: () => mirror,
+    told: () => null,
+    isShellInFront: () => false,
+    lastTurnError: () => null,
+  })
+  const service = new ControlApiService({
+    store,
+    broadcast() {},
+    terminals: host,
+    mirror,
+    activity: id => activities.read(id),
+    relations: new SessionRelations(store),
+    sessionFolders: new SessionFolders(store),
+    inbox: new InboxStore(store),
+    checklists: new ChecklistStore(store),
+    conversations: {} as AgentConversations,
+    usage: () => ({}),
+    startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false },
+    watchCodexStart() {},
+    noteApiInput() {},
+    onSessionForgotten() {},
+  })
+  const server = new ControlApiServer({
+    service,
+    token: new ControlApiToken(store),
+    appVersion: '',
+    discoveryFolder: folder,
+  })
+  return { host, mirror, server, ids }
+}
