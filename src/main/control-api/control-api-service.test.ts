@@ -37,7 +37,8 @@ test('the first who works in a session marks it, and looking leaves no mark', as
 })
 
 test('sessions and workspaces are found by what they are', () => {
-  const { service, store } = startService()
+  const activity = vi.fn(() => ({ state: 'waiting' as const }))
+  const { service, store } = startService({ activity })
   const [session] = workspace('a').sessions
   store.set('workspaces', [
     workspace('a', { sessions: [{ ...session!, role: 'lead', tags: ['Urgent'] }], isHome: true }),
@@ -46,6 +47,8 @@ test('sessions and workspaces are found by what they are', () => {
   const found = (filter: object) =>
     service.listings.listSessions({ scope: 'all', ...filter }).map(({ id }) => id)
   expect(found({})).toEqual(['a1', 'b1'])
+  // Whoever looks at a screen reads all of it.
+  expect(activity).toHaveBeenCalledTimes(2)
   expect(found({ query: ' /HOME/B ' })).toEqual(['b1'])
   expect(found({ role: 'lead', tag: 'urgent' })).toEqual(['a1'])
   expect(found({ role: 'work' })).toEqual([])

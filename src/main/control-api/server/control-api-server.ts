@@ -1,15 +1,10 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ControlApiState } from '../../../shared/control-api/state'
 import { type ControlApiSettings, DEFAULT_CONTROL_API } from '../../../shared/records/settings'
-import { ControlApiError } from '../control-api-error'
-import { handleMcpBody } from '../mcp/handle-mcp-body'
-import { Created, matchRoute, type Route } from '../routes/route'
-import { buildRoutes, type RouteServices } from '../routes/routes'
-import { admit, parseCaller, sanitizeClient } from './admission'
+import type { RouteServices } from '../routes/routes'
 import { DiscoveryFile } from './discovery-file'
-import { leaveSignal, type Reply, readBody, refusal, send } from './exchange'
+import { RequestAnswers } from './request-answers'
 import type { ControlApiToken } from './token'
 
 const HOST = '127.0.0.1'
@@ -24,17 +19,15 @@ interface ControlApiServerOptions extends RouteServices {
 
 /** Answers agents and scripts on this machine, by HTTP, as long as the person wants it. */
 export class ControlApiServer {
-  private readonly routes: readonly Route[]
+  private readonly answers: RequestAnswers
   private readonly discovery: DiscoveryFile
   private listener: { server: Server; port: number } | undefined
   private error: string | undefined
   /** Ends when the last change that was asked for has ended. */
   private changes: Promise<unknown> = Promise.resolve()
-  /** Ends when the last request that has arrived may be answered. */
-  private turns: Promise<void> = Promise.resolve()
 
   constructor(private readonly options: ControlApiServerOptions) {
-    this.routes = buildRoutes(options)
+    this.answers = new RequestAnswers(options, () => this.listener?.port ?? null)
     this.discovery = new DiscoveryFile(options.discoveryFolder)
   }
 
@@ -82,10 +75,11 @@ export class ControlApiServer {
     this.error = this.options.obstacle
     if (this.error !== undefined) return
     try {
-      this.listener = await listen(port, (request, response) => void this.handle(request, response))
+      this.listener = await listen(port, this.answers.handle)
       console.log(`[control-api] listening on ${this.addresses()!.url}`)
       this.announce()
     } catch (error) {
+      await this.end()
       const { code, message } = error as NodeJS.ErrnoException
       this.error =
         code === 'EADDRINUSE'
@@ -115,65 +109,9 @@ export class ControlApiServer {
     const addresses = this.addresses()
     if (addresses) this.discovery.write({ ...addresses, token: this.options.token.read() })
   }
-
-  /** However many requests arrive together, the terminals get their time between any two of them. */
-  private turn(): Promise<void> {
-    this.turns = this.turns.then(() => nextTurn())
-    return this.turns
-  }
-
-  private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const signal = leaveSignal(response)
-    let reply: Reply
-    try {
-      reply = await this.answer(request, response, signal)
-    } catch (error) {
-      if (!(error instanceof ControlApiError || signal.aborted)) {
-        console.error('[control-api] request failed:', error)
-      }
-      reply = refusal(error)
-    }
-    send(response, reply)
-  }
-
-  private async answer(
-    request: IncomingMessage,
-    response: ServerResponse,
-    signal: AbortSignal,
-  ): Promise<Reply> {
-    const { service, appVersion, token } = this.options
-    admit(request, this.listener?.port ?? null, token.read())
-    const { method = 'GET', url = '/' } = request
-    const caller = parseCaller(request)
-    if (caller) service.orchestrators.noteCaller(caller)
-
-    const { pathname, searchParams: query } = target(url)
-    if (pathname === '/mcp') {
-      if (method !== 'POST') return { status: 405, headers: { Allow: 'POST' } }
-      const body = await readBody(request, response)
-      const client = sanitizeClient(request, 'mcp')
-      await this.turn()
-      const answer = await handleMcpBody(service, body, appVersion, { client, caller, signal })
-      return answer === undefined ? { status: 202 } : { status: 200, body: answer }
-    }
-    for (const route of this.routes) {
-      const params = matchRoute(route, method, pathname)
-      if (!params) continue
-      const body = method === 'POST' ? parseBody(await readBody(request, response)) : {}
-      const client = sanitizeClient(request, 'api')
-      await this.turn()
-      const answer = await route.handle({ body, query, params, client, caller, signal })
-      if (answer instanceof Created) return { status: 201, body: answer.value }
-      return { status: 200, body: answer ?? { ok: true } }
-    }
-    throw new ControlApiError(404, 'no_route', `No route for ${method} ${pathname}`)
-  }
 }
 
-function listen(
-  port: number,
-  handle: (request: IncomingMessage, response: ServerResponse) => void,
-): Promise<{ server: Server; port: number }> {
+function listen(port: number, handle: RequestListener): Promise<{ server: Server; port: number }> {
   return new Promise((resolve, reject) => {
     // Who sends no host is told so by us, as all others are that we refuse.
     const server = createServer({ requireHostHeader: false }, handle)
@@ -184,24 +122,4 @@ function listen(
       resolve({ server, port: (server.address() as AddressInfo).port })
     })
   })
-}
-
-/** The path as it was sent, and the query. A whole address may stand there as well. */
-function target(url: string): Pick<URL, 'pathname' | 'searchParams'> {
-  const address = url.startsWith('/') ? `http://${HOST}${url}` : url
-  return URL.canParse(address) ? new URL(address) : { pathname: url, searchParams: new URLSearchParams() }
-}
-
-function parseBody(text: string): Record<string, unknown> {
-  if (text.trim() === '') return {}
-  let body: unknown
-  try {
-    body = JSON.parse(text)
-  } catch {
-    body = null
-  }
-  if (typeof body === 'object' && body !== null && !Array.isArray(body)) {
-    return body as Record<string, unknown>
-  }
-  throw new ControlApiError(400, 'bad_json', 'Body must be a JSON object')
 }

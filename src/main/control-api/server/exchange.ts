@@ -12,13 +12,11 @@ export interface Reply {
 
 export function send(response: ServerResponse, { status, body, headers = {} }: Reply): void {
   if (response.headersSent || response.destroyed) return
+  const text = body === undefined ? undefined : JSON.stringify(body)
   response.statusCode = status
-  response.setHeaders(new Map(Object.entries(headers)))
-  if (body === undefined) {
-    response.end()
-    return
-  }
-  response.setHeader('Content-Type', 'application/json; charset=utf-8').end(JSON.stringify(body))
+  if (text) response.setHeader('Content-Type', 'application/json; charset=utf-8')
+  for (const [name, value] of Object.entries(headers)) response.setHeader(name, value)
+  response.end(text)
 }
 
 export function refusal(error: unknown): Reply {

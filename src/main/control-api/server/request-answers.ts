@@ -1,0 +1,96 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { ControlApiError } from '../control-api-error'
+import { handleMcpBody } from '../mcp/handle-mcp-body'
+import { Created, matchRoute, type Route } from '../routes/route'
+import { buildRoutes, type RouteServices } from '../routes/routes'
+import { admit, parseCaller, sanitizeClient } from './admission'
+import { leaveSignal, type Reply, readBody, refusal, send } from './exchange'
+import type { ControlApiToken } from './token'
+
+/** Admits requests, and hands them to whoever knows the answer. */
+export class RequestAnswers {
+  private readonly routes: readonly Route[]
+  /** Ends when the last request that has arrived may be answered. */
+  private turns: Promise<void> = Promise.resolve()
+
+  constructor(
+    private readonly deps: RouteServices & { token: ControlApiToken },
+    /** Null while nobody should reach us. */
+    private readonly port: () => number | null,
+  ) {
+    this.routes = buildRoutes(deps)
+  }
+
+  /** Writes the whole answer, also when something fails. */
+  readonly handle = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const signal = leaveSignal(response)
+    try {
+      send(response, await this.answer(request, response, signal))
+    } catch (error) {
+      if (!(error instanceof ControlApiError || signal.aborted)) {
+        console.error('[control-api] request failed:', error)
+      }
+      send(response, refusal(error))
+    }
+  }
+
+  private async answer(
+    request: IncomingMessage,
+    response: ServerResponse,
+    signal: AbortSignal,
+  ): Promise<Reply> {
+    const { service, appVersion, token } = this.deps
+    admit(request, this.port(), token.read())
+    const { method = 'GET', url = '/' } = request
+    const caller = parseCaller(request)
+    if (caller) service.orchestrators.noteCaller(caller)
+
+    const { pathname, searchParams: query } = target(url)
+    if (pathname === '/mcp') {
+      if (method !== 'POST') return { status: 405, headers: { Allow: 'POST' } }
+      const body = await readBody(request, response)
+      const client = sanitizeClient(request, 'mcp')
+      await this.turn()
+      const answer = await handleMcpBody(service, body, appVersion, { client, caller, signal })
+      return answer === undefined ? { status: 202 } : { status: 200, body: answer }
+    }
+    for (const route of this.routes) {
+      const params = matchRoute(route, method, pathname)
+      if (!params) continue
+      const body = method === 'POST' ? parseBody(await readBody(request, response)) : {}
+      const client = sanitizeClient(request, 'api')
+      await this.turn()
+      const answer = await route.handle({ body, query, params, client, caller, signal })
+      if (answer instanceof Created) return { status: 201, body: answer.value }
+      return { status: 200, body: answer ?? { ok: true } }
+    }
+    throw new ControlApiError(404, 'no_route', `No route for ${method} ${pathname}`)
+  }
+
+  /** However many requests arrive together, the terminals get their time between any two of them. */
+  private turn(): Promise<void> {
+    this.turns = this.turns.then(() => nextTurn())
+    return this.turns
+  }
+}
+
+/** The path as it was sent, and the query. A whole address may stand there as well. */
+function target(url: string): Pick<URL, 'pathname' | 'searchParams'> {
+  const address = url.startsWith('/') ? `http://localhost${url}` : url
+  return URL.canParse(address) ? new URL(address) : { pathname: url, searchParams: new URLSearchParams() }
+}
+
+function parseBody(text: string): Record<string, unknown> {
+  if (text.trim() === '') return {}
+  let body: unknown
+  try {
+    body = JSON.parse(text)
+  } catch {
+    body = null
+  }
+  if (typeof body === 'object' && body !== null && !Array.isArray(body)) {
+    return body as Record<string, unknown>
+  }
+  throw new ControlApiError(400, 'bad_json', 'Body must be a JSON object')
+}
