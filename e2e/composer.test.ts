@@ -159,6 +159,21 @@ test('Escape in a panel over the box closes the panel and doesn’t stop the age
   await shows('The agent is not working.')
 })
 
+test('the agent’s effort is one press away, and the keyboard comes back to the message', async () => {
+  const { box, part, press } = await face('Two sessions')
+  await box.focus()
+  await press('[data-effort]')
+  const level = () => page.evaluate(() => document.activeElement!.textContent)
+  expect(await level()).toBe('high')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  expect(await level()).toBe('Use xhigh effort')
+  const panel = await part('[role="dialog"]')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(element => !element.isConnected, {}, panel)
+  expect(await box.evaluate(element => element === document.activeElement)).toBe(true)
+})
+
 test.each([
   // The keys pressed after "a", then what the box holds and what was sent.
   ['Two sessions', ['Alt', 'Enter'], 'a', null],

@@ -29,7 +29,7 @@ export const Popover = ({ open, ...props }: PopoverProps) => (open ? <OpenPopove
 function OpenPopover({ label, align, onClose, children }: Omit<PopoverProps, 'open'>) {
   const around = useCloseOnOutside(onClose)
   const panel = useRef<HTMLDivElement>(null)
-  const [place, setPlace] = useState<CSSProperties>({ visibility: 'hidden' })
+  const [place, setPlace] = useState<CSSProperties>()
   // Before anything in the panel takes it.
   const [holder] = useState(() => document.activeElement)
   useLayoutEffect(() => {
@@ -54,7 +54,9 @@ function OpenPopover({ label, align, onClose, children }: Omit<PopoverProps, 'op
     return () => {
       sizes.disconnect()
       container.removeEventListener('scroll', put, true)
-      if (element.contains(document.activeElement)) returnKeyboard(holder)
+      // A button that is disabled once it was pressed has let go of it.
+      const { activeElement } = document
+      if (activeElement === document.body || element.contains(activeElement)) returnKeyboard(holder)
     }
   }, [align, around, holder])
   return (

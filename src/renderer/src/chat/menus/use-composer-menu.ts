@@ -46,9 +46,11 @@ export function useComposerMenu(props: MenuProps) {
   const shown = kind === 'file' ? mentions : choices
 
   // Kept by name: rows that arrive later must not move another one under the selection.
-  const [picked, setPicked] = useState({ search: '', key: '' })
+  const [picked, setPicked] = useState({ search: '', key: '', index: 0 })
   const search = `${kind} ${trigger?.query}`
-  const index = picked.search === search ? shown.findIndex(choice => choiceKey(choice) === picked.key) : -1
+  const isPicked = (choice: Choice | undefined) =>
+    choice !== undefined && picked.search === search && choiceKey(choice) === picked.key
+  const index = isPicked(shown[picked.index]) ? picked.index : shown.findIndex(isPicked)
   const menu: OpenMenu | null =
     trigger && shown.length > 0
       ? {
@@ -56,7 +58,7 @@ export function useComposerMenu(props: MenuProps) {
           notice: kind === 'slash' ? (list?.notice ?? null) : null,
           choices: shown,
           selected: Math.max(index, 0),
-          select: next => setPicked({ search, key: choiceKey(shown[next]!) }),
+          select: next => setPicked({ search, key: choiceKey(shown[next]!), index: next }),
         }
       : null
   return { menu, commands: list?.commands ?? null }
