@@ -88,7 +88,7 @@ test('behind a dialog no shortcut acts, and New Tab held down opens one', async 
 test('what acts at once outlasts Cancel, other changes and a restart', async () => {
   await openSettings('Agents')
   await press('Enable AI Control API')
-  await page.waitForSelector('::-p-text(not available yet)')
+  await page.waitForSelector('::-p-text(Disabled in test mode)')
   await press('Enable Official Integration')
   await page.waitForSelector('::-p-text(Connected)')
   await press('Enable usage alerts')
