@@ -1,7 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { openStore } from '../src/main/records/store'
+import { LoopManager } from '../src/main/schedule/loop-manager'
 import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
 import { TerminalManager } from '../src/main/terminal/terminal-manager'
+import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import type { Measurement } from './measurement'
 
 const IDLE_SESSIONS = 50
@@ -17,7 +22,12 @@ export default async function terminals(): Promise<Measurement[]> {
   const { log } = console
   console.log = () => {}
   try {
-    return [...(await idleSessions()), ...(await fullHistory()), ...(await flood())]
+    return [
+      ...(await idleSessions()),
+      ...(await fullHistory()),
+      ...(await flood('flood')),
+      ...(await flood('flood of a loop', hearLoop)),
+    ]
   } finally {
     console.log = log
   }
@@ -71,8 +81,12 @@ async function fullHistory(): Promise<Measurement[]> {
   }
 }
 
-async function flood(): Promise<Measurement[]> {
-  const { open, type, echoTime, close, received } = start()
+async function flood(
+  what: string,
+  prepare: (host: TerminalManager) => void = () => {},
+): Promise<Measurement[]> {
+  const { host, open, type, echoTime, close, received } = start()
+  prepare(host)
   try {
     await open('typing')
     await open('flood')
@@ -91,12 +105,12 @@ async function flood(): Promise<Measurement[]> {
     type('flood', '\x03')
     while (!received.last('flood').includes('^C')) await wait(1)
     return [
-      { name: 'flood: memory growth', value: megabytes(growth), unit: 'MB', atMost: 50 },
-      { name: 'flood: throughput', value: speed, unit: 'MB/s' },
-      { name: 'echo of a key, idle', value: idle, unit: 'ms', atMost: 20 },
-      { name: 'echo of a key during a flood elsewhere', value: median(echoes), unit: 'ms', atMost: 50 },
+      { name: `${what}: memory growth`, value: megabytes(growth), unit: 'MB', atMost: 50 },
+      { name: `${what}: throughput`, value: speed, unit: 'MB/s' },
+      { name: `${what}: echo of a key elsewhere before it`, value: idle, unit: 'ms', atMost: 20 },
+      { name: `${what}: echo of a key elsewhere`, value: median(echoes), unit: 'ms', atMost: 50 },
       {
-        name: 'flood: until Ctrl+C shows',
+        name: `${what}: until Ctrl+C shows`,
         value: performance.now() - interrupted,
         unit: 'ms',
         atMost: 300,
@@ -105,6 +119,34 @@ async function flood(): Promise<Measurement[]> {
   } finally {
     close()
   }
+}
+
+/** The terminal "flood" is a loop's, and each of its lines is tested for the end of a round. */
+function hearLoop(terminals: TerminalManager): void {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  const store = openStore(join(folder, 'config.json'), folder)
+  const loopDetection = {
+    countMode: 'settle' as const,
+    debounceMs: 0,
+    customPattern: '(Round|Turn) \\d+ (done|over)$',
+  }
+  const never = { status: 'ready', statusSince: 0, startedAt: 0, loopCount: 0, lastLoopAt: null } as const
+  const session = { id: 'loop', loopProjectId: 'project', terminalId: 'flood', recentLoops: [], ...never }
+  store.set('settings', { ...DEFAULT_SETTINGS, loopDetection })
+  store.set('loopSessions', [{ cliToolName: 'claude', ...session }])
+  const notHere = () => {
+    throw new Error('No loop is restarted here')
+  }
+  new LoopManager({
+    store,
+    terminals,
+    rewriteCommand: notHere,
+    hasConversation: notHere,
+    freeShell: notHere,
+    inTypingLane: notHere,
+    push: () => {},
+  })
 }
 
 function start() {

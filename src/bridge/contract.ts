@@ -61,6 +61,7 @@ import type {
   AppSettings,
   ControlApiSettings,
   HookIntegrationSettings,
+  LoopDetectionSettings,
   UsageAlertSettings,
 } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
@@ -71,6 +72,8 @@ import type {
   RemoteStateNotice,
 } from '../shared/remote/connection'
 import type { RemoteHost } from '../shared/remote/hosts'
+import type { AutocronInput, AutocronJobView, AutocronRun, AutocronState } from '../shared/schedule/jobs'
+import type { LoopSession, LoopState } from '../shared/schedule/loops'
 import type { SessionPeek } from '../shared/session-peek'
 import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
 import type { BranchList, MergeAnswer } from '../shared/source-control/branches'
@@ -219,23 +222,28 @@ export const CONTRACT = {
   onRemoteSessionState: subscription<[], [notice: RemoteStateNotice]>(),
 
   // Loops and scheduled prompts
-  promoteToLoop: request<[workspaceId: string], unknown>(),
-  listLoops: request<[], unknown>(),
+  promoteToLoop: request<[workspaceId: string], Result<LoopState>>(),
+  listLoops: request<[], Result<LoopState>>(),
+  /** Only while the main window has its loop page in front, it is told of changes. */
   setLoopPageActive: notice<[active: boolean]>(),
-  onLoopShowPage: subscription<[], [payload: unknown]>(),
-  openLoopTerminal: request<[loopProjectId: string], unknown>(),
-  restartLoop: request<[loopSessionId: string], unknown>(),
-  removeLoopProject: request<[loopProjectId: string], unknown>(),
-  getLoopConfig: request<[], unknown>(),
-  setLoopConfig: request<[config: unknown], unknown>(),
-  onLoopUpdate: subscription<[], [payload: unknown]>(),
-  listCrons: request<[], unknown>(),
-  createCron: request<[input: unknown], unknown>(),
-  updateCron: request<[id: string, input: unknown], unknown>(),
-  removeCron: request<[id: string], unknown>(),
-  runCron: request<[id: string], unknown>(),
-  openCronSession: request<[sessionId: string, terminal?: unknown], unknown>(),
-  onCronState: subscription<[], [payload: unknown]>(),
+  /** The person wants to see a loop, wherever they are. */
+  onLoopShowPage: subscription<[], [terminalId: string]>(),
+  /** Names the terminal, which the page then starts. */
+  openLoopTerminal: request<[loopProjectId: string], Result<LoopSession | null>>(),
+  restartLoop: request<[loopSessionId: string], Result<LoopSession | null>>(),
+  removeLoopProject: request<[loopProjectId: string], Result<LoopState>>(),
+  getLoopConfig: request<[], Result<LoopDetectionSettings>>(),
+  setLoopConfig: request<[config: LoopDetectionSettings], Result<LoopDetectionSettings>>(),
+  onLoopUpdate: subscription<[], [update: { state: LoopState }]>(),
+  listCrons: request<[], Result<AutocronState>>(),
+  createCron: request<[input: AutocronInput], Result<AutocronJobView>>(),
+  updateCron: request<[id: string, input: AutocronInput], Result<AutocronJobView>>(),
+  removeCron: request<[id: string], Result<boolean>>(),
+  /** Answers once the run has started, or could not. */
+  runCron: request<[id: string], Result<AutocronRun>>(),
+  /** False when the session is gone and can't be brought back. */
+  openCronSession: request<[sessionId: string, terminal?: { command?: string }], Result<boolean>>(),
+  onCronState: subscription<[], [state: AutocronState]>(),
 
   // Source control, GitHub, editors and files
   getGitStatus: request<[workspacePath: string], unknown>(),

@@ -16,8 +16,9 @@ import type { StartCommandReader } from '../records/add-session'
 import type { Services } from './services'
 import type { Terminals } from './terminals'
 
-interface AgentNeeds extends Pick<Services, 'app' | 'store' | 'messages' | 'loops'> {
+interface AgentNeeds extends Pick<Services, 'app' | 'store' | 'messages'> {
   terminals(): Terminals
+  loops(): Services['loops']
   connect: AgentConversations['connect']
 }
 
@@ -38,7 +39,7 @@ export function composeAgents({
     screens: () => terminals().mirror,
     foregroundAgent: id => terminals().host.foregroundAgent(id),
     connect,
-    noteCliSession: session => loops.noteCliSession(session),
+    noteCliSession: session => loops().noteCliSession(session),
   })
   const installed = new AgentCliChecker(async () =>
     app.isTest ? parseAgentCliFake(process.env['ORVANE_AGENT_CLI_FAKE'] ?? '') : checkAgentClis(loginShell()),

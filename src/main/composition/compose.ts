@@ -6,8 +6,6 @@ import { openStore } from '../records/store'
 import { RemoteHostStore } from '../remote/remote-host-store'
 import { RemoteSessions } from '../remote/remote-sessions'
 import { registerRemoteRequests } from '../remote/requests'
-import { CronService } from '../schedule/cron-service'
-import { LoopManager } from '../schedule/loop-manager'
 import { registerSourceControlRequests } from '../source-control/requests'
 import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
@@ -20,6 +18,7 @@ import { composeHooks } from './hooks'
 import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
 import { composeRecords } from './records'
+import { composeCrons, composeLoops } from './schedule'
 import type { Services } from './services'
 import { shutDown } from './shut-down'
 import { startUp } from './start-up'
@@ -45,8 +44,6 @@ export interface MainProcess {
 export function compose(app: Application, desktop: Desktop, updateKey: string | undefined): MainProcess {
   const store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads)
   const messages = new WindowMessages(desktop.windows)
-  const crons = new CronService()
-  const loops = new LoopManager()
   const phone = setupPhone(messages)
   const hooks = composeHooks({ app, store, messages })
   const status = composeStatus({
@@ -63,11 +60,20 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     app,
     store,
     messages,
-    loops,
     terminals: () => terminals,
+    loops: () => loops,
     connect: (...link) => agentConversations.connect(...link),
   })
   const terminals = composeTerminals({ app, store, messages, agents, status })
+  const { loops, loopPage } = composeLoops({
+    app,
+    store,
+    messages,
+    agents,
+    terminals,
+    controlApi: () => controlApi,
+    windows: () => windows,
+  })
   const usage = composeUsage({ app, desktop, store, messages, hooks })
   const monitor = composeMonitor({ store, messages, status })
   const sessionSyncs = composeSessionSyncs({ app, store, agents, terminals })
@@ -119,6 +125,19 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   const dictation = composeDictation({ app, desktop, store, messages })
   composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi })
   const windows = composeWindows({ app, desktop, store, messages, terminals, status })
+  const crons = composeCrons({
+    desktop,
+    store,
+    messages,
+    agents,
+    terminals,
+    status,
+    organisation,
+    controlApi,
+    windows,
+    loops,
+    loopPage,
+  })
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
   composeRecords({ app, desktop, store, messages, agents, controlApi, organisation, status })
   composeFiles({ app, desktop, store, messages })

@@ -10,11 +10,23 @@ const PATIENCE_MS = 5000
 
 /** Ends everything that lives as long as the application, and then installs an update that waits for that. */
 export async function shutDown(services: Services): Promise<void> {
-  const { hooks, crons, controlApi, phone, status, usage, monitor, sessionSyncs, organisation, chats } =
-    services
+  const {
+    hooks,
+    crons,
+    loops,
+    controlApi,
+    phone,
+    status,
+    usage,
+    monitor,
+    sessionSyncs,
+    organisation,
+    chats,
+  } = services
   const { terminals, dictation, desktop, updater } = services
   await stopAll([
     crons,
+    loops,
     controlApi.server,
     phone.server,
     hooks.bridge,

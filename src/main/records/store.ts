@@ -14,6 +14,15 @@ import {
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import { CUSTOM_TEMPLATES, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../shared/records/workspaces'
+import type { AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
+import type { LoopProject, LoopSession } from '../../shared/schedule/loops'
+import {
+  AUTOCRON_RUNS,
+  AUTOCRONS,
+  CHECKED_TIMES,
+  LOOP_PROJECTS,
+  LOOP_SESSIONS,
+} from '../../shared/schedule/shapes'
 
 /** Everything Orvane keeps between runs, apart from terminal histories and logs. */
 export interface StoreDocument {
@@ -30,11 +39,13 @@ export interface StoreDocument {
   sessionRelations: SessionRelation[]
   recentSessions: string[]
   sessionTabs: SessionTabState
-  autocrons: unknown
-  autocronRuns: unknown
-  autocronCheckedAt: unknown
-  loopProjects: unknown
-  loopSessions: unknown
+  autocrons: AutocronJob[]
+  /** The newest first. */
+  autocronRuns: AutocronRun[]
+  /** By job: up to when its schedule was looked at. */
+  autocronCheckedAt: Record<string, number>
+  loopProjects: LoopProject[]
+  loopSessions: LoopSession[]
   controlApiToken: string
   plugins: unknown
   remoteHosts: unknown
@@ -58,6 +69,11 @@ export function openStore(file: string, downloadsFolder: string): RecordStore {
       checklists: CHECKLISTS,
       sessionRelations: SESSION_RELATIONS,
       recentSessions: SESSION_IDS,
+      autocrons: AUTOCRONS,
+      autocronRuns: AUTOCRON_RUNS,
+      autocronCheckedAt: CHECKED_TIMES,
+      loopProjects: LOOP_PROJECTS,
+      loopSessions: LOOP_SESSIONS,
     },
   })
 }

@@ -1,9 +1,210 @@
-/** Runs prompts at their times. None can be scheduled yet. */
+import { nextRun, parseCron } from '../../shared/schedule/cron'
+import {
+  type AutocronInput,
+  type AutocronJob,
+  type AutocronJobView,
+  type AutocronRun,
+  type AutocronState,
+  CRON_MADE_IN_WINDOW,
+  type RunConversation,
+} from '../../shared/schedule/jobs'
+import type { LoopProject } from '../../shared/schedule/loops'
+import { planTick, type TickAction } from '../../shared/schedule/missed-runs'
+import { type BackgroundSessions, BackgroundSweep } from './background-sweep'
+import { API_OFF_NOTE, CronRuns, type CronRunsDependencies, LOOP_REMOVED_NOTE } from './cron-runs'
+import type { CronStore } from './cron-store'
+
+export const CRON_TICK_MS = 30_000
+const RUNS_SHOWN = 100
+
+export interface CronServiceDeps extends Omit<CronRunsDependencies, 'reveal' | 'waitsForApi' | 'now'> {
+  background: BackgroundSessions & {
+    /** Opens a session that goes on with the conversation, in front of the person; answers its id. */
+    resume(conversation: RunConversation): Promise<string>
+  }
+  timing?: { tickMs?: number; idleCloseMs?: number }
+  /** The control API is turned on. */
+  apiOn(): boolean
+  /** Brings a session or a loop's terminal to the front; false when it is gone. */
+  focusSession(sessionId: string, terminal?: { command?: string }): Promise<boolean>
+  now?: () => number
+}
+
+type Edited = { ok: true; cron: AutocronJobView } | { ok: false; message: string }
+
+/** Runs prompts at their times, each in a session that stays in the background until somebody needs it. */
 export class CronService {
-  start(): void {}
+  private readonly store: CronStore
+  private readonly now: () => number
+  private readonly runner: CronRuns
+  private readonly sweep: BackgroundSweep
+  private timer: NodeJS.Timeout | undefined
+  private ticking: Promise<void> | undefined
+  /** By run, while its conversation is brought back. */
+  private readonly resuming = new Map<string, Promise<void>>()
 
-  /** Looks for prompts that are due. */
-  tick(): void {}
+  constructor(private readonly deps: CronServiceDeps) {
+    const { store, background, timing, now = Date.now } = deps
+    this.store = store
+    this.now = now
+    const reveal = (id: string) => background.reveal(id)
+    this.runner = new CronRuns({ ...deps, reveal, waitsForApi: job => this.waitsForApi(job), now })
+    this.sweep = new BackgroundSweep(store, background, timing?.idleCloseMs)
+  }
 
-  stop(): void {}
+  start(): void {
+    if (this.timer) return
+    this.timer = setInterval(() => this.tick(), this.deps.timing?.tickMs ?? CRON_TICK_MS)
+    void this.tick()
+  }
+
+  stop(): void {
+    clearInterval(this.timer)
+    this.timer = undefined
+  }
+
+  /** Looks for prompts that are due. Settles when those have started; whoever calls meanwhile shares the wait. */
+  tick(): Promise<void> {
+    this.ticking ??= this.runTick()
+      .catch(error => console.error('[cron] A look for due prompts failed:', error))
+      .finally(() => {
+        this.ticking = undefined
+      })
+    return this.ticking
+  }
+
+  private async runTick(): Promise<void> {
+    const now = this.now()
+    this.sweep.sweep(now, this.runner.isOpeningSession)
+    const checkedAt = this.store.checkedTimes()
+    const checked: string[] = []
+    const due: { job: AutocronJob; action: TickAction }[] = []
+    for (const job of this.store.list()) {
+      const parsed = parseCron(job.schedule)
+      if (!job.enabled || !parsed.ok) continue
+      checked.push(job.id)
+      // What comes due while the API is off is dropped.
+      if (this.waitsForApi(job)) continue
+      const action = planTick(parsed.schedule, checkedAt[job.id] ?? job.createdAt, now, job.missed)
+      if (action) due.push({ job, action })
+    }
+    // Before anything starts: whatever ends Orvane from here on, no prompt runs twice.
+    this.store.setCheckedAt(checked, now)
+    const done = due.map(async ({ job, action }) => {
+      try {
+        await this.act(job, action, now)
+      } catch (error) {
+        console.error(`[cron] The run of "${job.name}" could not be kept:`, error)
+      }
+    })
+    await Promise.all(done)
+  }
+
+  private async act(job: AutocronJob, action: TickAction, now: number): Promise<void> {
+    const { plannedAt, missedCount } = action
+    if (action.type === 'run') {
+      await this.runner.run(job, { plannedAt, trigger: action.reason, missedCount })
+      return
+    }
+    const note = {
+      skip: 'missed — set to skip',
+      notify: 'missed — set to notify only',
+      expired: `missed — more than ${job.missed.withinMinutes} min late`,
+    }[action.why]
+    const occasion = { plannedAt, at: now, trigger: 'scheduled', missedCount } as const
+    this.store.addRun({ cronId: job.id, ...occasion, status: 'missed', note })
+    if (action.why === 'skip') return
+    this.deps.notify(`Autocron missed: ${job.name}`, `${new Date(plannedAt).toLocaleString()} — ${note}`)
+  }
+
+  /** Runs a job now, whatever its schedule says. */
+  async runNow(ref: string): Promise<AutocronRun> {
+    const job = this.store.get(ref)
+    if (!job) throw new Error('no such job')
+    return this.runner.run(job, { plannedAt: this.now(), trigger: 'manual', missedCount: 0 })
+  }
+
+  // Reading and editing: a job goes by its id, or by a name that no other job has
+
+  state(): AutocronState {
+    const runs = this.store.runs()
+    const { projects } = this.deps.loops()
+    const crons = this.store.list().map(job => this.view(job, runs, projects))
+    return { crons, runs: runs.slice(0, RUNS_SHOWN) }
+  }
+
+  get(ref: string): AutocronJobView | undefined {
+    const job = this.store.get(ref)
+    return job && this.view(job)
+  }
+
+  runs(ref: string): AutocronRun[] | undefined {
+    const job = this.store.get(ref)
+    return job && this.store.runs(job.id)
+  }
+
+  create(input: AutocronInput, createdBy: string): Edited {
+    const created = this.store.create(input, createdBy, this.now())
+    return created.ok ? { ok: true, cron: this.view(created.job) } : created
+  }
+
+  update(ref: string, input: AutocronInput): Edited {
+    const updated = this.store.update(this.store.get(ref)?.id ?? ref, input, this.now())
+    return updated.ok ? { ok: true, cron: this.view(updated.job) } : updated
+  }
+
+  remove(ref: string): boolean {
+    return this.store.remove(this.store.get(ref)?.id ?? ref)
+  }
+
+  /** Shows a run's session or loop, or a new session with its conversation. False when nothing is left of it. */
+  async openSession(sessionId: string, terminal?: { command?: string }): Promise<boolean> {
+    if (await this.deps.focusSession(sessionId, terminal)) return true
+    const run = this.store.runs().find(run => run.sessionId === sessionId && run.conversation)
+    if (!run?.conversation) return false
+    let resumed = this.resuming.get(run.id)
+    if (!resumed) {
+      resumed = this.resume(run.id, run.conversation).finally(() => this.resuming.delete(run.id))
+      this.resuming.set(run.id, resumed)
+    }
+    await resumed
+    return true
+  }
+
+  private async resume(runId: string, conversation: RunConversation): Promise<void> {
+    const sessionId = await this.deps.background.resume(conversation)
+    this.store.updateRun(runId, run => {
+      run.sessionId = sessionId
+      delete run.closedAt
+    })
+  }
+
+  private view(
+    job: AutocronJob,
+    runs = this.store.runs(job.id),
+    projects: readonly LoopProject[] = this.deps.loops().projects,
+  ): AutocronJobView {
+    const parsed = parseCron(job.schedule)
+    const apiOff = this.waitsForApi(job)
+    const isLoopGone = job.mode === 'attach' && !projects.some(({ id }) => id === job.loopProjectId)
+    const problem = !parsed.ok
+      ? parsed.message
+      : apiOff
+        ? API_OFF_NOTE
+        : isLoopGone
+          ? LOOP_REMOVED_NOTE
+          : undefined
+    return {
+      ...job,
+      nextRunAt: parsed.ok && job.enabled && !apiOff ? nextRun(parsed.schedule, this.now()) : null,
+      lastRun: runs.find(({ cronId }) => cronId === job.id) ?? null,
+      ...(problem && { problem }),
+      ...(apiOff && { apiOff }),
+    }
+  }
+
+  /** Agents' jobs run only while the API is on. */
+  private waitsForApi({ createdBy }: AutocronJob): boolean {
+    return createdBy !== CRON_MADE_IN_WINDOW && !this.deps.apiOn()
+  }
 }

@@ -181,13 +181,16 @@ export class TerminalManager {
     return true
   }
 
-  /** Writes past the tracker of typed input. */
-  writeToTerminal(id: string, data: string): void {
+  /** Writes past the tracker of typed input. False when no program is there to read it. */
+  writeToTerminal(id: string, data: string): boolean {
+    const terminal = this.terminals.get(id)
+    if (!terminal || terminal.exited) return false
     try {
-      const terminal = this.terminals.get(id)
-      if (terminal) writeTo(terminal, data)
+      writeTo(terminal, data)
+      return true
     } catch (error) {
       console.error(`[TerminalManager] writeToTerminal(${id}) failed:`, error)
+      return false
     }
   }
 

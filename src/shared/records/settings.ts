@@ -104,9 +104,14 @@ export interface UsageAlertSettings {
 }
 
 export interface LoopDetectionSettings {
+  /** A round is counted when its work ends, or when it begins. */
   countMode: 'settle' | 'start'
+  /** What happens sooner after a round belongs to it. */
   debounceMs: number
-  stoppedIdleMs: number
+  /** Without output for so long, a loop has stopped. */
+  stoppedIdleMs?: number
+  /** Lines that match this regular expression count as rounds, and nothing else does. */
+  customPattern?: string
 }
 
 export interface ControlApiSettings {

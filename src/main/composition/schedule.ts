@@ -1,0 +1,192 @@
+import { CONVERSATION_ID } from '../../shared/conversation-ids'
+import { findSession } from '../../shared/records/lists'
+import type { RunConversation } from '../../shared/schedule/jobs'
+import { claudeConfigDir, locateClaude } from '../agent-programs/claude/files'
+import { screenBackground } from '../agent-programs/screen/status-rows'
+import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
+import { controlApiSettings } from '../control-api/server/requests'
+import { storedSettings, storedWorkspaces } from '../records/store'
+import type { BackgroundState } from '../schedule/background-sweep'
+import { CronService } from '../schedule/cron-service'
+import { CronStore } from '../schedule/cron-store'
+import { freeShell } from '../schedule/free-shell'
+import { LoopManager } from '../schedule/loop-manager'
+import { LoopPage } from '../schedule/loop-page'
+import { registerCronRequests, registerLoopRequests } from '../schedule/requests'
+import type { ControlApi } from './control-api'
+import type { Services } from './services'
+import type { Terminals } from './terminals'
+import type { Windows } from './windows'
+
+/** Marks what scheduled prompts do in sessions. */
+const CLIENT = 'autocron'
+
+interface LoopNeeds extends Pick<Services, 'app' | 'store' | 'messages' | 'agents' | 'terminals'> {
+  controlApi(): ControlApi
+  windows(): Windows
+}
+
+/** The agents that repeat a task, each in a terminal of its own, and the page that shows them. */
+export function composeLoops({ app, store, messages, agents, terminals, controlApi, windows }: LoopNeeds): {
+  loops: LoopManager
+  loopPage: LoopPage
+} {
+  const loopPage = new LoopPage(messages, () => windows().application)
+  const shells = {
+    terminals: terminals.host,
+    mirror: terminals.mirror,
+    isShellInFront: async (id: string) => (await shellInFront(terminals, id)) === true,
+    shell: () => storedSettings(store).defaultShell,
+  }
+  const loops = new LoopManager({
+    store,
+    terminals: terminals.host,
+    rewriteCommand: command => agents.tracker.rewriteCommand(command),
+    hasConversation: (id, folder) =>
+      locateClaude(claudeConfigDir(process.env, app.paths.home), id, folder).length > 0,
+    freeShell: (id, folder) => freeShell(shells, id, folder),
+    inTypingLane: (id, work) => controlApi().service.typing.inTypingLane(id, work),
+    push: update => loopPage.send('loopUpdate', update),
+  })
+  registerLoopRequests(messages, loops, loopPage)
+  return { loops, loopPage }
+}
+
+interface CronNeeds
+  extends Pick<
+    Services,
+    | 'desktop'
+    | 'store'
+    | 'messages'
+    | 'agents'
+    | 'terminals'
+    | 'status'
+    | 'organisation'
+    | 'controlApi'
+    | 'windows'
+    | 'loops'
+  > {
+  loopPage: LoopPage
+}
+
+/** The prompts that start at their times. */
+export function composeCrons(services: CronNeeds): CronService {
+  const { desktop, store, messages, agents, terminals, organisation, loops, loopPage } = services
+  const { service } = services.controlApi
+  const { application } = services.windows
+  const tellPage = () => {
+    if (loopPage.isActive) loopPage.send('cronState', crons.state())
+  }
+  const crons = new CronService({
+    store: new CronStore(store, tellPage),
+    openSession: async input => {
+      const { session, terminalStarted, promptSent, note } = await service.opener.openSession({
+        ...input,
+        hidden: true,
+        client: CLIENT,
+      })
+      return { sessionId: session.id, terminalStarted, promptSent, ...(note && { note }) }
+    },
+    background: {
+      hiddenSessionIds: () => service.hiddenSessionIds(),
+      state: id => backgroundState(services, id),
+      reveal: id => service.revealSession(id),
+      conversation: id => resumableConversation(store, id),
+      close: id => service.closeSession(id),
+      askPerson: (sessionId, text) =>
+        organisation.inbox.add({ sessionId, kind: 'question', text, client: CLIENT }),
+      resume: async ({ agent, id, cwd, name, command }) => {
+        await application.ensureMainWindowForCron()
+        const resume = await agents.restores.agentResumeCommand(agent, id, command)
+        const { session } = await service.opener.openSession({
+          path: cwd,
+          command: resume,
+          name,
+          focus: true,
+          client: CLIENT,
+        })
+        await application.bringMainWindowForward()
+        return session.id
+      },
+    },
+    timing: testTiming(),
+    loops: () => loops.getState(),
+    hasTerminal: id => terminals.host.hasTerminal(id),
+    loopRefusal: id => loopRefusal(terminals, id),
+    typeIntoLoop: (id, text) => {
+      const loop = loops.getState().sessions.find(({ terminalId }) => terminalId === id)
+      return service.typing.typeIntoLoop(id, text, loop?.cliToolName ?? 'claude')
+    },
+    ensureMainWindow: () => application.ensureMainWindowForCron(),
+    apiOn: () => controlApiSettings(store).enabled,
+    notify: (title, body) => {
+      if (desktop.notifications.isSupported) desktop.notifications.show({ title, body })
+    },
+    focusSession: async (sessionId, terminal) => {
+      const isLoop = loops.getState().sessions.some(({ terminalId }) => terminalId === sessionId)
+      if (isLoop) return loopPage.show(sessionId)
+      if (!findSession(storedWorkspaces(store), sessionId)) return false
+      service.focusSession(sessionId, { client: CLIENT, ...(terminal && { terminal }) })
+      await application.bringMainWindowForward()
+      return true
+    },
+  })
+  registerCronRequests(messages, crons)
+  // Jobs made over the API wait while it is off.
+  let wasOn = controlApiSettings(store).enabled
+  store.on('changed', key => {
+    if (key !== 'settings') return
+    const isOn = controlApiSettings(store).enabled
+    if (isOn !== wasOn) tellPage()
+    wasOn = isOn
+  })
+  return crons
+}
+
+function backgroundState(
+  { terminals: { mirror }, status }: Pick<Services, 'terminals' | 'status'>,
+  id: string,
+): BackgroundState {
+  if (!mirror.has(id)) return { kind: 'gone' }
+  const idle = { kind: 'idle', since: mirror.lastOutputAt(id) } as const
+  if (mirror.hasExited(id)) return idle
+  const { state, question } = status.activities.read(id)
+  if (state === 'working') return { kind: 'working' }
+  if (state === 'waiting') return { kind: 'question', question: question ?? 'it asks something' }
+  return screenBackground(mirror.screen(id)) ? { kind: 'working' } : idle
+}
+
+/** Only Claude Code and Codex go on with a conversation by its id. */
+function resumableConversation(store: Services['store'], sessionId: string): RunConversation | null {
+  const session = findSession(storedWorkspaces(store), sessionId)?.session
+  if (!session?.cliSessionId || !CONVERSATION_ID.test(session.cliSessionId)) return null
+  const { cliToolName: agent, cliSessionId: id, cliCommand: command, cwd, name } = session
+  if (agent !== 'claude' && agent !== 'codex') return null
+  return { agent, id, cwd, name, ...(command && { command }) }
+}
+
+/** Why a prompt must not be typed into a loop's terminal now. */
+async function loopRefusal(terminals: Terminals, id: string): Promise<string | null> {
+  const { mirror } = terminals
+  if (mirror.hasExited(id)) return 'the shell in the loop terminal has exited'
+  if (await shellInFront(terminals, id)) {
+    return 'the agent in the loop has exited — only the shell is left, so the prompt was not typed'
+  }
+  await mirror.flush(id)
+  return mirror.showsAwaitingInput(id)
+    ? 'the loop is showing a question or menu, where Enter would pick the highlighted option — answer it in the Loop tab'
+    : null
+}
+
+/** Whether a shell takes what is typed, if that can be told. */
+async function shellInFront({ host }: Terminals, id: string): Promise<boolean | undefined> {
+  return (await readShellsInFront(host.listPtyPids()))?.get(id)
+}
+
+/** Tests can't wait as long as people. */
+function testTiming(): { tickMs?: number; idleCloseMs?: number } {
+  const { ORVANE_TEST_USERDATA: isTest, ORVANE_TEST_CRON_TIMING: timing } = process.env
+  if (!isTest || !timing) return {}
+  const [tickMs = 0, idleCloseMs = Number.NaN] = timing.split(',').map(Number)
+  return { ...(tickMs > 0 && { tickMs }), ...(idleCloseMs >= 0 && { idleCloseMs }) }
+}

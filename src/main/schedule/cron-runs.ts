@@ -1,0 +1,133 @@
+import type { AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
+import type { LoopState } from '../../shared/schedule/loops'
+import { TypingLanes } from '../control-api/typing/typing-lanes'
+import type { CronStore } from './cron-store'
+
+export const API_OFF_NOTE =
+  'the Control API is off — this job was made over the API, so it runs only while the API is on (Settings)'
+export const LOOP_REMOVED_NOTE = 'the Loop project was removed'
+
+const LOOP_TYPE_NOTES = {
+  busy: "the loop's input line already has text someone was typing — nothing was typed, so the two do not mix",
+  stuck:
+    'the prompt is still in the input box of the loop after Enter was pressed again — send it in the Loop tab',
+  gone: 'the loop terminal is gone',
+}
+
+export interface NewRunSession {
+  path: string
+  template?: string
+  command?: string
+  name: string
+  prompt: string
+}
+
+export interface CronRunsDependencies {
+  store: CronStore
+  /** Opens a background session and types the prompt once its agent is ready. */
+  openSession(
+    input: NewRunSession,
+  ): Promise<{ sessionId: string; terminalStarted: boolean; promptSent: boolean; note?: string }>
+  /** Lists a background session like any other. */
+  reveal(sessionId: string): void
+  loops(): LoopState
+  hasTerminal(terminalId: string): boolean
+  /** Why nothing may be typed into a loop now; null when it may. */
+  loopRefusal(terminalId: string): Promise<string | null>
+  typeIntoLoop(terminalId: string, text: string): Promise<'submitted' | keyof typeof LOOP_TYPE_NOTES>
+  /** A page of the main window starts the terminals of new sessions. */
+  ensureMainWindow(): Promise<void>
+  waitsForApi(job: AutocronJob): boolean
+  notify(title: string, body: string): void
+  now(): number
+}
+
+type Occasion = Pick<AutocronRun, 'plannedAt' | 'trigger' | 'missedCount'>
+type RunOutcome = Pick<AutocronRun, 'status' | 'sessionId' | 'note'>
+
+const failed = (note: string, sessionId?: string): RunOutcome => ({
+  status: 'failed',
+  ...(sessionId && { sessionId }),
+  note,
+})
+
+/** Starts the runs of scheduled prompts, and keeps what came of each. */
+export class CronRuns {
+  private readonly inFlight = new Set<string>()
+  private startingNew = 0
+  /** Two prompts for one loop come one after the other, each with its own look at the loop before. */
+  private readonly lanes = new TypingLanes()
+
+  constructor(private readonly deps: CronRunsDependencies) {}
+
+  /** A session may exist whose run is not recorded yet. */
+  get isOpeningSession(): boolean {
+    return this.startingNew > 0
+  }
+
+  /** Answers the run once its prompt was sent, or could not be. */
+  async run(job: AutocronJob, occasion: Occasion): Promise<AutocronRun> {
+    const { store, waitsForApi, now } = this.deps
+    const record = (outcome: RunOutcome) =>
+      store.addRun({ cronId: job.id, ...occasion, at: now(), ...outcome })
+    if (waitsForApi(job)) return record(failed(API_OFF_NOTE))
+    if (this.inFlight.has(job.id)) return record(failed('the previous run was still starting'))
+
+    const isNew = job.mode === 'new'
+    this.inFlight.add(job.id)
+    if (isNew) this.startingNew++
+    try {
+      const outcome = await (isNew ? this.runNew(job) : this.runAttach(job)).catch(error =>
+        failed((error as Error).message),
+      )
+      const run = record(outcome)
+      if (run.status === 'failed') this.tellOfFailure(job, run)
+      return run
+    } finally {
+      this.inFlight.delete(job.id)
+      if (isNew) this.startingNew--
+    }
+  }
+
+  private tellOfFailure(job: AutocronJob, { note = '', sessionId }: RunOutcome): void {
+    this.deps.notify(`Autocron failed: ${job.name}`, note)
+    if (job.mode === 'new' && sessionId) this.deps.reveal(sessionId)
+  }
+
+  private async runNew({ name, cwd = '', agent, template, prompt }: AutocronJob): Promise<RunOutcome> {
+    await this.deps.ensureMainWindow()
+    const { sessionId, terminalStarted, promptSent, note } = await this.deps.openSession({
+      path: cwd,
+      ...(template ? { template } : { command: agent ?? '' }),
+      name: `${name} · ${timeLabel(new Date(this.deps.now()))}`,
+      prompt,
+    })
+    if (!terminalStarted) return failed(note ?? 'the terminal did not start', sessionId)
+    if (!promptSent) return failed(note ?? 'the prompt was not sent', sessionId)
+    return { status: 'started', sessionId, ...(note && { note }) }
+  }
+
+  private async runAttach({ loopProjectId, prompt }: AutocronJob): Promise<RunOutcome> {
+    const { loops, hasTerminal, loopRefusal, typeIntoLoop } = this.deps
+    const { projects, sessions } = loops()
+    const project = projects.find(({ id }) => id === loopProjectId)
+    if (!project) return failed(LOOP_REMOVED_NOTE)
+    const terminalId = sessions.find(session => session.loopProjectId === project.id)?.terminalId
+    if (!terminalId || !hasTerminal(terminalId)) {
+      return failed(`the loop in "${project.name}" is not running — open it in the Loop tab`)
+    }
+    return this.lanes.run(terminalId, async () => {
+      const refusal = await loopRefusal(terminalId)
+      if (refusal) return failed(refusal, terminalId)
+      const typed = await typeIntoLoop(terminalId, prompt.replace(/\r?\n/g, ' '))
+      if (typed === 'submitted') return { status: 'started', sessionId: terminalId }
+      return failed(LOOP_TYPE_NOTES[typed], typed === 'gone' ? undefined : terminalId)
+    })
+  }
+}
+
+/** As in 3/7 08:05. */
+function timeLabel(date: Date): string {
+  const time = [date.getHours(), date.getMinutes()].map(part => `${part}`.padStart(2, '0')).join(':')
+  return `${date.getMonth() + 1}/${date.getDate()} ${time}`
+}

@@ -1,0 +1,170 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
+import { locateClaude } from '../agent-programs/claude/files'
+import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
+import { openStore, type RecordStore } from '../records/store'
+import { eventually, home, startHost } from '../terminal/test-terminals'
+import { freeShell } from './free-shell'
+import { LoopManager } from './loop-manager'
+
+const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
+writeFileSync(join(home, '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\n`)
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+
+function newStore(): RecordStore {
+  const folder = mkdtempSync(join(home, 'loops-'))
+  const store = openStore(join(folder, 'config.json'), folder)
+  const workspaces = ['a', 'b'].map(id => {
+    mkdirSync(join(folder, id))
+    return { id, name: id, path: join(folder, id), createdAt: 0, sessions: [] }
+  })
+  store.set('workspaces', workspaces)
+  return store
+}
+
+/** The loops with real terminals, as after a start of Orvane. */
+function startLoops(store: RecordStore) {
+  const { host, mirror } = startHost()
+  const tracker = new CLISessionTracker({ isAtPrompt: async () => true })
+  const push = vi.fn()
+  const shells = {
+    terminals: host,
+    mirror,
+    isShellInFront: async (id: string) => (await readShellsInFront(host.listPtyPids()))?.get(id) === true,
+    shell: () => 'bash',
+  }
+  const loops = new LoopManager({
+    store,
+    terminals: host,
+    rewriteCommand: command => tracker.rewriteCommand(command),
+    hasConversation: (id, folder) => locateClaude(join(home, '.claude'), id, folder).length > 0,
+    freeShell: (id, folder) => freeShell(shells, id, folder),
+    inTypingLane: (_, work) => work(),
+    push,
+  })
+  const open = (workspace: string) => {
+    const project = loops.promote(workspace).projects.find(({ name }) => name === workspace)!
+    return loops.openTerminal(project.id)!
+  }
+  const stored = (id: string) => loops.getState().sessions.find(session => session.id === id)
+  const text = (terminalId: string) => mirror.logicalTail(terminalId, 200).join('\n')
+  return { host, mirror, loops, push, open, stored, text }
+}
+
+test('a loop restarts in its conversation, wherever it was left', { timeout: 90_000 }, async () => {
+  const store = newStore()
+  const run = startLoops(store)
+  const { host, mirror, loops } = run
+  const { id, terminalId } = run.open('a')
+  expect(run.open('a')).toMatchObject({ id, terminalId })
+  /** The agent that was started last has drawn its input box. */
+  const isReady = (command: string, { text } = run) =>
+    eventually(() => {
+      const [, ...last] = text(terminalId).split('$ claude').at(-1)!.split('? for shortcuts')
+      expect(last).not.toEqual([])
+      expect(text(terminalId)).toContain(command)
+    })
+
+  // Nothing runs there yet. Where nothing was said, there is nothing to resume.
+  const begun = await loops.restart(id)
+  await isReady(`claude --session-id ${begun!.cliSessionId}`)
+  const { cliSessionId } = (await loops.restart(id))!
+  await isReady(`claude --session-id ${cliSessionId}`)
+  host.writeInput(terminalId, 'Go on\r')
+  await eventually(() => expect(run.text(terminalId)).toContain('You said: Go on'))
+
+  // The first interruption only empties the input box.
+  host.writeInput(terminalId, 'half a line')
+  await eventually(() => expect(run.text(terminalId)).toContain('half a line'))
+  const [restarted, joined] = await Promise.all([loops.restart(id), loops.restart(id)])
+  expect(joined).toBe(restarted)
+  expect(restarted).toMatchObject({ cliSessionId, loopCount: 0, status: 'ready' })
+  const resume = `claude --resume ${cliSessionId}`
+  await isReady(resume)
+
+  host.writeInput(terminalId, '\x03')
+  await eventually(() => expect(run.text(terminalId)).toMatch(/\$ *$/))
+  host.clearTerminal(terminalId)
+  host.writeInput(terminalId, 'exit\r')
+  await eventually(() => expect(mirror.hasExited(terminalId)).toBe(true))
+  await loops.restart(id)
+  await isReady(resume)
+  loops.stop()
+  await host.killAll()
+
+  const next = startLoops(store)
+  await next.loops.restart(id)
+  await isReady(resume, next)
+  expect(next.stored(id)).toMatchObject({ cliSessionId })
+})
+
+test('nothing is typed into a program that won’t leave, and the loop stays as it was', async () => {
+  const { host, loops, open, stored, text } = startLoops(newStore())
+  const { id, terminalId } = open('a')
+  const { attachToken } = await host.attachView(terminalId, home, 80, 30, 'bash')
+  host.releaseHold(terminalId, attachToken)
+  const program = `process.on('SIGINT', () => console.log('interrupted')); setInterval(() => {}, 1000)`
+  host.writeInput(terminalId, `node -e "${program}; console.log('be' + 'gun')"\r`)
+  await eventually(() => expect(text(terminalId)).toContain('begun'))
+  loops.noteCliSession({ terminalId, cliSessionId: 'x', cliToolName: 'claude', baseCommand: 'claude' })
+  const { status: _, statusSince: __, ...before } = stored(id)!
+  await expect(loops.restart(id)).rejects.toThrow('did not end when it was interrupted')
+  expect(stored(id)).toMatchObject(before)
+  expect(text(terminalId)).toContain('interrupted')
+  expect(text(terminalId)).not.toContain('claude')
+})
+
+test('a loop’s rounds follow from its output, which nothing holds up', () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
+  const store = newStore()
+  const { host, loops, push, open, stored } = startLoops(store)
+  const { id, terminalId, loopProjectId } = open('a')
+  loops.setConfig({ countMode: 'settle', debounceMs: 0, stoppedIdleMs: 10_000 })
+  const writes = vi.spyOn(store, 'change')
+  /** Prints for three seconds. */
+  const work = () => {
+    for (let time = 0; time < 3000; time += 100) {
+      host.onOutput(terminalId, 'output')
+      host.onOutput('another', 'output')
+      vi.advanceTimersByTime(100)
+    }
+  }
+  const status = () => stored(id)!.status
+  work()
+  expect([status(), writes.mock.calls.length]).toEqual(['running', 1])
+  vi.advanceTimersByTime(1400)
+  expect([status(), stored(id)!.loopCount]).toEqual(['ready', 0])
+  push.mockClear()
+  work()
+  vi.advanceTimersByTime(9900)
+  expect(stored(id)).toMatchObject({
+    status: 'stopped',
+    loopCount: 1,
+    lastLoopAt: 8800,
+    recentLoops: [{ index: 1, at: 8800 }],
+  })
+  // The round is told by itself, too.
+  expect(push.mock.calls.map(([{ state }]) => state.sessions[0].loopCount)).toEqual([0, 1, 1, 1])
+
+  writes.mockImplementation(() => {
+    throw new Error('ENOSPC')
+  })
+  work()
+  expect(error).toHaveBeenCalledOnce()
+  writes.mockRestore()
+  vi.advanceTimersByTime(1500)
+  expect(stored(id)).toMatchObject({ status: 'ready', loopCount: 2 })
+
+  host.onOutput(terminalId, 'output')
+  expect(loops.remove(loopProjectId)).toEqual({ projects: [], sessions: [] })
+  expect(vi.getTimerCount()).toBe(0)
+  host.onOutput(terminalId, 'output')
+  expect(vi.getTimerCount()).toBe(0)
+})
