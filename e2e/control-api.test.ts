@@ -96,6 +96,8 @@ test('curl and an MCP client each do a day’s work, and the window shows it', a
     const discovery = JSON.parse(readFileSync(state.discoveryPath!, 'utf8')) as Discovery
     expect(discovery).toMatchObject({ url: state.url, mcpUrl: state.mcpUrl, token: state.token })
     for (const connect of [curl, mcp]) await work(await connect(discovery), page, project, connect.name)
+    // The requests went with the sessions that they came from.
+    expect((await app.tell({ do: 'recorded' })).badges).toEqual(['', '1', '', '1', ''])
 
     await app.quit()
     expect(existsSync(state.discoveryPath!)).toBe(false)

@@ -87,6 +87,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   })
 
   const organisation = composeOrganisation({
+    desktop,
     store,
     messages,
     terminals,

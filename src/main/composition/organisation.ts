@@ -22,6 +22,8 @@ export interface Organisation {
   folders: SessionFolders
   inbox: InboxStore
   checklists: ChecklistStore
+  /** Puts the number of unread requests on the application's icon. */
+  showUnread(): void
   threadWatch: ThreadWatch
   /** However a session ended, nothing here names it any more. */
   forgetSession(sessionId: string): void
@@ -29,12 +31,13 @@ export interface Organisation {
   prune(): void
 }
 
-interface OrganisationNeeds extends Pick<Services, 'store' | 'messages' | 'terminals'> {
+interface OrganisationNeeds extends Pick<Services, 'desktop' | 'store' | 'messages' | 'terminals'> {
   revealSession(id: string): void
   conversations: ThreadConversations
 }
 
 export function composeOrganisation({
+  desktop,
   store,
   messages,
   terminals,
@@ -50,7 +53,11 @@ export function composeOrganisation({
   const folders = new SessionFolders(store)
   const recentSessions = new RecentSessions(store)
   const sessionTabs = new SessionTabs(store)
-  const inbox = new InboxStore(store, requests => broadcast('inbox', requests))
+  const inbox = new InboxStore(store, requests => {
+    broadcast('inbox', requests)
+    showUnread()
+  })
+  const showUnread = () => desktop.notifications.setBadge(String(inbox.unreadCount() || ''))
   const checklists = new ChecklistStore(store, all => broadcast('checklists', all))
 
   registerRelationRequests(messages, relations)
@@ -83,6 +90,7 @@ export function composeOrganisation({
     folders,
     inbox,
     checklists,
+    showUnread,
     threadWatch,
     forgetSession: id => {
       for (const part of ofSessions) part.forget(id)

@@ -8,7 +8,7 @@ import type { Services } from './services'
 
 /** Turns the built services into a running application. */
 export async function startUp(services: Services): Promise<void> {
-  const { app, store, desktop, terminals, usage, windows, crons } = services
+  const { app, store, desktop, terminals, usage, windows, crons, organisation } = services
   // Over the first window, and not before there is one.
   let showNotices = () => {}
   const opened = new Promise<void>(resolve => {
@@ -27,9 +27,10 @@ export async function startUp(services: Services): Promise<void> {
   windows.start()
   const window = await windows.application.createWindow()
   window.once('loaded', () => {
-    // Scheduled prompts need a page that starts their terminals, and alerts one that shows them.
+    // Scheduled prompts need a page that starts their terminals; alerts and the badge need one that shows them.
     crons.start()
     usage.start()
+    organisation.showUnread()
   })
   if (!app.isUnattended) showNotices()
   desktop.power.on('resume', () => crons.tick())
