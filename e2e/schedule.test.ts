@@ -21,9 +21,8 @@ export default async agent => {
   }
 }`
 
-test('a scheduled prompt runs in the background, asks once, is closed and can be gone on with', {
-  timeout: 180_000,
-}, async () => {
+/** Where the agents of a test live, with a project for them. */
+function newHome() {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
   const project = join(home, 'project')
   mkdirSync(project)
@@ -33,11 +32,19 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
   const env = {
     HOME: home,
     CLAUDE_CONFIG_DIR: '',
+    ORVANE_HOME: join(home, '.orvane'),
     ORVANE_CLAUDE_SYNC_MS: '100',
     ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
     ORVANE_TEST_CRON_TIMING: '250,4000',
   }
   const heard = () => readFileSync(join(home, 'heard'), 'utf8').split('\n').filter(Boolean)
+  return { home, project, env, heard }
+}
+
+test('a scheduled prompt runs in the background, asks once, is closed and can be gone on with', {
+  timeout: 180_000,
+}, async () => {
+  const { home, project, env, heard } = newHome()
   let app = await TestApplication.start({ env })
   const { userData } = app
   const config = join(userData, 'config.json')
@@ -139,6 +146,71 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     await new Promise(resolve => setTimeout(resolve, 5000))
     expect(heard()).toEqual([])
     expect(await runsOf(page, 'Plan')).toHaveLength(1)
+  } finally {
+    await app.dispose()
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  }
+})
+
+test('a loop gets scheduled prompts, counts its rounds and goes on after a restart', async () => {
+  const { home, env, heard } = newHome()
+  let app = await TestApplication.start({ env })
+  const { userData } = app
+  try {
+    let page = await app.page()
+    const loop = await page.evaluate(async () => {
+      const [workspace] = await api.getWorkspaces()
+      const promoted = await api.promoteToLoop(workspace!.id)
+      const opened = promoted.success ? await api.openLoopTerminal(promoted.data.projects[0]!.id) : null
+      if (!opened?.success || !opened.data) throw new Error('There is no loop')
+      await api.setLoopConfig({ countMode: 'settle', debounceMs: 0 })
+      api.onLoopUpdate(({ state }) => Object.assign(globalThis, { told: state.sessions[0]!.loopCount }))
+      api.onLoopShowPage(id => Object.assign(globalThis, { shown: id }))
+      return opened.data
+    })
+    const restart = () => page.evaluate(id => api.restartLoop(id), loop.id)
+    const shows = (text: string) =>
+      app.until(async () => {
+        const lines = await page.evaluate(id => api.getTerminalPreview(id, 10), loop.terminalId)
+        return lines.join().includes(text)
+      }, `"${text}"`)
+    const started = await restart()
+    if (!started.success) throw new Error(started.error)
+    const conversation = started.data!.cliSessionId!
+    await shows('? for shortcuts')
+
+    // An agent schedules prompts for it.
+    const { url, token } = await page.evaluate(async () =>
+      api.setControlApi({ enabled: true, port: 0, aiFolderName: '' }),
+    )
+    const ask = async (path: string, body?: object) => {
+      const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+      const request = body ? { method: 'POST', body: JSON.stringify(body), headers } : { headers }
+      return (await fetch(`${url}${path}`, request)).json()
+    }
+    const job = { schedule: '@yearly', mode: 'attach', loopProjectId: loop.loopProjectId, runNow: true }
+    expect(await ask('/v1/crons', { ...job, name: 'No', prompt: 'x' })).toHaveProperty('error')
+    await page.evaluate(() => api.setLoopPageActive(true))
+    for (const prompt of ['first', 'second']) {
+      const answer = await ask('/v1/crons', { ...job, schedule: '0 0 1 1 *', name: prompt, prompt })
+      expect(answer).toMatchObject({ run: { status: 'started', sessionId: loop.terminalId } })
+      const isDone = async () =>
+        heard().includes(prompt) && (await ask('/v1/loops')).projects[0].status === 'ready'
+      await app.until(isDone, 'the end of the round')
+    }
+    expect(heard()).toEqual(['first', 'second'])
+    const { projects } = await ask('/v1/loops')
+    expect(projects).toMatchObject([{ running: true, loopCount: expect.any(Number) }])
+    expect(projects[0].loopCount).toBeGreaterThan(0)
+    expect(await page.evaluate(() => Reflect.get(globalThis, 'told'))).toBe(projects[0].loopCount)
+    await page.evaluate(id => api.openCronSession(id), loop.terminalId)
+    expect(await page.evaluate(() => Reflect.get(globalThis, 'shown'))).toBe(loop.terminalId)
+    await app.quit()
+
+    app = await TestApplication.start({ userData, env })
+    page = await app.page()
+    expect(await restart()).toMatchObject({ data: { cliSessionId: conversation, loopCount: 0 } })
+    await shows(`claude --resume ${conversation}`)
   } finally {
     await app.dispose()
     rmSync(home, { recursive: true, force: true, maxRetries: 10 })

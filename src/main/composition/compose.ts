@@ -110,7 +110,9 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     agentConversations,
     organisation,
     phone,
+    loops,
     chats: () => chats,
+    crons: () => crons,
   })
   const chats = composeChats({
     app,

@@ -9,6 +9,7 @@ import { ControlApiToken } from '../control-api/server/token'
 import type { ConversationService } from '../conversation/conversation-service'
 import { orvaneFolder } from '../disk/orvane-folder'
 import { storedWorkspaces } from '../records/store'
+import type { CronService } from '../schedule/cron-service'
 import { startCommandReader } from './agents'
 import type { Services } from './services'
 
@@ -36,8 +37,10 @@ interface ControlApiNeeds
     | 'agentConversations'
     | 'organisation'
     | 'phone'
+    | 'loops'
   > {
   chats(): ConversationService
+  crons(): CronService
 }
 
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
@@ -57,6 +60,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     checklists: organisation.checklists,
     conversations: agentConversations,
     usage: () => usage.getSnapshot(),
+    loops: () => services.loops.getState(),
     startCommands: startCommandReader(agents),
     watchCodexStart: agents.captures.startCodexCapture,
     noteApiInput: (id, text, { caller, client }, at) => {
@@ -73,8 +77,18 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
       inputs.forget(id)
     },
   })
+  const { crons } = services
   const server = new ControlApiServer({
     service,
+    crons: {
+      state: () => crons().state(),
+      get: ref => crons().get(ref),
+      create: (...job) => crons().create(...job),
+      update: (...change) => crons().update(...change),
+      remove: ref => crons().remove(ref),
+      runs: ref => crons().runs(ref),
+      runNow: ref => crons().runNow(ref),
+    },
     queues: services.monitor.queues,
     token: new ControlApiToken(store),
     appVersion: app.identity.version,

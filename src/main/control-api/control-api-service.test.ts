@@ -137,6 +137,43 @@ test.each([
   expect(conversationSnapshot).toHaveBeenCalledWith('a1', 200)
 })
 
+test('loops are told with what became of their terminals', async () => {
+  const projects = ['none', 'running', 'ended'].map(id => ({
+    id,
+    name: id,
+    path: `/${id}`,
+    sourceWorkspaceId: id,
+    createdAt: 0,
+  }))
+  const ids = new Map<string, string>()
+  const { service, host, mirror, openShell } = startService({
+    loops: () => ({
+      projects,
+      sessions: [...ids].map(([loopProjectId, terminalId]) => ({
+        id: loopProjectId,
+        loopProjectId,
+        terminalId,
+        cliToolName: 'claude',
+        status: 'running',
+        statusSince: 0,
+        loopCount: 3,
+        lastLoopAt: 1000,
+        recentLoops: [],
+        startedAt: 0,
+      })),
+    }),
+  })
+  ids.set('running', await openShell()).set('ended', await openShell())
+  host.writeInput(ids.get('ended')!, 'exit\r')
+  await vi.waitFor(() => expect(mirror.hasExited(ids.get('ended')!)).toBe(true), 10_000)
+  const counted = { status: 'running', loopCount: 3, lastLoopAt: '1970-01-01T00:00:01.000Z' }
+  expect(service.overviews.listLoops().projects).toEqual([
+    { id: 'none', name: 'none', cwd: '/none', running: false, status: null, loopCount: 0, lastLoopAt: null },
+    { id: 'running', name: 'running', cwd: '/running', running: true, ...counted },
+    { id: 'ended', name: 'ended', cwd: '/ended', running: false, ...counted },
+  ])
+})
+
 test('usage is told with its times, and a refused link with its reason', async () => {
   const linkedTo = { sessionId: 'b1', name: 'B' }
   const refusal = new AgentConversationError(409, 'linked_elsewhere', 'Linked', { linkedTo })

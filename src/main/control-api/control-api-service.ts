@@ -1,4 +1,5 @@
 import type { Broadcast } from '../../bridge/types'
+import type { LoopState } from '../../shared/schedule/loops'
 import type { UsageSnapshot } from '../../shared/usage'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import type { ChecklistStore } from '../organisation/checklist-store'
@@ -47,6 +48,7 @@ export interface ControlApiServiceDependencies {
   checklists: ChecklistStore
   conversations: AgentConversations
   usage(): UsageSnapshot
+  loops?: () => LoopState
   startCommands: StartCommandReader
   watchCodexStart(sessionId: string, baseCommand: string): void
   noteApiInput: NoteApiInput

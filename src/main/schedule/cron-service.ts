@@ -138,9 +138,8 @@ export class CronService {
     return job && this.view(job)
   }
 
-  runs(ref: string): AutocronRun[] | undefined {
-    const job = this.store.get(ref)
-    return job && this.store.runs(job.id)
+  runs(ref: string): AutocronRun[] {
+    return this.store.runs(this.store.get(ref)?.id ?? ref)
   }
 
   create(input: AutocronInput, createdBy: string): Edited {

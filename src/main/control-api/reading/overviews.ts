@@ -1,10 +1,20 @@
+import type { LoopState } from '../../../shared/schedule/loops'
 import type { UsageSnapshot } from '../../../shared/usage'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../../terminal/terminal-manager'
 import { appUsageForPhone } from '../../usage/app-usage'
 import { ControlApiError } from '../control-api-error'
 
+interface OverviewsDependencies {
+  usage(): UsageSnapshot
+  loops?: () => LoopState
+  terminals: Pick<TerminalManager, 'hasTerminal'>
+  mirror: Pick<TerminalMirror, 'hasExited'>
+}
+
 /** What concerns no single session. */
 export class Overviews {
-  constructor(private readonly deps: { usage(): UsageSnapshot }) {}
+  constructor(private readonly deps: OverviewsDependencies) {}
 
   /** How much of the agents' limits is used, with times as ISO 8601 texts. */
   readonly getUsage = () => {
@@ -17,9 +27,26 @@ export class Overviews {
     }
   }
 
-  /** There are no loops yet. */
-  readonly listLoops = (): never => {
-    throw new ControlApiError(503, 'unavailable', 'Loops are unavailable.')
+  /** The projects in which agents repeat a task. */
+  readonly listLoops = () => {
+    const { loops, terminals, mirror } = this.deps
+    if (!loops) throw new ControlApiError(503, 'unavailable', 'Loops are unavailable.')
+    const { projects, sessions } = loops()
+    return {
+      projects: projects.map(({ id, name, path }) => {
+        const session = sessions.find(({ loopProjectId }) => loopProjectId === id)
+        const terminalId = session?.terminalId ?? ''
+        return {
+          id,
+          name,
+          cwd: path,
+          running: terminals.hasTerminal(terminalId) && !mirror.hasExited(terminalId),
+          status: session?.status ?? null,
+          loopCount: session?.loopCount ?? 0,
+          lastLoopAt: session?.lastLoopAt ? isoText(session.lastLoopAt) : null,
+        }
+      }),
+    }
   }
 }
 
