@@ -12,6 +12,7 @@ export const ComposerSuggestion = ({ text, touch, onUse }: ComposerSuggestionPro
   <Button
     kind="quiet"
     size="small"
+    className={styles.use}
     title={`Use the suggestion: ${text}`}
     onMouseDown={event => event.preventDefault()}
     onClick={onUse}

@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { TodoItem } from '../../../../shared/conversation/todos'
+import { setSessionCatalog } from '../../../../shared/organisation/session-catalog'
 import { ArtifactsChip } from '../../chat/chips/artifacts-chip'
 import { BackgroundChip } from '../../chat/chips/background-chip'
 import { ContextChip } from '../../chat/chips/context-chip'
@@ -19,6 +20,20 @@ import { Toasts } from '../../ui/notices/toast'
 import { Prose } from '../../ui/text'
 import styles from './chat-pieces.module.css'
 import { ExampleTransport } from './example-transport'
+
+// Messages show the names of sessions that they link.
+setSessionCatalog({
+  relations: [],
+  workspaces: [
+    {
+      id: 'billing-api',
+      name: 'billing-api',
+      path: '/work/billing-api',
+      createdAt: 0,
+      sessions: [{ id: '8c41f2aa', name: 'Price rounding', cwd: '/work/billing-api', type: 'regular' }],
+    },
+  ],
+})
 
 /** The message box in all its states, to look at and to use. */
 export const ChatPieces = () => (
