@@ -1,4 +1,4 @@
-import { pinnedSession, renamed } from '../../shared/records/changes'
+import { pinnedSession, renamed, sessionWithMemo } from '../../shared/records/changes'
 import { applySessionLabels, type SessionLabelChange, type SessionLabels } from '../../shared/records/labels'
 import { findSession, findWorkspace, withSession } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
@@ -51,10 +51,10 @@ export function updateSessionMemo(
   memo: string,
   morePages?: unknown,
 ): boolean {
-  const changed = changeSession(store, workspaceId, sessionId, ({ memoPages, ...session }) => {
-    const pages = Array.isArray(morePages) ? morePages.filter(page => typeof page === 'string') : memoPages
-    return { ...session, memo, ...(pages?.length && { memoPages: pages }) }
-  })
+  const pages = Array.isArray(morePages) ? morePages.filter(page => typeof page === 'string') : undefined
+  const changed = changeSession(store, workspaceId, sessionId, session =>
+    sessionWithMemo(session, memo, pages),
+  )
   return changed !== null
 }
 

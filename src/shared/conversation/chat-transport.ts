@@ -42,7 +42,7 @@ export interface ChatTransport {
   /** A data URL. */
   getImage(sessionId: string, ref: string): Promise<string | null>
   getToolOutput(sessionId: string, ref: string): Promise<string | null>
-  listCommands(sessionId: string): Promise<ChatCommand[]>
+  listCommands(sessionId: string): Promise<readonly ChatCommand[]>
   listBackgroundTasks(sessionId: string): Promise<BackgroundTasks>
   /** Paths relative to the session's working folder. */
   searchFiles(sessionId: string, query: string): Promise<string[]>

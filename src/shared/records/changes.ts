@@ -15,6 +15,15 @@ export function pinnedSession(session: TerminalSession, isPinned: boolean): Term
   return isPinned ? { ...others, isPinned } : others
 }
 
+/** Without more pages, those after the first stay as they are. */
+export function sessionWithMemo(
+  { memoPages, ...session }: TerminalSession,
+  memo: string,
+  morePages = memoPages,
+): TerminalSession {
+  return { ...session, memo, ...(morePages?.length && { memoPages: morePages }) }
+}
+
 export const pinnedWorkspace = (workspace: Workspace, isPinned: boolean): Workspace => ({
   ...workspace,
   isPinned,

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { Welcome } from '../first-run/welcome'
+import { SessionMemo } from '../memo/session-memo'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { SessionLabelsHost } from '../sidebar/labels/labels-host'
 import { StatusBar } from '../status-bar/status-bar'
@@ -29,7 +30,7 @@ const SLOTS = {
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */
-const SESSION_LAYERS: ComponentType<SessionLayerProps>[] = []
+const SESSION_LAYERS: ComponentType<SessionLayerProps>[] = [SessionMemo]
 
 export function Slot({ name }: { name: keyof typeof SLOTS }) {
   return SLOTS[name].map(Component => <Component key={Component.name} />)

@@ -15,7 +15,7 @@ export interface CommandList {
  * not complete yet, it is read again for as long as the person looks for a command.
  */
 export function useCommandList(
-  transport: ChatTransport,
+  transport: Pick<ChatTransport, 'listCommands'>,
   sessionId: string,
   { isWanted, isSearched }: { isWanted: boolean; isSearched: boolean },
 ): CommandList | null {

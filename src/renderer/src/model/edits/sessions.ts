@@ -1,4 +1,4 @@
-import { pinnedSession, renamed } from '../../../../shared/records/changes'
+import { pinnedSession, renamed, sessionWithMemo } from '../../../../shared/records/changes'
 import { applySessionLabels, type SessionLabelChange } from '../../../../shared/records/labels'
 import { findSession, withNewSession, withSession } from '../../../../shared/records/lists'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
@@ -71,6 +71,17 @@ export async function handleSetSessionLabels(
     return labelled
   })
   return true
+}
+
+/** Answers false when the session is gone. */
+export async function handleUpdateSessionMemo(
+  workspaceId: string,
+  sessionId: string,
+  [memo = '', ...morePages]: readonly string[],
+): Promise<boolean> {
+  const isStored = await window.api.updateSessionMemo(workspaceId, sessionId, memo, morePages)
+  if (isStored) changeSession(sessionId, session => sessionWithMemo(session, memo, morePages))
+  return isStored
 }
 
 export function handleClearSession(sessionId: string): void {

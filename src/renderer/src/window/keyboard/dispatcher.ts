@@ -3,6 +3,7 @@ import { sidebarWorkspaceOrder } from '../../../../shared/organisation/sidebar-o
 import { findSession, findWorkspace } from '../../../../shared/records/lists'
 import type { ShortcutBinding } from '../../../../shared/records/settings'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
+import { MEMO_ACTIONS, type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleAddSession, handleClearSession } from '../../model/edits/sessions'
 import { handleCloseSession } from '../../model/ending/end-sessions'
@@ -51,11 +52,20 @@ function isTaken(event: KeyboardEvent): boolean {
     if (!event.repeat) toggleSettings()
     return true
   }
+  if (matches('toggleMemo')) {
+    if (!event.repeat) memoForKeys()?.toggle()
+    return true
+  }
   const pane = dialogInFront() ? undefined : actionsOf(PANE_ACTIONS).find(matches)
   const model = readModel()
   const sessionId = viewedSessionId(model)
   if (pane && sessionId !== null && model.activePageId === null) {
     PANE_ACTIONS[pane](sessionId)
+    return true
+  }
+  const memoAction = MEMO_ACTIONS.find(matches)
+  if (memoAction && !dialogInFront() && !event.getModifierState('AltGraph')) {
+    if (!event.repeat) memoForKeys()?.run(memoAction)
     return true
   }
   if (matches('closeSession')) {
@@ -78,6 +88,9 @@ function isTaken(event: KeyboardEvent): boolean {
   if (!event.repeat || !ONCE.includes(action)) ACTIONS[action]()
   return true
 }
+
+/** None while something covers the sessions: nobody would see what is done to it. */
+const memoForKeys = () => (dialogInFront() || readModel().activePageId !== null ? undefined : memoInReach())
 
 const actionsOf = <Action extends ShortcutAction>(actions: Record<Action, unknown>) =>
   Object.keys(actions) as Action[]
@@ -116,7 +129,13 @@ const PANE_ACTIONS = {
 
 type OtherAction = Exclude<
   WorkingAction,
-  'toggleSettings' | 'newSession' | 'closeSession' | TabAction | keyof typeof PANE_ACTIONS
+  | 'toggleSettings'
+  | 'toggleMemo'
+  | 'newSession'
+  | 'closeSession'
+  | MemoAction
+  | TabAction
+  | keyof typeof PANE_ACTIONS
 >
 
 /** Where two have the same keys, the first one answers. */

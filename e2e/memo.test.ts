@@ -1,0 +1,98 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+let app: TestApplication
+let page: Page
+let home: string
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'orvane-memo-'))
+  app = await TestApplication.start({ env: { ORVANE_HOME: home } })
+  await show()
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true })
+})
+
+async function show(): Promise<void> {
+  page = await app.page()
+  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
+}
+
+const isMac = process.platform === 'darwin'
+const SHORTCUT = isMac ? 'Meta' : 'Control'
+
+async function press(...keys: Parameters<Page['keyboard']['press']>[0][]): Promise<void> {
+  const last = keys.pop()!
+  for (const key of keys) await page.keyboard.down(key)
+  await page.keyboard.press(last)
+  for (const key of keys.reverse()) await page.keyboard.up(key)
+}
+
+const click = async (name: string) =>
+  (await page.waitForSelector(`[data-visible="true"] [aria-label="${name}"]`))!.click()
+
+const writing = () => page.waitForSelector('textarea[aria-label="Memo"]:focus', { timeout: 8000 })
+const textOf = () => page.$eval('[aria-label="Session Memo"] [aria-label="Memo"]', text => text.textContent)
+const storedPages = () =>
+  page.evaluate(async () => {
+    const [session] = (await api.getWorkspaces())[0]!.sessions
+    return [session!.memo, ...(session!.memoPages ?? [])]
+  })
+
+test('a memo takes notes beside a terminal and keeps them', async () => {
+  await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
+  await page.waitForSelector('.xterm-helper-textarea:focus')
+  await (isMac ? press(SHORTCUT, 'j') : press(SHORTCUT, 'Alt', 'j'))
+  await writing()
+  const address = 'https://docs.example.com/payments/guides/idempotent-refunds'
+  await page.keyboard.type(`First ${address}.`)
+  await press(SHORTCUT, 'Alt', 'n')
+  await page.waitForFunction(() => document.body.textContent.includes('2 / 2'))
+  await writing()
+  await page.keyboard.type('Second')
+
+  // Not half a second later, the page loads anew.
+  await page.reload()
+  await show()
+  expect(await storedPages()).toEqual([`First ${address}.`, 'Second'])
+
+  // What nobody writes in has short links, which open outside.
+  await click('Session Memo')
+  await writing()
+  await page.click('.xterm')
+  expect(await textOf()).toBe('First docs.example.com/…/idempotent-refunds.')
+  await (await page.waitForSelector(`[title="${address}"]`))!.click()
+  await app.until(
+    async () => JSON.stringify(await app.tell({ do: 'recorded' })).includes(address),
+    'the link',
+  )
+  await page.click('section[aria-label="Session Memo"] div[aria-label="Memo"]', { offset: { x: 40, y: 100 } })
+  await writing()
+
+  // A page with text takes two presses.
+  await click('Delete this page')
+  await click('Click again to delete this page')
+  await page.waitForFunction(() => !document.body.textContent.includes('1 / 2'))
+  await app.until(async () => (await storedPages()).join() === 'Second', 'the page that is left')
+
+  // Others write into the record, and then tell of it.
+  const { url, token } = await page.evaluate(async () => {
+    const [workspace] = await api.getWorkspaces()
+    await api.updateSessionMemo(workspace!.id, workspace!.sessions[0]!.id, 'From an agent', [])
+    const { url, token } = await api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI' })
+    return { url: `${url}/v1/sessions/${workspace!.sessions[0]!.id}/rename`, token }
+  })
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  await fetch(url, { method: 'POST', headers, body: '{"name":"Notes"}' })
+  await page.waitForFunction(() =>
+    document.querySelector('section[aria-label="Session Memo"]')?.textContent.includes('From an agent'),
+  )
+  await press('Escape')
+  await page.waitForSelector('.xterm-helper-textarea:focus')
+})
