@@ -3,7 +3,6 @@ import { findSession, findWorkspace } from '../../../shared/records/lists'
 import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
 import { sortedWorkspaces } from '../model/display-order'
 import { handleCreateFolder } from '../model/edits/folders'
-import { handleAddSession } from '../model/edits/sessions'
 import { handleAddWorktreeWorkspace } from '../model/edits/workspaces'
 import { readModel, useWindow } from '../model/model'
 import { viewedSessionId } from '../model/on-screen'
@@ -12,6 +11,7 @@ import { sessionFolderActions, useSessionFolders } from '../model/session-folder
 import { focusTerminalInput } from '../model/session-view/input-focus'
 import { setSessionViewMode } from '../model/session-view/view-modes'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
+import { createSession } from './create-session'
 import { BranchPromptModal } from './dialogs/branch-prompt-modal'
 import { ConnectConversationDialog } from './dialogs/connect-conversation-dialog'
 import { FolderPrompt } from './dialogs/folder-prompt'
@@ -68,23 +68,6 @@ function NewSession({ folderId, templates }: NewSessionProps) {
   const viewedId = useWindow(viewedSessionId)
   const folder = useSessionFolders().find(folder => folder.id === folderId)
   const { show } = useNotices()
-  const create = async (workspaceId: string, template: CustomTemplate, name: string) => {
-    const { command, id } = template
-    const session = await handleAddSession(
-      workspaceId,
-      'regular',
-      undefined,
-      command,
-      name || template.name,
-      id,
-    )
-    if (!session) return false
-    // It is there, whatever becomes of its place: trying again would make a second one.
-    const isFiled = !folder || (await sessionFolderActions.moveSession(session.id, folder.id))
-    closeDialog()
-    if (!isFiled) show(`${session.name} is open, but not in ${folder.name}`)
-    return true
-  }
   const place = folder ? `, filed in ${folder.name}` : ''
   return (
     <NewSessionDialog
@@ -92,7 +75,7 @@ function NewSession({ folderId, templates }: NewSessionProps) {
       workspaces={workspaces}
       templates={templates}
       note={`Opens it in the chosen project${place}.`}
-      onCreate={create}
+      onCreate={(...choices) => createSession(folder, show, ...choices)}
       onCancel={closeDialog}
     />
   )
