@@ -76,6 +76,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       data-session-item={id}
       isActive={isActive}
       isAi={session.aiControl !== undefined}
+      data-in-split={isBesideOthers}
       data-holds-active={treeBranch?.holdsActive}
       data-picking={isPicking}
       data-revealed={isRevealed}
