@@ -1,4 +1,3 @@
-import { useMemo } from 'react'
 import { create } from 'zustand'
 import { type GettingStartedAnswer, gettingStartedVisible } from '../../../shared/getting-started'
 import { follow } from '../model/model'
@@ -10,7 +9,7 @@ const useChecklist = create<{ state: GettingStartedAnswer | null }>(() => ({ sta
 /** The checklist as long as it is to be seen. */
 export function useGettingStarted(): GettingStartedAnswer | null {
   const { state } = useChecklist()
-  return useMemo(() => (gettingStartedVisible(state) ? state : null), [state])
+  return gettingStartedVisible(state) ? state : null
 }
 
 const isVisible = () => gettingStartedVisible(useChecklist.getState().state)

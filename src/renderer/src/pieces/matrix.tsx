@@ -92,6 +92,7 @@ const PIECES: readonly (readonly [string, (state: State) => ReactNode] | null)[]
       return (
         <>
           <Switch {...props} />
+          <Switch {...props} size="small" />
           {state === 'Disabled' && <Switch disabled defaultChecked />}
           <Checkbox {...props} defaultChecked={props.defaultChecked || state === 'Disabled'} />
         </>

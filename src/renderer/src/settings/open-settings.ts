@@ -1,16 +1,20 @@
 import { create } from 'zustand'
 
 interface Opening {
+  number: number
   /** The page to begin with; the first one when there is none of that name. */
   category: string
 }
 
 const useSettingsDialog = create<{ opening: Opening | null }>(() => ({ opening: null }))
 
-/** Changes with every wish to see the settings; null while they are closed. */
+let openings = 0
+
+/** Null while the settings are closed. Each opening has a number of its own. */
 export const useSettingsOpening = () => useSettingsDialog(state => state.opening)
 
-export const openSettings = (category = 'general') => useSettingsDialog.setState({ opening: { category } })
+export const openSettings = (category = 'general') =>
+  useSettingsDialog.setState({ opening: { number: ++openings, category } })
 
 /** What wasn't saved is dropped. */
 export const closeSettings = () => useSettingsDialog.setState({ opening: null })

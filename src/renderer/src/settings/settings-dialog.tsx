@@ -10,10 +10,8 @@ import styles from './settings-dialog.module.css'
 
 export function SettingsDialog() {
   const opening = useSettingsOpening()
-  // Every opening begins with what is stored then.
-  const count = useRef({ opening, number: 0 })
-  if (count.current.opening !== opening) count.current = { opening, number: count.current.number + 1 }
-  return opening && <OpenDialog key={count.current.number} category={opening.category} />
+  // Each begins with what is stored then.
+  return opening && <OpenDialog key={opening.number} category={opening.category} />
 }
 
 interface Copies {

@@ -8,7 +8,7 @@ import { openTestWindow, testSession, testSettings, testWorkspace } from '../tes
 import { handleReorderSessions } from './orders'
 import { handleIgnorePort, handleKillProcess } from './port-monitor'
 import { handleAddSession, handleSetSessionLabels } from './sessions'
-import { changeSettings, handleSaveSettings } from './settings'
+import { changeSettings, handleSaveSettings, storeAtOnce } from './settings'
 import { handleAddWorktreeWorkspace, handleRemoveWorkspace, refreshWorkspacesFromStore } from './workspaces'
 
 vi.mock('../session-view/input-focus')
@@ -40,6 +40,19 @@ test('every change of the settings starts from what is stored, and none overwrit
   ])
   expect(read()).toMatchObject({ theme: 'changed elsewhere', ignoredPorts: [3000, 3000], fontSize: 20 })
   expect(read().portActionLogs).toHaveLength(2)
+  expect(readModel().settings).toEqual(read())
+})
+
+test('what the main process stores by itself is not written back by a change that began before', async () => {
+  const { read, ...answers } = storedSettings(testSettings)
+  const controlApi = { enabled: true }
+  openTestWindow({ ...answers, setControlApi: () => answers.saveSettings({ ...read(), controlApi }) })
+  await Promise.all([
+    handleIgnorePort(3000),
+    storeAtOnce({ controlApi }, () => window.api.setControlApi(controlApi as never)),
+    handleIgnorePort(3001),
+  ])
+  expect(read()).toMatchObject({ controlApi, ignoredPorts: [3000, 3001] })
   expect(readModel().settings).toEqual(read())
 })
 
@@ -79,6 +92,19 @@ test('a home workspace that is no longer wanted takes its terminals with it', as
   await handleSaveSettings({ ...testSettings, showHomeWorkspace: false })
   expect(calls.filter(([name]) => name === 'killTerminal').map(([, id]) => id)).toEqual(['a', 'b'])
   expect(readModel().workspaces).toEqual([])
+})
+
+test('saved once more after the new home could not be shown, it is shown', async () => {
+  const { read: _, ...answers } = storedSettings(testSettings)
+  const getWorkspaces = vi.fn(() => [testWorkspace('new home')])
+  getWorkspaces.mockImplementationOnce(() => {
+    throw new Error('no answer')
+  })
+  openTestWindow({ ...answers, getWorkspaces, getFolders: () => [] })
+  const edited = { ...testSettings, homeWorkspacePath: '/new' }
+  await expect(handleSaveSettings(edited, testSettings)).rejects.toThrow('no answer')
+  await handleSaveSettings(edited, testSettings)
+  expect(readModel().workspaces).toHaveLength(1)
 })
 
 test('ending a process is logged only when it was reached', async () => {
