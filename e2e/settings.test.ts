@@ -3,12 +3,18 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { TestApplication } from './application'
+import { freePort, TestApplication } from './application'
 
 let home: string
 let app: TestApplication
 let page: Page
-const env = () => ({ HOME: home, SHELL: '/bin/bash', CODEX_HOME: '', CLAUDE_CONFIG_DIR: '', ORVANE_HOME: '' })
+const env = () => ({
+  HOME: home,
+  SHELL: '/bin/bash',
+  CODEX_HOME: '',
+  CLAUDE_CONFIG_DIR: '',
+  ORVANE_HOME: join(home, '.orvane'),
+})
 
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
@@ -88,7 +94,10 @@ test('behind a dialog no shortcut acts, and New Tab held down opens one', async 
 test('what acts at once outlasts Cancel, other changes and a restart', async () => {
   await openSettings('Agents')
   await press('Enable AI Control API')
-  await page.waitForSelector('::-p-text(Disabled in test mode)')
+  const port = await freePort()
+  await (await page.waitForSelector('::-p-aria([name="Port"])'))!.click({ clickCount: 3 })
+  await page.keyboard.type(`${port}\n`)
+  await page.waitForSelector(`::-p-text(Listening on http://127.0.0.1:${port})`)
   await press('Enable Official Integration')
   await page.waitForSelector('::-p-text(Connected)')
   await press('Enable usage alerts')
@@ -100,7 +109,7 @@ test('what acts at once outlasts Cancel, other changes and a restart', async () 
   await press('Save')
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
   const expected = {
-    controlApi: { enabled: true, port: 47821 },
+    controlApi: { enabled: true, port },
     agentHooks: { enabled: true },
     usageAlerts: { enabled: false },
     hooks: { enabled: true },
@@ -114,6 +123,7 @@ test('what acts at once outlasts Cancel, other changes and a restart', async () 
   app = await TestApplication.start({ userData, env: env() })
   page = await app.page()
   expect(await stored()).toMatchObject(expected)
+  expect(await page.evaluate(() => api.getControlApiState())).toMatchObject({ running: true, port })
 })
 
 test('settings that cannot be saved stay in the dialog, which says so', async () => {
