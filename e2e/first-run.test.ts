@@ -1,25 +1,31 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
+import { test } from 'vitest'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
-import { TestApplication } from './application'
+import { freePort, TestApplication } from './application'
 
 const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 
-test('a newcomer gets from the welcome screen to a first message, led by the checklist', async () => {
+test('a newcomer gets from the welcome screen to a connected agent, led by the checklist', async () => {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
   const userData = join(home, 'user-data')
   for (const folder of [userData, join(home, 'webshop')]) mkdirSync(folder)
   writeFileSync(join(home, 'script.mjs'), 'export default async agent => { await agent.message() }')
   writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
-  const settings = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash' }
+  const settings = {
+    ...DEFAULT_SETTINGS,
+    defaultShell: '/bin/bash',
+    controlApi: { port: await freePort() },
+  }
   writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
   const app = await TestApplication.start({
     userData,
     env: {
       HOME: home,
+      ORVANE_HOME: join(home, '.orvane'),
       CLAUDE_CONFIG_DIR: '',
       ORVANE_CLAUDE_SYNC_MS: '100',
       ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
@@ -54,13 +60,19 @@ test('a newcomer gets from the welcome screen to a first message, led by the che
     await page.keyboard.press('Enter')
     await nextStep('Connect an AI agent')
 
+    await press('Turn on AI Control API')
+    await page.waitForSelector('::-p-text(AI Control API: On)')
+    await press('Copy install command')
+    await page.waitForSelector('article ::-p-text(Copied)')
+    const command = await page.evaluate(() => navigator.clipboard.readText())
+    execFileSync('/bin/sh', ['-c', command], { env: { ...process.env, HOME: home } })
+    await page.waitForFunction(() => !document.querySelector('article'))
+
     // It can be had once more, with what is done already.
     await press('Settings')
     await press('Show Again')
     await press('Accept and Continue')
-    await nextStep('3/4')
-    const state = await page.evaluate(() => api.gettingStartedGet())
-    expect(state).toMatchObject({ alreadyDone: ['folder', 'agent', 'chat'] })
+    await nextStep('already done all four steps')
     await press('Hide the checklist')
     await page.waitForFunction(() => !document.querySelector('article'))
   } finally {

@@ -70,8 +70,7 @@ async function announce(version, archive, privateKey) {
 /** What people and their agents are taught the control API with. */
 function copyGuides() {
   for (const guide of ['skills', 'docs/control-api.md']) {
-    const from = join(PROJECT, guide)
-    if (existsSync(from)) cpSync(from, join(APPLICATION, guide), { recursive: true })
+    cpSync(join(PROJECT, guide), join(APPLICATION, guide), { recursive: true })
   }
 }
 

@@ -147,8 +147,8 @@ export const CONTRACT = {
   gettingStartedBegin: request<[], GettingStartedAnswer | null>(),
   gettingStartedDismiss: request<[], GettingStartedAnswer | null>(),
   gettingStartedCheck: request<[], GettingStartedAnswer | null>(),
-  /** The command that teaches the person's agents to use the control API; null while there is nothing to teach them. */
-  getSkillCommand: request<[], string | null>(),
+  /** The command that teaches the person's agents to use the control API. */
+  getSkillCommand: request<[], string>(),
   openControlApiDocs: request<[], Outcome>(),
   agentCliStatus: request<[], AgentCliStatuses>(),
 

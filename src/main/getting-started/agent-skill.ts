@@ -9,18 +9,17 @@ export const isSkillInstalled = (home: string) =>
   SKILL_FOLDERS.some(folder => existsSync(join(home, folder, SKILL_NAME, 'SKILL.md')))
 
 /**
- * What teaches agents and people to use the control API. Both ship with the application: `folder` holds `skills/` and
- * `docs/`. Published addresses would take their place here.
+ * What teaches agents and people to use the control API. Both ship with the application, which lies in `folder`.
+ * Published addresses would take their place here.
  */
 export class ControlApiGuides {
   constructor(private readonly folder: string) {}
 
-  /** One line for the person's shell, which gives the skill to all their agents; null while it isn't there. */
-  skillCommand(): string | null {
-    const skill = join(this.folder, 'skills', SKILL_NAME)
-    if (!existsSync(join(skill, 'SKILL.md'))) return null
-    const places = ['~/.claude/skills', '~/.agents/skills']
-    const copies = places.map(place => `cp -R ${quoted(skill)} ${place}/`)
+  /** One line for the person's shell, which gives the skill to all their agents. */
+  get skillCommand(): string {
+    const files = [join(this.folder, 'skills', SKILL_NAME, 'SKILL.md'), this.page].map(quoted).join(' ')
+    const places = ['~/.claude/skills', '~/.agents/skills'].map(skills => `${skills}/${SKILL_NAME}`)
+    const copies = places.map(place => `cp ${files} ${place}`)
     return [`mkdir -p ${places.join(' ')}`, ...copies].join(' && ')
   }
 

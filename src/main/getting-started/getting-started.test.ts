@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { gettingStartedReplayedDone, gettingStartedVisible } from '../../shared/getting-started'
 import type { Workspace } from '../../shared/records/workspaces'
@@ -113,18 +113,19 @@ test('steps that the first check of a restart finds count as done already', asyn
 
 test('the command gives the skill to the agents, from wherever the application lies', async () => {
   const folder = mkdtempSync(join(tmpdir(), "it's here "))
-  const guides = new ControlApiGuides(folder)
-  expect(guides.skillCommand()).toBeNull()
-  const skill = join(folder, 'skills', 'orvane-session')
-  mkdirSync(skill, { recursive: true })
-  writeFileSync(join(skill, 'SKILL.md'), 'How to')
+  for (const shipped of ['skills', 'docs']) {
+    cpSync(resolve(import.meta.dirname, '../../..', shipped), join(folder, shipped), { recursive: true })
+  }
   const home = join(folder, 'home')
   mkdirSync(home)
+  expect(isSkillInstalled(home)).toBe(false)
   // Twice, as after an update.
   for (let time = 0; time < 2; time++) {
-    await runProgram('/bin/sh', ['-c', `HOME="$0"; ${guides.skillCommand()}`, home])
+    await runProgram('/bin/sh', ['-c', `HOME="$0"; ${new ControlApiGuides(folder).skillCommand}`, home])
   }
   expect(isSkillInstalled(home)).toBe(true)
-  expect(readFileSync(join(home, '.agents/skills/orvane-session/SKILL.md'), 'utf8')).toBe('How to')
+  for (const agent of ['.claude', '.agents']) {
+    expect(readdirSync(join(home, agent, 'skills/orvane-session'))).toEqual(['SKILL.md', 'control-api.md'])
+  }
   rmSync(folder, { recursive: true })
 })

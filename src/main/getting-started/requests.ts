@@ -15,7 +15,7 @@ export function registerGettingStartedRequests(
   requests.handle('gettingStartedDismiss', () => checklist.dismiss())
   requests.handle('gettingStartedCheck', () => checklist.check())
 
-  requests.handle('getSkillCommand', () => guides.skillCommand())
+  requests.handle('getSkillCommand', () => guides.skillCommand)
   requests.handle('openControlApiDocs', async (): Promise<Outcome> => {
     const error = await openers.openPath(guides.page)
     return error ? { success: false, error } : { success: true }

@@ -11,7 +11,6 @@ import { refreshGettingStarted } from './getting-started'
 import styles from './getting-started-card.module.css'
 
 const COPIED_NOTICE_MS = 1800
-const NOT_THERE = 'Comes with the control API'
 
 /** What lets agents work with the sessions: the control API, and a skill that tells them how. */
 export function ConnectAiActions({ reading }: { reading: ConnectAiReading | undefined }) {
@@ -44,26 +43,16 @@ export function ConnectAiActions({ reading }: { reading: ConnectAiReading | unde
             Turn on AI Control API
           </Button>
         )}
-        <CopyButton
-          value={command ?? ''}
-          noticeMs={COPIED_NOTICE_MS}
-          disabled={!command}
-          title={command === null ? NOT_THERE : undefined}
-        >
+        <CopyButton value={command} noticeMs={COPIED_NOTICE_MS} disabled={!command}>
           Copy install command
         </CopyButton>
-        <Button
-          kind="quiet"
-          size="small"
-          icon={<BookOpen size={14} />}
-          disabled={!command}
-          title={command === null ? NOT_THERE : undefined}
-          onClick={openDocs}
-        >
+        <Button kind="quiet" size="small" icon={<BookOpen size={14} />} onClick={openDocs}>
           API docs
         </Button>
       </div>
-      <p className={styles.quiet}>Skill: {skillState(reading?.skillFound === true, command)}</p>
+      <p className={styles.quiet}>
+        Skill: {reading?.skillFound ? 'installed' : 'not found yet — paste the command in a terminal'}
+      </p>
       {problem && !isOn && (
         <p className={styles.problem} role="alert">
           {problem}
@@ -71,11 +60,6 @@ export function ConnectAiActions({ reading }: { reading: ConnectAiReading | unde
       )}
     </>
   )
-}
-
-function skillState(isFound: boolean, command: string | null | undefined): string {
-  if (isFound) return 'installed'
-  return command === null ? 'comes with the control API' : 'not found yet — paste the command in a terminal'
 }
 
 function useTurnOn() {
@@ -97,9 +81,9 @@ function useTurnOn() {
   return { problem, isBusy, turnOn }
 }
 
-/** Null when there is no skill to install; undefined before that is known. */
-function useSkillCommand(): string | null | undefined {
-  const [command, setCommand] = useState<string | null>()
+/** Empty until it is known. */
+function useSkillCommand(): string {
+  const [command, setCommand] = useState('')
   useEffect(() => {
     window.api.getSkillCommand().then(setCommand, error => console.error('[getting-started]', error))
   }, [])

@@ -4,12 +4,14 @@ import { Button } from './button'
 
 interface CopyButtonProps extends Omit<ComponentProps<typeof Button>, 'icon' | 'onClick' | 'value'> {
   value: string
+  /** Its name and tooltip, where the word alone doesn't say what is copied. */
+  label?: string
   /** How long it says what became of the last press. */
   noticeMs?: number
 }
 
 /** Puts a text on the clipboard, and says so only when the clipboard took it. */
-export function CopyButton({ value, noticeMs = 1500, children = 'Copy', ...button }: CopyButtonProps) {
+export function CopyButton({ value, label, noticeMs = 1500, children = 'Copy', ...button }: CopyButtonProps) {
   const [outcome, setOutcome] = useState<'copied' | 'failed' | null>(null)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
@@ -27,7 +29,14 @@ export function CopyButton({ value, noticeMs = 1500, children = 'Copy', ...butto
   const Icon = outcome === 'copied' ? Check : outcome === 'failed' ? X : Copy
   const color = outcome === 'copied' ? 'var(--success)' : outcome === 'failed' ? 'var(--danger)' : undefined
   return (
-    <Button size="small" icon={<Icon size={14} color={color} />} onClick={copy} {...button}>
+    <Button
+      size="small"
+      icon={<Icon size={14} color={color} />}
+      title={label}
+      aria-label={outcome ? undefined : label}
+      onClick={copy}
+      {...button}
+    >
       {outcome === 'copied' ? 'Copied' : outcome === 'failed' ? 'Copy failed' : children}
     </Button>
   )

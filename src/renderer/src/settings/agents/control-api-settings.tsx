@@ -188,7 +188,7 @@ function Access({ server, port, isBusy, onRegenerate }: AccessProps) {
             >
               {isShown ? <EyeOff size={14} /> : <Eye size={14} />}
             </IconButton>
-            <CopyButton kind="quiet" title="Copy token" value={token} disabled={!token} />
+            <CopyButton kind="quiet" label="Copy token" value={token} disabled={!token} />
             <Button
               kind="quiet"
               size="small"
@@ -212,7 +212,7 @@ function Access({ server, port, isBusy, onRegenerate }: AccessProps) {
         isBeside
         control={
           <span className={styles.actions}>
-            <CopyButton kind="quiet" title="Copy command" value={`${command}${token}"`} disabled={!token} />
+            <CopyButton kind="quiet" label="Copy command" value={`${command}${token}"`} disabled={!token} />
           </span>
         }
       >
