@@ -30,6 +30,8 @@ export interface WindowModel {
   pageTabs: readonly PageTabRecord[]
   /** The page that covers the sessions. */
   activePageId: string | null
+  /** The session that each page shows beside itself. */
+  pagePeeks: Readonly<Record<string, string | undefined>>
   /** The sessions that the grid window shows. The main one covers them and leaves their size to it. */
   gridViewSessionIds: readonly string[]
   /** What the agent in each session is doing. */
@@ -69,6 +71,7 @@ export const useWindow = create<WindowModel>(() => ({
   activeSplitIndex: 0,
   pageTabs: [],
   activePageId: null,
+  pagePeeks: {},
   gridViewSessionIds: [],
   sessionStatuses: {},
   pendingFocusSessionId: null,

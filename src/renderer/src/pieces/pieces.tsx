@@ -73,6 +73,7 @@ export function Pieces() {
               }
               onClose={() => {}}
               onBack={() => {}}
+              onShowSessions={() => {}}
             >
               <EmptyPlace title="No sessions yet" text="Each will be a card here." />
             </Page>

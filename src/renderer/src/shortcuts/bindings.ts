@@ -341,7 +341,6 @@ const COMING = [
   'findInChat',
   'chatOnlyMine',
   'chatHideAgents',
-  'openBoard',
   'openMap',
 ] as const satisfies ShortcutAction[]
 

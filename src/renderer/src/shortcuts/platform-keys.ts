@@ -4,7 +4,8 @@ import { isMac } from '../ui/mac'
 /** What a key press says of the modifiers. */
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>
 
-export const hasPrimaryModifier = (press: KeyPress, mac = isMac) => (mac ? press.metaKey : press.ctrlKey)
+export const hasPrimaryModifier = (press: Pick<KeyPress, 'metaKey' | 'ctrlKey'>, mac = isMac) =>
+  mac ? press.metaKey : press.ctrlKey
 
 /** On macOS, keys with Control belong to the terminal. */
 export const hasTerminalOnlyModifier = (press: KeyPress, mac = isMac) => mac && press.ctrlKey

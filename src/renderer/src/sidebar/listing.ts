@@ -31,3 +31,14 @@ export function useSessionsOf(workspaces: readonly Workspace[]): readonly Sessio
     [workspaces, folders, showWorktrees, showPlayground],
   )
 }
+
+/** Every session that lists show, those on screen like all others. */
+export function useListedSessions(): readonly SessionEntry[] {
+  const workspaces = useWindow(sortedWorkspaces)
+  const relations = useSessionRelations()
+  const listed = useMemo(
+    () => withoutThreadSessions(workspaces, unlistedSessionIds(relations, workspaces)),
+    [workspaces, relations],
+  )
+  return useSessionsOf(listed)
+}

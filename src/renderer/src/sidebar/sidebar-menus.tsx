@@ -1,6 +1,5 @@
-import { sessionTreeFor } from '../../../shared/organisation/session-tree'
 import { findSession, findWorkspace, sessionFolder } from '../../../shared/records/lists'
-import type { CustomTemplate, TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
 import { reloadBranches, useBranchInfo } from '../model/branches'
 import { sortedWorkspaces } from '../model/display-order'
 import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/folders'
@@ -13,11 +12,10 @@ import {
 import { handleReloadWorktrees, handleTogglePin } from '../model/edits/workspaces'
 import { handleRemoveSession } from '../model/ending/end-sessions'
 import { showFailure, showMessageBox } from '../model/message-box'
-import { readModel, useWindow } from '../model/model'
-import { readSessionRelations } from '../model/pushed/session-relations'
+import { useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
 import { showToast } from '../ui/notices/toast'
-import { relatedForAgent } from './all-sessions/related-for-agent'
+import { copyForAgent } from './copy-for-agent'
 import { requestEditSessionLabels } from './labels/labels-host'
 import { useListedWorkspaces, useSessionsOf } from './listing'
 import { BranchMenu } from './menus/branch-menu'
@@ -26,7 +24,7 @@ import { SessionContextMenu } from './menus/session-menu'
 import { WorkspaceContextMenu } from './menus/workspace-menu'
 import { WorktreeContextMenu } from './menus/worktree-menu'
 import { handleMergeToMain, handlePullFromMain } from './merge'
-import { type SidebarNotices, useNotices } from './notices'
+import { useNotices } from './notices'
 import { requestGoToFolder } from './reveal-session'
 import { closeMenu, editName, type OpenMenu, openDialog } from './sidebar-state'
 import { closingLanding, useStoredView } from './sidebar-view'
@@ -86,7 +84,7 @@ function SessionMenu({ menu, onClose }: MenuProps) {
       onClear={() => handleClearSession(id)}
       onGoToFolder={hasPlace ? () => requestGoToFolder(id) : undefined}
       onCopy={notices.copy}
-      onCopyForAgent={() => void copyForAgent(session, notices)}
+      onCopyForAgent={() => void copyForAgent(session, notices.copy)}
       onConnectConversation={
         cliSessionId || remote ? undefined : () => openDialog({ kind: 'connect-conversation', sessionId: id })
       }
@@ -98,14 +96,6 @@ function SessionMenu({ menu, onClose }: MenuProps) {
       onClose={onClose}
     />
   )
-}
-
-async function copyForAgent(session: TerminalSession, { copy }: SidebarNotices): Promise<void> {
-  const tree = sessionTreeFor(readSessionRelations(), session.id, readModel().workspaces)
-  const { descendants, ancestors, siblings, other } = tree
-  const ids = [descendants, ancestors, siblings, other].flat().map(entry => entry.session.id)
-  const peeks = ids.length === 0 ? [] : await window.api.peekSessions(ids).catch(() => [])
-  copy(relatedForAgent(session, tree, new Map(peeks.map(peek => [peek.sessionId, peek]))), 'for agent')
 }
 
 function WorkspaceFolderMenu({ menu: { id, at }, onClose }: MenuProps) {

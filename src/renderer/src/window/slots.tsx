@@ -2,6 +2,7 @@ import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { Welcome } from '../first-run/welcome'
 import { SessionMemo } from '../memo/session-memo'
+import { PageSessionMenuHost } from '../page-sessions/page-session-menu'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { SessionLabelsHost } from '../sidebar/labels/labels-host'
 import { StatusBar } from '../status-bar/status-bar'
@@ -26,7 +27,7 @@ const SLOTS = {
   /** Below the session area. */
   statusBar: [StatusBar] as ComponentType[],
   /** Over the whole window: dialogs and panels that are closed most of the time. */
-  dialogs: [SessionLabelsHost, SettingsDialog, Welcome, UpdateNotice] as ComponentType[],
+  dialogs: [PageSessionMenuHost, SessionLabelsHost, SettingsDialog, Welcome, UpdateNotice] as ComponentType[],
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */

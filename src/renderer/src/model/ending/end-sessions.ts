@@ -38,6 +38,12 @@ export function handleCloseSession(workspaceId: string, sessionId: string): Prom
   return handleRemoveSession(workspaceId, sessionId, true, hasTabs ? 'tab' : 'neighbor')
 }
 
+/** Ends a session that a page shows. The page stays in front. */
+export function handleEndFromPage(workspaceId: string, sessionId: string): Promise<void> {
+  const hasTabs = readModel().settings.showSessionTabs ?? true
+  return handleRemoveSession(workspaceId, sessionId, false, hasTabs ? 'tab' : 'recent', true)
+}
+
 async function endSessions(
   workspaceId: string,
   sessionId: string,

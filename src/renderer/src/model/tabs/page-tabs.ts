@@ -31,6 +31,11 @@ export function hidePageTab(): void {
   if (readModel().activePageId !== null) changeModel({ activePageId: null })
 }
 
+/** Says which session a page shows beside itself, or that it shows none. */
+export function setPagePeek(pluginId: string, sessionId: string | null): void {
+  changeModel(({ pagePeeks }) => ({ pagePeeks: { ...pagePeeks, [pluginId]: sessionId ?? undefined } }))
+}
+
 /** For buttons that open a page and go back from it. */
 export function togglePageTab(pluginId: string, title: string): void {
   if (readModel().activePageId === pluginId) hidePageTab()

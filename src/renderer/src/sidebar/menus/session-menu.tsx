@@ -1,6 +1,7 @@
 import { Bot, Copy, Eraser, Folder, FolderInput, Hash, Link, Pencil, Pin, Trash2 } from 'lucide-react'
 import type { SessionRole, TerminalSession } from '../../../../shared/records/workspaces'
 import { useShortcutHint, useShortcutKeys } from '../../shortcuts/active-shortcuts'
+import type { ShortcutAction } from '../../shortcuts/bindings'
 import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import { SessionLabelMenuItems } from '../labels/label-menu-items'
@@ -10,6 +11,8 @@ interface SessionContextMenuProps {
   session: TerminalSession
   /** The session's folder. */
   path: string
+  /** False where the shortcuts act on another session. */
+  showShortcuts?: boolean
   onClear(): void
   /** Missing where the session's place is in sight already. */
   onGoToFolder?(): void
@@ -25,15 +28,24 @@ interface SessionContextMenuProps {
   onClose(): void
 }
 
-export function SessionContextMenu({ at, session, path, onCopy, ...props }: SessionContextMenuProps) {
+export function SessionContextMenu({
+  at,
+  session,
+  path,
+  showShortcuts = true,
+  onCopy,
+  ...props
+}: SessionContextMenuProps) {
   const { id, name, isPinned } = session
-  const keysOf = useShortcutKeys()
+  const allKeys = useShortcutKeys()
   const withKeys = useShortcutHint()
+  const keysOf = (action: ShortcutAction) => (showShortcuts ? allKeys(action) : undefined)
+  const clearing = 'Clear scrollback buffer'
   return (
     <Menu kind="session" label={name} at={at} width={240} onClose={props.onClose}>
       <MenuItem
         icon={<Eraser size={14} />}
-        title={withKeys('Clear scrollback buffer', 'clearSession', false)}
+        title={showShortcuts ? withKeys(clearing, 'clearSession', false) : clearing}
         hint={keysOf('clearSession')}
         onChoose={props.onClear}
       >

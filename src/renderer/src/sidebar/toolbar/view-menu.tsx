@@ -1,12 +1,15 @@
-import { ChevronDown } from 'lucide-react'
+import { ArrowUpRight, ChevronDown } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
+import { BOARD_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { useWindow } from '../../model/model'
+import { openPageTab } from '../../model/tabs/page-tabs'
 import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../../shortcuts/bindings'
 import { Button } from '../../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
-import { Menu, MenuHeading, MenuItem } from '../../ui/layers/menu'
+import { Menu, MenuHeading, MenuItem, MenuRule } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
+import { PreviewMark } from '../../ui/marks/preview-mark'
 import { chooseView, type SidebarView, useSidebarView } from '../sidebar-view'
 import styles from './toolbar.module.css'
 
@@ -31,6 +34,11 @@ const VIEWS: readonly ViewChoice[] = [
     hint: 'Each session under the session that opened it',
     action: 'viewTree',
   },
+]
+
+/** What opens in a tab beside the sidebar. */
+const PAGES: readonly { id: string; label: string; action: ShortcutAction }[] = [
+  { id: BOARD_TAB_ID, label: 'Board', action: 'openBoard' },
 ]
 
 /** Says how the sidebar shows the sessions, and changes it. */
@@ -73,6 +81,22 @@ export function SidebarViewMenu({ dimmed = false }: { dimmed?: boolean }) {
               onChoose={() => chooseView(choice.view)}
             >
               {choice.label}
+            </MenuItem>
+          ))}
+          <MenuRule />
+          {PAGES.map(page => (
+            <MenuItem
+              key={page.id}
+              title={`Opens ${page.label} in a tab — the sidebar stays on ${label}`}
+              hint={
+                <span className={styles.opens}>
+                  {keysOf(page.action)}
+                  <ArrowUpRight size={14} />
+                </span>
+              }
+              onChoose={() => openPageTab(page.id, page.label)}
+            >
+              <PreviewMark>{page.label}</PreviewMark>
             </MenuItem>
           ))}
         </Menu>

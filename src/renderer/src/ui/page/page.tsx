@@ -12,17 +12,35 @@ export interface PageProps {
   onClose(): void
   /** Shows the sessions again; the tab stays. */
   onBack(): void
+  /** Shows one session, or several side by side. */
+  onShowSessions(sessionIds: readonly string[]): void
 }
 
 interface FrameProps extends PageProps, Omit<ComponentProps<'section'>, 'title'> {
   icon: ReactNode
   title: string
-  /** Buttons that concern the whole page. */
+  /** What Escape does, when nothing on the page or over it has a use for the key. */
+  onBack(): void
+  /** Follows the title. */
+  beside?: ReactNode
+  /** Buttons that concern the whole page, at its right. */
   actions?: ReactNode
 }
 
 /** A page that covers the sessions, with its name and its way out. */
-export function Page({ active, onClose, onBack, icon, title, actions, children, ...section }: FrameProps) {
+export function Page(props: FrameProps) {
+  const {
+    active,
+    onClose,
+    onBack,
+    onShowSessions: _,
+    icon,
+    title,
+    beside,
+    actions,
+    children,
+    ...section
+  } = props
   const root = useRef<HTMLElement>(null)
   usePageTabFocus(root, active)
   usePageTabEscape(root, active, onBack)
@@ -39,10 +57,13 @@ export function Page({ active, onClose, onBack, icon, title, actions, children, 
       <header className={styles.header}>
         {icon}
         <h1 className={styles.title}>{title}</h1>
-        {actions}
-        <IconButton title="Close tab" onClick={onClose}>
-          <X size={16} />
-        </IconButton>
+        {beside}
+        <div className={styles.actions}>
+          {actions}
+          <IconButton title="Close tab" aria-label={`Close ${title}`} onClick={onClose}>
+            <X size={16} />
+          </IconButton>
+        </div>
       </header>
       <div className={styles.body}>{children}</div>
     </section>

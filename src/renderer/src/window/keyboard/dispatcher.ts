@@ -1,3 +1,4 @@
+import { BOARD_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { withoutThreadSessions } from '../../../../shared/organisation/relations'
 import { sidebarWorkspaceOrder } from '../../../../shared/organisation/sidebar-order'
 import { findSession, findWorkspace } from '../../../../shared/records/lists'
@@ -6,13 +7,13 @@ import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { MEMO_ACTIONS, type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleAddSession, handleClearSession } from '../../model/edits/sessions'
-import { handleCloseSession } from '../../model/ending/end-sessions'
+import { handleCloseSession, handleEndFromPage } from '../../model/ending/end-sessions'
 import { changeModel, readModel, type WindowModel } from '../../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../../model/on-screen'
 import { handleSelect } from '../../model/select-session'
 import { focusTerminalNow, returnFocusToSession } from '../../model/session-view/input-focus'
 import { isDocPaneId } from '../../model/split/split-rules'
-import { closePageTab } from '../../model/tabs/page-tabs'
+import { closePageTab, openPageTab } from '../../model/tabs/page-tabs'
 import { handleStepTab, handleTabShortcut, type TabAction } from '../../model/tabs/tab-actions'
 import { toggleSettings } from '../../settings/open-settings'
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
@@ -143,6 +144,7 @@ const ACTIONS: Record<OtherAction, () => unknown> = {
   viewFolders: () => requestSidebarView('folders'),
   viewList: () => requestSidebarView('list'),
   viewTree: () => (readModel().settings.showSessionTree ?? true) && requestSidebarView('tree'),
+  openBoard: () => openPageTab(BOARD_TAB_ID, 'Board'),
   nextSession: () => (readModel().splitLayout ? goToPane(1) : goToSession(1)),
   prevSession: () => (readModel().splitLayout ? goToPane(-1) : goToSession(-1)),
   sessionHistoryBack: () => showFromHistory('back'),
@@ -190,8 +192,15 @@ function withViewedSession(act: (sessionId: string) => void): void {
 function closeViewedSession(): void {
   const model = readModel()
   const entry = findSession(model.workspaces, viewedSessionId(model))
-  if (model.activePageId !== null) closePageTab(model.activePageId)
+  if (model.activePageId !== null) closePeekOrPage(model, model.activePageId)
   else if (entry) void handleCloseSession(entry.workspace.id, entry.session.id)
+}
+
+/** A session that a page shows beside itself goes first. */
+function closePeekOrPage({ pagePeeks, workspaces }: WindowModel, pageId: string): void {
+  const peeked = findSession(workspaces, pagePeeks[pageId] ?? null)
+  if (peeked) void handleEndFromPage(peeked.workspace.id, peeked.session.id)
+  else closePageTab(pageId)
 }
 
 /** What the sidebar lists, in its order. */

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { isAppPageTab } from '../../../../shared/organisation/page-tab-ids'
 import { useWindow } from '../../model/model'
 import { closePageTab, hidePageTab, openPageTab } from '../../model/tabs/page-tabs'
+import { showSessions } from '../show-sessions'
 import { APP_PAGES } from './pages'
 
 /** Asks for one of the application's pages, from wherever in the page. The detail holds its `id` and `title`. */
@@ -27,7 +28,13 @@ export function OpenPages() {
       const Page = APP_PAGES[id]?.Page
       return (
         Page && (
-          <Page key={id} active={id === activeId} onClose={() => closePageTab(id)} onBack={hidePageTab} />
+          <Page
+            key={id}
+            active={id === activeId}
+            onClose={() => closePageTab(id)}
+            onBack={hidePageTab}
+            onShowSessions={showSessions}
+          />
         )
       )
     })

@@ -1,6 +1,7 @@
-import { Monitor, Puzzle } from 'lucide-react'
+import { Columns3, Monitor, Puzzle } from 'lucide-react'
 import type { ComponentType } from 'react'
-import { isAppPageTab, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import { BOARD_TAB_ID, isAppPageTab, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import { BoardPage } from '../../board/board-page'
 import { SystemMonitorPage } from '../../system-monitor/system-monitor-page'
 import { isMac } from '../../ui/mac'
 import type { PageProps } from '../../ui/page/page'
@@ -15,6 +16,12 @@ interface AppPage {
 
 /** The application's own pages. A new one is listed here; its tab, its place and its keys follow. */
 export const APP_PAGES: Readonly<Record<string, AppPage | undefined>> = {
+  [BOARD_TAB_ID]: {
+    title: 'Board',
+    description: 'every session as a card',
+    icon: Columns3,
+    Page: BoardPage,
+  },
   [MONITOR_TAB_ID]: {
     title: 'System Monitor',
     description: `this ${isMac ? 'Mac' : 'computer'}'s CPU, memory, disk and queues`,

@@ -1,0 +1,165 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { ElementHandle, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+/** It asks once, and then does nothing more. */
+const SCRIPT = `export default async agent => {
+  await agent.message()
+  await agent.choose('permission', { command: 'npm run migrate' })
+  for (;;) await agent.message()
+}`
+
+const NAMES = ['Release', 'Checkout', 'Prices', 'Refunds', 'Notes', 'Server'] as const
+type Name = (typeof NAMES)[number]
+const idOf = (name: Name) => `${NAMES.indexOf(name) + 1}0000000-0000-4000-8000-000000000000`
+
+let app: TestApplication
+let page: Page
+let home: string
+
+async function start(userData: string): Promise<void> {
+  const script = join(home, 'script.mjs')
+  writeFileSync(script, SCRIPT)
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  app = await TestApplication.start({
+    userData,
+    env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100', ORVANE_AGENT_SCRIPT: script },
+  })
+  page = await app.page()
+  await page.setViewport({ width: 1440, height: 900 })
+  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
+}
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const sessions = NAMES.map(name => ({ id: idOf(name), name, cwd: home, type: 'regular' }))
+  const opened = (from: Name, to: Name, at: number) => ({
+    from: idOf(from),
+    to: idOf(to),
+    kind: 'opened',
+    at,
+  })
+  const records = {
+    workspaces: [{ id: 'w', name: 'work', path: home, createdAt: 1, sessions }],
+    sessionRelations: [
+      opened('Release', 'Checkout', 1),
+      opened('Checkout', 'Prices', 2),
+      opened('Checkout', 'Refunds', 3),
+    ],
+    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
+  }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
+  await start(userData)
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+})
+
+const named = (name: string, role = 'button') =>
+  page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`) as Promise<ElementHandle<HTMLElement>>
+const choose = async (button: string, entry: string) => {
+  await (await named(button)).click()
+  await page.locator(`[data-board-menu-item="${entry}"]`).click()
+}
+const card = (name: Name) => `[data-board-card="${idOf(name)}"]`
+const cards = () =>
+  page.$$eval('[data-board-card]', cards =>
+    cards.map(card => card.querySelector('.truncate')!.textContent).join(),
+  )
+const shows = (read: () => Promise<unknown>, expected: unknown) =>
+  app
+    .until(async () => (await read()) === expected, String(expected))
+    .catch(async error => {
+      throw new Error(`Instead: ${await read()}`, { cause: error })
+    })
+/** The session whose card, head or row has the keyboard. */
+const focused = () => page.evaluate(() => Object.values((document.activeElement as HTMLElement).dataset)[0])
+const peeked = () => page.evaluate(() => document.querySelector('[data-session-peek]')?.ariaLabel)
+const onScreen = () =>
+  page.$$eval('[data-session-id][data-visible="true"]', boxes => boxes.map(box => box.ariaLabel).join())
+
+async function chord(key: string): Promise<void> {
+  await page.keyboard.down('Control')
+  await page.keyboard.press(key as 'A')
+  await page.keyboard.up('Control')
+}
+
+test('a person finds who waits among all sessions, looks in, and goes there', async () => {
+  await page.evaluate(id => api.sendTextToTerminal(id, 'claude\r'), idOf('Prices'))
+  await app.until(
+    async () =>
+      (await page.evaluate(id => api.getTerminalPreview(id, 20), idOf('Prices')))
+        .join()
+        .includes('? for shortcuts'),
+    'the agent',
+  )
+  await page.evaluate(id => api.sendTextToTerminal(id, 'go\r'), idOf('Prices'))
+  await chord('4')
+  await page.waitForSelector(`${card('Prices')}[data-state="waiting"]`)
+  expect(await page.$eval(card('Prices'), card => card.textContent)).toContain('Do you want to proceed?')
+  // Checkout leads its lane and Release stands above all of them.
+  expect(await cards()).toBe('Prices,Refunds,Notes,Server')
+
+  await (await named('1 waiting')).click()
+  await shows(cards, 'Prices')
+  await choose('Group: Lead', 'status')
+  await shows(cards, 'Prices')
+  await (await named('1 waiting')).click()
+  await shows(cards, 'Prices,Release,Checkout,Refunds,Notes,Server')
+
+  await page.click(card('Refunds'))
+  await shows(peeked, 'Session: Refunds')
+  await page.waitForFunction(() =>
+    document.querySelector('[data-session-peek]')?.textContent.includes('at-prompt>'),
+  )
+  // The first Escape belongs to the menu.
+  await (await named('Group: Status')).click()
+  await page.waitForSelector('[data-board-menu-item]')
+  await page.keyboard.press('Escape')
+  expect(await peeked()).toBe('Session: Refunds')
+  await page.keyboard.press('Escape')
+  await shows(peeked, undefined)
+  await shows(focused, idOf('Refunds'))
+
+  await page.keyboard.press('Enter')
+  await shows(onScreen, 'Refunds')
+  expect(await page.$eval('[data-board-page]', page => page.ariaHidden)).toBe('true')
+})
+
+test('the menu of a card renames and ends sessions, and the board stays', async () => {
+  await chord('4')
+  await page.locator(card('Notes')).click({ button: 'right' })
+  await (await named('Rename', 'menuitem')).click()
+  await (await named('Session name', 'textbox')).evaluate(field => field.matches(':focus'))
+  await page.keyboard.type('Minutes\n')
+  await shows(
+    () => page.$eval(card('Notes'), card => card.querySelector('.truncate')!.textContent),
+    'Minutes',
+  )
+
+  await page.click(card('Notes'))
+  await shows(peeked, 'Session: Minutes')
+  // With a session beside the board, the shortcut that closes sessions means that one.
+  await page.keyboard.down('Alt')
+  await chord('w')
+  await page.keyboard.up('Alt')
+  await shows(cards, 'Prices,Refunds,Server')
+  await shows(peeked, undefined)
+  expect(await page.$eval('[data-board-page]', page => page.ariaHidden)).toBe('false')
+
+  await choose('Group: Lead', 'status')
+  await choose('Display — what the cards show', 'sessionId')
+  const { userData } = app
+  await app.quit()
+  await start(userData)
+  await chord('4')
+  await page.waitForSelector(card('Server'))
+  expect(await page.$eval(card('Server'), card => card.textContent)).toContain('#6000')
+})

@@ -1,0 +1,88 @@
+import { Flag } from 'lucide-react'
+import { type CSSProperties, type MouseEvent, memo } from 'react'
+import { shortSessionId } from '../../../shared/organisation/board'
+import type { BoardDisplay } from '../../../shared/organisation/board-display'
+import { BOARD_STATE_LABELS, BoardAgentMark, BoardStatusIcon } from '../page-sessions/marks'
+import { pressActionOf } from '../page-sessions/press-action'
+import { RemoteHostMark } from '../sidebar/remote/remote-host-mark'
+import { isMac } from '../ui/mac'
+import styles from './board-card.module.css'
+import type { BoardCardModel } from './card-model'
+
+export const HOW_TO_OPEN = `Click to open it beside the Board · ${isMac ? '⌘ Click' : 'Ctrl+Click'} or Enter to go to the session · Right-click for its menu`
+
+/** Shows a session beside the board; with `go`, the session itself. */
+export type ShowSession = (sessionId: string, go: boolean) => void
+
+export const showOnPress = (sessionId: string, onShow: ShowSession) => (event: MouseEvent) =>
+  onShow(sessionId, pressActionOf(event) === 'go')
+
+interface BoardCardProps {
+  card: BoardCardModel
+  display: BoardDisplay
+  /** How far it stands below the first level of its lane. */
+  depth?: number
+  onShow: ShowSession
+}
+
+/** One session at a glance. It is drawn again only when something in it changes. */
+export const BoardCard = memo(function BoardCard({ card, display, depth = 0, onShow }: BoardCardProps) {
+  const { id, name, state, sub, leadName, tags, agent, templateId, remoteHost } = card
+  return (
+    <button
+      type="button"
+      className={styles.card}
+      data-board-card={id}
+      data-state={state}
+      style={{ '--depth': depth } as CSSProperties}
+      title={`${name} — ${BOARD_STATE_LABELS[state]}\n${HOW_TO_OPEN}`}
+      onClick={showOnPress(id, onShow)}
+    >
+      <span className={styles.name}>
+        {display.statusIcon && <BoardStatusIcon state={state} />}
+        <span className="truncate">{name}</span>
+        {remoteHost && <RemoteHostMark compact host={remoteHost} sessionId={id} cwd={card.remoteCwd} />}
+      </span>
+      <SessionLine card={card} isShown={display.lastLine} />
+      <span className={styles.facts}>
+        {display.sessionId && <span className={styles.whole}>#{shortSessionId(id)}</span>}
+        {display.leadName && leadName && (
+          <span className={styles.lead}>
+            <Flag size={12} color="var(--role-lead)" />
+            <span className="truncate">{leadName}</span>
+          </span>
+        )}
+        {display.subDone && sub && (
+          <span className={styles.whole}>
+            ↳ {sub.finished}/{sub.total}
+          </span>
+        )}
+        {display.tags && tags.length > 0 && (
+          <span className="truncate">{tags.map(tag => `#${tag}`).join(' ')}</span>
+        )}
+        {display.workspace && <span className="truncate">{card.workspaceName}</span>}
+        {(display.time || display.agentLogo) && (
+          <span className={styles.end}>
+            {display.time && card.ago}
+            {display.agentLogo && <BoardAgentMark agent={agent} templateId={templateId} />}
+          </span>
+        )}
+      </span>
+    </button>
+  )
+})
+
+interface SessionLineProps {
+  card: BoardCardModel
+  /** A question or an error is shown all the same. */
+  isShown: boolean
+}
+
+export function SessionLine({ card: { line, lineKind }, isShown }: SessionLineProps) {
+  if (line === '' || (lineKind === 'line' && !isShown)) return null
+  return (
+    <span className={`truncate ${styles.line}`} data-kind={lineKind}>
+      {line}
+    </span>
+  )
+}

@@ -1,0 +1,147 @@
+import { Columns3 } from 'lucide-react'
+import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { EMPTY_BOARD_FILTER, isFilterActive } from '../../../shared/organisation/board'
+import {
+  type BoardDisplay,
+  type BoardGroup,
+  boardDisplayStorageKey,
+  defaultBoardDisplay,
+  parseBoardDisplay,
+  parseBoardGroup,
+} from '../../../shared/organisation/board-display'
+import { BOARD_TAB_ID } from '../../../shared/organisation/page-tab-ids'
+import { setPagePeek } from '../model/tabs/page-tabs'
+import { requestPageSessionMenu } from '../page-sessions/page-session-menu'
+import { SessionPeekPanel } from '../page-sessions/session-peek-panel'
+import { menuPointOf } from '../ui/layers/menu-point'
+import { readStorage, writeStorage } from '../ui/local-storage'
+import { Page, type PageProps } from '../ui/page/page'
+import type { ShowSession } from './board-card'
+import styles from './board-page.module.css'
+import { BoardToolbar, StatePills } from './board-toolbar'
+import { LeadLanes } from './lead-lanes'
+import { StatusColumns } from './status-columns'
+import { useBoard } from './use-board'
+
+/** What stands for a session, each with its id. */
+const SESSION_MARKS = ['data-board-card', 'data-board-lane-head', 'data-board-chief'] as const
+const SESSION_TARGET = SESSION_MARKS.map(mark => `[${mark}]`).join()
+
+/** Every session as a card. */
+export function BoardPage(props: PageProps) {
+  const { active, onShowSessions } = props
+  const [filter, setFilter] = useState(EMPTY_BOARD_FILTER)
+  const { group, display, ...view } = useBoardView()
+  const { isReady, entries, cards, peeks, counts, agentCounts, lanes, columns } = useBoard(active, filter)
+  const body = useRef<HTMLDivElement>(null)
+  const [peekedId, setPeekedId] = usePeek(active, id => entries.has(id))
+
+  const show = useCallback<ShowSession>(
+    (id, go) => {
+      setPeekedId(go ? null : id)
+      if (go) onShowSessions([id])
+    },
+    [setPeekedId, onShowSessions],
+  )
+  const closePeek = () => {
+    if (peekedId === null) return
+    setPeekedId(null)
+    const id = CSS.escape(peekedId)
+    requestAnimationFrame(() => {
+      const target = SESSION_MARKS.map(mark => `[${mark}="${id}"]`).join()
+      body.current?.querySelector<HTMLElement>(target)?.focus()
+    })
+  }
+  const openMenu = (event: MouseEvent) => {
+    const target = (event.target as Element).closest<HTMLElement>(SESSION_TARGET)
+    const sessionId = target && SESSION_MARKS.map(mark => target.getAttribute(mark)).find(id => id !== null)
+    if (sessionId) requestPageSessionMenu({ ...menuPointOf(event), sessionId })
+  }
+
+  const laneDisplay = useMemo(() => ({ ...display, leadName: false }), [display])
+  const common = { cards, filtered: isFilterActive(filter), onShow: show }
+  const peeked = peekedId === null ? undefined : entries.get(peekedId)
+  return (
+    <Page
+      icon={<Columns3 size={16} />}
+      title="Board"
+      data-board-page
+      beside={
+        <>
+          <span className={styles.total}>{entries.size}</span>
+          <StatePills counts={counts} filter={filter} onFilter={setFilter} />
+        </>
+      }
+      actions={
+        <BoardToolbar
+          filter={filter}
+          onFilter={setFilter}
+          group={group}
+          display={display}
+          agentCounts={agentCounts}
+          {...view}
+        />
+      }
+      {...props}
+      onBack={closePeek}
+      onContextMenu={openMenu}
+    >
+      <div ref={body} className={styles.row}>
+        <div className={styles.board}>
+          {!isReady && <p className={styles.empty}>Loading…</p>}
+          {isReady && group === 'lead' && <LeadLanes board={lanes} display={laneDisplay} {...common} />}
+          {isReady && group === 'status' && <StatusColumns columns={columns} display={display} {...common} />}
+        </div>
+        {peeked && active && (
+          <SessionPeekPanel
+            session={peeked.session}
+            state={cards.get(peeked.session.id)!.state}
+            lastOutputAt={peeks.get(peeked.session.id)?.lastOutputAt}
+            onClose={closePeek}
+            onGoToSession={id => show(id, true)}
+          />
+        )}
+      </div>
+    </Page>
+  )
+}
+
+/** The session shown beside the board, for as long as the board is in front and has it. */
+function usePeek(active: boolean, has: (sessionId: string) => boolean) {
+  const [peekedId, setPeekedId] = useState<string | null>(null)
+  if (peekedId !== null && (!active || !has(peekedId))) setPeekedId(null)
+  useEffect(() => {
+    setPagePeek(BOARD_TAB_ID, peekedId)
+    return () => setPagePeek(BOARD_TAB_ID, null)
+  }, [peekedId])
+  return [peekedId, setPeekedId] as const
+}
+
+const GROUP_KEY = 'board-group'
+
+const readDisplay = (group: BoardGroup) =>
+  parseBoardDisplay(readStorage(boardDisplayStorageKey(group)), group)
+
+/** How the person likes to see the board. Each grouping has cards of its own kind. */
+function useBoardView() {
+  const [group, setGroup] = useState(() => parseBoardGroup(readStorage(GROUP_KEY)))
+  const [display, setDisplay] = useState(() => readDisplay(group))
+  return {
+    group,
+    display,
+    onGroup(next: BoardGroup) {
+      writeStorage(GROUP_KEY, next)
+      setGroup(next)
+      setDisplay(readDisplay(next))
+    },
+    onToggleDisplay(key: keyof BoardDisplay) {
+      const next = { ...display, [key]: !display[key] }
+      writeStorage(boardDisplayStorageKey(group), JSON.stringify(next))
+      setDisplay(next)
+    },
+    onResetDisplay() {
+      writeStorage(boardDisplayStorageKey(group), null)
+      setDisplay(defaultBoardDisplay(group))
+    },
+  }
+}

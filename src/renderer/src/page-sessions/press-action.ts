@@ -1,0 +1,11 @@
+import type { MouseEvent } from 'react'
+import { hasPrimaryModifier } from '../shortcuts/platform-keys'
+
+/**
+ * What a press on a session does: a click looks at it beside the page. Enter and Space, which click without a pointer, and a
+ * click with the primary modifier go to the session itself.
+ */
+export const pressAction = (clickCount: number, primaryModifier: boolean): 'peek' | 'go' =>
+  clickCount === 0 || primaryModifier ? 'go' : 'peek'
+
+export const pressActionOf = (event: MouseEvent) => pressAction(event.detail, hasPrimaryModifier(event))

@@ -1,0 +1,40 @@
+import type { ThreadStatus } from '../../../shared/conversation/threads'
+import type { BoardState } from '../../../shared/organisation/board'
+import type { TerminalSession } from '../../../shared/records/workspaces'
+import { renameSessionById } from '../model/edits/sessions'
+import { RemoteHostMark } from '../sidebar/remote/remote-host-mark'
+import { LastActivity } from './last-activity'
+import { ThreadPanel } from './panel/thread-panel'
+import { ShellTail } from './shell-tail'
+
+export const peekPanelStatus = (state: BoardState): ThreadStatus =>
+  state === 'waiting' || state === 'working' ? state : 'idle'
+
+interface SessionPeekPanelProps {
+  session: TerminalSession
+  /** As the page shows it. */
+  state: BoardState
+  lastOutputAt?: number
+  onClose(): void
+  onGoToSession(sessionId: string): void
+}
+
+/** One session beside a page that shows many. */
+export function SessionPeekPanel(props: SessionPeekPanelProps) {
+  const { session, state, lastOutputAt, onClose, onGoToSession } = props
+  const { id, name, remote } = session
+  return (
+    <ThreadPanel
+      sessionId={id}
+      name={name}
+      status={peekPanelStatus(state)}
+      onClose={onClose}
+      onOpenAsSession={() => onGoToSession(id)}
+      onRename={next => renameSessionById(id, next)}
+      titleEnd={remote && <RemoteHostMark compact host={remote.host} sessionId={id} cwd={remote.cwd} />}
+      statusEnd={<LastActivity lastOutputAt={lastOutputAt} />}
+    >
+      <ShellTail key={id} sessionId={id} />
+    </ThreadPanel>
+  )
+}
