@@ -8,9 +8,12 @@ export async function longestPause(work: () => Promise<unknown>): Promise<number
     last = now
   }
   const timer = setInterval(look, 0)
-  await work()
+  try {
+    await work()
+  } finally {
+    clearInterval(timer)
+  }
   look()
-  clearInterval(timer)
   return longest
 }
 

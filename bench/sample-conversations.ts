@@ -117,6 +117,8 @@ function* agyLines(): Generator<string> {
 
 function writeStore(path: string, bytes: number): SampleConversation {
   const db = new Database(path)
+  // As OpenCode has it: whoever reads keeps nobody from writing.
+  db.pragma('journal_mode = WAL')
   db.exec(`
     CREATE TABLE session (id TEXT, title TEXT, directory TEXT, parent_id TEXT, time_updated INTEGER, revert TEXT);
     CREATE TABLE message (id TEXT, session_id TEXT, time_created INTEGER, time_updated INTEGER, data TEXT);

@@ -48,13 +48,12 @@ test('a window shows and continues the conversation of an agent', async () => {
     const known = new KnownTurns()
     const transferred: number[] = []
     const read = async (): Promise<ConversationSnapshot> => {
-      const changes = await page.evaluate(
-        (id, known) => api.getConversationChanges(id, 50, known),
-        id,
-        known.ids(),
-      )
-      transferred.push(changes!.newTurns.length)
-      return known.add(changes!)
+      const snapshot = await known.read(async ids => {
+        const changes = await page.evaluate((id, ids) => api.getConversationChanges(id, 50, ids), id, ids)
+        transferred.push(changes!.changed.length)
+        return changes
+      })
+      return snapshot!
     }
     const shows = (what: string, holds: (snapshot: ConversationSnapshot) => boolean) =>
       app.until(async () => holds(await read()), what)

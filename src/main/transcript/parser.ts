@@ -1,6 +1,7 @@
 import type { ConversationTurn } from '../../shared/conversation/turns'
 import { type JsonRecord, parseRecord } from '../disk/json-record'
 import { copyLinked, copyTree } from './deep-copy'
+import { keepUnchanged } from './keep-unchanged'
 
 /** Turns that a parse of a whole text keeps unless told otherwise. */
 export const MAX_TURNS = 100
@@ -13,10 +14,10 @@ export interface TranscriptParser {
    */
   write(text: string): void
   /**
-   * The turns so far that have parts, as a copy that the caller may change. The tail holds unfinished last
-   * lines, which may yet grow: it shows in this answer only and leaves the parser as it was.
+   * The turns so far that have parts, as a copy. The tail holds unfinished last lines, which may yet grow: it shows in
+   * this answer only and leaves the parser as it was. What didn't change since an earlier answer are its very objects.
    */
-  snapshot(tail?: string): ConversationTurn[]
+  snapshot(tail?: string, earlier?: readonly ConversationTurn[]): readonly ConversationTurn[]
 }
 
 /** A parser that also takes the next line's record, so that a caller who needs it too parses the line once. */
@@ -39,13 +40,13 @@ export function recordParser<State extends ParseState>(
     write(text) {
       for (const record of recordsIn(text)) fold(state, record)
     },
-    snapshot(tail = '') {
+    snapshot(tail = '', earlier = []) {
       // A line cut off in its middle is no record yet: then there is nothing to try out on a copy.
       const preview = [...recordsIn(tail)]
-      if (preview.length === 0) return copyTree(turnsWithParts(state))
+      if (preview.length === 0) return keepUnchanged(earlier, turnsWithParts(state), copyTree)
       const copy = copyLinked(state)
       for (const record of preview) fold(copy, record)
-      return turnsWithParts(copy)
+      return keepUnchanged(earlier, turnsWithParts(copy))
     },
   }
 }

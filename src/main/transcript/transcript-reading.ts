@@ -7,7 +7,6 @@ import { ClaudeBranch } from './claude/branch'
 import { createClaudeTranscriptParser } from './claude/parser'
 import { createCodexTranscriptParser } from './codex/parser'
 import { FileCursor, type Line, type TranscriptSegment } from './file-cursor'
-import { keepUnchanged } from './keep-unchanged'
 import { foldRecordMetadata, type TranscriptAgent } from './metadata/fold-metadata'
 import type { RecordParser } from './parser'
 
@@ -89,8 +88,8 @@ export class TranscriptReading {
   answer(): TranscriptReadResult {
     const changed = this.grown || !this.turns
     if (!this.turns || this.grown) {
-      const turns = this.content.parser.snapshot(this.cursors.map(cursor => cursor.tail).join('\n'))
-      this.turns = keepUnchanged(this.turns ?? [], turns)
+      const tail = this.cursors.map(cursor => cursor.tail).join('\n')
+      this.turns = this.content.parser.snapshot(tail, this.turns ?? [])
       this.grown = false
     }
     return { turns: this.turns, truncated: this.truncated, changed, meta: this.content.meta }

@@ -1,4 +1,4 @@
-import type { ConversationChanges } from '../../../shared/conversation/changes'
+import type { ChangedTurn, ConversationChanges } from '../../../shared/conversation/changes'
 import type { ConversationMeta, ConversationSnapshot } from '../../../shared/conversation/snapshot'
 import { stripThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
@@ -12,6 +12,8 @@ import type { Watch, Watches } from './watches'
 
 const DEFAULT_TURNS = 200
 const MOST_TURNS = 2000
+/** Of turns' texts in one answer: to write out and send more would keep the terminals waiting. */
+const MOST_CHARACTERS = 500_000
 
 type Common = Omit<ConversationSnapshot, 'agent' | 'unavailable' | 'turns' | 'totalTurns' | 'truncated'>
 
@@ -20,6 +22,8 @@ export class Snapshots {
   /** Numbers for turns as they are: one that changed is another object. */
   private readonly turnIds = new WeakMap<ConversationTurn, number>()
   private lastTurnId = 0
+  /** For turns that grew, how many of their parts an earlier state had already. */
+  private readonly grownFrom = new WeakMap<ConversationTurn, NonNullable<ChangedTurn['after']>>()
 
   constructor(
     private readonly deps: Pick<ConversationDependencies, 'session' | 'home' | 'markApiTurns'>,
@@ -40,7 +44,9 @@ export class Snapshots {
       if (!this.transcripts.linked(sessionId)) return without(agent ? 'not-found' : 'no-conversation')
       const read = await this.transcripts.read(sessionId)
       if (!read) return without('not-found')
-      watch.turns = keepUnchanged(watch.turns, this.marked(sessionId, read))
+      const before = watch.turns
+      watch.turns = keepUnchanged(before, this.marked(sessionId, read))
+      this.noteGrowth(before, watch.turns)
       const count = Math.min(Math.max(Math.trunc(limit) || 1, 1), MOST_TURNS)
       return {
         ...common,
@@ -58,7 +64,7 @@ export class Snapshots {
     }
   }
 
-  /** As `read`, for a page that holds turns from earlier answers: long ones would keep the terminals waiting. */
+  /** As `read`, for a page that holds turns from earlier answers. */
   async readChanges(
     sessionId: string,
     limit: number | undefined,
@@ -66,11 +72,32 @@ export class Snapshots {
   ): Promise<ConversationChanges> {
     const { turns, ...snapshot } = await this.read(sessionId, limit)
     const knownIds = new Set(known)
-    const numbered = turns.map((turn): [number, ConversationTurn] => [this.idOf(turn), turn])
-    return {
-      ...snapshot,
-      turnIds: numbered.map(([id]) => id),
-      newTurns: numbered.filter(([id]) => !knownIds.has(id)),
+    const changed: ChangedTurn[] = []
+    let length = 0
+    for (const turn of turns) {
+      if (knownIds.has(this.idOf(turn))) continue
+      const change = this.changeOf(turn, knownIds)
+      length += textLength(change.turn)
+      if (changed.length > 0 && length > MOST_CHARACTERS) break
+      changed.push(change)
+    }
+    return { ...snapshot, turnIds: turns.map(turn => this.idOf(turn)), changed }
+  }
+
+  private changeOf(turn: ConversationTurn, known: ReadonlySet<number>): ChangedTurn {
+    const id = this.idOf(turn)
+    const after = this.grownFrom.get(turn)
+    if (!after || !known.has(after.id)) return { id, turn }
+    return { id, turn: { ...turn, parts: turn.parts.slice(after.parts) }, after }
+  }
+
+  private noteGrowth(before: readonly ConversationTurn[], now: readonly ConversationTurn[]): void {
+    for (const [index, turn] of now.entries()) {
+      const earlier = before[index]
+      if (!earlier || earlier === turn) continue
+      const changedAt = turn.parts.findIndex((part, place) => part !== earlier.parts[place])
+      const parts = changedAt < 0 ? turn.parts.length : changedAt
+      this.grownFrom.set(turn, { id: this.idOf(earlier), parts })
     }
   }
 
@@ -106,6 +133,12 @@ export class Snapshots {
       terminalOpened: watch.terminalOpened,
     }
   }
+}
+
+/** About as long as the turn is when it is written out. */
+function textLength({ parts }: ConversationTurn): number {
+  const lengths = parts.flatMap(part => Object.values(part).map(value => String(value).length))
+  return lengths.reduce((sum, length) => sum + length, 0)
 }
 
 /** Claude Code's screen knows of a new mode before the transcript does, and alone of what runs beside it. */

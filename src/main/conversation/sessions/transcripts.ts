@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
@@ -12,6 +13,8 @@ export interface LinkedConversation {
 
 /** The conversations that sessions are linked with. */
 export class Transcripts {
+  private lastTurn: Promise<unknown> = Promise.resolve()
+
   constructor(
     private readonly deps: Pick<ConversationDependencies, 'session' | 'reader'>,
     private readonly watches: Watches,
@@ -32,6 +35,7 @@ export class Transcripts {
     const watch = this.watches.of(sessionId)
     try {
       await this.deps.reader.prepare(sessionId, agent, id, cwd)
+      await this.ownTurn()
       const read = this.deps.reader.read(sessionId, agent, id, cwd)
       // Whoever else watches hears of it at the next round.
       if (read?.changed) watch.grown = true
@@ -39,5 +43,14 @@ export class Transcripts {
     } finally {
       this.watches.release(sessionId)
     }
+  }
+
+  /**
+   * To put a long conversation together, and to send it, takes a while. So the event loop does that for one at a time, and
+   * looks after the terminals in between.
+   */
+  private ownTurn(): Promise<unknown> {
+    this.lastTurn = this.lastTurn.then(() => nextTurn())
+    return this.lastTurn
   }
 }

@@ -1,3 +1,4 @@
+import { keepUnchanged } from '../keep-unchanged'
 import type { RecordParser } from '../parser'
 import { addStep, addSteps, type Step } from './step'
 import { turnsOf } from './turns'
@@ -11,11 +12,11 @@ export function createAgyTranscriptParser(): RecordParser {
   return {
     take: record => addStep(steps, record),
     write: text => addSteps(steps, text),
-    snapshot(tail = '') {
-      if (tail.trim() === '') return turnsOf(steps)
+    snapshot(tail = '', earlier = []) {
+      if (tail.trim() === '') return keepUnchanged(earlier, turnsOf(steps))
       const preview = [...steps]
       addSteps(preview, tail)
-      return turnsOf(preview)
+      return keepUnchanged(earlier, turnsOf(preview))
     },
   }
 }
