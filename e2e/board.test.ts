@@ -92,14 +92,15 @@ async function chord(key: string): Promise<void> {
 }
 
 test('a person finds who waits among all sessions, looks in, and goes there', async () => {
+  const screenHas = (text: string) =>
+    app.until(
+      async () =>
+        (await page.evaluate(id => api.getTerminalPreview(id, 20), idOf('Prices'))).join().includes(text),
+      text,
+    )
+  await screenHas('at-prompt>')
   await page.evaluate(id => api.sendTextToTerminal(id, 'claude\r'), idOf('Prices'))
-  await app.until(
-    async () =>
-      (await page.evaluate(id => api.getTerminalPreview(id, 20), idOf('Prices')))
-        .join()
-        .includes('? for shortcuts'),
-    'the agent',
-  )
+  await screenHas('? for shortcuts')
   await page.evaluate(id => api.sendTextToTerminal(id, 'go\r'), idOf('Prices'))
   await chord('4')
   await page.waitForSelector(`${card('Prices')}[data-state="waiting"]`)

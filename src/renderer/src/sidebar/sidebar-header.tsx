@@ -1,4 +1,5 @@
 import { ListChevronsDownUp, ListChevronsUpDown, PanelLeftClose, Plus, Search } from 'lucide-react'
+import { InboxButton } from '../inbox/inbox-button'
 import { changeModel } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
@@ -16,13 +17,14 @@ const HEADER_GAP = 8
 /** Keeps the title clear of the window buttons of macOS. */
 const LIGHTS_SPACER = Math.max(0, TRAFFIC_LIGHTS_CLEAR_X - HEADER_INSET - HEADER_GAP)
 
-export function SidebarHeader() {
+export function SidebarHeader({ onShowSessions }: { onShowSessions(sessionIds: readonly string[]): void }) {
   const isInAll = useStoredView(view => view.mode === 'all')
   const withKeys = useShortcutHint()
   return (
     <header className={styles.header}>
       {LIGHTS_SPACER > 0 && <span style={{ flex: `0 1 ${LIGHTS_SPACER}px` }} />}
       <SidebarTitle title={isInAll ? 'All sessions' : 'Workspaces'} />
+      <InboxButton onShowSession={id => onShowSessions([id])} />
       <SearchToggle />
       {isInAll ? <SessionFolderButtons /> : <WorkspaceButtons />}
       <IconButton

@@ -54,7 +54,7 @@ export function Sidebar({ onShowSessions }: SidebarProps) {
         onMouseDown={keepKeyboard}
         onContextMenu={event => event.target instanceof HTMLInputElement || event.preventDefault()}
       >
-        <SidebarHeader />
+        <SidebarHeader onShowSessions={onShowSessions} />
         {query !== null && <SidebarSearch query={query} />}
         {!query?.trim() && (isInAll ? <AllSessionsView onShowSessions={onShowSessions} /> : <FoldersView />)}
         <NextStepCard />

@@ -6,15 +6,20 @@ import styles from './places.module.css'
 
 interface PopoverProps extends ComponentProps<'div'> {
   title: string
+  /** How much there is of it, behind the title. */
+  note?: ReactNode
   /** At the right of the title: what concerns all that is listed. */
   action?: ReactNode
 }
 
 /** More than a menu, less than a dialog. Its host places it, and closes it with `useCloseOnOutside`. */
-export const Popover = ({ title, action, className, children, ...props }: PopoverProps) => (
+export const Popover = ({ title, note, action, className, children, ...props }: PopoverProps) => (
   <div role="dialog" aria-label={title} className={classes(styles.popover, className)} {...props}>
     <header className={styles.head}>
-      {title}
+      <span>
+        {title}
+        {note && <span className={styles.headNote}> {note}</span>}
+      </span>
       {action}
     </header>
     <div className={styles.list}>{children}</div>

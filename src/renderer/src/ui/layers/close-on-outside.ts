@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useKeyLayer } from './keyboard'
 
-/** Marks what belongs to an open menu without lying inside its panel. */
+/** Marks a button with a menu of its own: pressed while that is open, it closes it by its own click. */
 export const SUBMENU_ATTRIBUTE = 'data-sidebar-submenu'
 
 /** Closes a menu on a press outside it. Answers the reference for the menu's panel. */
@@ -10,7 +10,8 @@ export function useCloseOnPressOutside(onClose: () => void): RefObject<HTMLDivEl
   const closeOutside = useEffectEvent((target: EventTarget | null) => {
     const isInside =
       target instanceof Element &&
-      (panel.current?.contains(target) || target.closest(`[${SUBMENU_ATTRIBUTE}]`) !== null)
+      (panel.current?.contains(target) ||
+        target.closest(`[${SUBMENU_ATTRIBUTE}][aria-expanded="true"]`) !== null)
     if (!isInside) onClose()
   })
   useEffect(() => {

@@ -40,7 +40,7 @@ interface BadgeProps {
   state?: SessionState
   /** On the corner of an icon button, which may be a small one. */
   isOnCorner?: boolean | 'small'
-  children: number
+  children: number | string
 }
 
 /** How many there are: requests in the inbox, threads that wait. */

@@ -1,6 +1,7 @@
 import { Monitor, PanelLeftOpen } from 'lucide-react'
 import { MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
+import { InboxButton } from '../../inbox/inbox-button'
 import { sortedWorkspaces } from '../../model/display-order'
 import { type HeaderButtonId, headerButtonShown } from '../../model/header-buttons'
 import { changeModel, useWindow } from '../../model/model'
@@ -10,6 +11,7 @@ import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { IconButton } from '../../ui/button'
 import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
 import { APP_PAGES } from '../pages/pages'
+import { showSessions } from '../show-sessions'
 import { Slot } from '../slots'
 import { AiMark } from './ai-mark'
 import { buildSessionBreadcrumb } from './breadcrumb'
@@ -67,6 +69,7 @@ function OpenSidebar({ isCompact }: { isCompact: boolean }) {
       >
         <PanelLeftOpen size={isCompact ? 14 : 16} />
       </IconButton>
+      <InboxButton compact={isCompact} onShowSession={id => showSessions([id])} />
     </>
   )
 }
