@@ -2,6 +2,8 @@ import { parseInline } from './inline'
 import type { Block, Cell, List, ListItem } from './tree'
 
 export const MAX_QUOTE_DEPTH = 32
+/** Browsers can't lay out boxes within boxes without end. What stands further in becomes one more item here. */
+const MAX_LIST_DEPTH = 100
 
 /**
  * Reads what agents and people write into chats. It looks like Markdown but follows rules of its own: every line break
@@ -13,6 +15,7 @@ export function parseMarkdown(source: string): Block[] {
 }
 
 const FENCE = /^( {0,3})```\s*([^\s`]*)/
+const FENCE_BELOW_ITEM = /^(\s*)```\s*([^\s`]*)/
 const FENCE_END = /^\s{0,3}```\s*$/
 const FENCE_LIKE = /^\s{0,3}```/
 const HEADING = /^(#{1,6})\s+(\S.*)$/s
@@ -37,6 +40,8 @@ class BlockReader {
   private at = 0
   /** The line where the search for a formula's end gave up. Before it, others of that kind have no end either. */
   private readonly endless: Record<FormulaMark, number> = { $$: 0, '\\[': 0 }
+  /** Code that ended a list. It may stand as far to the right as the text of the last item. */
+  private codeBelowItem = -1
   private blanksFrom = 0
   private blanksTo = 0
 
@@ -76,12 +81,14 @@ class BlockReader {
   }
 
   private fence(): Block | null {
-    const [opening, indent = '', language = ''] = FENCE.exec(this.line) ?? []
+    const fence = this.at === this.codeBelowItem ? FENCE_BELOW_ITEM : FENCE
+    const [opening, indent = '', language = ''] = fence.exec(this.line) ?? []
     if (opening === undefined) return null
+    const isDeep = indent.length > 3
     const body: string[] = []
     for (this.at++; this.at < this.lines.length; this.at++) {
       const { line } = this
-      if (FENCE_END.test(line)) {
+      if (FENCE_END.test(isDeep ? line.trimStart() : line)) {
         this.at++
         break
       }
@@ -141,22 +148,25 @@ class BlockReader {
     return { type: 'blockquote', blocks }
   }
 
-  private list(): List | null {
+  private list(depth = 0): List | null {
     const first = this.listLine(this.at)
     if (!first) return null
     const { indent, ordered, number } = first
     const list: List = { type: 'list', ordered, items: [] }
     if (ordered && number !== 1) list.start = number
 
+    const isItem = (line: ListLine) =>
+      depth < MAX_LIST_DEPTH ? line.indent === indent && line.ordered === ordered : line.indent >= indent
+
     while (this.at < this.lines.length) {
       const next = this.nextFilled(this.at)
       const line = this.listLine(next)
-      if (line?.indent === indent && line.ordered === ordered) {
+      if (line && isItem(line)) {
         list.items.push(itemOf(line.text))
         this.at = next + 1
       } else if (line && line.indent >= indent + 2) {
         this.at = next
-        addBlock(list.items.at(-1)!, this.list()!)
+        addBlock(list.items.at(-1)!, this.list(depth + 1)!)
       } else if (
         line ||
         next === this.lines.length ||
@@ -178,7 +188,10 @@ class BlockReader {
       return true
     }
     const text = line.trim()
-    if (text.startsWith('```')) return false
+    if (text.startsWith('```')) {
+      this.codeBelowItem = at
+      return false
+    }
     const followsDirectly = at === this.at
     const last = item.blocks?.at(-1)
     if (!last) {

@@ -85,6 +85,11 @@ test.each([
   ['+ a\n1) b\n-\n-c', 'p(+ a / 1) b / - / -c)'],
   ['- [x] a\n- [ ]\n- [X]b\n- [y] c', 'ul(☑a, ☐, [X]b, [y] c)'],
   ['1. a\n   ```sh\n   b\n   ```\n2. c', 'ol(a) code:sh(b) ol@2(c)'],
+  [
+    '- a\n  - b\n\n    ```js\n    c\n      d\n    ```\n  - e\n\n    ```\nf',
+    'ul(a[ul(b)]) code:js(c\n  d) ul(e) code:(f)',
+  ],
+  ['    ```js\n    a', 'p(    ```js /     a)'],
   // Tables
   ['a | b\n:- | -:\n 1 | *2* | 3\n|4|\nx', 'table(a|b / 1|{em 2}|3 / 4) p(x)'],
   ['| a |\n| - |', 'p(| a | / | - |)'],
@@ -152,12 +157,17 @@ test.each([
   expect(found).toBe(expected)
 })
 
-test('quotes and formats nest only so deep', () => {
+test('quotes, lists and formats nest only so deep', () => {
   const depthOf = (list: readonly Block[]): number =>
     list[0]?.type === 'blockquote' ? 1 + depthOf(list[0].blocks) : 0
   const quotes = parseMarkdown(`${'>'.repeat(40)} a`)
   expect(depthOf(quotes)).toBe(33)
   expect(blocks(quotes)).toContain(`p(${'>'.repeat(7)} a)`)
+
+  const lines = Array.from({ length: 200 }, (_, level) => `${'  '.repeat(level)}${level % 2 ? '-' : '1.'} a`)
+  const lists = blocks(parseMarkdown(lines.join('\n')))
+  expect(lists.match(/[uo]l\(/g)).toHaveLength(101)
+  expect(lists.match(/a/g)).toHaveLength(200)
 
   const formats = inline(parseInline(`a ${'_'.repeat(100)}`))
   expect(formats.match(/\{strong/g)).toHaveLength(17)
