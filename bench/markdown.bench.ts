@@ -37,6 +37,8 @@ export default async function markdown(): Promise<Measurement[]> {
     const additions: number[] = []
     for (let round = 0; round < ROUNDS; round++) {
       await page.reload()
+      // A window has used its fonts long before.
+      await page.evaluate(() => Promise.all([...document.fonts].map(font => font.load())).then(() => {}))
       await page.evaluate(timeToDraw, 0)
       draws.push(await page.evaluate(timeToDraw, ANSWERS))
       for (let count = ANSWERS + 1; count < ANSWERS + 10; count++) {

@@ -21,6 +21,7 @@ const SCRIPT_SEAM = new RegExp(`(?<=${EAST_ASIAN})(?=[A-Za-z])|(?<=[A-Za-z])(?=$
 
 /** Takes the paths out of running text, in order, each with the line that it names. */
 export function splitFilePaths(text: string): (string | { path: string })[] {
+  if (text !== '' && !text.includes('/')) return [text]
   const pieces: (string | { path: string })[] = []
   let end = 0
   let runStart = 0

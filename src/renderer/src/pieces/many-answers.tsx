@@ -10,7 +10,9 @@ declare global {
   function drawAnswers(count: number): void
 }
 
-const [usual = ''] = answer.split('\n# ')
+/** Paragraphs, a list and some code; every fourth has a table. */
+const [withTable = ''] = answer.split('\n# ')
+const usual = withTable.replace(/## What the customer sees.*?(?=\n## )/s, '')
 const texts: string[] = []
 
 const actions: ChatActions = {
@@ -23,7 +25,10 @@ const actions: ChatActions = {
 const root = createRoot(document.getElementById('root')!)
 
 globalThis.drawAnswers = count => {
-  while (texts.length < count) texts.push(usual.replaceAll('6', String(texts.length)))
+  while (texts.length < count) {
+    const { length } = texts
+    texts.push((length % 4 === 0 ? withTable : usual).replaceAll('6', String(length)))
+  }
   flushSync(() =>
     root.render(
       <ChatActionsContext value={actions}>
