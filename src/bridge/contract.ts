@@ -285,7 +285,10 @@ export const CONTRACT = {
   revealInFinder: request<[filePath: string, baseCwd?: string], boolean>(),
   showMessageBox: request<[options: MessageBoxRequest], { response: number }>(),
   openExternal: request<[url: string], Outcome>(),
-  searchFiles: request<[workspacePath: string, searchQuery: string], unknown>(),
+  searchFiles: request<
+    [workspacePath: string, searchQuery: string],
+    { success: boolean; files: { path: string; relativePath: string; name: string }[] }
+  >(),
   searchContent: request<[workspacePath: string, searchQuery: string], unknown>(),
   readFileContent: request<[filePath: string, maxSize?: number], FileContent>(),
   readImageAsBase64: request<[filePath: string, maxSize?: number], ImageContent>(),

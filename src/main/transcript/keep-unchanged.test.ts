@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { keepUnchanged } from '../../shared/conversation/keep-unchanged'
 import type { ConversationTurn } from '../../shared/conversation/turns'
 import { copyTree } from './deep-copy'
-import { keepUnchanged } from './keep-unchanged'
 
 const turn = (...texts: string[]): ConversationTurn => ({
   role: 'assistant',

@@ -1,7 +1,7 @@
+import { keepUnchanged } from '../../shared/conversation/keep-unchanged'
 import type { ConversationTurn } from '../../shared/conversation/turns'
 import { type JsonRecord, parseRecord } from '../disk/json-record'
 import { copyLinked, copyTree } from './deep-copy'
-import { keepUnchanged } from './keep-unchanged'
 
 /** Turns that a parse of a whole text keeps unless told otherwise. */
 export const MAX_TURNS = 100

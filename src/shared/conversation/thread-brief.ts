@@ -1,3 +1,4 @@
+import { isCommandText } from './own-words'
 import { type ConversationTurn, INTERRUPTED_TEXT } from './turns'
 
 /** Stands before a reply thread's first message, so that the agent in it does the work itself. */
@@ -6,9 +7,6 @@ export const THREAD_BRIEF =
 
 export const withThreadBrief = (text: string) => `${THREAD_BRIEF} ${text}`
 
-/** A command or a line for the shell would no longer be one. */
-export const briefSkips = (text: string) => /^\s*[/!]/.test(text)
-
 /** Whether the person says something in a turn: no command's echo, and no mark of an interruption. */
 export function holdsOwnWords({ role, parts }: ConversationTurn): boolean {
   if (role !== 'user') return false
@@ -16,7 +14,7 @@ export function holdsOwnWords({ role, parts }: ConversationTurn): boolean {
     part =>
       part.kind === 'text' &&
       part.text.trim() !== '' &&
-      !briefSkips(part.text) &&
+      !isCommandText(part.text) &&
       !INTERRUPTED_TEXT.test(part.text),
   )
 }

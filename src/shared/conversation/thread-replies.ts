@@ -1,6 +1,6 @@
-import { briefSkips } from './thread-brief'
+import { isCommandText, isPersonTurn, onlyInterruptMarker, userTurnWords } from './own-words'
 import type { ChatThread } from './threads'
-import { type ConversationTurn, INTERRUPTED_TEXT } from './turns'
+import type { ConversationTurn } from './turns'
 
 /** The answer that a thread was forked from, among the last turns of its conversation; null when it is gone. */
 export function replyForThread(
@@ -20,28 +20,14 @@ export function shownThreadTurnCount(turns: readonly ConversationTurn[], isClaud
   for (let index = 0; index < turns.length; index++) {
     if (!isPrompt(turns[index]!)) continue
     let next = index + 1
-    while (next < turns.length && isStopMark(turns[next]!)) next++
+    while (next < turns.length && onlyInterruptMarker(turns[next]!)) next++
     const follower = turns[next]
-    const isStopped = follower ? ownWords(follower) !== '' : next > index + 1
+    const isStopped = follower ? isPersonTurn(follower) : next > index + 1
     if (isStopped) shown -= next - index
   }
   return shown
 }
 
-/** What the person wrote in a turn, without the marks of interruptions. */
-function ownWords({ role, parts }: ConversationTurn): string {
-  if (role !== 'user') return ''
-  return parts
-    .flatMap(part => (part.kind === 'text' && !INTERRUPTED_TEXT.test(part.text) ? part.text : []))
-    .join('\n\n')
-    .trim()
-}
-
 function isPrompt(turn: ConversationTurn): boolean {
-  const words = turn.via ? '' : ownWords(turn)
-  return words !== '' && !briefSkips(words)
-}
-
-function isStopMark({ role, parts }: ConversationTurn): boolean {
-  return role === 'user' && parts.every(part => part.kind === 'text' && INTERRUPTED_TEXT.test(part.text))
+  return !turn.via && isPersonTurn(turn) && !isCommandText(userTurnWords(turn))
 }

@@ -1,5 +1,6 @@
 import { MAX_CHAT_TEXT_LENGTH } from '../../../shared/conversation/chat-result'
-import { briefSkips, holdsOwnWords, withThreadBrief } from '../../../shared/conversation/thread-brief'
+import { isCommandText } from '../../../shared/conversation/own-words'
+import { holdsOwnWords, withThreadBrief } from '../../../shared/conversation/thread-brief'
 import { turnsAfterFork } from '../../../shared/conversation/threads'
 import type { ConversationDependencies } from '../dependencies'
 import type { Transcripts } from '../sessions/transcripts'
@@ -55,5 +56,6 @@ export class ThreadBriefs {
 
 /** Whether the brief can stand before a text. */
 export function takesBrief(text: string): boolean {
-  return !briefSkips(text) && withThreadBrief(text).length <= MAX_CHAT_TEXT_LENGTH
+  // With words before it, a command would no longer be one.
+  return !isCommandText(text) && withThreadBrief(text).length <= MAX_CHAT_TEXT_LENGTH
 }

@@ -1,4 +1,4 @@
-import { keepUnchanged } from '../keep-unchanged'
+import { keepUnchanged } from '../../../shared/conversation/keep-unchanged'
 import type { RecordParser } from '../parser'
 import { addStep, addSteps, type Step } from './step'
 import { turnsOf } from './turns'

@@ -1,5 +1,5 @@
+import { keepUnchanged } from '../../../shared/conversation/keep-unchanged'
 import type { Steps } from '../../disk/steps'
-import { keepUnchanged } from '../keep-unchanged'
 import type { TranscriptReadResult } from '../transcript-reading'
 import { opencodeMeta } from './metadata'
 import { KnownMessages } from './session-read'

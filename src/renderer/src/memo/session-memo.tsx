@@ -12,7 +12,7 @@ import { createPortal } from 'react-dom'
 import { deleteMemoPage, turnMemoPage } from '../../../shared/memo'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { useMemoHost } from '../chat/memo-hosts'
-import { focusTerminalNow } from '../model/session-view/input-focus'
+import { focusSessionNow } from '../model/session-view/input-focus'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../shortcuts/bindings'
 import { IconButton } from '../ui/button'
@@ -69,7 +69,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
     later(() => {
       if (document.activeElement?.matches('input, textarea, [contenteditable]')) return
       if (place?.element.isConnected) focusMessageBox(place.element)
-      else focusTerminalNow(session.id)
+      else focusSessionNow(session.id)
     })
   }
   const turn = (step: number) => setTurnedTo(turnMemoPage(index, step, pages.length))

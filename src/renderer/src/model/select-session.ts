@@ -2,7 +2,7 @@ import type { TerminalSession, Workspace } from '../../../shared/records/workspa
 import { changeModel, readModel } from './model'
 import { onScreenSessionIds } from './on-screen'
 import { withStatusSeen } from './session-status'
-import { focusTerminalInput } from './session-view/input-focus'
+import { focusSessionInput } from './session-view/input-focus'
 import { guardLeave } from './split/doc-panes'
 import { activatePane } from './split/split'
 import { hidePageTab } from './tabs/page-tabs'
@@ -33,5 +33,5 @@ export function chooseSession(workspaceId: string, sessionId: string): void {
   const isShown = onScreenSessionIds(readModel()).includes(sessionId)
   handleSelect({ id: workspaceId }, { id: sessionId })
   // One that comes on screen takes the keyboard by itself.
-  if (isShown) focusTerminalInput(sessionId)
+  if (isShown) focusSessionInput(sessionId)
 }

@@ -1,5 +1,6 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
+import type { ChatTransport } from '../../../shared/conversation/chat-transport'
 import { type ChatActions, ChatActionsContext } from '../chat/markdown/chat-actions'
 import { Markdown } from '../chat/markdown/markdown'
 import '../design/base.css'
@@ -16,6 +17,9 @@ const usual = withTable.replace(/## What the customer sees.*?(?=\n## )/s, '')
 const texts: string[] = []
 
 const actions: ChatActions = {
+  sessionId: 'any',
+  transport: {} as ChatTransport,
+  openGallery() {},
   openPath() {},
   openTitle: target => `Open ${target}`,
   canOpenPaths: true,

@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client'
+import type { ChatTransport } from '../../../shared/conversation/chat-transport'
 import { type ChatActions, ChatActionsContext } from '../chat/markdown/chat-actions'
 import { Markdown } from '../chat/markdown/markdown'
 import { Tooltips } from '../ui/layers/tooltips'
@@ -12,6 +13,9 @@ import styles from './pieces.module.css'
 const say = (text: string) => showToast({ tone: 'info', text })
 
 const actions: ChatActions = {
+  sessionId: 'any',
+  transport: {} as ChatTransport,
+  openGallery() {},
   openPath: (target, mode) => say(`${target}, ${mode}`),
   openTitle: target => `Open ${target}`,
   canOpenPaths: true,

@@ -336,11 +336,6 @@ const COMING = [
   'contentSearch',
   'toggleRelated',
   'toggleChecklists',
-  'toggleChatView',
-  'toggleDictation',
-  'findInChat',
-  'chatOnlyMine',
-  'chatHideAgents',
   'openMap',
 ] as const satisfies ShortcutAction[]
 

@@ -2,7 +2,7 @@ import { handleAddWorkspace } from '../model/edits/workspaces'
 import { readModel } from '../model/model'
 import { onScreenSessionIds } from '../model/on-screen'
 import { handleSelect } from '../model/select-session'
-import { focusTerminalInput } from '../model/session-view/input-focus'
+import { focusSessionInput } from '../model/session-view/input-focus'
 import { revealWorkspace } from './reveal-workspace'
 
 /** One press too many must not ask for a second folder. */
@@ -19,5 +19,5 @@ export async function addFolder(): Promise<void> {
   const session = workspace?.sessions[0]
   if (!session || onScreenSessionIds(readModel()).length > 0) return
   handleSelect(workspace, session)
-  focusTerminalInput(session.id)
+  focusSessionInput(session.id)
 }

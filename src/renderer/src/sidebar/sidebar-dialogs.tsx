@@ -8,7 +8,7 @@ import { readModel, useWindow } from '../model/model'
 import { viewedSessionId } from '../model/on-screen'
 import { chooseSession } from '../model/select-session'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
-import { focusTerminalInput } from '../model/session-view/input-focus'
+import { focusSessionInput } from '../model/session-view/input-focus'
 import { setSessionViewMode } from '../model/session-view/view-modes'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { createSession } from './create-session'
@@ -101,7 +101,7 @@ function ConnectConversation({ sessionId }: { sessionId: string }) {
     setSessionViewMode(sessionId, 'terminal')
     chooseSession(entry.workspace.id, sessionId)
     showHandoffNotice(sessionId, 'Press Enter in the terminal to resume.')
-    focusTerminalInput(sessionId)
+    focusSessionInput(sessionId)
   }
   return (
     <ConnectConversationDialog

@@ -39,6 +39,7 @@ export interface Choice<Value extends string> {
   value: Value
   label: string
   icon?: ReactNode
+  title?: string
   /** Beside the label: the command that it runs. */
   detail?: string
   disabled?: boolean
@@ -61,12 +62,14 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
         <button
           key={choice.value}
           type="button"
+          title={choice.title}
+          aria-label={choice.label}
           aria-pressed={choice.value === value}
           disabled={choice.disabled}
           onClick={() => onChange(choice.value)}
         >
           {choice.icon}
-          {choice.label}
+          <span>{choice.label}</span>
         </button>
       ))}
     </fieldset>

@@ -13,3 +13,6 @@ export const fileManagerWords = (mac = isMac) =>
         hint: 'Open in the file manager',
         description: 'Show the selected path in the file manager, or the session folder',
       }
+
+/** What a sentence calls the machine that Orvane runs on. */
+export const computerWord = isMac ? 'Mac' : 'computer'

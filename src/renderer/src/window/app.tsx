@@ -9,6 +9,7 @@ import { ConfirmationDialog } from './confirmation-dialog'
 import { FullscreenTerminalView } from './grid/fullscreen-terminal-view'
 import { Header } from './header/header'
 import { SessionArea } from './session-area/session-area'
+import { SessionCatalog } from './session-catalog'
 import { showSessions } from './show-sessions'
 import { Slot } from './slots'
 import { TabRow } from './tab-row/tab-row'
@@ -38,6 +39,7 @@ function MainWindow() {
         <HandoffNoticeToast />
       </Toasts>
       <Tooltips />
+      <SessionCatalog />
       {!isRestored && <BusyOverlay title="Restoring sessions…" />}
     </>
   )

@@ -8,7 +8,7 @@ import { conversationLinkChange, remoteConversationChange, sessionEventChange } 
 import { handleSelect } from '../model/select-session'
 import { withStatusUpdates } from '../model/session-status'
 import { setAgentPending } from '../model/session-view/agent-sessions'
-import { focusTerminalInput, noteApiShownSession } from '../model/session-view/input-focus'
+import { focusSessionInput, noteApiShownSession } from '../model/session-view/input-focus'
 import { setSessionPeek } from '../model/session-view/session-peeks'
 import { setSessionViewMode } from '../model/session-view/view-modes'
 import { useDocPanes } from '../model/split/doc-panes'
@@ -83,7 +83,7 @@ function showForControlApi(event: ControlApiSessionEvent): void {
   if (event.type === 'focus' && event.terminal) {
     setSessionViewMode(sessionId, 'terminal')
     if (event.terminal.command) setSessionPeek(sessionId, event.terminal.command)
-    focusTerminalInput(sessionId)
+    focusSessionInput(sessionId)
   }
   if (!onScreenSessionIds(readModel()).includes(sessionId)) shownByControlApi.add(sessionId)
   noteApiShownSession(sessionId)

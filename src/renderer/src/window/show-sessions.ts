@@ -5,7 +5,7 @@ import {
 } from '../../../shared/organisation/session-links'
 import { changeModel, readModel } from '../model/model'
 import { chooseSession } from '../model/select-session'
-import { focusTerminalInput } from '../model/session-view/input-focus'
+import { focusSessionInput } from '../model/session-view/input-focus'
 import { guardLeave } from '../model/split/doc-panes'
 import { hidePageTab } from '../model/tabs/page-tabs'
 
@@ -29,7 +29,7 @@ function showSideBySide(sessionIds: readonly string[]): void {
   guardLeave(readModel().splitLayout?.sessionIds ?? [], () => {
     hidePageTab()
     changeModel({ splitLayout: { sessionIds }, activeSplitIndex: 0, activeSessionId: null })
-    focusTerminalInput(sessionIds[0]!)
+    focusSessionInput(sessionIds[0]!)
   })
 }
 

@@ -7,6 +7,7 @@ import { SettingsDialog } from '../settings/settings-dialog'
 import { SessionLabelsHost } from '../sidebar/labels/labels-host'
 import { StatusBar } from '../status-bar/status-bar'
 import { UpdateNotice } from '../updates/update-notice'
+import { SessionChat } from './session-area/session-chat'
 
 export interface SessionLayerProps {
   session: TerminalSession
@@ -31,7 +32,7 @@ const SLOTS = {
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */
-const SESSION_LAYERS: ComponentType<SessionLayerProps>[] = [SessionMemo]
+const SESSION_LAYERS: ComponentType<SessionLayerProps>[] = [SessionChat, SessionMemo]
 
 export function Slot({ name }: { name: keyof typeof SLOTS }) {
   return SLOTS[name].map(Component => <Component key={Component.name} />)

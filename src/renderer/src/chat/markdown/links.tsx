@@ -40,7 +40,7 @@ export function ChatLink({ className, title, onOpen, children }: ChatLinkProps) 
   )
 }
 
-function openModeOf({ metaKey, ctrlKey, altKey }: MouseEvent | KeyboardEvent): OpenMode {
+export function openModeOf({ metaKey, ctrlKey, altKey }: MouseEvent | KeyboardEvent): OpenMode {
   if (isMac ? metaKey : ctrlKey) return 'outside'
   return altKey ? 'beside' : 'preview'
 }

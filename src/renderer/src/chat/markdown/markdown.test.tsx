@@ -1,11 +1,15 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
+import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import { type ChatActions, ChatActionsContext } from './chat-actions'
 import { HighlightedCode } from './highlighted-code'
 import { LANGUAGES, type LanguageName, languageForFence } from './languages'
 import { Markdown } from './markdown'
 
 const chat: ChatActions = {
+  sessionId: 'any',
+  transport: {} as ChatTransport,
+  openGallery() {},
   openPath() {},
   openTitle: target => `Look at ${target}`,
   canOpenPaths: true,

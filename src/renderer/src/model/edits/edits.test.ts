@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withNewSession } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model'
-import { focusTerminalInput } from '../session-view/input-focus'
+import { focusSessionInput } from '../session-view/input-focus'
 import { openTestWindow, testSession, testSettings, testWorkspace } from '../test-window'
 import { handleReorderSessions } from './orders'
 import { handleIgnorePort, handleKillProcess } from './port-monitor'
@@ -180,7 +180,7 @@ test('a new session comes last in its workspace and is shown', async () => {
   changeModel({ workspaces: [testWorkspace('w', ['a', 'b'])], sessionOrders: { w: ['b', 'a'] } })
   expect(await handleAddSession('w')).toEqual(testSession('new'))
   expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: 'new' })
-  expect(focusTerminalInput).toHaveBeenCalledWith('new')
+  expect(focusSessionInput).toHaveBeenCalledWith('new')
 
   openTestWindow({ addSession: () => ({ success: false, error: 'That host is turned off' }) })
   expect(await handleAddSession('w')).toBeNull()

@@ -4,7 +4,7 @@ import { findSession, withNewSession, withSession } from '../../../../shared/rec
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { changeModel, readModel } from '../model'
 import { viewedSessionId } from '../on-screen'
-import { focusTerminalInput } from '../session-view/input-focus'
+import { focusSessionInput } from '../session-view/input-focus'
 
 /** Adds a session and shows it. Null when the main process refuses; telling the person is the caller's part. */
 export async function handleAddSession(
@@ -33,7 +33,7 @@ export async function handleAddSession(
     activeSessionId: session.id,
   }))
   // A terminal that is shown from its beginning doesn't ask for the keyboard. Panes keep it out of sight, and theirs.
-  if (viewedSessionId(readModel()) === session.id) focusTerminalInput(session.id)
+  if (viewedSessionId(readModel()) === session.id) focusSessionInput(session.id)
   return session
 }
 

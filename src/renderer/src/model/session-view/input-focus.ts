@@ -1,4 +1,9 @@
+import { findSession } from '../../../../shared/records/lists'
+import { sendChatCommand } from '../../chat/chat-commands'
 import { dialogInFront, setKeyboardHome } from '../../ui/layers/keyboard'
+import { readModel } from '../model'
+import { isAgentSession } from './agent-sessions'
+import { getSessionViewMode } from './view-modes'
 
 /**
  * Where the keyboard goes when a menu, a field or a dialog lets go of it: back into the session that the person
@@ -73,15 +78,15 @@ export function returnFocusToSession(): void {
 }
 
 /**
- * Puts the keyboard into a session's terminal, which may only just be coming on screen. A field that the person has turned
- * to meanwhile keeps it.
+ * Puts the keyboard into a session, which may only just be coming on screen. A field that the person has turned to
+ * meanwhile keeps it.
  */
-export function focusTerminalInput(sessionId: string): void {
+export function focusSessionInput(sessionId: string): void {
   const holder = document.activeElement
   tryEvery(TERMINAL_FOCUS_RETRY_MS, TERMINAL_FOCUS_TRIES, () => {
     const { activeElement } = document
     return (
-      (activeElement !== holder && activeElement instanceof HTMLInputElement) || focusTerminalNow(sessionId)
+      (activeElement !== holder && activeElement instanceof HTMLInputElement) || focusSessionNow(sessionId)
     )
   })
 }
@@ -89,15 +94,30 @@ export function focusTerminalInput(sessionId: string): void {
 /** Gives a session that came into view the keyboard if nobody has it: what had it may have gone out of sight. */
 export function takeLostKeyboard(sessionId: string): void {
   if (sessionId === apiShownSession) return
-  tryEvery(RETRY_MS, TRIES, () => !keyboardIsLost() || dialogInFront() || focusTerminalNow(sessionId))
+  tryEvery(RETRY_MS, TRIES, () => !keyboardIsLost() || dialogInFront() || focusSessionNow(sessionId))
 }
 
-/** Answers whether the terminal has the keyboard. */
-export function focusTerminalNow(sessionId: string): boolean {
-  const input = document.querySelector<HTMLElement>(`${boxOf(sessionId)} ${TERMINAL_INPUT}`)
-  input?.focus()
+/** Answers whether the session has the keyboard: in its chat's message box, or in its terminal. */
+export function focusSessionNow(sessionId: string): boolean {
+  const isChat = showsChat(sessionId)
+  if (isChat) sendChatCommand(sessionId, 'focus')
+  const input = document.querySelector<HTMLElement>(
+    `${boxOf(sessionId)} ${isChat ? CHAT_INPUT : TERMINAL_INPUT}`,
+  )
+  if (!isChat) input?.focus()
   return input !== null && document.activeElement === input
 }
+
+/** Whether the session's chat lies over its terminal. */
+export function showsChat(sessionId: string): boolean {
+  return (
+    getSessionViewMode(sessionId) === 'chat' &&
+    isAgentSession(findSession(readModel().workspaces, sessionId)?.session)
+  )
+}
+
+/** Whether the session came on screen without the person's doing. */
+export const isShownByApi = (sessionId: string) => apiShownSession === sessionId
 
 /** The keyboard is lost when no element that can be seen has it. */
 export function keyboardIsLost(): boolean {

@@ -1,4 +1,4 @@
-import { focusTerminalNow } from './input-focus'
+import { focusSessionNow } from './input-focus'
 import { setSessionPeek } from './session-peeks'
 import { setSessionViewMode } from './view-modes'
 
@@ -8,5 +8,5 @@ export const TERMINAL_FOCUS_DELAY_MS = 50
 export function showSessionTerminal(sessionId: string, command?: string): void {
   setSessionViewMode(sessionId, 'terminal')
   if (command) setSessionPeek(sessionId, command)
-  setTimeout(() => focusTerminalNow(sessionId), TERMINAL_FOCUS_DELAY_MS)
+  setTimeout(() => focusSessionNow(sessionId), TERMINAL_FOCUS_DELAY_MS)
 }

@@ -15,7 +15,7 @@ import { findSession } from '../../../../shared/records/lists'
 import { follow, readModel, type WindowModel } from '../model'
 import { onScreenSessionIds, viewedSessionId } from '../on-screen'
 import { handleSelect } from '../select-session'
-import { focusTerminalInput } from '../session-view/input-focus'
+import { focusSessionInput } from '../session-view/input-focus'
 
 export const useSessionTabState = create<SessionTabState>(() => EMPTY_SESSION_TABS)
 export const readSessionTabs = useSessionTabState.getState
@@ -55,7 +55,7 @@ function showLastViewed(): void {
   const entry = findSession(model.workspaces, readSessionTabs().activeId)
   if (!entry || !hasTabs(model) || viewedSessionId(model) !== null) return
   handleSelect(entry.workspace, entry.session)
-  focusTerminalInput(entry.session.id)
+  focusSessionInput(entry.session.id)
 }
 
 /** Changes with everything that the tabs follow. */

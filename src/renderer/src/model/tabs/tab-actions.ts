@@ -4,7 +4,7 @@ import { findSession } from '../../../../shared/records/lists'
 import { changeModel, readModel } from '../model'
 import { viewedSessionId } from '../on-screen'
 import { handleSelect } from '../select-session'
-import { focusTerminalInput } from '../session-view/input-focus'
+import { focusSessionInput } from '../session-view/input-focus'
 import { guardLeave } from '../split/doc-panes'
 import { removeFromSplit } from '../split/split'
 import { isDocPaneId } from '../split/split-rules'
@@ -83,7 +83,7 @@ export function handleStepTab(direction: 1 | -1): void {
   } else if (target && target.id !== viewedId) handleSelectTab(target.id)
   else if (target) {
     hidePageTab()
-    setTimeout(() => focusTerminalInput(target.id), KEYBOARD_BACK_MS)
+    setTimeout(() => focusSessionInput(target.id), KEYBOARD_BACK_MS)
   }
 }
 

@@ -8,7 +8,7 @@ import { useWindow } from '../../model/model'
 import { isInSplit } from '../../model/on-screen'
 import { useSessionScreenStatus } from '../../model/pushed/screen-status'
 import { chooseSession } from '../../model/select-session'
-import { focusTerminalNow } from '../../model/session-view/input-focus'
+import { focusSessionNow } from '../../model/session-view/input-focus'
 import { IconButton } from '../../ui/button'
 import { Checkbox } from '../../ui/choices'
 import { StatusDot } from '../../ui/marks/status-dot'
@@ -142,7 +142,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
 /** The keyboard goes into the session that was chosen, unless it has moved elsewhere since. */
 function passFocusOn(row: HTMLElement, sessionId: string): void {
   const { activeElement } = document
-  if (!activeElement || activeElement === document.body || activeElement === row) focusTerminalNow(sessionId)
+  if (!activeElement || activeElement === document.body || activeElement === row) focusSessionNow(sessionId)
 }
 
 function TreeToggle({ branch }: { branch: TreeBranch | null }) {

@@ -1,13 +1,14 @@
-import { X } from 'lucide-react'
+import { Columns2, X } from 'lucide-react'
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { type ListedThread, threadDisplayName } from '../../../../shared/conversation/threads'
 import { findSession } from '../../../../shared/records/lists'
+import { requestThreadReveal, setOpenThread } from '../../chat/threads/open-threads'
 import { renameSessionById } from '../../model/edits/sessions'
 import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { readModel, useWindow } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
 import { chooseSession } from '../../model/select-session'
-import { setSessionViewMode } from '../../model/session-view/view-modes'
+import { switchSessionView } from '../../session-chat/switch-session-view'
 import { IconButton } from '../../ui/button'
 import { StatusDot } from '../../ui/marks/status-dot'
 import { NameField } from '../../ui/rows/name-field'
@@ -49,6 +50,10 @@ export function SidebarThreads(props: { threads: readonly ListedThread[] }) {
               setSelectedId(thread.childId)
               openThread(thread.childId)
             }}
+            onOpenBeside={() => {
+              setSelectedId(thread.childId)
+              openThreadBeside(thread)
+            }}
           />
         </li>
       ))}
@@ -59,8 +64,17 @@ export function SidebarThreads(props: { threads: readonly ListedThread[] }) {
 function openThread(childId: string): void {
   const entry = findSession(readModel().workspaces, childId)
   if (!entry) return
-  setSessionViewMode(childId, 'chat')
+  switchSessionView(childId, 'chat')
   chooseSession(entry.workspace.id, childId)
+}
+
+function openThreadBeside({ childId, parentId }: ListedThread): void {
+  const parent = findSession(readModel().workspaces, parentId)
+  if (!parent) return
+  requestThreadReveal(parentId, childId)
+  setOpenThread(parentId, childId)
+  switchSessionView(parentId, 'chat')
+  chooseSession(parent.workspace.id, parentId)
 }
 
 interface ThreadRowProps {
@@ -68,9 +82,10 @@ interface ThreadRowProps {
   now: number
   isSelected: boolean
   onOpen(): void
+  onOpenBeside(): void
 }
 
-function ThreadRow({ thread, now, isSelected, onOpen }: ThreadRowProps) {
+function ThreadRow({ thread, now, isSelected, onOpen, onOpenBeside }: ThreadRowProps) {
   const { childId, name, status, parentId, parentName, workspaceName, quote, lastActivityAt } = thread
   const isRenaming = useSidebar(({ renamingId }) => renamingId === childId)
   const isOnScreen = useWindow(model => [childId, parentId].includes(viewedSessionId(model) ?? ''))
@@ -121,7 +136,20 @@ function ThreadRow({ thread, now, isSelected, onOpen }: ThreadRowProps) {
         <span className={`truncate ${styles.place}`} title={place}>
           {place}
         </span>
-        {quote && <q className={styles.quote}>{quote}</q>}
+        {quote && (
+          // biome-ignore lint/a11y/noStaticElementInteractions: a button of the row does the same
+          // biome-ignore lint/a11y/useKeyWithClickEvents: likewise
+          <q
+            className={styles.quote}
+            title={`Show this reply in «${parentName}», the thread beside it`}
+            onClick={event => {
+              event.stopPropagation()
+              onOpenBeside()
+            }}
+          >
+            {quote}
+          </q>
+        )}
         {words && (
           <span className={styles.status} data-state={status}>
             {words}
@@ -129,6 +157,14 @@ function ThreadRow({ thread, now, isSelected, onOpen }: ThreadRowProps) {
         )}
       </RowButton>
       <RowActions>
+        <IconButton
+          size="tiny"
+          title="Open beside its parent's chat"
+          aria-label={`Open «${name}» beside its parent's chat`}
+          onClick={onOpenBeside}
+        >
+          <Columns2 size={14} />
+        </IconButton>
         <IconButton
           size="tiny"
           title="Close thread"

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import type { SessionRole } from '../../../../shared/records/workspaces'
 import { classes } from '../classes'
 import styles from './labels.module.css'
@@ -11,7 +11,7 @@ interface ChipProps {
   role?: SessionRole
   title?: string
   /** Makes it a button. */
-  onClick?(): void
+  onClick?(event: MouseEvent): void
   children: ReactNode
 }
 

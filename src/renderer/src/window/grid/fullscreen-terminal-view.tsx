@@ -2,7 +2,7 @@ import { type CSSProperties, useEffect } from 'react'
 import { findSession } from '../../../../shared/records/lists'
 import { refreshWorkspacesFromStore } from '../../model/edits/workspaces'
 import { changeModel, readModel, useWindow } from '../../model/model'
-import { focusTerminalInput, keyboardIsLost } from '../../model/session-view/input-focus'
+import { focusSessionInput, keyboardIsLost } from '../../model/session-view/input-focus'
 import { TerminalView } from '../../terminal/terminal-view'
 import { Tooltips } from '../../ui/layers/tooltips'
 import { Toasts } from '../../ui/notices/toast'
@@ -17,7 +17,7 @@ export function FullscreenTerminalView() {
   useUnknownSessions(ids)
   // A terminal that is there from the beginning doesn't ask for the keyboard, and one that goes leaves it to nobody.
   useEffect(() => {
-    if (isLoaded && ids[0] && keyboardIsLost()) focusTerminalInput(ids[0])
+    if (isLoaded && ids[0] && keyboardIsLost()) focusSessionInput(ids[0])
   }, [isLoaded, ids])
 
   if (ids.length === 0) {

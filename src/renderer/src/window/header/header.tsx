@@ -19,6 +19,7 @@ import styles from './header.module.css'
 import { ParentSessionButton } from './parent-session-button'
 import { SessionBreadcrumb } from './session-breadcrumb'
 import { SessionHistoryButtons } from './session-history-buttons'
+import { ViewToggle } from './view-toggle'
 
 /** Above everything. Panes have headers of their own, which leave this one little to say. */
 export function Header() {
@@ -34,6 +35,11 @@ export function Header() {
         {!isSplit && <ViewedPath />}
       </div>
       <div className={styles.actions}>
+        {!isSplit && sessionId !== null && (
+          <Shown id="viewToggle">
+            <ViewToggle sessionId={sessionId} labels />
+          </Shown>
+        )}
         <Slot name="headerActions" />
         {!isSplit && sessionId !== null && (
           <Shown id="parentSession">

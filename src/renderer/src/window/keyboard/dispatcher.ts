@@ -4,6 +4,7 @@ import { sidebarWorkspaceOrder } from '../../../../shared/organisation/sidebar-o
 import { findSession, findWorkspace } from '../../../../shared/records/lists'
 import type { ShortcutBinding } from '../../../../shared/records/settings'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
+import { type ChatCommand, sendChatCommand } from '../../chat/chat-commands'
 import { MEMO_ACTIONS, type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleAddSession, handleClearSession } from '../../model/edits/sessions'
@@ -11,10 +12,11 @@ import { handleCloseSession, handleEndFromPage } from '../../model/ending/end-se
 import { changeModel, readModel, type WindowModel } from '../../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../../model/on-screen'
 import { handleSelect } from '../../model/select-session'
-import { focusTerminalNow, returnFocusToSession } from '../../model/session-view/input-focus'
+import { focusSessionNow, returnFocusToSession, showsChat } from '../../model/session-view/input-focus'
 import { isDocPaneId } from '../../model/split/split-rules'
 import { closePageTab, openPageTab } from '../../model/tabs/page-tabs'
 import { handleStepTab, handleTabShortcut, type TabAction } from '../../model/tabs/tab-actions'
+import { toggleChatView } from '../../session-chat/switch-session-view'
 import { toggleSettings } from '../../settings/open-settings'
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
 import type { ShortcutAction, WorkingAction } from '../../shortcuts/bindings'
@@ -26,7 +28,7 @@ import { requestSidebarView } from '../../sidebar/sidebar-view'
 import { requestOpenTerminalPath, requestTerminalPage } from '../../terminal/page-events'
 import { dialogInFront } from '../../ui/layers/keyboard'
 import { showFromHistory } from '../header/session-history-buttons'
-import { typingInField } from './focus-place'
+import { typingElsewhere, typingInField } from './focus-place'
 import { NewTabChord } from './new-tab-chord'
 import { type Direction, stepSession, stepWorkspace } from './steps'
 
@@ -57,11 +59,15 @@ function isTaken(event: KeyboardEvent): boolean {
     if (!event.repeat) memoForKeys()?.toggle()
     return true
   }
-  const pane = dialogInFront() ? undefined : actionsOf(PANE_ACTIONS).find(matches)
   const model = readModel()
   const sessionId = viewedSessionId(model)
-  if (pane && sessionId !== null && model.activePageId === null) {
-    PANE_ACTIONS[pane](sessionId)
+  // With AltGr, the same keys are characters.
+  const isCharacter = event.getModifierState('AltGraph')
+  const pane = dialogInFront() ? undefined : actionsOf(PANE_ACTIONS).find(matches)
+  const isLeftAlone =
+    pane && ((isCharacter && CHIPS.includes(pane)) || (IN_CHAT.includes(pane) && typingElsewhere()))
+  if (pane && !isLeftAlone && sessionId !== null && model.activePageId === null) {
+    if (!event.repeat || !ONCE.includes(pane)) PANE_ACTIONS[pane](sessionId)
     return true
   }
   const memoAction = MEMO_ACTIONS.find(matches)
@@ -84,8 +90,7 @@ function isTaken(event: KeyboardEvent): boolean {
 
   const action = actionsOf(ACTIONS).find(matches)
   if (!action) return false
-  // With AltGr, the same keys are characters.
-  if (HISTORY_ACTIONS.includes(action) && event.getModifierState('AltGraph')) return false
+  if (isCharacter && HISTORY_ACTIONS.includes(action)) return false
   if (!event.repeat || !ONCE.includes(action)) ACTIONS[action]()
   return true
 }
@@ -105,9 +110,15 @@ const TAB_ACTIONS: readonly TabAction[] = [
 ]
 
 const HISTORY_ACTIONS: readonly ShortcutAction[] = ['sessionHistoryBack', 'sessionHistoryForward']
+/** The chips under a chat that leave out a part of it. */
+const CHIPS: readonly ShortcutAction[] = ['chatOnlyMine', 'chatHideAgents']
+/** A field beside the session may have its own use for these keys. */
+const IN_CHAT: readonly ShortcutAction[] = ['findInChat', ...CHIPS]
 /** Held down, these act once. */
 const ONCE: readonly ShortcutAction[] = [
   ...HISTORY_ACTIONS,
+  ...CHIPS,
+  'toggleChatView',
   'viewFolders',
   'viewList',
   'viewTree',
@@ -123,10 +134,19 @@ function chordKey({ key, code, shiftKey }: KeyboardEvent, { modifiers }: Shortcu
 
 /** What also works from a field beside the session. */
 const PANE_ACTIONS = {
-  focusChatInput: focusTerminalNow,
-  scrollPaneUp: (sessionId: string) => requestTerminalPage(sessionId, -1),
-  scrollPaneDown: (sessionId: string) => requestTerminalPage(sessionId, 1),
+  toggleChatView,
+  focusChatInput: focusSessionNow,
+  scrollPaneUp: (sessionId: string) => askChat(sessionId, 'pageUp') || requestTerminalPage(sessionId, -1),
+  scrollPaneDown: (sessionId: string) => askChat(sessionId, 'pageDown') || requestTerminalPage(sessionId, 1),
+  toggleDictation: (sessionId: string) => askChat(sessionId, 'dictation'),
+  findInChat: (sessionId: string) => askChat(sessionId, 'find'),
+  chatOnlyMine: (sessionId: string) => askChat(sessionId, 'onlyMine'),
+  chatHideAgents: (sessionId: string) => askChat(sessionId, 'hideAgents'),
 } satisfies Partial<Record<ShortcutAction, (sessionId: string) => unknown>>
+
+/** Answers whether a chat has heard it. */
+const askChat = (sessionId: string, command: ChatCommand) =>
+  showsChat(sessionId) && sendChatCommand(sessionId, command)
 
 type OtherAction = Exclude<
   WorkingAction,
@@ -219,7 +239,7 @@ function goToPane(direction: Direction): void {
   if (id === undefined) return
   changeModel({ activeSplitIndex: ids.indexOf(id) })
   if (isDocPaneId(id)) document.querySelector<HTMLElement>(`[data-doc-pane="${CSS.escape(id)}"]`)?.focus()
-  else focusTerminalNow(id)
+  else focusSessionNow(id)
 }
 
 function goToSession(direction: Direction): void {

@@ -17,3 +17,10 @@ function editsText({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): boolean 
   const named = key.length === 1 ? key.toLowerCase() : key
   return TEXT_EDIT_KEYS.has(named) || TEXT_EDIT_KEYS.has(keyFromCode(code) ?? '')
 }
+
+/** Whether a field has the keyboard that belongs neither to a terminal nor to a chat. */
+export function typingElsewhere(): boolean {
+  const focused = document.activeElement
+  const isField = focused?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])')
+  return isField === true && !focused!.closest('.xterm, .chat-view')
+}

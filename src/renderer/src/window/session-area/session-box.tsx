@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { findSession } from '../../../../shared/records/lists'
 import { useWindow, type WindowModel } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
+import { showsChat } from '../../model/session-view/input-focus'
 import { resumeCommandFor } from '../../model/session-view/resume-command'
 import { activatePane } from '../../model/split/split'
 import { TerminalView } from '../../terminal/terminal-view'
@@ -42,7 +43,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         id={sessionId}
         cwd={session.cwd}
         visible={visible}
-        shouldFocusOnShow={() => shouldFocusOnShow(sessionId)}
+        shouldFocusOnShow={() => shouldFocusOnShow(sessionId) && !showsChat(sessionId)}
         onSessionStatusChange={handleObservedStatus}
         onFocus={activatePane}
         fontSize={fontSize}

@@ -2,7 +2,7 @@ import { type DragEvent, useEffect, useState } from 'react'
 import { MAX_LINKED_SESSIONS } from '../../../../shared/organisation/session-links'
 import { readModel, useWindow } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
-import { focusTerminalInput } from '../../model/session-view/input-focus'
+import { focusSessionInput } from '../../model/session-view/input-focus'
 import { addToSplit } from '../../model/split/split'
 import { SESSION_DRAG_TYPE } from '../../sidebar/session-row/session-drop'
 import styles from './drop-cover.module.css'
@@ -34,7 +34,7 @@ function Cover() {
     event.preventDefault()
     addToSplit(sessionId)
     const viewed = viewedSessionId(readModel())
-    if (viewed) focusTerminalInput(viewed)
+    if (viewed) focusSessionInput(viewed)
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the tab's menu does the same by keyboard

@@ -12,6 +12,7 @@ import { buildSessionBreadcrumb } from '../header/breadcrumb'
 import { ParentSessionButton } from '../header/parent-session-button'
 import { SessionBreadcrumb } from '../header/session-breadcrumb'
 import { SessionHistoryButtons } from '../header/session-history-buttons'
+import { ViewToggle } from '../header/view-toggle'
 import styles from './split-terminal-header.module.css'
 
 const PANE_DRAG_TYPE = 'application/x-split-session-id'
@@ -78,6 +79,7 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
         {wide && <AiMark session={session} />}
       </div>
       <div className={styles.actions}>
+        <ViewToggle sessionId={sessionId} compact={!wide} labels={wide} />
         {wide && <ParentSessionButton sessionId={sessionId} />}
         {onOpenFullscreen && (
           <IconButton size="small" title="Open in Grid Window" onClick={onOpenFullscreen}>

@@ -1,4 +1,4 @@
-import type { ConversationTurn } from '../../shared/conversation/turns'
+import type { ConversationTurn } from './turns'
 
 /**
  * The newer turns, with the very objects of the older ones wherever nothing changed, also within a turn. So whoever did

@@ -1,0 +1,136 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+
+/** What the agent does with a message depends on its first word. */
+const SCRIPT = `export default async agent => {
+  for (;;) {
+    const text = await agent.message()
+    const [word] = text.split(' ')
+    if (word === 'Mend') {
+      if ((await agent.choose('permission', { command: 'npm run migrate' })) !== 0) continue
+      agent.files.run('npm run migrate', 'done')
+      const options = [{ label: 'All of them' }, { label: 'Those of this year' }]
+      const chosen = await agent.choose('question', { question: 'Which refunds?', options })
+      agent.files.edit('refund.ts', 'pay()', 'payOnce()')
+      if (await agent.work(600)) {
+        agent.answer('Mended: **' + options[chosen].label + '** in \`notes.md\`, see https://example.com/refunds for more.')
+      }
+    } else if (word === 'Wait') {
+      if (!(await agent.work(60_000))) agent.putBack(text)
+    } else if (await agent.work(word === 'Slowly' ? 4000 : 100)) agent.answer('You said: ' + text)
+  }
+}`
+
+let home: string
+let app: TestApplication
+let page: Page
+
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  writeFileSync(join(home, 'script.mjs'), SCRIPT)
+  writeFileSync(join(home, 'notes.md'), '# Notes')
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  mkdirSync(join(home, 'tmp'))
+  app = await TestApplication.start({
+    env: {
+      HOME: home,
+      TMPDIR: join(home, 'tmp'),
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_CLAUDE_SYNC_MS: '100',
+      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+    },
+  })
+  page = await app.page()
+  page.setDefaultTimeout(10_000)
+}, 60_000)
+
+afterAll(async () => {
+  await app.quit()
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+})
+
+const shows = (text: string) =>
+  page.waitForFunction(text => document.querySelector('.chat-view')?.textContent.includes(text), {}, text)
+const press = async (selector: string) => (await page.waitForSelector(selector))!.click()
+/** In the chat: the terminal behind it may show the same words. */
+const pressWords = (text: string) =>
+  press(`::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="${text}"])`)
+const boxText = () => page.$eval('[data-testid="chat-composer"]', box => (box as HTMLTextAreaElement).value)
+const write = async (text: string) => {
+  await page.focus('[data-testid="chat-composer"]')
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+}
+
+test('a person does a whole task without the terminal', async () => {
+  await press('::-p-text(Open Terminal)')
+  await page.waitForSelector('.xterm-helper-textarea')
+  const preview = (id: string) => page.evaluate(id => api.getTerminalPreview(id, 20), id)
+  const sessions = () => page.evaluate(async () => (await api.getWorkspaces()).flatMap(w => w.sessions))
+  await app.until(async () => (await sessions()).length === 1, 'a session')
+  const { id } = (await sessions())[0]!
+  const screenShows = (text: string) =>
+    app.until(async () => (await preview(id)).join('\n').includes(text), `"${text}" in the terminal`)
+  await screenShows('at-prompt>')
+  await page.evaluate(id => api.writeTerminal(id, 'claude\r'), id)
+  await screenShows('? for shortcuts')
+
+  await press('[aria-label="Session view"] [aria-label="Chat"]')
+  await shows('write your first message below')
+  await write('Mend the refunds.')
+  await pressWords('Yes')
+  await shows('Which refunds?')
+  // The number of an option, typed into the message box, and confirmed.
+  await write('2')
+  await shows('picked')
+  await page.keyboard.press('Enter')
+  await shows('Mended: Those of this year')
+
+  await press('::-p-xpath(//button[contains(., "Worked for")])')
+  await press('::-p-xpath(//button[contains(., "refund.ts")])')
+  await shows('payOnce()')
+
+  await pressWords('notes.md')
+  await pressWords('https://example.com/refunds')
+  await app.until(async () => {
+    const { opened } = await app.tell({ do: 'recorded' })
+    return opened.includes(join(home, 'notes.md')) && opened.includes('https://example.com/refunds')
+  }, 'the file and the link')
+
+  await write('Slowly count them.')
+  await shows('is working')
+  await write('One')
+  await write('Two')
+  await shows('They send when Claude')
+  await press('[aria-label="Edit queued message"]')
+  await app.until(async () => (await boxText()) === 'One', 'the message in the box')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('a')
+  await page.keyboard.up('Control')
+  await page.keyboard.press('Backspace')
+  await shows('You said: Two')
+
+  await write('Wait for me')
+  await shows('is working')
+  await page.keyboard.press('Escape')
+  await app.until(async () => (await boxText()) === 'Wait for me', 'the stopped message in the box')
+  await page.keyboard.type(' no longer')
+  expect(await boxText()).toBe('Wait for me no longer')
+
+  await press('[aria-label="Session view"] [aria-label="Terminal"]')
+  const draft = () => page.evaluate(id => localStorage.getItem(`chat-draft:${id}`), id)
+  await app.until(async () => (await draft()) === null, 'the words in the terminal')
+  await page.keyboard.type(' than needed')
+  await press('[aria-label="Session view"] [aria-label="Chat"]')
+  await app.until(
+    async () => (await boxText()) === 'Wait for me no longer than needed',
+    'all words in the chat',
+  )
+}, 90_000)

@@ -1,0 +1,71 @@
+import { agentName } from '../../../../shared/conversation/agent-names'
+import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import { showHandoffNotice } from '../../ui/notices/handoff-notice'
+import { appendDraft, readDraft, replaceDraft } from '../composer/drafts'
+
+/** Words that weren't sent go with the person from the chat to the terminal and back. */
+
+type View = 'chat' | 'terminal'
+type Transport = Pick<ChatTransport, 'getConversation' | 'placeDraftInTerminal' | 'takeTerminalDraft'>
+
+const HANDOFF_TEXT = {
+  busy: 'The terminal input line already has text — your Chat message stays in Chat.',
+  question: 'A question is on screen in the terminal — your Chat message stays in Chat.',
+  severalLines: 'There is text you were writing in the terminal (more than one line) — it stays there.',
+  kept: 'There is text you were writing in the terminal — it stays there.',
+}
+
+/** For a session that the person turns from one view to the other. It doesn't keep them waiting. */
+export function carryDraft(transport: Transport, sessionId: string, from: View, to: View): void {
+  if (from === to) return
+  const move = to === 'terminal' ? draftToTerminal : draftFromTerminal
+  move(transport, sessionId).catch(error => console.error('[chat] A draft could not be moved:', error))
+}
+
+export async function draftToTerminal(transport: Transport, sessionId: string): Promise<void> {
+  const draft = readDraft(sessionId)
+  if (draft.trim() === '' || !transport.placeDraftInTerminal) return
+  const result = await transport.placeDraftInTerminal(sessionId, draft)
+  if (result.status === 'placed') {
+    // What was typed meanwhile stays.
+    if (readDraft(sessionId) === draft) replaceDraft(sessionId, '')
+  } else if (result.status === 'busy') showHandoffNotice(sessionId, HANDOFF_TEXT.busy)
+  else if (result.status === 'unsupported') {
+    const { agent } = await transport.getConversation(sessionId, 1)
+    const stays = 'your unsent Chat message stays in Chat — it is not moved to the terminal.'
+    showHandoffNotice(sessionId, agent ? `${agentName(agent)}: ${stays}` : `Y${stays.slice(1)}`)
+  } else if (result.reason === 'awaiting_input') showHandoffNotice(sessionId, HANDOFF_TEXT.question)
+}
+
+export async function draftFromTerminal(transport: Transport, sessionId: string): Promise<void> {
+  const result = await transport.takeTerminalDraft?.(sessionId)
+  if (result?.status === 'moved') appendDraft(sessionId, result.text)
+  else if (result?.status === 'left') {
+    showHandoffNotice(sessionId, HANDOFF_TEXT[result.reason === 'several_lines' ? 'severalLines' : 'kept'])
+  }
+}
+
+/**
+ * Looks whether a stopped message was put back into the agent's input box, and takes it into the message box. "other": the
+ * person was writing something else there.
+ */
+export async function draftBackAfterStop(
+  transport: Transport,
+  sessionId: string,
+  sentText: string,
+): Promise<'moved' | 'other' | 'none'> {
+  if (!transport.takeTerminalDraft || sentText.trim() === '') return 'none'
+  const taken = await transport.takeTerminalDraft(sessionId, sentText).catch(error => {
+    console.error('[chat] The stopped message could not be looked for:', error)
+    return null
+  })
+  if (taken?.status !== 'moved') return 'none'
+  if (taken.text.trim() === sentText.trim()) {
+    appendDraft(sessionId, taken.text)
+    return 'moved'
+  }
+  // It was taken out of the terminal: if it can't go back there, the message box is where it isn't lost.
+  const placed = await transport.placeDraftInTerminal?.(sessionId, taken.text).catch(() => null)
+  if (placed?.status !== 'placed') appendDraft(sessionId, taken.text)
+  return 'other'
+}

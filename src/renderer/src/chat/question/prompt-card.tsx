@@ -1,0 +1,289 @@
+import {
+  Check,
+  ChevronDown,
+  ChevronUp,
+  CircleQuestionMark,
+  ClipboardList,
+  ShieldQuestionMark,
+  SquareTerminal,
+  X,
+} from 'lucide-react'
+import { type KeyboardEvent, useState } from 'react'
+import type {
+  AgentPrompt,
+  PromptAnswer,
+  PromptOption,
+  PromptStep,
+} from '../../../../shared/conversation/agent-prompt'
+import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import { Button, IconButton } from '../../ui/button'
+import { classes } from '../../ui/classes'
+import { TextField } from '../../ui/field'
+import { Chip } from '../../ui/marks/labels'
+import { inOrder } from '../markdown/in-order'
+import styles from './prompt-card.module.css'
+
+const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: ShieldQuestionMark }
+
+interface PromptCardProps {
+  sessionId: string
+  prompt: AgentPrompt
+  transport: Pick<ChatTransport, 'answerPrompt'>
+  onOpenTerminal(): void
+  /** Also after an answer that was refused. */
+  onAnswered(): void
+  /** The number that was typed into the message box and waits to be confirmed. */
+  picked: number | null
+  onConfirmPick(): void
+  onCancelPick(): void
+  readOnly: boolean
+}
+
+/** A question that the agent shows in its terminal. */
+export function PromptCard(props: PromptCardProps) {
+  const { sessionId, prompt, transport, onAnswered, readOnly } = props
+  const [isSending, setIsSending] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const [customText, setCustomText] = useState('')
+  const [isFolded, setIsFolded] = useState(false)
+  const [ticks, setTicks] = useTicks(prompt)
+
+  const answer = async (words: Omit<PromptAnswer, 'signature'>) => {
+    setIsSending(true)
+    setError(null)
+    try {
+      const whole = { signature: prompt.signature, ...words } as PromptAnswer
+      const result = await transport.answerPrompt(sessionId, whole)
+      if (result.status === 'rejected') setError(result.message)
+      else setCustomText('')
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure))
+    }
+    setIsSending(false)
+    onAnswered()
+  }
+
+  const Icon = ICONS[prompt.kind as keyof typeof ICONS] ?? CircleQuestionMark
+  const foldTitle = isFolded ? 'Show the question' : 'Fold the question'
+  return (
+    <section className={styles.card} aria-label="The agent's question">
+      <div className={styles.head}>
+        <Icon size={16} />
+        <span>{prompt.question || 'The agent is waiting for an answer'}</span>
+        <IconButton
+          size="small"
+          title={foldTitle}
+          aria-expanded={!isFolded}
+          onClick={() => setIsFolded(!isFolded)}
+        >
+          {isFolded ? <ChevronDown size={14} /> : <ChevronUp size={14} />}
+        </IconButton>
+      </div>
+      {prompt.steps && prompt.steps.length > 0 && <Steps steps={prompt.steps} />}
+      {!isFolded && (
+        <Body
+          {...props}
+          isBusy={isSending || readOnly}
+          ticks={ticks}
+          onTick={setTicks}
+          customText={customText}
+          onType={setCustomText}
+          onAnswer={answer}
+        />
+      )}
+      {error !== null && (
+        <p className={styles.error} role="alert">
+          {error}
+        </p>
+      )}
+      <div className={styles.foot}>
+        <span>
+          {!prompt.answerable &&
+            (prompt.multi
+              ? 'Multiple choice — pick in the terminal.'
+              : 'This menu is answered in the terminal.')}
+        </span>
+        <Button
+          kind="quiet"
+          size="small"
+          icon={<SquareTerminal size={14} />}
+          onClick={() => props.onOpenTerminal()}
+        >
+          Answer in Terminal
+        </Button>
+      </div>
+    </section>
+  )
+}
+
+/** The options that are ticked here. They follow the screen whenever it changes. */
+function useTicks({ signature, options }: AgentPrompt) {
+  const key = `${signature}:${options.map(({ checked }) => (checked ? 1 : 0)).join('')}`
+  const onScreen = () => options.flatMap(({ index, checked }) => (checked ? index : []))
+  const [ticked, setTicked] = useState(() => ({ key, ticks: onScreen() }))
+  const current = ticked.key === key ? ticked.ticks : onScreen()
+  const toggle = (index: number) => {
+    const ticks = current.includes(index)
+      ? current.filter(tick => tick !== index)
+      : [...current, index].sort((a, b) => a - b)
+    setTicked({ key, ticks })
+  }
+  return [current, toggle] as const
+}
+
+function Steps({ steps }: { steps: readonly PromptStep[] }) {
+  const questions = steps.filter(({ submit }) => !submit)
+  const answered = questions.filter(step => step.answered).length
+  return (
+    <div className={styles.steps}>
+      {inOrder(steps, ({ label, answered, submit }) => (
+        <span className={classes(answered && styles.isAnswered, submit && styles.isSubmit)}>
+          <Chip icon={answered && <Check size={12} />}>{label}</Chip>
+        </span>
+      ))}
+      {questions.length > 0 && (
+        <span className={styles.progress}>
+          {answered} of {questions.length} answered
+        </span>
+      )}
+    </div>
+  )
+}
+
+interface BodyProps extends PromptCardProps {
+  isBusy: boolean
+  ticks: readonly number[]
+  onTick(index: number): void
+  customText: string
+  onType(text: string): void
+  onAnswer(
+    words:
+      | { optionIndex: number }
+      | { optionIndices: number[]; customText?: string }
+      | { customText: string },
+  ): void
+}
+
+function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyProps) {
+  const { kind, context, options, answerable, submitRow, preview } = prompt
+  const isMultiple = prompt.multi && answerable && submitRow !== undefined
+  const hasText = customText.trim() !== ''
+  const hasCustom = options.some(({ custom }) => custom)
+  const count = ticks.length + Number(hasText)
+  const selected = options.find(option => option.selected)?.number ?? null
+  const submit = () => {
+    if (isBusy) return
+    if (isMultiple && count > 0) onAnswer({ optionIndices: [...ticks], ...(hasText && { customText }) })
+    else if (!isMultiple && hasText) onAnswer({ customText })
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    if (!event.repeat) submit()
+  }
+  const placeholder =
+    kind === 'plan'
+      ? 'Tell Claude what to change…'
+      : isMultiple
+        ? 'Add your own answer (optional)…'
+        : 'Type your own answer…'
+  return (
+    <div className={styles.body}>
+      {context.length > 0 && <div className={styles.context}>{context.join('\n')}</div>}
+      {options
+        .filter(({ custom }) => !custom)
+        .map(option => (
+          <Option
+            key={option.index}
+            option={option}
+            isTicked={isMultiple && option.checked !== undefined ? ticks.includes(option.index) : null}
+            isPicked={props.picked !== null && option.number === props.picked}
+            disabled={isBusy || !answerable}
+            onChoose={() =>
+              isMultiple && option.checked !== undefined
+                ? props.onTick(option.index)
+                : onAnswer({ optionIndex: option.index })
+            }
+          />
+        ))}
+      {preview && preview.length > 0 && (
+        <figure className={styles.preview}>
+          <figcaption>Preview{selected !== null && ` · option ${selected}`}</figcaption>
+          <pre>{preview.join('\n')}</pre>
+        </figure>
+      )}
+      {hasCustom && answerable && (
+        <div className={styles.answer}>
+          <TextField
+            size="small"
+            aria-label={placeholder}
+            placeholder={placeholder}
+            value={customText}
+            disabled={isBusy}
+            onChange={event => props.onType(event.target.value)}
+            onKeyDown={handleKey}
+          />
+          {!isMultiple && (
+            <Button disabled={isBusy || !hasText} onClick={submit}>
+              {kind === 'plan' ? 'Send' : 'Answer'}
+            </Button>
+          )}
+        </div>
+      )}
+      {isMultiple && (
+        <div className={styles.answer}>
+          <Button kind="primary" className={styles.submit} disabled={isBusy || count === 0} onClick={submit}>
+            {submitRow.label} · {count} picked
+          </Button>
+        </div>
+      )}
+      {props.picked !== null && (
+        <div className={styles.picked} role="status">
+          <span>
+            Option {props.picked} picked — <kbd>Enter</kbd> confirms · <kbd>Esc</kbd> cancels
+          </span>
+          <span>
+            <Button size="small" icon={<Check size={14} />} disabled={isBusy} onClick={props.onConfirmPick}>
+              Confirm
+            </Button>
+            <IconButton size="small" title="Cancel" onClick={props.onCancelPick}>
+              <X size={14} />
+            </IconButton>
+          </span>
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface OptionProps {
+  option: PromptOption
+  /** Null for an option without a box to tick. */
+  isTicked: boolean | null
+  isPicked: boolean
+  disabled: boolean
+  onChoose(): void
+}
+
+function Option({ option, isTicked, isPicked, disabled, onChoose }: OptionProps) {
+  const { number, label, description, selected } = option
+  return (
+    <button
+      type="button"
+      {...(isTicked === null ? {} : { role: 'checkbox', 'aria-checked': isTicked })}
+      className={classes(styles.option, selected && styles.isSelected, isPicked && styles.isPicked)}
+      disabled={disabled}
+      onClick={onChoose}
+    >
+      {isTicked === null ? (
+        <span className={styles.number}>{number ?? '•'}</span>
+      ) : (
+        <span className={styles.tick}>{isTicked && <Check size={12} strokeWidth={3} />}</span>
+      )}
+      <span>
+        {label}
+        {description && <small>{description}</small>}
+      </span>
+    </button>
+  )
+}

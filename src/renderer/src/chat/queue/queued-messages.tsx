@@ -1,0 +1,253 @@
+import { ArrowUp, Clock, Copy, Pencil, RotateCw, TriangleAlert, X } from 'lucide-react'
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from 'react'
+import type { UnsentMessage } from '../../../../shared/conversation/chat-result'
+import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import { Button, IconButton } from '../../ui/button'
+import { showHandoffNotice } from '../../ui/notices/handoff-notice'
+import { keepKeyboard } from '../turns/copy-buttons'
+import styles from './queued-messages.module.css'
+
+export interface QueueHandle {
+  /** Sends the first message that waits. Answers whether there is one. */
+  sendFirst(): boolean
+}
+
+interface QueuedMessagesProps {
+  ref?: Ref<QueueHandle>
+  sessionId: string
+  transport: Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'>
+  queued: ConversationSnapshot['queued']
+  unsent: readonly UnsentMessage[]
+  agentName: string
+  /** Brings a text back for the person to go on with. */
+  onEdit(text: string, fromSession: string): void
+  onChanged(): void
+  /** The key that sends the first message now; null while there is none. */
+  sendNowKey: string | null
+}
+
+const ALREADY_SENT = 'It was already sent.'
+/** These may stand in the agent's input box still: sent again, they would be there twice. */
+const NOT_RETRIED: readonly UnsentMessage['reason'][] = ['not_submitted', 'left_input']
+
+const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** Messages that wait for the end of the agent's turn, and those that can't go any more. */
+export function QueuedMessages(props: QueuedMessagesProps) {
+  const { sessionId, transport, queued, unsent, onChanged } = props
+  /** What was asked for and doesn't show yet: a message that is on its way, or one that is taken back. */
+  const [marks, setMarks] = useState<Readonly<Record<string, 'sending' | 'gone'>>>({})
+  const [editing, setEditing] = useState<string | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const mark = (id: string, as: 'sending' | 'gone' | null) =>
+    setMarks(({ [id]: _, ...others }) => (as ? { ...others, [id]: as } : others))
+
+  const listed = [...queued, ...unsent].map(({ id }) => id)
+  if (Object.keys(marks).some(id => !listed.includes(id))) {
+    setMarks(Object.fromEntries(Object.entries(marks).filter(([id]) => listed.includes(id))))
+  }
+  const shownQueued = queued.filter(({ id }) => marks[id] !== 'gone')
+  const shownUnsent = unsent.filter(({ id }) => marks[id] !== 'gone')
+  const waiting = shownQueued.filter(({ id }) => !marks[id]).length
+
+  const sendNow = async (id: string) => {
+    mark(id, 'sending')
+    setError(null)
+    try {
+      const result = await transport.sendQueuedNow(sessionId, id)
+      if (result.status === 'rejected') {
+        mark(id, null)
+        setError(result.message)
+      }
+    } catch (failure) {
+      mark(id, null)
+      setError(wordsOf(failure))
+    }
+    onChanged()
+  }
+  /** Answers whether the message was still there. */
+  const withdraw = async (id: string): Promise<boolean> => {
+    setError(null)
+    let isWithdrawn = false
+    try {
+      isWithdrawn = await transport.discardQueued(sessionId, id)
+      if (!isWithdrawn) setError(ALREADY_SENT)
+    } catch (failure) {
+      mark(id, null)
+      setError(`Not withdrawn — it is still queued. ${wordsOf(failure)}`)
+    }
+    onChanged()
+    return isWithdrawn
+  }
+  const discard = (id: string) => {
+    mark(id, 'gone')
+    void withdraw(id)
+  }
+  const edit = async (id: string, text: string) => {
+    setEditing(id)
+    const isWithdrawn = await withdraw(id)
+    setEditing(null)
+    if (isWithdrawn) props.onEdit(text, sessionId)
+  }
+  useImperativeHandle(props.ref, () => ({
+    sendFirst: () => {
+      const first = queued.find(({ id }) => !marks[id])
+      if (!first || editing !== null) return false
+      void sendNow(first.id)
+      return true
+    },
+  }))
+
+  const isEmpty = shownQueued.length + shownUnsent.length === 0
+  useEffect(() => {
+    // With the last message this list goes, and nobody would read what it says.
+    if (!isEmpty || error !== ALREADY_SENT) return
+    showHandoffNotice(sessionId, error)
+    setError(null)
+  }, [isEmpty, error, sessionId])
+
+  if (isEmpty) return null
+  const actions = { isBusy: editing !== null, onSend: sendNow, onEdit: edit, onDiscard: discard }
+  return (
+    <div className={styles.messages}>
+      {shownQueued.length > 0 && (
+        <ul aria-label="Queued messages">
+          {shownQueued.map(({ id, text }) => (
+            <Message key={id} id={id} text={text} isSending={marks[id] === 'sending'} {...actions}>
+              <Button
+                kind="quiet"
+                size="small"
+                icon={<ArrowUp size={14} />}
+                title="Send now — the agent reads it when it can"
+                disabled={actions.isBusy}
+                onMouseDown={keepKeyboard}
+                onClick={() => void sendNow(id)}
+              >
+                Send now
+              </Button>
+            </Message>
+          ))}
+        </ul>
+      )}
+      {shownUnsent.length > 0 && (
+        <ul aria-label="Messages not sent">
+          {shownUnsent.map(({ id, text, reason, message }) => (
+            <Message
+              key={id}
+              id={id}
+              text={text}
+              problem={message}
+              isSending={marks[id] === 'sending'}
+              {...actions}
+            >
+              {!NOT_RETRIED.includes(reason) && (
+                <Button
+                  kind="quiet"
+                  size="small"
+                  icon={<RotateCw size={14} />}
+                  title="Retry — send it again from here"
+                  disabled={actions.isBusy}
+                  onMouseDown={keepKeyboard}
+                  onClick={() => void sendNow(id)}
+                >
+                  Retry
+                </Button>
+              )}
+            </Message>
+          ))}
+        </ul>
+      )}
+      {waiting > 0 && (
+        <p className={styles.note}>
+          <Clock size={12} />
+          {waiting === 1 ? 'Sends' : 'They send'} when {props.agentName} finishes this turn
+          {props.sendNowKey && (
+            <>
+              {' · '}
+              <kbd>{props.sendNowKey}</kbd> sends {waiting === 1 ? 'it' : 'the first'} now
+            </>
+          )}
+        </p>
+      )}
+      {error !== null && (
+        <p className={styles.error} role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  )
+}
+
+interface MessageProps {
+  id: string
+  text: string
+  /** Why it didn't go. */
+  problem?: string
+  isSending: boolean
+  /** Another message is being taken back. */
+  isBusy: boolean
+  onEdit(id: string, text: string): void
+  onDiscard(id: string): void
+  /** What sends it. */
+  children: ReactNode
+}
+
+function Message({ id, text, problem, isSending, isBusy, onEdit, onDiscard, children }: MessageProps) {
+  const name = problem === undefined ? 'queued message' : 'message not sent'
+  return (
+    <li className={styles.message} data-failed={problem !== undefined || undefined}>
+      <div className={styles.bubble}>{text}</div>
+      {problem !== undefined && (
+        <p className={styles.reason}>
+          <TriangleAlert size={14} />
+          {problem}
+        </p>
+      )}
+      <div className={styles.actions}>
+        {isSending ? (
+          <span className={styles.sending}>
+            <ArrowUp size={14} />
+            Sending…
+          </span>
+        ) : (
+          <>
+            {children}
+            <IconButton
+              size="small"
+              title="Edit — back into the box"
+              aria-label={`Edit ${name}`}
+              disabled={isBusy}
+              onClick={() => onEdit(id, text)}
+            >
+              <Pencil size={14} />
+            </IconButton>
+            <IconButton
+              size="small"
+              title="Copy message"
+              onMouseDown={keepKeyboard}
+              onClick={() => copy(text)}
+            >
+              <Copy size={14} />
+            </IconButton>
+            <IconButton
+              size="small"
+              title="Discard"
+              aria-label={`Discard ${name}`}
+              disabled={isBusy}
+              onMouseDown={keepKeyboard}
+              onClick={() => onDiscard(id)}
+            >
+              <X size={14} />
+            </IconButton>
+          </>
+        )}
+      </div>
+    </li>
+  )
+}
+
+const copy = (text: string) =>
+  void navigator.clipboard
+    .writeText(text)
+    .catch(error => console.warn('[chat] The clipboard did not take the text:', error))

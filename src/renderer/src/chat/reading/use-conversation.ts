@@ -1,0 +1,31 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import { ConversationReader } from './conversation-reader'
+import { withHeldTurns } from './held-turns'
+
+interface Held {
+  transport: ChatTransport
+  sessionId: string
+  snapshot: ConversationSnapshot
+}
+
+/** A session's conversation as it stands; null until it was read. `refresh` reads it once more. */
+export function useConversation(transport: ChatTransport, sessionId: string, limit: number) {
+  const [held, setHeld] = useState<Held | null>(null)
+  const reader = useRef<ConversationReader | null>(null)
+  useEffect(() => {
+    const isOwn = (held: Held | null) => held?.transport === transport && held.sessionId === sessionId
+    const take = (newer: ConversationSnapshot) =>
+      setHeld(held => {
+        const snapshot = withHeldTurns(isOwn(held) ? held!.snapshot : null, newer)
+        return { transport, sessionId, snapshot }
+      })
+    const own = new ConversationReader(transport, sessionId, limit, take)
+    reader.current = own
+    return () => own.end()
+  }, [transport, sessionId, limit])
+  const refresh = useCallback(() => reader.current?.read(), [])
+  const isCurrent = held?.transport === transport && held.sessionId === sessionId
+  return { snapshot: isCurrent ? held.snapshot : null, refresh }
+}

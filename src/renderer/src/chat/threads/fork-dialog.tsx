@@ -1,0 +1,108 @@
+import { X } from 'lucide-react'
+import { type KeyboardEvent, useId, useState } from 'react'
+import type { ForkRequest } from '../../../../shared/conversation/threads'
+import { Button, IconButton } from '../../ui/button'
+import { Checkbox } from '../../ui/choices'
+import { FieldNote, TextArea } from '../../ui/field'
+import { Dialog, DialogButtons, DialogTitle } from '../../ui/layers/dialog'
+import styles from './threads.module.css'
+
+export type ForkChoice = Pick<ForkRequest, 'scope' | 'message' | 'quote'>
+
+interface ForkDialogProps {
+  agentName: string
+  /** The conversation is there for a new session to take along. */
+  canCarryOver: boolean
+  touch: boolean
+  onCancel(): void
+  onFork(choice: ForkChoice): void
+}
+
+/** What a thread begins with. */
+export function ForkDialog({ agentName, canCarryOver, touch, onCancel, onFork }: ForkDialogProps) {
+  const [scope, setScope] = useState<ForkRequest['scope']>(canCarryOver ? 'whole' : 'excerpt')
+  const id = useId()
+  const [message, setMessage] = useState('')
+  const [isQuoting, setIsQuoting] = useState(false)
+  const isWhole = scope === 'whole'
+  const start = () => onFork({ scope, message, quote: isWhole && isQuoting })
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
+    event.preventDefault()
+    start()
+  }
+  const whole = canCarryOver
+    ? `${agentName} carries this whole conversation over. The replies after this one come along too.`
+    : 'The conversation file is not there yet, so the agent cannot carry it over.'
+  return (
+    <Dialog label="Reply in thread" width={480} onDismiss={onCancel}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: takes the keys of all its fields */}
+      <div className={styles.form} data-touch={touch} onKeyDown={handleKey}>
+        <div className={styles.title}>
+          <DialogTitle>Reply in thread</DialogTitle>
+          <IconButton title="Cancel" onClick={onCancel}>
+            <X size={16} />
+          </IconButton>
+        </div>
+        <fieldset className={styles.choices}>
+          <legend>What the new session gets</legend>
+          <label data-disabled={!canCarryOver}>
+            <input
+              type="radio"
+              name="scope"
+              checked={isWhole}
+              disabled={!canCarryOver}
+              onChange={() => setScope('whole')}
+            />
+            <span>
+              Whole conversation
+              <small>{whole}</small>
+            </span>
+          </label>
+          <label>
+            <input type="radio" name="scope" checked={!isWhole} onChange={() => setScope('excerpt')} />
+            <span>
+              Excerpt up to this reply
+              <small>
+                A new {agentName} gets the last few turns up to this reply as its first message — copied, not
+                summarized.
+              </small>
+            </span>
+          </label>
+        </fieldset>
+        <label className={styles.message} htmlFor={`${id} message`}>
+          First message for the new session
+          <TextArea
+            id={`${id} message`}
+            rows={3}
+            placeholder="What should the new session work on?"
+            data-autofocus={touch ? undefined : true}
+            value={message}
+            onChange={event => setMessage(event.target.value)}
+          />
+        </label>
+        <label className={styles.quoting} htmlFor={`${id} quote`} data-disabled={!isWhole}>
+          <Checkbox
+            id={`${id} quote`}
+            checked={isWhole && isQuoting}
+            disabled={!isWhole}
+            onChange={setIsQuoting}
+          />
+          Quote this reply{!isWhole && ' — the excerpt ends with it'}
+        </label>
+        <FieldNote>
+          Same workspace, same {agentName} start command, named after this session with « · thread», under
+          this one in Related. It opens behind — you stay here.
+        </FieldNote>
+        <DialogButtons>
+          <Button data-autofocus={touch || undefined} onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button kind="primary" onClick={start}>
+            Start thread
+          </Button>
+        </DialogButtons>
+      </div>
+    </Dialog>
+  )
+}

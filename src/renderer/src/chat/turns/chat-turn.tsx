@@ -1,0 +1,188 @@
+import { Bot, GitFork, Hammer } from 'lucide-react'
+import { memo, useMemo } from 'react'
+import type { AgentKind } from '../../../../shared/agents'
+import { CHAT_AGENT_NAMES } from '../../../../shared/conversation/agent-names'
+import { userTurnWords } from '../../../../shared/conversation/own-words'
+import { turnSegments } from '../../../../shared/conversation/part-kinds'
+import type { ChatThread } from '../../../../shared/conversation/threads'
+import type { ConversationTurn, TurnDone, TurnVia } from '../../../../shared/conversation/turns'
+import { isLiveWorkTurn, workBlockStartsOpen } from '../../../../shared/conversation/work'
+import { formatElapsed } from '../../../../shared/text/elapsed'
+import { IconButton } from '../../ui/button'
+import { classes } from '../../ui/classes'
+import { inOrder } from '../markdown/in-order'
+import { Markdown } from '../markdown/markdown'
+import { ThreadChip } from '../threads/thread-chip'
+import { WorkBlock } from '../work/work-block'
+import { CopyAnswer, CopyMine, keepKeyboard } from './copy-buttons'
+import { clockTime, turnTime } from './times'
+import styles from './turns.module.css'
+import { UserParts } from './user-parts'
+
+export interface ChatTurnProps {
+  turn: ConversationTurn
+  /** Its place in the whole conversation. */
+  place: number
+  /** The conversation ends with it. */
+  last: boolean
+  working: boolean
+  /** A question of the agent is on screen. */
+  waiting: boolean
+  agent: AgentKind
+  foldWork: boolean
+  onFork?(place: number, withOptions: boolean): void
+  threads?: readonly ChatThread[]
+  onOpenThread?(childId: string): void
+  sessionId: string
+  sessionName?: string
+  answerNumber?: number
+  answerTotal?: number
+  fromOtherSession: boolean
+  /** Somebody was led here. */
+  isLit: boolean
+}
+
+/** One message, or one turn of the agent. It is drawn again only when something of it changed. */
+export const ChatTurn = memo(function ChatTurn(props: ChatTurnProps) {
+  const { turn, place, fromOtherSession, isLit } = props
+  return (
+    <article
+      className={classes(styles.turn, fromOtherSession && styles.fromElsewhere, isLit && styles.isLit)}
+      data-turn={place}
+      data-turn-role={turn.role}
+      title={turn.role === 'user' ? turnTime(turn.ts) : undefined}
+    >
+      {turn.role === 'user' ? <Message {...props} /> : <Answer {...props} />}
+    </article>
+  )
+})
+
+function Message({ turn, last }: ChatTurnProps) {
+  const words = userTurnWords(turn)
+  return (
+    <div className={styles.said}>
+      {turn.via && <ApiMark via={turn.via} />}
+      {turn.threadBrief && <ThreadBriefMark note={turn.threadBrief} />}
+      <UserParts parts={turn.parts} last={last} beside={words.trim() !== '' && <CopyMine text={words} />} />
+    </div>
+  )
+}
+
+function ApiMark({ via: { from, client } }: { via: TurnVia }) {
+  const words = from
+    ? `From ${from}`
+    : client === 'autocron'
+      ? 'From Autocron'
+      : 'Sent through the Control API'
+  return (
+    <span className={styles.via} title={client ? `${words} · ${client}` : words}>
+      <Bot size={14} />
+      {words}
+    </span>
+  )
+}
+
+const ThreadBriefMark = ({ note }: { note: string }) => (
+  <span className={styles.brief} title={note}>
+    <Hammer size={14} />
+    Sent with the work-session note
+  </span>
+)
+
+function Answer(props: ChatTurnProps) {
+  const { turn, last, working, waiting, agent, foldWork, threads, onOpenThread } = props
+  const segments = useMemo(() => turnSegments(turn.parts), [turn.parts])
+  const isLive = isLiveWorkTurn(turn, last, working || waiting)
+  return (
+    <>
+      {segments.map(({ kind, start, parts }) => {
+        if (kind === 'answer') {
+          return (
+            <div key={start} className={styles.answer} data-answer>
+              {inOrder(parts, part => (
+                <Markdown text={(part as { text: string }).text} />
+              ))}
+            </div>
+          )
+        }
+        const block = {
+          live: isLive && start === segments.at(-1)!.start,
+          last: start === segments.at(-1)!.start,
+        }
+        const isWaiting = block.live && waiting
+        return (
+          <WorkBlock
+            key={start}
+            parts={parts}
+            live={block.live}
+            waiting={isWaiting}
+            startsOpen={workBlockStartsOpen({ ...block, waiting: isWaiting }, turn.parts, foldWork)}
+            startTs={turn.ts}
+            endTs={turn.end_ts}
+          />
+        )
+      })}
+      <Foot {...props} agentName={CHAT_AGENT_NAMES[agent]} isSettled={!isLive} />
+      {turn.recap && (
+        <p className={styles.recap}>
+          <span>※ recap</span>
+          {turn.recap}
+        </p>
+      )}
+      {threads && onOpenThread && <ThreadChip threads={threads} onOpen={onOpenThread} />}
+    </>
+  )
+}
+
+interface FootProps extends ChatTurnProps {
+  agentName: string
+  /** Nothing more comes. */
+  isSettled: boolean
+}
+
+function Foot({ turn, place, agentName, isSettled, onFork, ...props }: FootProps) {
+  const answer = useMemo(() => {
+    const answers = turnSegments(turn.parts).filter(({ kind }) => kind === 'answer')
+    return answers.flatMap(({ parts }) => parts.map(part => (part as { text: string }).text)).join('\n\n')
+  }, [turn.parts])
+  const { sessionId, sessionName, answerNumber, answerTotal } = props
+  const at = turn.end_ts ?? turn.ts
+  return (
+    <footer className={styles.foot} data-find-skips>
+      <span>
+        <span title={turnTime(at)}>{agentName}</span>
+        {isSettled && turn.done && <FinishMark done={turn.done} />}
+      </span>
+      {isSettled && answer !== '' && (
+        <>
+          <CopyAnswer markdown={answer} place={{ sessionId, sessionName, at, answerNumber, answerTotal }} />
+          {onFork && (
+            <IconButton
+              size="small"
+              title="Reply in thread (Shift+click for options)"
+              aria-label="Reply in thread"
+              onMouseDown={keepKeyboard}
+              onClick={event => onFork(place, event.shiftKey)}
+            >
+              <GitFork size={14} />
+            </IconButton>
+          )}
+        </>
+      )}
+    </footer>
+  )
+}
+
+function FinishMark({ done: { at, ms, started } }: { done: TurnDone }) {
+  const date = new Date(at).toLocaleString()
+  const note = started ? ' — when the last answer started (the agent records no end time)' : ''
+  return (
+    <>
+      {' · '}
+      <span title={date + note}>
+        {ms !== undefined && `Took ${formatElapsed(ms)} · `}
+        {started ? 'last answer' : 'done'} {clockTime(at)}
+      </span>
+    </>
+  )
+}

@@ -1,0 +1,112 @@
+import { useMemo, useRef } from 'react'
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import type { ChatThread } from '../../../../shared/conversation/threads'
+import type { ConversationTurn } from '../../../../shared/conversation/turns'
+import { firstPlace } from '../reading/held-turns'
+import { TextButton } from '../text-button'
+import { groupThreadsByTurn, type ThreadGroups, threadsForTurn } from '../threads/thread-groups'
+import { ChatTurn, type ChatTurnProps } from './chat-turn'
+import styles from './turns.module.css'
+
+interface TurnsProps extends Pick<ChatTurnProps, 'foldWork' | 'onFork' | 'onOpenThread'> {
+  snapshot: ConversationSnapshot
+  /** The number of each answer; null unless the whole conversation is loaded. */
+  answerNumbers: ReadonlyMap<ConversationTurn, number> | null
+  onShowEarlier(): void
+  threads: readonly ChatThread[]
+  /** The list is a thread's own. */
+  threadView: boolean
+  hasEarlierThreadReplies: boolean
+  /** Only what the person wrote here. */
+  onlyMine: boolean
+  /** By their places among the loaded turns. */
+  hiddenTurns: ReadonlySet<number>
+  /** Those that answer another session. */
+  apiReplies: ReadonlySet<number>
+  hideOtherSessions: boolean
+  /** The place of a turn that somebody was led to. */
+  litTurn: number | null
+}
+
+/** A conversation from its first loaded turn to its last. */
+export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps) {
+  const { turns, agent, working, prompt, sessionId, sessionName } = snapshot
+  const { hiddenTurns, apiReplies, hideOtherSessions, onlyMine } = props
+  const groups = useThreadGroups(threads)
+  const first = firstPlace(snapshot)
+  const canFork = agent !== 'agy' && agent !== 'opencode'
+  return (
+    <>
+      <EarlierNote {...props} snapshot={snapshot} />
+      {turns.map((turn, index) => {
+        const fromOtherSession = turn.via !== undefined || apiReplies.has(index)
+        const isLeftOut = onlyMine
+          ? turn.role !== 'user' || turn.via !== undefined
+          : fromOtherSession && hideOtherSessions
+        if (isLeftOut || hiddenTurns.has(index)) return null
+        const place = first + index
+        return (
+          <ChatTurn
+            key={`${place} ${turn.ts}`}
+            turn={turn}
+            place={place}
+            last={index === turns.length - 1}
+            // Only the last turn can be at work: the others stay as they are.
+            working={working && index === turns.length - 1}
+            waiting={prompt !== null && index === turns.length - 1}
+            agent={agent ?? 'claude'}
+            foldWork={props.foldWork}
+            onFork={canFork ? props.onFork : undefined}
+            threads={threadsForTurn(groups, turn.ts, place)}
+            onOpenThread={props.onOpenThread}
+            sessionId={sessionId}
+            sessionName={sessionName}
+            answerNumber={answerNumbers?.get(turn)}
+            answerTotal={answerNumbers?.size}
+            fromOtherSession={fromOtherSession}
+            isLit={place === props.litTurn}
+          />
+        )
+      })}
+    </>
+  )
+}
+
+function useThreadGroups(threads: readonly ChatThread[]): ThreadGroups {
+  const previous = useRef<ThreadGroups>([])
+  const groups = useMemo(() => groupThreadsByTurn(threads, previous.current), [threads])
+  previous.current = groups
+  return groups
+}
+
+type EarlierNoteProps = Pick<
+  TurnsProps,
+  'snapshot' | 'threadView' | 'hasEarlierThreadReplies' | 'onShowEarlier'
+>
+
+function EarlierNote({ snapshot, threadView, hasEarlierThreadReplies, onShowEarlier }: EarlierNoteProps) {
+  const { turns, totalTurns, truncated } = snapshot
+  if (threadView) {
+    return (
+      hasEarlierThreadReplies && (
+        <p className={styles.earlier}>
+          <TextButton onClick={onShowEarlier}>Show earlier replies</TextButton>
+        </p>
+      )
+    )
+  }
+  if (totalTurns > turns.length) {
+    return (
+      <p className={styles.earlier}>
+        Showing the last {turns.length} of {totalTurns} turns.{' '}
+        <TextButton onClick={onShowEarlier}>Show earlier</TextButton>
+      </p>
+    )
+  }
+  if (!truncated) return null
+  return (
+    <p className={styles.earlier}>
+      Earlier turns are not shown — the conversation file is large. Scroll the terminal for them.
+    </p>
+  )
+}

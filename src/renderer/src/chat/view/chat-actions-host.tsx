@@ -1,0 +1,46 @@
+import { type ReactNode, useMemo, useState } from 'react'
+import { fileLineTarget, resolveChatPath } from '../../../../shared/text/file-paths'
+import { isMac } from '../../ui/mac'
+import { type ChatActions, ChatActionsContext, type ChatImage } from '../markdown/chat-actions'
+import { ImageLightbox } from '../pictures/image-lightbox'
+import type { ChatViewProps } from './chat-props'
+import { chatOpenTitle } from './open-title'
+import type { Chat } from './use-chat'
+
+interface ChatActionsHostProps {
+  chat: Chat
+  view: ChatViewProps
+  children: ReactNode
+}
+
+/** Hands everything in a chat what it needs to open files, links and pictures. It changes seldom: all would be drawn anew. */
+export function ChatActionsHost({ chat: { transport, snapshot }, view, children }: ChatActionsHostProps) {
+  const { sessionId, canOpenFiles = true, touch = false, onSessionLink } = view
+  const { remoteHost, cwd, home } = snapshot ?? {}
+  const [gallery, setGallery] = useState<{ images: readonly ChatImage[]; index: number } | null>(null)
+  const actions = useMemo<ChatActions>(
+    () => ({
+      sessionId,
+      transport,
+      canOpenPaths: canOpenFiles && !remoteHost,
+      openPath: (target, mode) => {
+        const { path, line } = fileLineTarget(target)
+        transport
+          .openFile(sessionId, resolveChatPath(path, cwd, home), line, mode)
+          .catch(error => console.error('[chat] A file could not be opened:', error))
+      },
+      openTitle: target => (touch ? `Open ${target}` : chatOpenTitle(target, isMac)),
+      openSessionLink: onSessionLink,
+      openGallery: (images, index) => setGallery({ images, index }),
+    }),
+    [sessionId, transport, canOpenFiles, remoteHost, cwd, home, touch, onSessionLink],
+  )
+  return (
+    <ChatActionsContext value={actions}>
+      {children}
+      {gallery && (
+        <ImageLightbox images={gallery.images} start={gallery.index} onClose={() => setGallery(null)} />
+      )}
+    </ChatActionsContext>
+  )
+}

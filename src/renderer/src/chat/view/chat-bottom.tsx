@@ -1,0 +1,115 @@
+import { type Ref, useState } from 'react'
+import type { SendResult } from '../../../../shared/conversation/chat-result'
+import type { SendOptions } from '../../../../shared/conversation/chat-transport'
+import { computerWord } from '../../ui/mac'
+import { Composer, type ComposerHandle } from '../composer/composer'
+import { PromptCard } from '../question/prompt-card'
+import type { ChatViewProps } from './chat-props'
+import styles from './chat-view.module.css'
+import { StatusChips } from './status-chips'
+import type { Chat } from './use-chat'
+
+interface ChatBottomProps {
+  chat: Chat
+  view: ChatViewProps
+  composer: Ref<ComposerHandle>
+  onSend(text: string, options?: SendOptions): Promise<SendResult>
+  onSendQueuedNow(): boolean
+  onEmptyChange(isEmpty: boolean): void
+  onlyMine: boolean
+  onToggleMine(): void
+  onToggleAgents(): void
+}
+
+/** Where the person answers: the agent's question, and the message box. */
+export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBottomProps) {
+  const { snapshot, transport, agentName, working, refresh } = chat
+  const { sessionId, preferences = {}, keys = {}, touch = false, embedded = false, inPanel = false } = view
+  const openTerminal = () => view.onOpenTerminal()
+  const prompt = snapshot?.prompt ?? null
+
+  /** The number that was typed, as long as the question is the same. */
+  const [pick, setPick] = useState<{ signature: string; number: number } | null>(null)
+  const picked = pick !== null && pick.signature === prompt?.signature ? pick.number : null
+  const choices = prompt?.answerable && !prompt.multi ? prompt.options.filter(({ custom }) => !custom) : []
+  const numbers = choices.flatMap(({ number }) => number ?? [])
+  const cancelPick = () => setPick(null)
+  const confirmPick = async () => {
+    const option = prompt?.options.find(({ number }) => number !== null && number === picked)
+    setPick(null)
+    if (!prompt || !option) return
+    const answer = { signature: prompt.signature, optionIndex: option.index }
+    await transport
+      .answerPrompt(sessionId, answer)
+      // The question as it stands then says it all.
+      .catch(error => console.warn('[chat] The question was not answered:', error))
+    refresh()
+  }
+  return (
+    <>
+      {prompt && (
+        <div className={styles.card}>
+          <PromptCard
+            sessionId={sessionId}
+            prompt={prompt}
+            transport={transport}
+            onOpenTerminal={openTerminal}
+            onAnswered={refresh}
+            picked={picked}
+            onConfirmPick={() => void confirmPick()}
+            onCancelPick={cancelPick}
+            readOnly={view.readOnly ?? false}
+          />
+        </div>
+      )}
+      {view.readOnly ? (
+        <p className={styles.viewOnly}>
+          View only — pair this device again on the {computerWord} with “Code — can type” to write here.
+        </p>
+      ) : (
+        <Composer
+          ref={composer}
+          sessionId={sessionId}
+          transport={transport}
+          agentName={agentName}
+          codex={snapshot?.agent === 'codex'}
+          working={working}
+          promptOptions={prompt && numbers}
+          pendingPick={picked !== null}
+          onPick={number => prompt && setPick({ signature: prompt.signature, number })}
+          onConfirmPick={() => void confirmPick()}
+          onCancelPick={cancelPick}
+          preferences={preferences}
+          touch={touch}
+          autoFocus={!embedded && !inPanel && view.takesKeyboard !== false}
+          escapeStops={!inPanel}
+          placeholder={view.placeholder}
+          onSend={onSend}
+          onInterrupt={chat.stopping.stop}
+          queuedCount={snapshot?.queued.length ?? 0}
+          onSendQueuedNow={props.onSendQueuedNow}
+          onEmptyChange={props.onEmptyChange}
+          suggestion={snapshot?.agent === 'claude' ? snapshot.suggestion : null}
+          dictationKeys={keys.dictation}
+          status={
+            snapshot && (
+              <StatusChips
+                snapshot={snapshot}
+                transport={transport}
+                working={working}
+                touch={touch}
+                keys={keys}
+                onlyMine={props.onlyMine}
+                onToggleMine={props.onToggleMine}
+                hidesAgents={chat.hidesAgents}
+                onToggleAgents={props.onToggleAgents}
+                onSend={onSend}
+                onOpenTerminal={openTerminal}
+              />
+            )
+          }
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,95 @@
+import type { Ref } from 'react'
+import { hasEarlierThreadReplies } from '../../../../shared/conversation/threads'
+import { Spinner } from '../../ui/measures'
+import { sendKeyName } from '../composer/keys'
+import { QueuedMessages, type QueueHandle } from '../queue/queued-messages'
+import { NoReplies, ThreadStarting } from '../threads/thread-beginning'
+import { Turns } from '../turns/turns'
+import { Elapsed } from '../work/elapsed'
+import type { ChatViewProps } from './chat-props'
+import styles from './chat-view.module.css'
+import { FirstMessageNote, ReadingNote, UnavailableNote } from './notes'
+import { SentMessages } from './sent-messages'
+import type { Chat } from './use-chat'
+
+interface ConversationProps
+  extends Pick<Parameters<typeof Turns>[0], 'onFork' | 'threads' | 'onOpenThread' | 'litTurn'> {
+  chat: Chat
+  view: ChatViewProps
+  queue: Ref<QueueHandle>
+  onlyMine: boolean
+  isBoxEmpty: boolean
+  onShowEarlier(): void
+  onEdit(text: string, fromSession: string): void
+}
+
+/** All that was said, and what is about to be. */
+export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }: ConversationProps) {
+  const { snapshot, sending, agentName } = chat
+  const { preferences = {}, touch = false, readOnly = false, inPanel = false } = view
+  const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
+  return (
+    <>
+      {view.lead}
+      <MainContent chat={chat} view={view} {...turns} />
+      <SentMessages messages={sending.waiting} now={sending.now} />
+      {snapshot && (
+        <QueuedMessages
+          ref={queue}
+          sessionId={view.sessionId}
+          transport={chat.transport}
+          queued={snapshot.queued}
+          unsent={snapshot.unsent}
+          agentName={agentName}
+          onEdit={onEdit}
+          onChanged={chat.refresh}
+          sendNowKey={canSend ? sendKeyName(preferences, touch) : null}
+        />
+      )}
+      {chat.working && (
+        <div className={styles.working} role="status">
+          <Spinner label="Working" />
+          <span>
+            {agentName} is working…
+            <Elapsed since={chat.turns.findLast(({ role }) => role === 'user')?.ts ?? null} />
+          </span>
+          {!touch && !readOnly && !inPanel && <small>Esc stops</small>}
+        </div>
+      )}
+    </>
+  )
+}
+
+type MainContentProps = Omit<ConversationProps, 'queue' | 'isBoxEmpty' | 'onEdit'>
+
+function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) {
+  const { snapshot, whole, sending } = chat
+  const { embedded = false, forkedAt, preferences } = view
+  const openTerminal = () => view.onOpenTerminal()
+  if (!snapshot || !whole) return <ReadingNote />
+  const { unavailable, agent } = snapshot
+  const hasEarlier = forkedAt !== undefined && hasEarlierThreadReplies(whole, forkedAt)
+  if (embedded && unavailable && unavailable !== 'read-failed') {
+    return <ThreadStarting hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />
+  }
+  if (embedded && !unavailable && chat.turns.length === 0) {
+    return <NoReplies hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />
+  }
+  const isNew = unavailable === 'not-found' ? agent !== null : !unavailable && snapshot.totalTurns === 0
+  if (isNew) return sending.waiting.length === 0 && <FirstMessageNote onOpenTerminal={openTerminal} />
+  if (unavailable) return <UnavailableNote reason={unavailable} onOpenTerminal={openTerminal} />
+  return (
+    <Turns
+      {...turns}
+      snapshot={snapshot}
+      answerNumbers={chat.answerNumbers}
+      foldWork={preferences?.foldWork !== false}
+      onShowEarlier={onShowEarlier}
+      threadView={embedded}
+      hasEarlierThreadReplies={hasEarlier}
+      hiddenTurns={chat.hidden}
+      apiReplies={chat.apiReplies}
+      hideOtherSessions={chat.hidesOtherSessions}
+    />
+  )
+}

@@ -1,0 +1,18 @@
+import { Clock } from 'lucide-react'
+import { LinkedText } from '../markdown/links'
+import turnStyles from '../turns/turns.module.css'
+import styles from './chat-view.module.css'
+import type { SentMessage } from './use-sending'
+
+const CLOCK_MS = 5000
+
+/** Messages on their way into the conversation. */
+export const SentMessages = ({ messages, now }: { messages: readonly SentMessage[]; now: number }) =>
+  messages.map(({ id, text, at }) => (
+    <div key={id} className={styles.sent} data-turn="">
+      {now - at >= CLOCK_MS && <Clock size={12} role="img" aria-label="Not written yet" />}
+      <div className={turnStyles.bubble}>
+        <LinkedText text={text} />
+      </div>
+    </div>
+  ))

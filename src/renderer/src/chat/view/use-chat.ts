@@ -1,0 +1,77 @@
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { agentName } from '../../../../shared/conversation/agent-names'
+import { apiReplyTurns } from '../../../../shared/conversation/own-words'
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import { turnsAfterFork } from '../../../../shared/conversation/threads'
+import { useHidesAgents } from '../find/hide-agents'
+import { useStopping } from '../hand-off/use-stopping'
+import { remoteTransport } from '../reading/remote-transport'
+import { useConversation } from '../reading/use-conversation'
+import type { ChatViewProps } from './chat-props'
+import { answerNumbersOf, hiddenTurnsOf, ownMessages } from './conversation-facts'
+import { useSending } from './use-sending'
+import { useWorking } from './use-working'
+
+const NO_TURNS: ConversationSnapshot['turns'] = []
+
+export type Chat = ReturnType<typeof useChat>
+
+/** A session's conversation as its chat shows it, and what the person does in it. */
+export function useChat(props: ChatViewProps, limit: number) {
+  const { sessionId, transport: base, forkedAt, onOpenTerminal, preferences } = props
+  const { snapshot: whole, refresh } = useConversation(base, sessionId, limit)
+  const snapshot = useMemo(
+    () =>
+      whole && forkedAt !== undefined
+        ? { ...whole, turns: turnsAfterFork(whole.turns, forkedAt), truncated: false }
+        : whole,
+    [whole, forkedAt],
+  )
+  const { remoteHost, totalTurns = 0, agent = null } = snapshot ?? {}
+  const turns = snapshot?.turns ?? NO_TURNS
+  const transport = useMemo(() => (remoteHost ? remoteTransport(base, remoteHost) : base), [base, remoteHost])
+  useOpenedTerminal(snapshot, onOpenTerminal)
+
+  const sending = useSending({ sessionId, transport, turns, onOpenTerminal, refresh })
+  const { lastSentText } = sending
+  const stopping = useStopping({ sessionId, transport, snapshot, lastSentText, refresh })
+  const hidden = useMemo(
+    () => hiddenTurnsOf({ turns, agent }, stopping.returned),
+    [turns, agent, stopping.returned],
+  )
+
+  const isHidingAgents = useHidesAgents()
+  const neverShowsAgents = preferences?.otherSessionMessages === 'hide'
+  return {
+    snapshot,
+    /** Also what a thread has of its parent. */
+    whole,
+    turns,
+    transport,
+    refresh,
+    agentName: agentName(agent),
+    working: useWorking(snapshot),
+    sending,
+    stopping,
+    hidden,
+    messages: useMemo(() => ownMessages({ turns, totalTurns }, hidden), [turns, totalTurns, hidden]),
+    answerNumbers: useMemo(() => whole && answerNumbersOf(whole), [whole]),
+    apiReplies: useMemo(() => apiReplyTurns(turns), [turns]),
+    hidesOtherSessions: neverShowsAgents || isHidingAgents,
+    /** The choice that the person has about other sessions' messages; null where there are none to choose about. */
+    hidesAgents: !neverShowsAgents && turns.some(({ via }) => via) ? isHidingAgents : null,
+  }
+}
+
+/** A queued command that went out may need the terminal's own screen. One that went before the chat came doesn't count. */
+function useOpenedTerminal(snapshot: ConversationSnapshot | null, open: (command: string) => void): void {
+  const seen = useRef<string | null | undefined>(undefined)
+  const openFor = useEffectEvent(open)
+  useEffect(() => {
+    if (!snapshot) return
+    const opened = snapshot.terminalOpened
+    const isNew = seen.current !== undefined && opened !== null && opened.id !== seen.current
+    seen.current = opened?.id ?? seen.current ?? null
+    if (isNew) openFor(opened.command)
+  }, [snapshot])
+}

@@ -1,0 +1,189 @@
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+
+/** So close to its end, a chat still follows it. */
+const STICK_PX = 80
+const FOUND_LIGHT_MS = 1600
+const LINE_HEIGHT_PX = 20
+
+interface ScrollPlace {
+  isPinned: boolean
+  limit: number
+  /** The turn at the upper edge, and how far above the edge it begins. Unlike pixels, it is the same after a new start. */
+  turn: string | null
+  offset: number
+}
+
+/** Where each chat was left. */
+const places = new Map<string, ScrollPlace>()
+
+export const rememberedLimit = (key: string) => places.get(key)?.limit
+
+interface ScrollingOptions {
+  /** Under which its place is remembered. */
+  placeKey: string
+  limit: number
+  /** Changes with everything that may put something new at the end. */
+  content: unknown
+  /** The place of the first turn that is shown; null while nothing is. */
+  firstTurn: number | null
+}
+
+/** Keeps a chat at its end while the person is there, and everything in its place while they are not. */
+export function useScrolling({ placeKey, limit, content, firstTurn }: ScrollingOptions) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const column = useRef<HTMLDivElement>(null)
+  const isPinned = useRef(places.get(placeKey)?.isPinned ?? true)
+  const isPlaced = useRef(false)
+  /** While earlier turns load: how far it was to the end, and which turn was the first. */
+  const anchor = useRef<{ toEnd: number; firstTurn: number } | null>(null)
+  const isHeld = useHands(scroller)
+  const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
+  /** A turn that the person is led to. It may be drawn only now. */
+  const [lit, setLit] = useState<{ turn: number } | null>(null)
+
+  const note = useEffectEvent(() => {
+    const area = scroller.current
+    if (!area || !isPlaced.current) return
+    const below = area.scrollHeight - area.scrollTop - area.clientHeight
+    isPinned.current = below < STICK_PX
+    setIsAtEnd(isPinned.current)
+    places.set(placeKey, { isPinned: isPinned.current, limit, ...upperTurn(area) })
+  })
+  const follow = useEffectEvent(() => {
+    const area = scroller.current
+    if (!area || !isPlaced.current || !isPinned.current || anchor.current) return
+    // Whoever selects or opens something there doesn't want it to move away.
+    if (isHeld()) note()
+    else area.scrollTop = area.scrollHeight
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the content has changed
+  useLayoutEffect(() => {
+    const area = scroller.current!
+    if (firstTurn === null) return
+    if (anchor.current && firstTurn < anchor.current.firstTurn) {
+      area.scrollTop = area.scrollHeight - anchor.current.toEnd
+      anchor.current = null
+    } else if (!isPlaced.current) {
+      isPlaced.current = true
+      if (isPinned.current) area.scrollTop = area.scrollHeight
+      else restore(area, places.get(placeKey)!)
+    } else follow()
+  }, [content, firstTurn, placeKey])
+
+  useEffect(() => {
+    // Pictures come, turns are drawn for the first time, the message box grows.
+    const sizes = new ResizeObserver(() => follow())
+    sizes.observe(scroller.current!)
+    sizes.observe(column.current!)
+    return () => sizes.disconnect()
+  }, [])
+  const goTo = useEffectEvent((turn: number) => toTurn(turn))
+  useLayoutEffect(() => {
+    if (!lit) return
+    goTo(lit.turn)
+    const timer = setTimeout(setLit, FOUND_LIGHT_MS, null)
+    return () => clearTimeout(timer)
+  }, [lit])
+
+  const scrollTo = (top: number) => {
+    scroller.current!.scrollTop = top
+    note()
+  }
+  const toTurn = (turn: number) => {
+    const row = scroller.current!.querySelector(`[data-turn="${turn}"]`)
+    if (!row) return
+    isPinned.current = false
+    row.scrollIntoView({ block: 'start' })
+    note()
+  }
+  return {
+    scroller,
+    column,
+    isAtEnd,
+    litTurn: lit?.turn ?? null,
+    note: () => note(),
+    toTurn,
+    reveal: (turn: number) => setLit({ turn }),
+    /** Before more turns are asked for. */
+    holdForEarlier: () => {
+      const { scrollHeight, scrollTop } = scroller.current!
+      isPinned.current = false
+      anchor.current = { toEnd: scrollHeight - scrollTop, firstTurn: firstTurn ?? 0 }
+    },
+    toEnd: () => {
+      isPinned.current = true
+      scrollTo(scroller.current!.scrollHeight)
+    },
+    toTop: () => scrollTo(0),
+    byPage: (direction: 1 | -1) => {
+      const area = scroller.current!
+      const line = Number.parseFloat(getComputedStyle(area).lineHeight) || LINE_HEIGHT_PX
+      scrollTo(area.scrollTop + direction * Math.max(1, area.clientHeight - line))
+    },
+    pin: () => {
+      isPinned.current = true
+    },
+  }
+}
+
+/** Tells whether the person has their hands on the text: they select, or have just opened something. */
+function useHands(scroller: RefObject<HTMLElement | null>): () => boolean {
+  const isPressed = useRef(false)
+  useEffect(() => {
+    const area = scroller.current!
+    const press = () => {
+      isPressed.current = true
+    }
+    const letGo = () => {
+      // What the press opened has its size after the next frame.
+      requestAnimationFrame(() =>
+        requestAnimationFrame(() => {
+          isPressed.current = false
+        }),
+      )
+    }
+    area.addEventListener('pointerdown', press)
+    area.addEventListener('keydown', press)
+    window.addEventListener('pointerup', letGo)
+    window.addEventListener('pointercancel', letGo)
+    window.addEventListener('keyup', letGo)
+    return () => {
+      area.removeEventListener('pointerdown', press)
+      area.removeEventListener('keydown', press)
+      window.removeEventListener('pointerup', letGo)
+      window.removeEventListener('pointercancel', letGo)
+      window.removeEventListener('keyup', letGo)
+    }
+  }, [scroller])
+  return () => {
+    const selection = getSelection()
+    const isSelecting =
+      selection !== null && !selection.isCollapsed && scroller.current!.contains(selection.anchorNode)
+    return isPressed.current || isSelecting
+  }
+}
+
+function upperTurn(area: HTMLElement): Pick<ScrollPlace, 'turn' | 'offset'> {
+  const { top } = area.getBoundingClientRect()
+  const rows = area.querySelectorAll<HTMLElement>('[data-turn]')
+  // They stand below each other: look where half of them lie above.
+  let [from, to] = [0, rows.length]
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (rows[middle]!.getBoundingClientRect().bottom <= top) from = middle + 1
+    else to = middle
+  }
+  const row = rows[from]
+  return row
+    ? { turn: row.dataset['turn']!, offset: top - row.getBoundingClientRect().top }
+    : { turn: null, offset: 0 }
+}
+
+function restore(area: HTMLElement, { turn, offset }: ScrollPlace): void {
+  const row = turn === null ? null : area.querySelector(`[data-turn="${turn}"]`)
+  if (!row) return
+  // The turns around it get their true heights when they come into sight.
+  row.scrollIntoView({ block: 'start' })
+  area.scrollTop += offset
+}

@@ -1,0 +1,91 @@
+import { Brain, CircleAlert } from 'lucide-react'
+import { memo, type ReactElement, useState } from 'react'
+import type { TurnPart } from '../../../../shared/conversation/turns'
+import { workFailed } from '../../../../shared/conversation/work'
+import { Spinner } from '../../ui/measures'
+import { inOrder } from '../markdown/in-order'
+import { Markdown } from '../markdown/markdown'
+import { Elapsed } from './elapsed'
+import { Arrow, Fold } from './fold'
+import { TaskResultCard } from './task-results'
+import { TodoRow, ToolRow } from './tool-row'
+import styles from './work.module.css'
+import { formatWorkDuration, workSummary } from './work-words'
+
+interface WorkBlockProps {
+  parts: readonly TurnPart[]
+  /** The agent is working on it now. */
+  live: boolean
+  /** A question of the agent is on screen. */
+  waiting?: boolean
+  /** Counts until the person decides. */
+  startsOpen: boolean
+  /** Those of the whole turn. */
+  startTs: string | null
+  endTs?: string
+}
+
+/** What an agent did between a message and its answer. */
+export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, endTs }: WorkBlockProps) {
+  const [chosen, setChosen] = useState<boolean | null>(null)
+  const isOpen = chosen ?? startsOpen
+  const isAtWork = live && !waiting
+  const duration = formatWorkDuration(startTs, endTs)
+  const summary = workSummary(parts)
+  const failed = workFailed(parts)
+  return (
+    <div className={styles.work}>
+      <button type="button" className={styles.head} aria-expanded={isOpen} onClick={() => setChosen(!isOpen)}>
+        <Arrow isOpen={isOpen} />
+        {isAtWork && <Spinner label="Working" />}
+        <span>
+          {waiting && 'Waiting for your answer'}
+          {isAtWork && 'Working…'}
+          {isAtWork && <Elapsed since={startTs} />}
+          {!live && !waiting && (duration ? `Worked for ${duration}` : 'Worked')}
+        </span>
+        {summary && <span className={`truncate ${styles.count}`}>· {summary}</span>}
+        {failed > 0 && (
+          <span className={styles.failed}>
+            <CircleAlert size={14} />
+            {failed} failed
+          </span>
+        )}
+      </button>
+      {isOpen && (
+        <div className={styles.body}>
+          {inOrder(parts, part => (
+            <WorkPart part={part} />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+const WorkPart = memo(function WorkPart({ part }: { part: TurnPart }): ReactElement | null {
+  switch (part.kind) {
+    case 'tool':
+      return part.name === 'TodoWrite' || part.name === 'update_plan' ? (
+        <TodoRow tool={part} />
+      ) : (
+        <ToolRow tool={part} />
+      )
+    case 'thinking':
+      return <ThinkingRow text={part.text} />
+    case 'text':
+      return <Markdown className={`chat-md-commentary ${styles.commentary}`} text={part.text} />
+    case 'task_result':
+      return <TaskResultCard tasks={part.tasks} />
+    case 'notice':
+      return <p className={styles.notice}>{part.text}</p>
+    default:
+      return null
+  }
+})
+
+const ThinkingRow = ({ text }: { text: string }) => (
+  <Fold icon={<Brain size={14} />} head={<span>Thinking</span>}>
+    {() => <div className={`${styles.detail} ${styles.thinking}`}>{text}</div>}
+  </Fold>
+)

@@ -1,0 +1,87 @@
+import { MessageSquare, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { ChatPreferences } from '../../../shared/conversation/preferences'
+import { forgetReturnedPrompt } from '../chat/hand-off/use-stopping'
+import { ChatView } from '../chat/view/chat-view'
+import { isShownByApi } from '../model/session-view/input-focus'
+import { setSessionPeek, useSessionPeek } from '../model/session-view/session-peeks'
+import { showSessionTerminal } from '../model/session-view/show-session-terminal'
+import { setSessionViewMode, useSessionViewMode } from '../model/session-view/view-modes'
+import { useShortcutKeys } from '../shortcuts/active-shortcuts'
+import { Button, IconButton } from '../ui/button'
+import { desktopTransport } from './desktop-transport'
+import styles from './session-chat-slot.module.css'
+
+interface SessionChatSlotProps {
+  sessionId: string
+  /** The session is on screen. */
+  visible: boolean
+  /** An agent runs in it. */
+  enabled: boolean
+  fontSize: number
+  preferences?: ChatPreferences
+  onSessionLink(uri: string): void
+  onRenameSession(sessionId: string, name: string): Promise<boolean>
+  isThread?: boolean
+}
+
+/** An agent's session as a chat, over its terminal. */
+export function SessionChatSlot({ sessionId, visible, enabled, ...props }: SessionChatSlotProps) {
+  const mode = useSessionViewMode(sessionId)
+  const command = useSessionPeek(sessionId)
+  useEffect(() => () => forgetReturnedPrompt(sessionId), [sessionId])
+  if (!visible || !enabled) return null
+  if (mode === 'chat') return <Chat sessionId={sessionId} {...props} />
+  return command !== null && <OpenedFor sessionId={sessionId} command={command} />
+}
+
+function Chat({ sessionId, ...props }: Omit<SessionChatSlotProps, 'visible' | 'enabled'>) {
+  const keysOf = useShortcutKeys()
+  const [takesKeyboard] = useState(() => !isShownByApi(sessionId))
+  const openThreadTerminal = (childId: string, command?: string) => {
+    showSessionTerminal(childId, command)
+    props.onSessionLink(`orvane://session/${childId}`)
+  }
+  return (
+    <div className={styles.chat}>
+      <ChatView
+        {...props}
+        sessionId={sessionId}
+        transport={desktopTransport}
+        takesKeyboard={takesKeyboard}
+        keys={{
+          find: keysOf('findInChat'),
+          onlyMine: keysOf('chatOnlyMine'),
+          hideAgents: keysOf('chatHideAgents'),
+          dictation: keysOf('toggleDictation'),
+        }}
+        onOpenTerminal={command => showSessionTerminal(sessionId, command)}
+        onOpenSessionTerminal={openThreadTerminal}
+      />
+    </div>
+  )
+}
+
+/** The person was in the chat; a command brought them to the terminal. */
+const OpenedFor = ({ sessionId, command }: { sessionId: string; command: string }) => (
+  <div className={styles.opened} role="status">
+    <span className="truncate">
+      Opened for <code>{command}</code>
+    </span>
+    <Button
+      size="small"
+      icon={<MessageSquare size={14} />}
+      onClick={() => setSessionViewMode(sessionId, 'chat')}
+    >
+      Back to Chat
+    </Button>
+    <IconButton
+      size="small"
+      title="Keep the terminal"
+      aria-label="Keep Terminal"
+      onClick={() => setSessionPeek(sessionId, null)}
+    >
+      <X size={14} />
+    </IconButton>
+  </div>
+)

@@ -1,0 +1,32 @@
+import { type ConversationTurn, INTERRUPTED_TEXT } from './turns'
+
+/** What the person wrote in a turn, without the marks of interruptions. */
+export function userTurnWords({ role, parts }: ConversationTurn): string {
+  if (role !== 'user') return ''
+  return parts
+    .flatMap(part => (part.kind === 'text' && !INTERRUPTED_TEXT.test(part.text) ? part.text : []))
+    .join('\n\n')
+}
+
+/** Whether somebody says something in a turn, in contrast to notices and marks. */
+export const isPersonTurn = (turn: ConversationTurn) => userTurnWords(turn).trim() !== ''
+
+/** Whether a turn says only that the one before it was stopped. */
+export const onlyInterruptMarker = ({ role, parts }: ConversationTurn) =>
+  role === 'user' &&
+  parts.length > 0 &&
+  parts.every(part => part.kind === 'text' && INTERRUPTED_TEXT.test(part.text))
+
+/** A command for the agent's program, or a line for its shell. */
+export const isCommandText = (text: string) => /^\s*[/!]/.test(text)
+
+/** The places of the turns that answer what came from another session. */
+export function apiReplyTurns(turns: readonly ConversationTurn[]): Set<number> {
+  const replies = new Set<number>()
+  let isInReply = false
+  for (const [index, turn] of turns.entries()) {
+    if (isPersonTurn(turn)) isInReply = turn.via !== undefined
+    else if (isInReply) replies.add(index)
+  }
+  return replies
+}
