@@ -61,7 +61,7 @@ import type {
   AppSettings,
   ControlApiSettings,
   HookIntegrationSettings,
-  LoopDetectionSettings,
+  LoopDetectionConfig,
   UsageAlertSettings,
 } from '../shared/records/settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from '../shared/records/workspaces'
@@ -232,8 +232,8 @@ export const CONTRACT = {
   openLoopTerminal: request<[loopProjectId: string], Result<LoopSession | null>>(),
   restartLoop: request<[loopSessionId: string], Result<LoopSession | null>>(),
   removeLoopProject: request<[loopProjectId: string], Result<LoopState>>(),
-  getLoopConfig: request<[], Result<LoopDetectionSettings>>(),
-  setLoopConfig: request<[config: LoopDetectionSettings], Result<LoopDetectionSettings>>(),
+  getLoopConfig: request<[], Result<LoopDetectionConfig>>(),
+  setLoopConfig: request<[config: LoopDetectionConfig], Result<LoopDetectionConfig>>(),
   onLoopUpdate: subscription<[], [update: { state: LoopState }]>(),
   listCrons: request<[], Result<AutocronState>>(),
   createCron: request<[input: AutocronInput], Result<AutocronJobView>>(),

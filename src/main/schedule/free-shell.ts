@@ -3,8 +3,8 @@ import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 
 const INTERRUPT = '\x03'
-/** Agents want to be interrupted twice within a second or so. */
-const INTERRUPT_GAP_MS = 600
+/** With the silence after it: agents want to be interrupted twice within a second or so. */
+const INTERRUPT_GAP_MS = 150
 const INTERRUPTING_MS = 10_000
 const SHELL_START_MS = 15_000
 /** A shell that has printed nothing for so long stands at its prompt. */
@@ -41,6 +41,8 @@ export async function freeShell(deps: ShellDependencies, terminalId: string, fol
   const deadline = Date.now() + INTERRUPTING_MS
   while (isRunning() && Date.now() < deadline) {
     terminals.writeToTerminal(terminalId, INTERRUPT)
+    // A shell drops what is typed while it still deals with that.
+    await sleep(QUIET_MS)
     if (await holdsWithin(INTERRUPT_GAP_MS, isFree)) return
   }
   throw new Error(

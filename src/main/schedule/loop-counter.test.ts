@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import type { LoopDetectionSettings } from '../../shared/records/settings'
+import type { LoopDetectionConfig } from '../../shared/records/settings'
 import type { LoopStatus } from '../../shared/schedule/loops'
 import { LoopCounter } from './loop-counter'
 
-const DETECTION: LoopDetectionSettings = { countMode: 'settle', debounceMs: 3000 }
+const DETECTION: LoopDetectionConfig = { countMode: 'settle', debounceMs: 3000 }
 
-function counter(config: Partial<LoopDetectionSettings> = {}) {
+function counter(config: Partial<LoopDetectionConfig> = {}) {
   const rounds: string[] = []
   const counter = new LoopCounter({ ...DETECTION, ...config }, ({ index, at }) =>
     rounds.push(`${index}@${at}`),
@@ -13,7 +13,7 @@ function counter(config: Partial<LoopDetectionSettings> = {}) {
   return { counter, rounds }
 }
 
-test.each<[string, Partial<LoopDetectionSettings>, string, string[]]>([
+test.each<[string, Partial<LoopDetectionConfig>, string, string[]]>([
   ['the end of work', {}, '0 running, 10 ready, 11 running, 20000 ready', ['1@20000']],
   [
     'no sooner than after a while',

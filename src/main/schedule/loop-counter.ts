@@ -1,5 +1,5 @@
 import { RE2JS } from 're2js'
-import type { LoopDetectionSettings } from '../../shared/records/settings'
+import type { LoopDetectionConfig } from '../../shared/records/settings'
 import type { LoopStatus } from '../../shared/schedule/loops'
 
 /** Of a longer line, only the end is looked at. */
@@ -28,13 +28,13 @@ export class LoopCounter {
   private pattern: RE2JS | null
 
   constructor(
-    private config: LoopDetectionSettings,
+    private config: LoopDetectionConfig,
     private readonly onIteration: (iteration: LoopIteration) => void,
   ) {
     this.pattern = compile(config.customPattern)
   }
 
-  updateConfig(config: LoopDetectionSettings): void {
+  updateConfig(config: LoopDetectionConfig): void {
     this.config = config
     this.pattern = compile(config.customPattern)
   }

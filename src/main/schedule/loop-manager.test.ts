@@ -53,7 +53,15 @@ function startLoops(store: RecordStore) {
   }
   const stored = (id: string) => loops.getState().sessions.find(session => session.id === id)
   const text = (terminalId: string) => mirror.logicalTail(terminalId, 200).join('\n')
-  return { host, mirror, loops, push, open, stored, text }
+  /** Runs a program there that decides itself what comes of an interruption. */
+  const occupy = async (terminalId: string, interrupted: string) => {
+    const file = join(mkdtempSync(join(home, 'program-')), 'program.mjs')
+    const script = `let at = 0; process.on('SIGINT', () => { ${interrupted} }); setInterval(() => {}, 1000)`
+    writeFileSync(file, `${script}; console.log('begun')`)
+    host.writeInput(terminalId, `node ${file}\r`)
+    await eventually(() => expect(text(terminalId)).toContain('begun'))
+  }
+  return { host, mirror, loops, push, open, stored, text, occupy }
 }
 
 test('a loop restarts in its conversation, wherever it was left', { timeout: 90_000 }, async () => {
@@ -87,9 +95,24 @@ test('a loop restarts in its conversation, wherever it was left', { timeout: 90_
   const resume = `claude --resume ${cliSessionId}`
   await isReady(resume)
 
-  host.writeInput(terminalId, '\x03')
-  await eventually(() => expect(run.text(terminalId)).toMatch(/\$ *$/))
-  host.clearTerminal(terminalId)
+  const leaveAgent = async () => {
+    host.writeInput(terminalId, '\x03')
+    await eventually(() => expect(run.text(terminalId)).toMatch(/\$ *$/))
+    host.clearTerminal(terminalId)
+  }
+  await leaveAgent()
+  // Ends when it is interrupted twice in a row.
+  await run.occupy(terminalId, 'if (Date.now() - at < 800) process.exit(); at = Date.now()')
+  await loops.restart(id)
+  await isReady(resume)
+
+  await leaveAgent()
+  host.writeInput(terminalId, 'echo half a command')
+  await eventually(() => expect(run.text(terminalId)).toMatch(/half a command$/))
+  await loops.restart(id)
+  await isReady(resume)
+
+  await leaveAgent()
   host.writeInput(terminalId, 'exit\r')
   await eventually(() => expect(mirror.hasExited(terminalId)).toBe(true))
   await loops.restart(id)
@@ -104,13 +127,11 @@ test('a loop restarts in its conversation, wherever it was left', { timeout: 90_
 })
 
 test('nothing is typed into a program that won’t leave, and the loop stays as it was', async () => {
-  const { host, loops, open, stored, text } = startLoops(newStore())
+  const { host, loops, open, stored, text, occupy } = startLoops(newStore())
   const { id, terminalId } = open('a')
   const { attachToken } = await host.attachView(terminalId, home, 80, 30, 'bash')
   host.releaseHold(terminalId, attachToken)
-  const program = `process.on('SIGINT', () => console.log('interrupted')); setInterval(() => {}, 1000)`
-  host.writeInput(terminalId, `node -e "${program}; console.log('be' + 'gun')"\r`)
-  await eventually(() => expect(text(terminalId)).toContain('begun'))
+  await occupy(terminalId, `console.log('interrupted')`)
   loops.noteCliSession({ terminalId, cliSessionId: 'x', cliToolName: 'claude', baseCommand: 'claude' })
   const { status: _, statusSince: __, ...before } = stored(id)!
   await expect(loops.restart(id)).rejects.toThrow('did not end when it was interrupted')

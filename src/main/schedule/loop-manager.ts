@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { CommandRewrite, DetectedCliSession } from '../../shared/agent-links'
 import { CONVERSATION_ID } from '../../shared/conversation-ids'
 import { findWorkspace } from '../../shared/records/lists'
-import { DEFAULT_LOOP_DETECTION, type LoopDetectionSettings } from '../../shared/records/settings'
+import { DEFAULT_LOOP_DETECTION, type LoopDetectionConfig } from '../../shared/records/settings'
 import type { LoopProject, LoopSession, LoopState, LoopStatus } from '../../shared/schedule/loops'
 import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
 import type { TerminalManager } from '../terminal/terminal-manager'
@@ -40,7 +40,7 @@ export class LoopManager {
   private readonly terminals = new Map<string, LoopTerminal>()
   private readonly counter: LoopCounter
   private readonly restarting = new Map<string, Promise<LoopSession | null>>()
-  private config: LoopDetectionSettings
+  private config: LoopDetectionConfig
 
   constructor(private readonly deps: LoopManagerDependencies) {
     this.config = this.getConfig()
@@ -162,11 +162,11 @@ export class LoopManager {
     return { command, link: { cliSessionId: link.cliSessionId, cliToolName: link.cliToolName } }
   }
 
-  getConfig(): LoopDetectionSettings {
+  getConfig(): LoopDetectionConfig {
     return storedSettings(this.deps.store).loopDetection ?? DEFAULT_LOOP_DETECTION
   }
 
-  setConfig(config: LoopDetectionSettings): LoopDetectionSettings {
+  setConfig(config: LoopDetectionConfig): LoopDetectionConfig {
     const { store } = this.deps
     store.set('settings', { ...storedSettings(store), loopDetection: config })
     this.config = config

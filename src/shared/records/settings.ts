@@ -48,7 +48,7 @@ export interface AppSettings {
 
   controlApi?: Partial<ControlApiSettings>
   phone?: Partial<PhoneSettings>
-  loopDetection?: LoopDetectionSettings
+  loopDetection?: LoopDetectionConfig
   chat?: Record<string, unknown>
   keyboard?: KeyboardSettings
   notifications?: { enabled?: boolean }
@@ -103,7 +103,7 @@ export interface UsageAlertSettings {
   codexThresholdPercent: number
 }
 
-export interface LoopDetectionSettings {
+export interface LoopDetectionConfig {
   /** A round is counted when its work ends, or when it begins. */
   countMode: 'settle' | 'start'
   /** What happens sooner after a round belongs to it. */
@@ -126,7 +126,7 @@ export interface PhoneSettings {
   port: number
 }
 
-export const DEFAULT_LOOP_DETECTION: LoopDetectionSettings = {
+export const DEFAULT_LOOP_DETECTION: LoopDetectionConfig = {
   countMode: 'settle',
   debounceMs: 3000,
   stoppedIdleMs: 120_000,
