@@ -18,7 +18,6 @@ export const HEADER_BUTTONS = [
 export type HeaderButtonId = (typeof HEADER_BUTTONS)[number]['id']
 
 const COMING: readonly HeaderButtonId[] = [
-  'checklists',
   'related',
   'searchFiles',
   'sourceControl',
