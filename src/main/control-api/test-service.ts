@@ -122,7 +122,6 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     inputs,
     relations,
     sessionFolders,
-    activities,
     window,
     service,
     agentCommand,

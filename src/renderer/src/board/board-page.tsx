@@ -1,5 +1,5 @@
 import { Columns3 } from 'lucide-react'
-import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react'
 import { EMPTY_BOARD_FILTER, isFilterActive } from '../../../shared/organisation/board'
 import {
   type BoardDisplay,
@@ -10,9 +10,9 @@ import {
   parseBoardGroup,
 } from '../../../shared/organisation/board-display'
 import { BOARD_TAB_ID } from '../../../shared/organisation/page-tab-ids'
-import { setPagePeek } from '../model/tabs/page-tabs'
 import { requestPageSessionMenu } from '../page-sessions/page-session-menu'
 import { SessionPeekPanel } from '../page-sessions/session-peek-panel'
+import { usePeekedSession } from '../page-sessions/use-peeked-session'
 import { menuPointOf } from '../ui/layers/menu-point'
 import { readStorage, writeStorage } from '../ui/local-storage'
 import { Page, type PageProps } from '../ui/page/page'
@@ -34,7 +34,7 @@ export function BoardPage(props: PageProps) {
   const { group, display, ...view } = useBoardView()
   const { isReady, entries, cards, peeks, counts, agentCounts, lanes, columns } = useBoard(active, filter)
   const body = useRef<HTMLDivElement>(null)
-  const [peekedId, setPeekedId] = usePeek(active, id => entries.has(id))
+  const [peekedId, setPeekedId] = usePeekedSession(BOARD_TAB_ID, active, id => entries.has(id))
 
   const show = useCallback<ShowSession>(
     (id, go) => {
@@ -104,17 +104,6 @@ export function BoardPage(props: PageProps) {
       </div>
     </Page>
   )
-}
-
-/** The session shown beside the board, for as long as the board is in front and has it. */
-function usePeek(active: boolean, has: (sessionId: string) => boolean) {
-  const [peekedId, setPeekedId] = useState<string | null>(null)
-  if (peekedId !== null && (!active || !has(peekedId))) setPeekedId(null)
-  useEffect(() => {
-    setPagePeek(BOARD_TAB_ID, peekedId)
-    return () => setPagePeek(BOARD_TAB_ID, null)
-  }, [peekedId])
-  return [peekedId, setPeekedId] as const
 }
 
 const GROUP_KEY = 'board-group'

@@ -18,7 +18,7 @@ export const HEADER_BUTTONS = [
 export type HeaderButtonId = (typeof HEADER_BUTTONS)[number]['id']
 
 const COMING: readonly HeaderButtonId[] = [
-  'related',
+  'checklists',
   'searchFiles',
   'sourceControl',
   'reviewDiff',

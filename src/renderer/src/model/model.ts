@@ -6,6 +6,14 @@ import type { SessionStatuses } from './session-status'
 import type { SplitLayout } from './split/split-rules'
 import type { PageTabRecord } from './tabs/page-tabs'
 
+/** What the map shows: every session, or those around one. */
+export interface MapScope {
+  /** The session in the middle; null for all sessions. */
+  around: string | null
+  /** How the sessions around one are shown. */
+  view: 'list' | 'map'
+}
+
 /**
  * The window's copy of what the main process stores, and what this window shows of it. Components read it
  * through `useWindow`; only the functions in this folder's neighbours change it.
@@ -32,6 +40,8 @@ export interface WindowModel {
   activePageId: string | null
   /** The session that each page shows beside itself. */
   pagePeeks: Readonly<Record<string, string | undefined>>
+  /** It outlives the map's tab. */
+  mapScope: MapScope
   /** The sessions that the grid window shows. The main one covers them and leaves their size to it. */
   gridViewSessionIds: readonly string[]
   /** What the agent in each session is doing. */
@@ -72,6 +82,7 @@ export const useWindow = create<WindowModel>(() => ({
   pageTabs: [],
   activePageId: null,
   pagePeeks: {},
+  mapScope: { around: null, view: 'list' },
   gridViewSessionIds: [],
   sessionStatuses: {},
   pendingFocusSessionId: null,

@@ -45,6 +45,16 @@ export interface Choice<Value extends string> {
   disabled?: boolean
 }
 
+interface SegmentGroupProps extends Omit<ComponentProps<'fieldset'>, 'aria-label'> {
+  label: string
+  size?: 'small' | 'medium'
+}
+
+/** Buttons in a row that belong together; the pressed one says what is shown. */
+export const SegmentGroup = ({ label, size = 'medium', className, ...props }: SegmentGroupProps) => (
+  <fieldset className={classes(styles.segments, styles[size], className)} aria-label={label} {...props} />
+)
+
 interface SegmentsProps<Value extends string> {
   label: string
   choices: readonly Choice<Value>[]
@@ -55,9 +65,9 @@ interface SegmentsProps<Value extends string> {
 
 /** Two to four ways to see the same thing. */
 export function Segments<Value extends string>(props: SegmentsProps<Value>) {
-  const { label, choices, value, size = 'medium', onChange } = props
+  const { label, choices, value, size, onChange } = props
   return (
-    <fieldset className={classes(styles.segments, styles[size])} aria-label={label}>
+    <SegmentGroup label={label} size={size}>
       {choices.map(choice => (
         <button
           key={choice.value}
@@ -72,6 +82,6 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
           <span>{choice.label}</span>
         </button>
       ))}
-    </fieldset>
+    </SegmentGroup>
   )
 }

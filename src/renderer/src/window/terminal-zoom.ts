@@ -1,11 +1,13 @@
+import { zoomFocusedMap } from '../map/zoom'
 import { changeModel } from '../model/model'
 
 const DEFAULT_FONT_SIZE = 14
 const MIN_FONT_SIZE = 8
 const MAX_FONT_SIZE = 32
 
-/** The size belongs to this window and is not stored. */
+/** Zooms the map that has the keyboard, else the terminals. The size belongs to this window and is not stored. */
 export function handleTerminalZoom(key: string): void {
+  if (zoomFocusedMap(key)) return
   changeModel(({ terminalFontSize }) => ({ terminalFontSize: zoomedFontSize(terminalFontSize, key) }))
 }
 

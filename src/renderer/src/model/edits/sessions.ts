@@ -5,8 +5,12 @@ import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { changeModel, readModel } from '../model'
 import { viewedSessionId } from '../on-screen'
 import { focusSessionInput } from '../session-view/input-focus'
+import { keepPageDuring } from '../tabs/page-tabs'
 
-/** Adds a session and shows it. Null when the main process refuses; telling the person is the caller's part. */
+/**
+ * Adds a session and shows it, behind the page in front if that is to stay. Null when the main process refuses; telling
+ * the person is the caller's part.
+ */
 export async function handleAddSession(
   workspaceId: string,
   type = 'regular',
@@ -15,6 +19,7 @@ export async function handleAddSession(
   sessionName?: string,
   templateId?: string,
   remote?: unknown,
+  keepPage = false,
 ): Promise<TerminalSession | null> {
   const answer = await window.api.addSession(
     workspaceId,
@@ -27,13 +32,16 @@ export async function handleAddSession(
   )
   if (!answer?.success) return null
   const session = answer.data
-  changeModel(({ workspaces }) => ({
-    workspaces: withNewSession(workspaces, workspaceId, session),
-    activeWorkspaceId: workspaceId,
-    activeSessionId: session.id,
-  }))
+  const show = () =>
+    changeModel(({ workspaces }) => ({
+      workspaces: withNewSession(workspaces, workspaceId, session),
+      activeWorkspaceId: workspaceId,
+      activeSessionId: session.id,
+    }))
+  if (keepPage) keepPageDuring(show)
+  else show()
   // A terminal that is shown from its beginning doesn't ask for the keyboard. Panes keep it out of sight, and theirs.
-  if (viewedSessionId(readModel()) === session.id) focusSessionInput(session.id)
+  if (!keepPage && viewedSessionId(readModel()) === session.id) focusSessionInput(session.id)
   return session
 }
 

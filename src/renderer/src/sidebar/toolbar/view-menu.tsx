@@ -1,8 +1,8 @@
 import { ArrowUpRight, ChevronDown } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
-import { BOARD_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import { BOARD_TAB_ID, MAP_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { useWindow } from '../../model/model'
-import { openPageTab } from '../../model/tabs/page-tabs'
+import { openAppPage } from '../../model/tabs/map-tab'
 import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../../shortcuts/bindings'
 import { Button } from '../../ui/button'
@@ -39,6 +39,7 @@ const VIEWS: readonly ViewChoice[] = [
 /** What opens in a tab beside the sidebar. */
 const PAGES: readonly { id: string; label: string; action: ShortcutAction }[] = [
   { id: BOARD_TAB_ID, label: 'Board', action: 'openBoard' },
+  { id: MAP_TAB_ID, label: 'Map', action: 'openMap' },
 ]
 
 /** Says how the sidebar shows the sessions, and changes it. */
@@ -94,7 +95,7 @@ export function SidebarViewMenu({ dimmed = false }: { dimmed?: boolean }) {
                   <ArrowUpRight size={14} />
                 </span>
               }
-              onChoose={() => openPageTab(page.id, page.label)}
+              onChoose={() => openAppPage(page.id, page.label)}
             >
               <PreviewMark>{page.label}</PreviewMark>
             </MenuItem>

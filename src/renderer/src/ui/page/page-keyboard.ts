@@ -13,6 +13,10 @@ export const ESCAPE_LAYERS = [
   '[data-window-overlay]',
 ].join(', ')
 
+/** Whether something lies open beside or over the page. */
+export const otherLayerOpen = (page: Element | null) =>
+  [...document.querySelectorAll(ESCAPE_LAYERS)].some(layer => !layer.contains(page) && !page?.contains(layer))
+
 /** What uses Escape itself. */
 const OWN_ESCAPE = '.xterm, .chat-view'
 

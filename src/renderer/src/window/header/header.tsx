@@ -1,11 +1,11 @@
 import { Monitor, PanelLeftOpen } from 'lucide-react'
 import { MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
-import { HeaderChecklists } from '../../checklists/header-checklists'
 import { InboxButton } from '../../inbox/inbox-button'
 import { sortedWorkspaces } from '../../model/display-order'
 import { type HeaderButtonId, headerButtonShown } from '../../model/header-buttons'
 import { changeModel, useWindow } from '../../model/model'
+import { viewedSessionId } from '../../model/on-screen'
 import { togglePageTab } from '../../model/tabs/page-tabs'
 import { SettingsButton } from '../../settings/settings-button'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
@@ -18,6 +18,7 @@ import { AiMark } from './ai-mark'
 import { buildSessionBreadcrumb } from './breadcrumb'
 import styles from './header.module.css'
 import { ParentSessionButton } from './parent-session-button'
+import { RelatedSessionsButton } from './related-sessions-button'
 import { SessionBreadcrumb } from './session-breadcrumb'
 import { SessionHistoryButtons } from './session-history-buttons'
 import { ViewToggle } from './view-toggle'
@@ -27,6 +28,7 @@ export function Header() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)
   const isSplit = useWindow(model => model.splitLayout !== null)
   const sessionId = useWindow(model => model.activeSessionId)
+  const viewedId = useWindow(viewedSessionId)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: as on any title bar, a press leaves the keyboard alone
     <header className={styles.header} data-compact={isSplit} onMouseDown={event => event.preventDefault()}>
@@ -41,8 +43,12 @@ export function Header() {
             <ViewToggle sessionId={sessionId} labels />
           </Shown>
         )}
-        <Checklists isCompact={isSplit} />
         <Slot name="headerActions" />
+        {viewedId !== null && (
+          <Shown id="related">
+            <RelatedSessionsButton isCompact={isSplit} />
+          </Shown>
+        )}
         {!isSplit && sessionId !== null && (
           <Shown id="parentSession">
             <ParentSessionButton sessionId={sessionId} />
@@ -57,11 +63,6 @@ export function Header() {
       </div>
     </header>
   )
-}
-
-function Checklists({ isCompact }: { isCompact: boolean }) {
-  const isShown = useWindow(model => headerButtonShown(model.settings, 'checklists'))
-  return <HeaderChecklists hidden={!isShown} compact={isCompact} onShowSession={id => showSessions([id])} />
 }
 
 /** What the person didn't hide. */

@@ -1,11 +1,10 @@
-import { BOARD_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import { BOARD_TAB_ID, MAP_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { withoutThreadSessions } from '../../../../shared/organisation/relations'
 import { sidebarWorkspaceOrder } from '../../../../shared/organisation/sidebar-order'
 import { findSession, findWorkspace } from '../../../../shared/records/lists'
 import type { ShortcutBinding } from '../../../../shared/records/settings'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { type ChatCommand, sendChatCommand } from '../../chat/chat-commands'
-import { toggleChecklists } from '../../checklists/panel-open'
 import { MEMO_ACTIONS, type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleAddSession, handleClearSession } from '../../model/edits/sessions'
@@ -15,7 +14,8 @@ import { onScreenSessionIds, viewedSessionId } from '../../model/on-screen'
 import { handleSelect } from '../../model/select-session'
 import { focusSessionNow, returnFocusToSession, showsChat } from '../../model/session-view/input-focus'
 import { isDocPaneId } from '../../model/split/split-rules'
-import { closePageTab, openPageTab } from '../../model/tabs/page-tabs'
+import { openAppPage, toggleMapAround } from '../../model/tabs/map-tab'
+import { closePageTab } from '../../model/tabs/page-tabs'
 import { handleStepTab, handleTabShortcut, type TabAction } from '../../model/tabs/tab-actions'
 import { toggleChatView } from '../../session-chat/switch-session-view'
 import { toggleSettings } from '../../settings/open-settings'
@@ -54,10 +54,6 @@ function isTaken(event: KeyboardEvent): boolean {
 
   if (matches('toggleSettings')) {
     if (!event.repeat) toggleSettings()
-    return true
-  }
-  if (matches('toggleChecklists')) {
-    if (!event.repeat && !dialogInFront()) toggleChecklists()
     return true
   }
   if (matches('toggleMemo')) {
@@ -156,7 +152,6 @@ const askChat = (sessionId: string, command: ChatCommand) =>
 type OtherAction = Exclude<
   WorkingAction,
   | 'toggleSettings'
-  | 'toggleChecklists'
   | 'toggleMemo'
   | 'newSession'
   | 'closeSession'
@@ -170,7 +165,9 @@ const ACTIONS: Record<OtherAction, () => unknown> = {
   viewFolders: () => requestSidebarView('folders'),
   viewList: () => requestSidebarView('list'),
   viewTree: () => (readModel().settings.showSessionTree ?? true) && requestSidebarView('tree'),
-  openBoard: () => openPageTab(BOARD_TAB_ID, 'Board'),
+  openBoard: () => openAppPage(BOARD_TAB_ID, 'Board'),
+  openMap: () => openAppPage(MAP_TAB_ID, 'Map'),
+  toggleRelated: toggleMapAround,
   nextSession: () => (readModel().splitLayout ? goToPane(1) : goToSession(1)),
   prevSession: () => (readModel().splitLayout ? goToPane(-1) : goToSession(-1)),
   sessionHistoryBack: () => showFromHistory('back'),

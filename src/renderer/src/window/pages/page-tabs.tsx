@@ -1,7 +1,8 @@
 import { useEffect } from 'react'
 import { isAppPageTab } from '../../../../shared/organisation/page-tab-ids'
 import { useWindow } from '../../model/model'
-import { closePageTab, hidePageTab, openPageTab } from '../../model/tabs/page-tabs'
+import { openAppPage } from '../../model/tabs/map-tab'
+import { closePageTab, hidePageTab } from '../../model/tabs/page-tabs'
 import { showSessions } from '../show-sessions'
 import { APP_PAGES } from './pages'
 
@@ -15,7 +16,7 @@ export function OpenPages() {
   useEffect(() => {
     const open = (event: Event) => {
       const { id, title } = ((event as CustomEvent<unknown>).detail ?? {}) as Record<string, unknown>
-      if (typeof id === 'string' && isAppPageTab(id) && typeof title === 'string') openPageTab(id, title)
+      if (typeof id === 'string' && isAppPageTab(id) && typeof title === 'string') openAppPage(id, title)
     }
     window.addEventListener(OPEN_APP_PAGE_EVENT, open)
     return () => window.removeEventListener(OPEN_APP_PAGE_EVENT, open)

@@ -1,7 +1,13 @@
-import { Columns3, Monitor, Puzzle } from 'lucide-react'
+import { Columns3, Monitor, Puzzle, Waypoints } from 'lucide-react'
 import type { ComponentType } from 'react'
-import { BOARD_TAB_ID, isAppPageTab, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import {
+  BOARD_TAB_ID,
+  isAppPageTab,
+  MAP_TAB_ID,
+  MONITOR_TAB_ID,
+} from '../../../../shared/organisation/page-tab-ids'
 import { BoardPage } from '../../board/board-page'
+import { MapPage } from '../../map/map-page'
 import { SystemMonitorPage } from '../../system-monitor/system-monitor-page'
 import { isMac } from '../../ui/mac'
 import type { PageProps } from '../../ui/page/page'
@@ -21,6 +27,12 @@ export const APP_PAGES: Readonly<Record<string, AppPage | undefined>> = {
     description: 'every session as a card',
     icon: Columns3,
     Page: BoardPage,
+  },
+  [MAP_TAB_ID]: {
+    title: 'Map',
+    description: 'who opened whom',
+    icon: Waypoints,
+    Page: MapPage,
   },
   [MONITOR_TAB_ID]: {
     title: 'System Monitor',

@@ -1,0 +1,165 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { KeyInput, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+const NAMES = ['Release', 'Checkout', 'Prices', 'Refunds', 'Notes', 'Server'] as const
+type Name = (typeof NAMES)[number]
+const idOf = (name: Name) => `${NAMES.indexOf(name) + 1}0000000-0000-4000-8000-000000000000`
+
+let app: TestApplication
+let page: Page
+let home: string
+
+async function start(userData: string): Promise<void> {
+  app = await TestApplication.start({ userData, env: { HOME: home } })
+  page = await app.page()
+  await page.setViewport({ width: 1440, height: 900 })
+  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
+}
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const sessions = NAMES.map(name => ({ id: idOf(name), name, cwd: home, type: 'regular' }))
+  const opened = (from: Name, to: Name, at: number) => ({
+    from: idOf(from),
+    to: idOf(to),
+    kind: 'opened',
+    at,
+  })
+  const records = {
+    workspaces: [{ id: 'w', name: 'work', path: home, createdAt: 1, sessions }],
+    sessionRelations: [
+      opened('Release', 'Checkout', 1),
+      opened('Checkout', 'Prices', 2),
+      opened('Checkout', 'Refunds', 3),
+    ],
+    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
+  }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
+  await start(userData)
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+})
+
+const node = (name: Name) => `[data-map-node="${idOf(name)}"]`
+const row = (name: Name) => `[data-related-session="${idOf(name)}"]`
+const button = (name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`)
+
+async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
+  for (const modifier of modifiers) await page.keyboard.down(modifier)
+  await page.keyboard.press(key)
+  for (const modifier of modifiers) await page.keyboard.up(modifier)
+}
+
+const shows = (read: () => Promise<unknown>, expected: unknown) =>
+  app
+    .until(async () => (await read()) === expected, String(expected))
+    .catch(async error => {
+      throw new Error(`Instead: ${await read()}`, { cause: error })
+    })
+const middle = () => page.evaluate(() => document.querySelector('[data-center="true"]')?.textContent)
+const peeked = () => page.evaluate(() => document.querySelector('[data-session-peek]')?.ariaLabel)
+const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
+const isInFront = () => page.$eval('[data-map-page]', page => page.ariaHidden === 'false')
+const rows = () =>
+  page.$$eval('[data-related-session]', rows =>
+    rows.map(row => row.querySelector('.truncate')!.textContent).join(),
+  )
+const onScreen = () =>
+  page.$$eval('[data-session-id][data-visible="true"]', boxes => boxes.map(box => box.ariaLabel).join())
+
+test('a person follows who opened whom, looks into a session, and finds the way back', async () => {
+  await chord('5', 'Control')
+  // The second click calls off what the first one would do.
+  await page.locator(node('Checkout')).click({ count: 2 })
+  await shows(middle, 'Checkout')
+  await page.locator(node('Refunds')).click({ count: 2 })
+  await shows(middle, 'Refunds')
+  expect(await peeked()).toBeUndefined()
+  await page.keyboard.press('Backspace')
+  await shows(middle, 'Checkout')
+  await page.keyboard.press('Backspace')
+  await shows(middle, undefined)
+
+  await chord('f', 'Control')
+  await page.keyboard.type('re')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector(`${node('Refunds')}[data-find="current"]`)
+  await chord('=', 'Control')
+  await button('Zoom 110% — back to 100%').click()
+  // It empties the field first.
+  await page.focus('[aria-label="Find a session in the map"]')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector(`${node('Refunds')}[data-find="none"]`)
+
+  await page.locator(node('Prices')).click()
+  await shows(peeked, 'Session: Prices')
+  await page.keyboard.press('Escape')
+  await shows(peeked, undefined)
+  await shows(focused, 'Prices — Idle')
+  expect(await isInFront()).toBe(true)
+  await page.keyboard.press('Enter')
+  await shows(onScreen, 'Prices')
+  expect(await isInFront()).toBe(false)
+
+  await chord('5', 'Control')
+  await page.keyboard.down('Alt')
+  await page.locator(node('Server')).click()
+  await page.keyboard.up('Alt')
+  await shows(onScreen, 'Prices,Server')
+})
+
+test('the list around a session takes in others, starts new ones and opens some side by side', async () => {
+  await page.evaluate(id => {
+    const rows = [...document.querySelectorAll<HTMLElement>('[data-session-item] [data-row-button]')]
+    rows.find(row => row.textContent.includes(id))!.click()
+  }, 'Checkout')
+  await shows(onScreen, 'Checkout')
+  await chord('L', 'Control', 'Shift')
+  await shows(rows, 'Refunds,Prices,Release')
+
+  await page.locator('[aria-label="Add a session"]').click()
+  await page.keyboard.type('note')
+  await page.locator('[title="Add to related sessions"]').click()
+  await shows(rows, 'Notes,Refunds,Prices,Release')
+  await page.locator(row('Notes')).hover()
+  await button('Remove Notes from related sessions').click()
+  await shows(rows, 'Refunds,Prices,Release')
+
+  await page.locator('[data-map-page] [title="Start a session and list it here"]').click()
+  await page.locator('#new-session-name').click()
+  await page.keyboard.type('Fresh\n')
+  await shows(rows, 'Fresh,Refunds,Prices,Release')
+  expect(await isInFront()).toBe(true)
+  // The new session has come on screen behind the page, and is typed into as soon as that goes.
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() =>
+    document.activeElement?.closest('[data-session-id][data-visible="true"][aria-label="Fresh"]'),
+  )
+
+  await chord('L', 'Control', 'Shift')
+  await shows(rows, 'Release,Checkout,Refunds,Prices')
+  // It is here by way of Checkout only.
+  expect(
+    await page.$eval(`${row('Release')} [aria-label^="Remove"]`, remove => remove.matches(':disabled')),
+  ).toBe(true)
+  await page.click(`${row('Prices')} input`)
+  await page.click(`${row('Checkout')} input`)
+  await button('Open side by side').click()
+  await app.until(async () => (await onScreen()).split(',').length === 3, 'three sessions')
+
+  await chord('L', 'Control', 'Shift')
+  await page.locator('[title^="Sessions above this one"]').click()
+  const { userData } = app
+  await app.quit()
+  await start(userData)
+  await chord('5', 'Control')
+  await page.locator(node('Checkout')).click({ count: 2 })
+  await shows(() => page.$$eval('[data-map-node]', nodes => nodes.length), 2)
+})
