@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
@@ -95,4 +95,12 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
   )
   await press('Escape')
   await page.waitForSelector('.xterm-helper-textarea:focus')
+
+  await click('Session Memo')
+  await writing()
+  await page.keyboard.type(', and my last words')
+  await app.quit()
+  expect(readFileSync(join(app.userData, 'config.json'), 'utf8')).toContain(
+    'From an agent, and my last words',
+  )
 })

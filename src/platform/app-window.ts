@@ -54,6 +54,8 @@ export const BROWSER_ENDED = 'browser-ended'
 
 /** A page that answers nothing for so long hangs. */
 const PATIENCE_MS = 10_000
+/** One that hangs must not hold up the application's end. */
+const FAREWELL_MS = 1000
 
 const ABORTED = -3
 const FAILED = -2
@@ -156,6 +158,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     const gone = once(this, 'gone')
     this.send('Page.crash').catch(() => {})
     await gone
+  }
+
+  /** The browser ends without a word to its pages. They hear here that they go, and what they still send is heard. */
+  async announceEnd(): Promise<void> {
+    if (!this.isReady) return
+    const expression = "dispatchEvent(new Event('beforeunload'))"
+    const told = this.send('Runtime.evaluate', { expression }).catch(() => {})
+    await Promise.race([told, wait(FAREWELL_MS, undefined, { ref: false })])
   }
 
   async show(): Promise<void> {

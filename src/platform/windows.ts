@@ -134,6 +134,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   /** Ends the browser with all its windows. */
   async stop(): Promise<void> {
+    await Promise.all([...this.windows].map(window => window.announceEnd()))
     await this.browsers.stop()
   }
 

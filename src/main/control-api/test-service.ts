@@ -122,6 +122,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     inputs,
     relations,
     sessionFolders,
+    activities,
     window,
     service,
     agentCommand,

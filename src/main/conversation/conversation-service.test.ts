@@ -60,3 +60,14 @@ test.each(AGENT_KINDS)('messages that wait for %s come back when its shell ends'
   expect(Date.now() - killedAt).toBeLessThan(5000)
   expect(await chats.send(id, 'fourth')).toMatchObject({ status: 'rejected', reason: 'exited' })
 })
+
+test('what an agent left on the screen when it was killed keeps nothing waiting', async () => {
+  const { chats, open, host } = startChats()
+  const { id, shows } = await open('claude', working(60_000))
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  await chats.send(id, 'second')
+  process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL')
+  await shows({ working: false, queued: [], unsent: [{ text: 'second', reason: 'no_agent' }] })
+  expect(await chats.send(id, 'rm -rf build')).toMatchObject({ status: 'rejected', reason: 'no_agent' })
+})

@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { AgentKind } from '../../shared/agents'
 import type { ConversationSnapshot } from '../../shared/conversation/snapshot'
+import { threadForkedAt } from '../../shared/organisation/relations'
 import { findSession, sessionFolder } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import type { OpenForkInput } from '../control-api/opening/fork-session'
 import { startService } from '../control-api/test-service'
-import { threadForkedAt } from '../organisation/chat-threads'
 import { eventually, home } from '../terminal/test-terminals'
 import { TranscriptReader } from '../transcript/transcript-reader'
 import { ConversationService } from './conversation-service'
@@ -17,7 +17,7 @@ import type { ConversationDependencies } from './dependencies'
 /** The service with the control API's typing, real terminals and agents' stand-ins in them. */
 export function startChats(dependencies: Partial<ConversationDependencies> = {}) {
   const api = startService()
-  const { service, store, host, mirror, inputs, relations, folder } = api
+  const { service, store, host, mirror, inputs, relations, activities, folder } = api
   const agentFiles = () => join(home, '.agents')
   for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'ANTIGRAVITY_APP_DATA_DIR']) {
     vi.stubEnv(name, agentFiles())
@@ -25,7 +25,6 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
   vi.stubEnv('OPENCODE_DB', join(home, 'opencode.db'))
   const changes: { id: string; revision: number }[] = []
   const forks: OpenForkInput[] = []
-  const shellsInFront = new Set<string>()
   const find = (id: string) => findSession(store.get('workspaces')!, id)
   const chats = new ConversationService({
     session: id => {
@@ -44,7 +43,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     mirror,
     terminals: host,
     typing: service.typing,
-    isShellInFront: id => shellsInFront.has(id),
+    isShellInFront: id => activities.isShellInFront(id),
     resolveAlias: () => undefined,
     openFork: input => {
       forks.push(input)
@@ -84,5 +83,5 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
       eventually(async () => expect(await chats.getConversation(id)).toMatchObject(expected))
     return { id, heard, keys, shows }
   }
-  return { ...api, chats, changes, forks, shellsInFront, link, open }
+  return { ...api, chats, changes, forks, link, open }
 }

@@ -1,5 +1,5 @@
 import type { ChatThread, ListedThread } from '../../shared/conversation/threads'
-import type { SessionRelation } from '../../shared/organisation/relations'
+import { isAnchored, type SessionRelation } from '../../shared/organisation/relations'
 import type { ScreenStatus } from '../agent-programs/screen/screen-status'
 
 /** What a thread's terminal tells of it. */
@@ -24,9 +24,6 @@ export interface ChatThreadSources {
   screen: ChatThreadScreen
 }
 
-const isAnchored = ({ dismissed, kind, anchor }: SessionRelation) =>
-  !dismissed && kind === 'opened' && !!anchor
-
 /** Those that make reply threads. */
 export const anchoredRelations = (relations: readonly SessionRelation[]): SessionRelation[] =>
   relations.filter(isAnchored)
@@ -34,10 +31,6 @@ export const anchoredRelations = (relations: readonly SessionRelation[]): Sessio
 /** The sessions of which answers have threads. */
 export const chatThreadParentIds = (relations: readonly SessionRelation[]): Set<string> =>
   new Set(anchoredRelations(relations).map(({ from }) => from))
-
-/** When a reply thread was forked; null for any other session. */
-export const threadForkedAt = (relations: readonly SessionRelation[], sessionId: string): number | null =>
-  relations.find(relation => relation.to === sessionId && isAnchored(relation))?.at ?? null
 
 const names = new Intl.Collator()
 

@@ -89,14 +89,18 @@ export function handParentsInTheWay(
   )
 }
 
+/** Whether a session was forked from an answer of the other one. */
+export const isAnchored = ({ dismissed, kind, anchor }: SessionRelation) =>
+  !dismissed && kind === 'opened' && !!anchor
+
 /** The sessions that were forked from an answer of another one. */
 export function threadSessionIds(relations: readonly SessionRelation[]): Set<string> {
-  return new Set(
-    relations
-      .filter(relation => !relation.dismissed && relation.kind === 'opened' && relation.anchor)
-      .map(relation => relation.to),
-  )
+  return new Set(relations.filter(isAnchored).map(({ to }) => to))
 }
+
+/** When a reply thread was forked; null for any other session. */
+export const threadForkedAt = (relations: readonly SessionRelation[], sessionId: string): number | null =>
+  relations.find(relation => relation.to === sessionId && isAnchored(relation))?.at ?? null
 
 /** The sessions that lists leave out: reply threads, and the background sessions of scheduled prompts. */
 export function unlistedSessionIds(

@@ -104,6 +104,13 @@ export class UnsentMessages {
     this.set(sessionId, settled)
   }
 
+  /** The next look decides, whether or not anything is printed until then. */
+  isUnsettled(sessionId: string): boolean {
+    return this.of(sessionId).some(
+      ({ reason, goneReadings }) => reason === 'not_submitted' && goneReadings > 0,
+    )
+  }
+
   noteLeftInput(sessionId: string, id: string): void {
     this.set(
       sessionId,

@@ -74,17 +74,20 @@ export class AgentTerminals {
 
   /** Looks at the screen again if the terminal printed anything, or in any case. */
   async refresh(sessionId: string, { force = false } = {}): Promise<Watch> {
-    const { mirror } = this.deps
+    const { mirror, isShellInFront } = this.deps
     const watch = this.watches.of(sessionId)
     const printed = mirror.outputCount(sessionId)
     const isKnown = printed === watch.lookedAt && this.isRunning(sessionId) === watch.wasRunning
-    if (isKnown && !force && !this.isLeftBehind(sessionId, watch)) return watch
+    const isBusy = watch.working || watch.prompt !== null
+    // Whether the agent has ended may become known later than its last output.
+    const mayHaveEnded = watch.isLeftBehind || (isBusy && isShellInFront(sessionId))
+    if (isKnown && !force && !mayHaveEnded && !this.unsent.isUnsettled(sessionId)) return watch
 
     await mirror.flush(sessionId)
     watch.lookedAt = printed
     watch.wasRunning = this.isRunning(sessionId)
     this.unsent.settle(sessionId)
-    this.readScreen(sessionId, watch)
+    await this.readScreen(sessionId, watch, force)
     this.watches.noteState(sessionId)
     return watch
   }
@@ -128,25 +131,25 @@ export class AgentTerminals {
     }
   }
 
-  private readScreen(sessionId: string, watch: Watch): void {
-    const { mirror } = this.deps
+  /** `isSure`: what was heard of the programs lately is not enough. */
+  private async readScreen(sessionId: string, watch: Watch, isSure: boolean): Promise<void> {
     // What has ended leaves its last screen behind.
-    const rows = watch.wasRunning ? mirror.screen(sessionId) : []
+    const rows = watch.wasRunning ? this.deps.mirror.screen(sessionId) : []
     const agent = this.agentOf(sessionId)
     const hasCards = agent !== 'agy' && agent !== 'opencode'
-    watch.prompt = hasCards ? readPrompt(rows, agent === 'codex' ? 'codex' : 'claude') : null
-    watch.working = !watch.prompt && screenShowsBusy(rows)
-    if (this.isLeftBehind(sessionId, watch)) {
-      watch.prompt = null
-      watch.working = false
-    }
+    const prompt = hasCards ? readPrompt(rows, agent === 'codex' ? 'codex' : 'claude') : null
+    const working = !prompt && screenShowsBusy(rows)
+    watch.isLeftBehind = (working || prompt !== null) && (await this.hasEnded(sessionId, isSure))
+    watch.prompt = watch.isLeftBehind ? null : prompt
+    watch.working = working && !watch.isLeftBehind
     watch.screenMode = screenAgentMode(rows)
     watch.background = screenBackground(rows)
     watch.suggestion = agent === 'claude' && watch.wasRunning ? this.readSuggestion(sessionId, watch) : null
   }
 
-  private isLeftBehind(sessionId: string, { working, prompt }: Watch): boolean {
-    return (working || prompt !== null) && this.deps.isShellInFront(sessionId)
+  private async hasEnded(sessionId: string, isSure: boolean): Promise<boolean> {
+    if (isSure) return (await this.programInFront(sessionId)) === 'none'
+    return this.deps.isShellInFront(sessionId)
   }
 
   private readSuggestion(sessionId: string, { working, prompt }: Watch): string | null {

@@ -17,6 +17,8 @@ export interface Watch {
   /** How much the terminal had printed at the last look; -1 before the first. */
   lookedAt: number
   wasRunning: boolean
+  /** The screen shows work or a question, but the agent has ended. */
+  isLeftBehind: boolean
   working: boolean
   screenMode: string | null
   background: BackgroundCounts | null
@@ -58,6 +60,7 @@ export class Watches {
       shown: '',
       lookedAt: -1,
       wasRunning: false,
+      isLeftBehind: false,
       working: false,
       screenMode: null,
       background: null,

@@ -79,7 +79,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
     write()
   }
   const deletePage = () => {
-    if (text.trim() !== '' && !isArmed) {
+    if (text !== '' && !isArmed) {
       setArmed({ pages, index })
       return
     }

@@ -1,10 +1,12 @@
 import type { ThreadStatus } from '../../../shared/conversation/threads'
 import type { BoardState } from '../../../shared/organisation/board'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { ThreadPanel } from '../chat/threads/thread-panel'
 import { renameSessionById } from '../model/edits/sessions'
+import { isAgentSession } from '../model/session-view/agent-sessions'
+import { PeekChat } from '../session-chat/peek-chat'
 import { RemoteHostMark } from '../sidebar/remote/remote-host-mark'
 import { LastActivity } from './last-activity'
-import { ThreadPanel } from './panel/thread-panel'
 import { ShellTail } from './shell-tail'
 
 export const peekPanelStatus = (state: BoardState): ThreadStatus =>
@@ -25,6 +27,7 @@ export function SessionPeekPanel(props: SessionPeekPanelProps) {
   const { id, name, remote } = session
   return (
     <ThreadPanel
+      kind="session"
       sessionId={id}
       name={name}
       status={peekPanelStatus(state)}
@@ -34,7 +37,11 @@ export function SessionPeekPanel(props: SessionPeekPanelProps) {
       titleEnd={remote && <RemoteHostMark compact host={remote.host} sessionId={id} cwd={remote.cwd} />}
       statusEnd={<LastActivity lastOutputAt={lastOutputAt} />}
     >
-      <ShellTail key={id} sessionId={id} />
+      {isAgentSession(session) ? (
+        <PeekChat sessionId={id} onGoToSession={onGoToSession} />
+      ) : (
+        <ShellTail key={id} sessionId={id} />
+      )}
     </ThreadPanel>
   )
 }

@@ -7,8 +7,8 @@ import { isShownByApi } from '../model/session-view/input-focus'
 import { setSessionPeek, useSessionPeek } from '../model/session-view/session-peeks'
 import { showSessionTerminal } from '../model/session-view/show-session-terminal'
 import { setSessionViewMode, useSessionViewMode } from '../model/session-view/view-modes'
-import { useShortcutKeys } from '../shortcuts/active-shortcuts'
 import { Button, IconButton } from '../ui/button'
+import { useChatKeys } from './chat-keys'
 import { desktopTransport } from './desktop-transport'
 import styles from './session-chat-slot.module.css'
 
@@ -36,7 +36,6 @@ export function SessionChatSlot({ sessionId, visible, enabled, ...props }: Sessi
 }
 
 function Chat({ sessionId, ...props }: Omit<SessionChatSlotProps, 'visible' | 'enabled'>) {
-  const keysOf = useShortcutKeys()
   const [takesKeyboard] = useState(() => !isShownByApi(sessionId))
   const openThreadTerminal = (childId: string, command?: string) => {
     showSessionTerminal(childId, command)
@@ -49,12 +48,7 @@ function Chat({ sessionId, ...props }: Omit<SessionChatSlotProps, 'visible' | 'e
         sessionId={sessionId}
         transport={desktopTransport}
         takesKeyboard={takesKeyboard}
-        keys={{
-          find: keysOf('findInChat'),
-          onlyMine: keysOf('chatOnlyMine'),
-          hideAgents: keysOf('chatHideAgents'),
-          dictation: keysOf('toggleDictation'),
-        }}
+        keys={useChatKeys()}
         onOpenTerminal={command => showSessionTerminal(sessionId, command)}
         onOpenSessionTerminal={openThreadTerminal}
       />

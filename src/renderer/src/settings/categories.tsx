@@ -1,6 +1,7 @@
-import { Bot, Keyboard, type LucideIcon, PanelLeft, Settings } from 'lucide-react'
+import { Bot, Keyboard, type LucideIcon, MessageSquare, PanelLeft, Settings } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { AgentsSection } from './agents/agents-section'
+import { ChatViewSettings } from './chat/chat-section'
 import { GeneralSection } from './general-section'
 import { KeyboardSection } from './keyboard/keyboard-section'
 import type { SectionProps } from './section'
@@ -25,7 +26,10 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
   },
   {
     label: 'Sessions',
-    categories: [{ id: 'agents', label: 'Agents', Icon: Bot, Section: AgentsSection }],
+    categories: [
+      { id: 'agents', label: 'Agents', Icon: Bot, Section: AgentsSection },
+      { id: 'chat', label: 'Chat', Icon: MessageSquare, Section: ChatViewSettings },
+    ],
   },
 ]
 

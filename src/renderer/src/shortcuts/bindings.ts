@@ -331,7 +331,7 @@ export const SHORTCUT_LABELS: Readonly<
 > = SHORTCUTS
 
 /** Their features aren't there yet: they leave their keys to the terminal, and the settings don't list them. */
-const COMING = ['fileSearch', 'contentSearch', 'toggleChecklists'] as const satisfies ShortcutAction[]
+const COMING = ['fileSearch', 'contentSearch'] as const satisfies ShortcutAction[]
 
 export type WorkingAction = Exclude<ShortcutAction, (typeof COMING)[number]>
 

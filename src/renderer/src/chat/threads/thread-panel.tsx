@@ -11,6 +11,7 @@ import {
 import type { ThreadStatus } from '../../../../shared/conversation/threads'
 import { Button, IconButton } from '../../ui/button'
 import { StatusWord } from '../../ui/marks/status-dot'
+import { clearMemoHost, MEMO_HOST_ATTRIBUTE, setMemoHost } from '../memo-hosts'
 import {
   fittingWidth,
   PANEL_WIDTH_RANGE,
@@ -66,6 +67,12 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
   const [width, setWidth] = useState(() => readPanelWidth(words.storageKey))
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session that comes takes the keyboard
   useEffect(() => panel.current!.focus({ preventScroll: true }), [sessionId])
+  useEffect(() => {
+    if (kind !== 'thread') return
+    const element = panel.current!
+    setMemoHost(sessionId, 'thread', element)
+    return () => clearMemoHost(sessionId, element)
+  }, [sessionId, kind])
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
@@ -78,6 +85,8 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
       className={styles.panel}
       aria-label={`${words.name}: ${name}`}
       tabIndex={-1}
+      data-kind={kind}
+      {...(kind === 'thread' ? { [MEMO_HOST_ATTRIBUTE]: sessionId } : {})}
       data-session-peek={kind === 'session' || undefined}
       data-chosen-width={width !== null || undefined}
       style={{ '--chosen-width': `${width}px` } as CSSProperties}

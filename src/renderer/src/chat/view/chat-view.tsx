@@ -20,6 +20,7 @@ import { ChatContextMenu, type ChatMenuTarget } from '../context-menu/chat-conte
 import { chatMenuText } from '../context-menu/chat-menu-text'
 import { ChatFind } from '../find/find-bar'
 import { setHidesAgents } from '../find/hide-agents'
+import { clearMemoHost, setMemoHost } from '../memo-hosts'
 import type { QueueHandle } from '../queue/queued-messages'
 import { firstPlace } from '../reading/held-turns'
 import { ForkDialog } from '../threads/fork-dialog'
@@ -74,6 +75,7 @@ function SessionChat(props: ChatViewProps) {
     setLimit(Math.max(limit, turns.length) + turnPage)
   }
 
+  const root = useRef<HTMLDivElement>(null)
   const composer = useRef<ComposerHandle>(null)
   const queue = useRef<QueueHandle>(null)
   const [isBoxEmpty, setIsBoxEmpty] = useState(true)
@@ -91,7 +93,12 @@ function SessionChat(props: ChatViewProps) {
     threads,
     isLoaded: hasSide && isLoaded,
     load,
-    onClosed: focusComposer,
+    onClosed: () => {
+      const holder = document.activeElement
+      const isFree = !holder || holder === document.body || root.current!.contains(holder)
+      // The person may be writing in another pane, or a note.
+      if (isFree && !holder?.closest('[data-place]')) focusComposer()
+    },
     openAsSession: followLink,
   })
   const openThread = onOpenThreadSession ?? (hasSide ? beside.open : undefined)
@@ -103,6 +110,16 @@ function SessionChat(props: ChatViewProps) {
     const { ts } = turns[place - firstPlace(snapshot!)]!
     forks.ask({ turnIndex: place, turnTs: ts }, withOptions || touch)
   }
+
+  /** Beside a thread, the session's memo stands in the chat's own corner. */
+  const main = useRef<HTMLDivElement>(null)
+  const isBeside = sideThread !== null
+  useEffect(() => {
+    if (!isBeside) return
+    const element = main.current!
+    setMemoHost(sessionId, 'main', element)
+    return () => clearMemoHost(sessionId, element)
+  }, [sessionId, isBeside])
 
   const [find, setFind] = useState<{ count: number } | null>(null)
   const commands: Record<ChatCommand, () => void> = {
@@ -119,7 +136,6 @@ function SessionChat(props: ChatViewProps) {
     if (!isPanelLike) return onChatCommand(sessionId, command => answer(command))
   }, [sessionId, isPanelLike])
 
-  const root = useRef<HTMLDivElement>(null)
   const takeKey = (event: KeyboardEvent) => {
     // A thread beside the chat has keys of its own.
     const isOwn = event.target instanceof Element && event.target.closest('.chat-view') === root.current
@@ -161,7 +177,7 @@ function SessionChat(props: ChatViewProps) {
         onKeyDownCapture={takeKey}
         {...(readOnly ? {} : dropTarget)}
       >
-        <div className={styles.main}>
+        <div ref={main} className={styles.main}>
           <OwnMessages
             messages={messages}
             scroller={scroller}

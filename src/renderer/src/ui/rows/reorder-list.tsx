@@ -116,3 +116,34 @@ export function ReorderHandle({ title }: { title: string }) {
     </span>
   )
 }
+
+interface ReorderGripProps {
+  title: string
+  label: string
+  /** Up (-1) and down (1), while the keyboard is on it. */
+  onStep(by: -1 | 1): void
+}
+
+/** A handle that is always there, and that moves its row by plain arrow keys, too. */
+export function ReorderGrip({ title, label, onStep }: ReorderGripProps) {
+  const grab = useContext(GrabContext)
+  const step = (event: KeyboardEvent) => {
+    const by = { ArrowUp: -1 as const, ArrowDown: 1 as const }[event.key]
+    if (!by || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    onStep(by)
+  }
+  return (
+    <button
+      type="button"
+      className={styles.grip}
+      title={title}
+      aria-label={label}
+      onPointerDown={grab ?? undefined}
+      onKeyDown={step}
+    >
+      <GripVertical size={14} />
+    </button>
+  )
+}

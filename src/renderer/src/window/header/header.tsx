@@ -1,6 +1,7 @@
 import { Monitor, PanelLeftOpen } from 'lucide-react'
 import { MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
+import { HeaderChecklists } from '../../checklists/header-checklists'
 import { InboxButton } from '../../inbox/inbox-button'
 import { sortedWorkspaces } from '../../model/display-order'
 import { type HeaderButtonId, headerButtonShown } from '../../model/header-buttons'
@@ -43,6 +44,7 @@ export function Header() {
             <ViewToggle sessionId={sessionId} labels />
           </Shown>
         )}
+        <Checklists isCompact={isSplit} />
         <Slot name="headerActions" />
         {viewedId !== null && (
           <Shown id="related">
@@ -63,6 +65,11 @@ export function Header() {
       </div>
     </header>
   )
+}
+
+function Checklists({ isCompact }: { isCompact: boolean }) {
+  const isShown = useWindow(model => headerButtonShown(model.settings, 'checklists'))
+  return <HeaderChecklists hidden={!isShown} compact={isCompact} onShowSession={id => showSessions([id])} />
 }
 
 /** What the person didn't hide. */

@@ -5,6 +5,7 @@ import { findSession, findWorkspace } from '../../../../shared/records/lists'
 import type { ShortcutBinding } from '../../../../shared/records/settings'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { type ChatCommand, sendChatCommand } from '../../chat/chat-commands'
+import { toggleChecklists } from '../../checklists/panel-open'
 import { MEMO_ACTIONS, type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { sortedWorkspaces } from '../../model/display-order'
 import { handleAddSession, handleClearSession } from '../../model/edits/sessions'
@@ -54,6 +55,10 @@ function isTaken(event: KeyboardEvent): boolean {
 
   if (matches('toggleSettings')) {
     if (!event.repeat) toggleSettings()
+    return true
+  }
+  if (matches('toggleChecklists')) {
+    if (!event.repeat && !dialogInFront()) toggleChecklists()
     return true
   }
   if (matches('toggleMemo')) {
@@ -152,6 +157,7 @@ const askChat = (sessionId: string, command: ChatCommand) =>
 type OtherAction = Exclude<
   WorkingAction,
   | 'toggleSettings'
+  | 'toggleChecklists'
   | 'toggleMemo'
   | 'newSession'
   | 'closeSession'

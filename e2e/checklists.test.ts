@@ -1,0 +1,98 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ElementHandle, Page } from 'puppeteer-core'
+import { afterEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+let app: TestApplication
+let page: Page
+
+async function start(userData: string): Promise<void> {
+  app = await TestApplication.start({ userData })
+  page = await app.page()
+  await page.setViewport({ width: 1440, height: 900 })
+  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
+}
+afterEach(() => app.dispose())
+
+const named = (name: string, role = 'button') =>
+  page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`) as Promise<ElementHandle<HTMLElement>>
+const PANEL = '[data-testid="checklist-panel"]'
+
+/** The shortcut, which also works from a field. */
+async function toggle(): Promise<void> {
+  await page.keyboard.down('Control')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('J')
+  await page.keyboard.up('Shift')
+  await page.keyboard.up('Control')
+}
+
+const stored = () =>
+  page.evaluate(async () =>
+    (await api.getChecklists()).map(({ title, items }) =>
+      [title, ...items.map(({ text, doneAt }) => (doneAt ? `${text} ✓` : text))].join(', '),
+    ),
+  )
+const becomes = (expected: string[]) =>
+  app
+    .until(async () => JSON.stringify(await stored()) === JSON.stringify(expected), expected.join('; '))
+    .catch(async error => {
+      throw new Error(`Instead: ${(await stored()).join('; ')}`, { cause: error })
+    })
+
+test('a person works down a checklist that an agent writes meanwhile, by keyboard, and finds it again', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
+  await start(userData)
+
+  await toggle()
+  await page.waitForFunction(panel => document.activeElement?.closest(panel), {}, PANEL)
+  await page.keyboard.type('Release\n')
+  await page.waitForSelector(`${PANEL} ::-p-text(No items yet)`)
+  await page.keyboard.type('Build\n')
+  await page.waitForSelector(`${PANEL} ::-p-text(Build)`)
+
+  await page.keyboard.type('Pub')
+  await page.evaluate(async () => api.addChecklistItem((await api.getChecklists())[0]!.id, ['Test', 'Sign']))
+  await page.waitForSelector(`${PANEL} ::-p-text(Sign)`)
+  await page.keyboard.type('lish\n')
+  await becomes(['Release, Build, Test, Sign, Publish'])
+  await (await named('Check "Build"', 'checkbox')).press('Space')
+  await named('Checklists — 1 of 4 done')
+
+  // What is being written is kept whichever way the panel closes; only Escape drops it.
+  const edit = async (text: string, typed: string) => {
+    await (await named(text)).press('Enter')
+    await page.waitForSelector(`${PANEL} [aria-label="Item"]`)
+    await page.keyboard.type(typed)
+  }
+  await edit('Sign', 'Sign it')
+  await toggle()
+  await becomes(['Release, Build ✓, Test, Sign it, Publish'])
+  await toggle()
+  await edit('Test', 'Test all')
+  await page.mouse.click(400, 500)
+  await becomes(['Release, Build ✓, Test all, Sign it, Publish'])
+  expect(await page.$(PANEL)).toBeNull()
+  await toggle()
+  await edit('Publish', 'Never')
+  await page.keyboard.press('Escape')
+  await named('Publish')
+
+  await (await named('New checklist')).click()
+  await page.keyboard.type('Next\n')
+  await page.waitForSelector(`${PANEL} ::-p-text(2 / 2)`)
+  await app.quit()
+  await start(userData)
+  await named('Checklists — 0 of 0 done')
+  await toggle()
+  await (await named('Delete')).click()
+  await (await page.waitForSelector(`${PANEL} ::-p-text(Click again to delete)`))!.click()
+  await becomes(['Release, Build ✓, Test all, Sign it, Publish'])
+  await page.waitForSelector(`${PANEL} ::-p-text(1 / 1)`)
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(panel => !document.querySelector(panel), {}, PANEL)
+})

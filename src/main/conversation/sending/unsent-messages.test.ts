@@ -1,0 +1,85 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ChatSender } from '../../../shared/conversation/chat-result'
+import { eventually } from '../../terminal/test-terminals'
+import { startChats } from '../test-chat'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+/** Works for a second, and then no Enter helps until one is counted that nobody presses any more. */
+const DEAF = `
+  hear(await agent.message())
+  agent.loseEnters(3)
+  if (await agent.work(1000)) agent.answer('Done')
+  for (;;) hear(await agent.message())`
+
+test.each(['codex', 'opencode'] as const)(
+  'a waiting message that stays in the input box of %s is not sent twice',
+  async agent => {
+    const { chats, open, host } = startChats()
+    const { id, heard, shows } = await open(agent, DEAF)
+    await chats.send(id, 'first')
+    await shows({ working: true })
+    await chats.send(id, 'second\nand more')
+    await shows({ queued: [], unsent: [{ text: 'second\nand more', reason: 'not_submitted' }] })
+    const [row] = (await chats.getConversation(id)).unsent
+    // It still stands there.
+    expect(await chats.sendQueuedNow(id, row!.id)).toMatchObject({ status: 'rejected', reason: 'input_busy' })
+    await shows({ unsent: [{ id: row!.id, reason: 'not_submitted' }] })
+
+    host.writeInput(id, '\r')
+    await eventually(() => expect(heard()).toEqual(['first', 'second\nand more']))
+    await shows({ unsent: [{ id: row!.id, reason: 'left_input' }] })
+    expect(await chats.sendQueuedNow(id, row!.id)).toMatchObject({ reason: 'empty' })
+    expect(chats.discardQueued(id, row!.id)).toBe(true)
+    expect(chats.discardQueued(id, row!.id)).toBe(false)
+    expect(heard()).toHaveLength(2)
+  },
+  // Three Enters are given their time.
+  40_000,
+)
+
+test('messages belong to who sent them, and to the conversation that they were written in', async () => {
+  const { chats, open, link } = startChats()
+  const { id, heard, shows } = await open(
+    'claude',
+    `hear(await agent.message()); if (await agent.work(2500)) agent.answer('Done')`,
+  )
+  let isPaired = true
+  const phone: ChatSender = { origin: 'device:1', allowed: () => isPaired }
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  await chats.send(id, 'from the phone', phone)
+  await chats.send(id, 'from the desk')
+  await chats.send(id, 'later', { ...phone, origin: 'device:2' })
+  expect(chats.dropQueuedFrom('device:2')).toBe(1)
+  isPaired = false
+  expect(await chats.send(id, 'again', phone)).toMatchObject({ reason: 'revoked' })
+  expect(await chats.interrupt(id, phone)).toMatchObject({ reason: 'revoked' })
+  link(id, { cliSessionId: '0a1b2c3d-0000-4000-8000-000000000002' })
+  await shows({ queued: [], unsent: [{ text: 'from the desk', reason: 'conversation_changed' }] })
+  const [row] = (await chats.getConversation(id)).unsent
+  expect(await chats.sendQueuedNow(id, row!.id)).toEqual({ status: 'sent' })
+  await eventually(() => expect(heard()).toEqual(['first', 'from the desk']))
+  expect((await chats.getConversation(id)).unsent).toEqual([])
+})
+
+test('a message can go while the agent works, and says when it needs the terminal', async () => {
+  const { chats, open } = startChats({
+    listCommands: () => [{ name: 'config', description: '', source: 'builtin', terminal: 'always' }],
+  })
+  const { id, heard, shows } = await open(
+    'claude',
+    `for (;;) { hear(await agent.message()); if (await agent.work(2000)) agent.answer('Done') }`,
+  )
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  for (const text of ['second', '/config theme', 'third']) await chats.send(id, text)
+  const { queued } = await chats.getConversation(id)
+  expect(await chats.sendQueuedNow(id, queued[2]!.id)).toEqual({ status: 'sent' })
+  expect(await chats.sendQueuedNow(id, queued[2]!.id)).toMatchObject({ reason: 'empty' })
+  await eventually(() => expect(heard()).toEqual(['first', 'third', 'second', '/config theme']))
+  await shows({ terminalOpened: { id: queued[1]!.id, command: '/config' } })
+})

@@ -1,0 +1,68 @@
+import { Plus } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { CHECKLIST_TEXT_MAX } from '../../../shared/organisation/checklists'
+import { Button, IconButton } from '../ui/button'
+import { TextField } from '../ui/field'
+import { ask } from './ask'
+import styles from './checklists.module.css'
+
+/** A text that empties when it was taken. What was refused stays. */
+function useNewText(onAdd: (text: string) => Promise<boolean>, onCancel: () => void) {
+  const [text, setText] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => field.current!.focus(), [])
+  const canAdd = text.trim() !== ''
+  const add = async () => {
+    if (canAdd && (await onAdd(text))) setText(now => (now === text ? '' : now))
+    field.current?.focus()
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') void add()
+    if (event.key === 'Escape') onCancel()
+  }
+  return {
+    canAdd,
+    add,
+    field: {
+      ref: field,
+      size: 'small',
+      value: text,
+      maxLength: CHECKLIST_TEXT_MAX,
+      onChange: (event: React.ChangeEvent<HTMLInputElement>) => setText(event.target.value),
+      onKeyDown: handleKey,
+    } as const,
+  }
+}
+
+export function AddItem({ checklistId, onCancel }: { checklistId: string; onCancel(): void }) {
+  const { canAdd, add, field } = useNewText(
+    async text => (await ask(window.api.addChecklistItem(checklistId, text))) === true,
+    onCancel,
+  )
+  return (
+    <div className={styles.add}>
+      <TextField aria-label="New item" placeholder="Add an item…" {...field} />
+      <IconButton size="tiny" title="Add item" disabled={!canAdd} onClick={() => void add()}>
+        <Plus size={14} />
+      </IconButton>
+    </div>
+  )
+}
+
+interface NewChecklistProps {
+  onCreate(title: string): Promise<boolean>
+  onCancel(): void
+}
+
+export function NewChecklist({ onCreate, onCancel }: NewChecklistProps) {
+  const { canAdd, add, field } = useNewText(text => onCreate(text.trim()), onCancel)
+  return (
+    <div className={styles.create}>
+      <TextField aria-label="New checklist" placeholder="New checklist title…" {...field} />
+      <Button disabled={!canAdd} onClick={() => void add()}>
+        Create
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,58 @@
+import { Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { CHECKLIST_TEXT_MAX, type ChecklistItem, cleanText } from '../../../shared/organisation/checklists'
+import { IconButton } from '../ui/button'
+import { Checkbox } from '../ui/choices'
+import { ask } from './ask'
+import { Editable } from './checklist-top'
+import styles from './checklists.module.css'
+import { EditField } from './edit-field'
+
+interface ChecklistItemRowProps {
+  checklistId: string
+  item: ChecklistItem
+}
+
+export function ChecklistItemRow({ checklistId, item: { id, text, doneAt } }: ChecklistItemRowProps) {
+  const [isEditing, setIsEditing] = useState(false)
+  const isDone = doneAt !== undefined
+  const change = (next: { text?: string; done?: boolean }) =>
+    void ask(window.api.updateChecklistItem(checklistId, id, next))
+  const rename = (typed: string) => {
+    const next = cleanText(typed)
+    if (next && next !== text) change({ text: next })
+  }
+  return (
+    <li className={styles.item} data-done={isDone}>
+      <Checkbox
+        checked={isDone}
+        aria-label={`${isDone ? 'Uncheck' : 'Check'} "${text}"`}
+        onChange={() => change({ done: !isDone })}
+      />
+      {isEditing ? (
+        <EditField
+          value={text}
+          aria-label="Item"
+          maxLength={CHECKLIST_TEXT_MAX}
+          onSave={rename}
+          onLeave={() => setIsEditing(false)}
+        />
+      ) : (
+        <>
+          <Editable className={styles.text} title={text} onEdit={() => setIsEditing(true)}>
+            {text}
+          </Editable>
+          <IconButton
+            size="tiny"
+            className={styles.deleteItem}
+            title="Delete item"
+            aria-label={`Delete "${text}"`}
+            onClick={() => void ask(window.api.removeChecklistItem(checklistId, id))}
+          >
+            <Trash2 size={14} />
+          </IconButton>
+        </>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,50 @@
+import { type ComponentProps, type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { TextField } from '../ui/field'
+
+interface EditFieldProps extends ComponentProps<typeof TextField> {
+  value: string
+  onSave(value: string): void
+  /** It was left, and may go. */
+  onLeave(): void
+}
+
+/**
+ * Edits something in its place. Leaving the field keeps what was typed, also when it is taken away with all around it; only
+ * Escape drops it.
+ */
+export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) {
+  const field = useRef<HTMLInputElement>(null)
+  const isSettled = useRef(false)
+  const save = useEffectEvent(onSave)
+  useLayoutEffect(() => {
+    const input = field.current!
+    input.focus()
+    if (input.type === 'text') input.select()
+    return () => {
+      if (!isSettled.current) save(input.value)
+    }
+  }, [])
+
+  const settle = (isKept: boolean) => {
+    if (isSettled.current) return
+    isSettled.current = true
+    if (isKept) onSave(field.current!.value)
+    onLeave()
+  }
+  const handleKey = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter' || event.key === 'Escape') settle(event.key === 'Enter')
+  }
+  return (
+    <TextField
+      ref={field}
+      size="small"
+      type="text"
+      defaultValue={value}
+      onBlur={() => settle(true)}
+      onKeyDown={handleKey}
+      {...props}
+    />
+  )
+}
