@@ -124,3 +124,69 @@ test('a window shows and continues the conversation of an agent', async () => {
     rmSync(home, { recursive: true, force: true, maxRetries: 10 })
   }
 })
+
+const AGENTS = ['claude', 'codex', 'agy', 'opencode']
+const idOf = (agent: string) => `0000000${AGENTS.indexOf(agent)}-0000-4000-8000-000000000000`
+
+test('messages wait for every agent, and come back when its shell ends', async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const script = join(home, 'script.mjs')
+  writeFileSync(
+    script,
+    `import { existsSync } from 'node:fs'
+    export default async agent => {
+      const end = '${home}/end-' + agent.name
+      setInterval(() => existsSync(end) && process.kill(process.ppid, 'SIGKILL'), 50)
+      for (;;) {
+        const seconds = Number(await agent.message())
+        if (await agent.work(seconds * 1000)) agent.answer('Done')
+      }
+    }`,
+  )
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const sessions = AGENTS.map(agent => ({ id: idOf(agent), name: agent, cwd: home, type: 'regular' }))
+  const records = {
+    workspaces: [{ id: 'w', name: 'work', path: home, createdAt: 1, sessions }],
+    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
+  }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
+  const app = await TestApplication.start({ userData, env: { HOME: home, ORVANE_AGENT_SCRIPT: script } })
+  try {
+    const page = await app.page()
+    const followAgent = async (agent: string) => {
+      const id = idOf(agent)
+      const screen = async () => (await page.evaluate(id => api.getTerminalPreview(id, 40), id)).join('\n')
+      const shows = (what: string, holds: (snapshot: ConversationSnapshot) => boolean) =>
+        app.until(
+          async () => holds((await page.evaluate(id => api.getConversation(id), id))!),
+          `${what} in ${agent}`,
+        )
+      const send = (text: string) => page.evaluate((id, text) => api.sendChatMessage(id, text), id, text)
+      await app.until(async () => (await screen()).includes('at-prompt>'), 'the shell')
+      await page.evaluate((id, command) => api.writeTerminal(id, `${command}\r`), id, agent)
+      await app.until(
+        async () => /\? for shortcuts|context left|ctrl\+p commands/.test(await screen()),
+        `${agent} at rest`,
+      )
+      expect(await send('3')).toEqual({ status: 'sent' })
+      await shows('work', ({ working }) => working)
+      expect([await send('1'), await send('60')]).toEqual([{ status: 'queued' }, { status: 'queued' }])
+      await shows('the last message at work', ({ working, queued }) => working && queued.length === 0)
+      expect(await send('never')).toEqual({ status: 'queued' })
+      writeFileSync(join(home, `end-${agent}`), '')
+      const killedAt = Date.now()
+      await shows('what did not go', ({ unsent }) => unsent.length > 0)
+      expect(Date.now() - killedAt).toBeLessThan(5000)
+      expect(await page.evaluate(id => api.getConversation(id), id)).toMatchObject({
+        working: false,
+        queued: [],
+        unsent: [{ text: 'never', reason: 'exited', message: 'Not sent: the shell in this session exited.' }],
+      })
+    }
+    await Promise.all(AGENTS.map(followAgent))
+  } finally {
+    await app.dispose()
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  }
+})
