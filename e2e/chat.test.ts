@@ -134,3 +134,22 @@ test('a person does a whole task without the terminal', async () => {
     'all words in the chat',
   )
 }, 90_000)
+
+test('a thread has a memo of its own', async () => {
+  await page.waitForSelector('[aria-label="Reply in thread"]')
+  await page.$$eval('[aria-label="Reply in thread"]', all => (all.at(-1) as HTMLElement).click())
+  await press('::-p-xpath(//button[contains(., "No replies yet")])')
+  await page.waitForSelector('aside[aria-label^="Thread:"]:focus')
+  const chord = process.platform === 'darwin' ? (['Meta'] as const) : (['Control', 'Alt'] as const)
+  for (const key of chord) await page.keyboard.down(key)
+  await page.keyboard.press('j')
+  for (const key of chord) await page.keyboard.up(key)
+  await page.waitForSelector('aside textarea[aria-label="Memo"]:focus')
+  await page.keyboard.type('Ask support')
+  const memos = () =>
+    page.evaluate(async () => (await api.getWorkspaces()).flatMap(w => w.sessions).map(s => s.memo ?? ''))
+  await app.until(async () => (await memos()).join() === ',Ask support', "the thread's memo")
+  // Back to where the thread is written.
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('aside [data-testid="chat-composer"]:focus')
+})

@@ -1,3 +1,4 @@
+import { type RefCallback, useCallback } from 'react'
 import { create } from 'zustand'
 
 /** Where a session's memo is drawn while a chat covers its corner. Only a window has memos; it looks here. */
@@ -25,3 +26,14 @@ export function setMemoHost(sessionId: string, kind: MemoHost['kind'], element: 
 export function clearMemoHost(sessionId: string, element: HTMLElement): void {
   if (memoHostOf(sessionId)?.element === element) useHosts.setState({ [sessionId]: undefined })
 }
+
+/** Makes an element the host for as long as it is there and there is a kind. */
+export const useMemoHostRef = (sessionId: string, kind: MemoHost['kind'] | null): RefCallback<HTMLElement> =>
+  useCallback(
+    element => {
+      if (!element || !kind) return
+      setMemoHost(sessionId, kind, element)
+      return () => clearMemoHost(sessionId, element)
+    },
+    [sessionId, kind],
+  )

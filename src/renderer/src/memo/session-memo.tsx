@@ -12,7 +12,9 @@ import { createPortal } from 'react-dom'
 import { deleteMemoPage, turnMemoPage } from '../../../shared/memo'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { useMemoHost } from '../chat/memo-hosts'
+import { isAgentSession, useAgentPendingVersion } from '../model/session-view/agent-sessions'
 import { focusSessionNow } from '../model/session-view/input-focus'
+import { useSessionViewMode } from '../model/session-view/view-modes'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../shortcuts/bindings'
 import { IconButton } from '../ui/button'
@@ -48,6 +50,9 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
   // The card of a thread is on screen while its session isn't.
   const place = host && (host.kind === 'main') === visible ? host : null
   const isDrawn = visible || place !== null
+  useAgentPendingVersion()
+  const mode = useSessionViewMode(session.id)
+  const isOverChat = place !== null || (mode === 'chat' && isAgentSession(session))
   const box = useRef<HTMLTextAreaElement>(null)
   const kept = useRef<KeptCaret | null>(null)
 
@@ -127,7 +132,11 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
   const hasText = pages.some(page => page !== '')
   const hasPages = pages.length > 1
   const pad = (
-    <div className={styles.memo} data-place={place?.kind ?? 'session'}>
+    <div
+      className={styles.memo}
+      data-place={place?.kind ?? 'session'}
+      data-over={isOverChat ? 'chat' : 'terminal'}
+    >
       <IconButton
         className={styles.toggle}
         data-has-text={hasText}

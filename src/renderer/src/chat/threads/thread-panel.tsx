@@ -11,7 +11,7 @@ import {
 import type { ThreadStatus } from '../../../../shared/conversation/threads'
 import { Button, IconButton } from '../../ui/button'
 import { StatusWord } from '../../ui/marks/status-dot'
-import { clearMemoHost, MEMO_HOST_ATTRIBUTE, setMemoHost } from '../memo-hosts'
+import { MEMO_HOST_ATTRIBUTE } from '../memo-hosts'
 import {
   fittingWidth,
   PANEL_WIDTH_RANGE,
@@ -67,12 +67,6 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
   const [width, setWidth] = useState(() => readPanelWidth(words.storageKey))
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session that comes takes the keyboard
   useEffect(() => panel.current!.focus({ preventScroll: true }), [sessionId])
-  useEffect(() => {
-    if (kind !== 'thread') return
-    const element = panel.current!
-    setMemoHost(sessionId, 'thread', element)
-    return () => clearMemoHost(sessionId, element)
-  }, [sessionId, kind])
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()

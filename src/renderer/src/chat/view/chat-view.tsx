@@ -20,7 +20,7 @@ import { ChatContextMenu, type ChatMenuTarget } from '../context-menu/chat-conte
 import { chatMenuText } from '../context-menu/chat-menu-text'
 import { ChatFind } from '../find/find-bar'
 import { setHidesAgents } from '../find/hide-agents'
-import { clearMemoHost, setMemoHost } from '../memo-hosts'
+import { useMemoHostRef } from '../memo-hosts'
 import type { QueueHandle } from '../queue/queued-messages'
 import { firstPlace } from '../reading/held-turns'
 import { ForkDialog } from '../threads/fork-dialog'
@@ -104,22 +104,14 @@ function SessionChat(props: ChatViewProps) {
   const openThread = onOpenThreadSession ?? (hasSide ? beside.open : undefined)
   const sideThread = hasSide ? beside.selected : null
   useThreadReveals({ sessionId, snapshot, thread: sideThread, turnPage, reveal, setLimit })
+  /** Beside a thread, the session's memo stands in the chat's own corner. */
+  const memoHost = useMemoHostRef(sessionId, sideThread && 'main')
   const forks = useForks(transport, sessionId, () => void load())
   const canFork = transport.fork !== undefined && !readOnly && !isPanelLike && !isThread
   const fork = (place: number, withOptions: boolean) => {
     const { ts } = turns[place - firstPlace(snapshot!)]!
     forks.ask({ turnIndex: place, turnTs: ts }, withOptions || touch)
   }
-
-  /** Beside a thread, the session's memo stands in the chat's own corner. */
-  const main = useRef<HTMLDivElement>(null)
-  const isBeside = sideThread !== null
-  useEffect(() => {
-    if (!isBeside) return
-    const element = main.current!
-    setMemoHost(sessionId, 'main', element)
-    return () => clearMemoHost(sessionId, element)
-  }, [sessionId, isBeside])
 
   const [find, setFind] = useState<{ count: number } | null>(null)
   const commands: Record<ChatCommand, () => void> = {
@@ -177,7 +169,7 @@ function SessionChat(props: ChatViewProps) {
         onKeyDownCapture={takeKey}
         {...(readOnly ? {} : dropTarget)}
       >
-        <div ref={main} className={styles.main}>
+        <div ref={memoHost} className={styles.main}>
           <OwnMessages
             messages={messages}
             scroller={scroller}

@@ -3,12 +3,14 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import { replyQuote } from '../../../../shared/conversation/thread-quote'
 import { replyForThread } from '../../../../shared/conversation/thread-replies'
 import type { ChatThread } from '../../../../shared/conversation/threads'
+import { useMemoHostRef } from '../memo-hosts'
 import { firstPlace } from '../reading/held-turns'
 import { clearThreadReveal, onThreadRevealRequest, pendingThreadReveal } from '../threads/open-threads'
 import { ThreadQuote } from '../threads/thread-beginning'
 import { ThreadPanel } from '../threads/thread-panel'
 import type { ChatViewProps } from './chat-props'
 import { ChatView } from './chat-view'
+import styles from './chat-view.module.css'
 import type { Chat } from './use-chat'
 
 interface SideThreadProps {
@@ -26,6 +28,7 @@ export function SideThread({ thread, chat: { snapshot, agentName }, view, onClos
   const { transport, fontSize, preferences, keys, canOpenFiles } = view
   const openAsSession = onSessionLink && (() => onSessionLink(sessionLink(childId)))
   const reply = snapshot && replyForThread(snapshot, thread)
+  const memoHost = useMemoHostRef(childId, 'thread')
   return (
     <ThreadPanel
       sessionId={childId}
@@ -35,17 +38,19 @@ export function SideThread({ thread, chat: { snapshot, agentName }, view, onClos
       onOpenAsSession={openAsSession}
       onRename={onRenameSession && !readOnly ? name => onRenameSession(childId, name) : undefined}
     >
-      <ChatView
-        {...{ transport, fontSize, preferences, keys, readOnly, canOpenFiles, onSessionLink, forkedAt }}
-        sessionId={childId}
-        embedded
-        isThread
-        placeholder="Reply in thread…"
-        lead={<ThreadQuote text={reply ? replyQuote(reply) : ''} agentName={agentName} />}
-        onOpenTerminal={command =>
-          onOpenSessionTerminal ? onOpenSessionTerminal(childId, command) : openAsSession?.()
-        }
-      />
+      <div ref={memoHost} className={styles.threadChat}>
+        <ChatView
+          {...{ transport, fontSize, preferences, keys, readOnly, canOpenFiles, onSessionLink, forkedAt }}
+          sessionId={childId}
+          embedded
+          isThread
+          placeholder="Reply in thread…"
+          lead={<ThreadQuote text={reply ? replyQuote(reply) : ''} agentName={agentName} />}
+          onOpenTerminal={command =>
+            onOpenSessionTerminal ? onOpenSessionTerminal(childId, command) : openAsSession?.()
+          }
+        />
+      </div>
     </ThreadPanel>
   )
 }
