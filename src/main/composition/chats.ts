@@ -66,7 +66,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
 function chatSession({ store, agents }: ChatNeeds, id: string): ChatSession | null {
   const found = findSession(storedWorkspaces(store), id)
   if (!found) return null
-  const { name, remote, cliToolName, cliSessionId, cliCommand } = found.session
+  const { name, remote, cliToolName, cliSessionId, cliCommand, cliFolder } = found.session
   if (remote) {
     const { host, conversation } = remote
     return { name, remoteHost: host, cliToolName: conversation?.agent, cliSessionId: conversation?.id }
@@ -75,7 +75,8 @@ function chatSession({ store, agents }: ChatNeeds, id: string): ChatSession | nu
   const isNewCodex = agents.captures.codexAwaitingFirstMessage.has(id)
   return {
     name,
-    cwd: sessionFolder(found),
+    cwd: cliFolder ?? sessionFolder(found),
+    otherFolder: cliFolder,
     cliToolName: cliToolName ?? (isNewCodex ? 'codex' : undefined),
     cliSessionId,
     cliCommand,

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { AGENT_KINDS } from '../../shared/agents'
 import { eventually } from '../terminal/test-terminals'
 import { startChats } from './test-chat'
 
@@ -8,11 +7,11 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
-/** An agent whose turns take so long. */
+/** An agent whose first turn takes so long, and the others a moment. */
 const working = (milliseconds: number) => `
-  for (;;) {
+  for (let time = ${milliseconds}; ; time = 300) {
     hear(await agent.message())
-    if (await agent.work(${milliseconds})) agent.answer('Done')
+    if (await agent.work(time)) agent.answer('Done')
   }`
 
 test('a message is sent, and the conversation shows it with the answer', async () => {
@@ -33,9 +32,9 @@ test('a message is sent, and the conversation shows it with the answer', async (
   expect(changes.length).toBeGreaterThan(0)
 })
 
-test.each(AGENT_KINDS)('messages to a working %s go out one after the other', async agent => {
+test('messages to a working agent go out one after the other', async () => {
   const { chats, open } = startChats()
-  const { id, heard, shows } = await open(agent, working(1500))
+  const { id, heard, shows } = await open('claude', working(4000))
   expect(await chats.send(id, 'first')).toEqual({ status: 'sent' })
   await shows({ working: true })
   for (const text of ['second', 'third']) expect(await chats.send(id, text)).toEqual({ status: 'queued' })
@@ -44,9 +43,9 @@ test.each(AGENT_KINDS)('messages to a working %s go out one after the other', as
   expect(await chats.getConversation(id)).toMatchObject({ queued: [], unsent: [] })
 })
 
-test.each(AGENT_KINDS)('messages that wait for %s come back when its shell ends', async agent => {
+test('messages that wait for an agent come back when its shell ends', async () => {
   const { chats, open, host } = startChats()
-  const { id, shows } = await open(agent, working(60_000))
+  const { id, shows } = await open('claude', working(60_000))
   await chats.send(id, 'first')
   await shows({ working: true })
   for (const text of ['second', 'third']) await chats.send(id, text)

@@ -9,8 +9,10 @@ import type { TranscriptReader } from '../transcript/transcript-reader'
 /** A stored session as its chat needs it. */
 export interface ChatSession {
   name: string
-  /** Missing for a session on another machine. */
+  /** Where the agent runs; missing for a session on another machine. */
   cwd?: string | undefined
+  /** The same, only when it is not the session's own folder, in which a new session would start. */
+  otherFolder?: string | undefined
   cliToolName?: string | undefined
   cliSessionId?: string | undefined
   cliCommand?: string | undefined

@@ -29,7 +29,9 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
   const chats = new ConversationService({
     session: id => {
       const found = find(id)
-      return found ? { ...found.session, cwd: sessionFolder(found) } : null
+      if (!found) return null
+      const { cliFolder } = found.session
+      return { ...found.session, cwd: cliFolder ?? sessionFolder(found), otherFolder: cliFolder }
     },
     reader: new TranscriptReader({
       claudeConfigDir: agentFiles,

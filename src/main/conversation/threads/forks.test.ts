@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { THREAD_BRIEF, withThreadBrief } from '../../../shared/conversation/thread-brief'
@@ -19,7 +19,7 @@ function codexConversation(): string {
 }
 
 test.each(['claude', 'codex'] as const)('a reply of %s goes on in a session of its own', async agent => {
-  const { chats, open, link, forks, store, relations } = startChats()
+  const { chats, open, link, forks, store, relations, folder } = startChats()
   const { id, shows } = await open(agent)
   link(id, { name: 'Area' })
   expect(await chats.fork(id, { scope: 'whole', message: '' })).toMatchObject({ reason: 'no_conversation' })
@@ -41,9 +41,11 @@ test.each(['claude', 'codex'] as const)('a reply of %s goes on in a session of i
     prompt: withThreadBrief(quoted),
     watchCodex: agent === 'codex',
   })
+  mkdirSync(join(folder, 'app'))
+  link(id, { cliFolder: join(folder, 'app') })
   const excerpt = await chats.fork(id, { ...at, scope: 'excerpt', message: '/compact' })
   expect(excerpt).toMatchObject({ status: 'forked', messageSent: true })
-  expect(forks[1]).toMatchObject({ command: agent, watchCodex: false })
+  expect(forks[1]).toMatchObject({ command: `cd ${folder}/app; ${agent}`, watchCodex: false })
   expect(forks[1]!.prompt).toContain('"Area": its last 2 turns up to the reply')
   expect(relations.list().map(({ from, anchor }) => [from, anchor])).toEqual([
     [id, at],

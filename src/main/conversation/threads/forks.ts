@@ -1,3 +1,4 @@
+import { commandIn } from '../../../shared/commands/agent-folder'
 import {
   type ChatSender,
   type ForkResult,
@@ -6,6 +7,7 @@ import {
 import { withThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ForkRequest } from '../../../shared/conversation/threads'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { isFolder } from '../../disk/paths'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
 import { reject, revoked, typingFailure } from '../rejections'
@@ -82,9 +84,12 @@ export class Forks {
     if (isWhole && !CONVERSATION_ID.test(parent.cliSessionId)) {
       return nothingToFork('The linked conversation id cannot be forked.')
     }
-    const command = isWhole
+    const start = isWhole
       ? forkCommand(agent, input, parent.cliSessionId, mode, resolveAlias)
       : withPermissionMode(input, mode, resolveAlias)
+    const { otherFolder } = parent
+    // Agents find their conversations by the folder that they run in.
+    const command = otherFolder && isFolder(otherFolder) ? commandIn(otherFolder, start) : start
     const sourceName = parent.name.trim() || 'Session'
     const words = forkFirstMessage(
       { ...request, message },
