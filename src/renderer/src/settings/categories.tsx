@@ -27,8 +27,8 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
   {
     label: 'Sessions',
     categories: [
-      { id: 'agents', label: 'Agents', Icon: Bot, Section: AgentsSection },
       { id: 'chat', label: 'Chat', Icon: MessageSquare, Section: ChatViewSettings },
+      { id: 'agents', label: 'Agents', Icon: Bot, Section: AgentsSection },
     ],
   },
 ]

@@ -1,4 +1,19 @@
-import { Bot, CornerLeftUp, Folder, House, type LucideIcon, Monitor } from 'lucide-react'
+import {
+  Bot,
+  CornerLeftUp,
+  FileDiff,
+  Folder,
+  GitBranch,
+  House,
+  ListChecks,
+  type LucideIcon,
+  Monitor,
+  Puzzle,
+  Repeat,
+  Search,
+  SquareTerminal,
+  Waypoints,
+} from 'lucide-react'
 import type { AppSettings } from '../../../shared/records/settings'
 import {
   type HeaderButtonId,
@@ -165,9 +180,17 @@ export function SidebarSection({ settings, change }: SectionProps) {
 
 type PartProps = Pick<SectionProps, 'settings' | 'change'>
 
-const HEADER_BUTTON_ICONS: Partial<Record<HeaderButtonId, LucideIcon>> = {
+const HEADER_BUTTON_ICONS: Readonly<Record<HeaderButtonId, LucideIcon>> = {
   aiBadge: Bot,
+  viewToggle: SquareTerminal,
+  checklists: ListChecks,
   parentSession: CornerLeftUp,
+  related: Waypoints,
+  searchFiles: Search,
+  sourceControl: GitBranch,
+  reviewDiff: FileDiff,
+  loop: Repeat,
+  plugins: Puzzle,
   systemMonitor: Monitor,
 }
 
@@ -187,7 +210,7 @@ const HeaderButtonsSetting = ({ settings, change }: PartProps) => (
             key={id}
             name={
               <>
-                {Icon && <Icon size={14} />}
+                <Icon size={14} />
                 {label} <small>{HEADER_BUTTON_NOTES[id]}</small>
               </>
             }

@@ -1,5 +1,5 @@
 import { RotateCcw } from 'lucide-react'
-import { useState } from 'react'
+import { Fragment, useState } from 'react'
 import type { KeyboardSettings, ShortcutBinding } from '../../../../shared/records/settings'
 import {
   effectiveShortcuts,
@@ -8,7 +8,6 @@ import {
   SHORTCUT_LABELS,
   type ShortcutAction,
   type ShortcutGroup,
-  type ShortcutTable,
   WORKING_ACTIONS,
 } from '../../shortcuts/bindings'
 import { formatBinding } from '../../shortcuts/format'
@@ -31,6 +30,11 @@ const GROUP_ORDER: readonly ShortcutGroup[] = [
   'chat',
   'memo',
 ]
+
+const GROUPS = GROUP_ORDER.map(group => ({
+  group,
+  actions: WORKING_ACTIONS.filter(action => SHORTCUT_LABELS[action].group === group),
+})).filter(({ actions }) => actions.length > 0)
 
 /** Keys that nobody can change. */
 const FIXED_KEYS = isMac
@@ -110,9 +114,10 @@ export function KeyboardSection({ settings, change }: SectionProps) {
           Click a shortcut to re-assign it. All shortcuts require at least one modifier key (
           {FIXED_KEYS.modifiers}).
         </p>
-        {GROUP_ORDER.map(group => (
-          <ShortcutGroupRows key={group} group={group}>
-            {action => (
+        {GROUPS.map(({ group, actions }) => (
+          <Fragment key={group}>
+            <GroupName>{SHORTCUT_GROUP_NAMES[group]}</GroupName>
+            {actions.map(action => (
               <ShortcutRow
                 key={action}
                 action={action}
@@ -121,8 +126,8 @@ export function KeyboardSection({ settings, change }: SectionProps) {
                 taken={taken}
                 onRecord={isOn => record(isOn ? action : null)}
               />
-            )}
-          </ShortcutGroupRows>
+            ))}
+          </Fragment>
         ))}
       </div>
       {recording && <Recorder onPress={hear} />}
@@ -138,22 +143,6 @@ export function KeyboardSection({ settings, change }: SectionProps) {
 function Recorder({ onPress }: { onPress(press: KeyboardEvent): void }) {
   useShortcutRecorder(onPress)
   return null
-}
-
-interface GroupProps {
-  group: ShortcutGroup
-  children(action: keyof ShortcutTable): React.ReactNode
-}
-
-function ShortcutGroupRows({ group, children }: GroupProps) {
-  const actions = WORKING_ACTIONS.filter(action => SHORTCUT_LABELS[action].group === group)
-  if (actions.length === 0) return null
-  return (
-    <>
-      <GroupName>{SHORTCUT_GROUP_NAMES[group]}</GroupName>
-      {actions.map(children)}
-    </>
-  )
 }
 
 interface ShortcutRowProps {
