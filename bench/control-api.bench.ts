@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -21,7 +22,8 @@ import type { Measurement } from './measurement'
 const SESSIONS = 50
 const ROWS = 40
 const CLIENTS = 10
-const RUNS = 5
+/** Short ones: whatever else keeps the machine busy spoils a few of them only. */
+const RUNS = 25
 const PRINT =
   'i=0; while :; do i=$((i+1)); echo "$i the quick brown fox jumps over the lazy dog and on it goes"; sleep 0.2; done\r'
 
@@ -44,10 +46,8 @@ const CLIENT = `
     const times = []
     if (what === 'list') for (let turn = 0; turn < 50; turn++) times.push(await list())
     else await Promise.all(ids.slice(0, clients).map(async id => {
-      for (let turn = 0; turn < 5; turn++) {
-        times.push(await list())
-        await ask('POST', '/v1/sessions/' + id + '/wait', { timeoutMs: 200 })
-      }
+      times.push(await list())
+      await ask('POST', '/v1/sessions/' + id + '/wait', { timeoutMs: 200 })
     }))
     parentPort.postMessage(times)
   })`
@@ -63,10 +63,10 @@ export default async function controlApi(): Promise<Measurement[]> {
     for (const id of ids) host.createTerminal(id, tmpdir(), 120, ROWS, '/bin/sh')
     const { url, token } = await server.apply({ enabled: true, port: 0 })
     client = new Worker(CLIENT, { eval: true, workerData: { url, token, clients: CLIENTS, ids } })
-    const ask = (what: string) =>
-      new Promise<number[]>((resolve, reject) => {
-        client!.once('error', reject).once('message', resolve).postMessage(what)
-      })
+    const ask = async (what: string): Promise<number[]> => {
+      client!.postMessage(what)
+      return (await once(client!, 'message'))[0]
+    }
     while (ids.some(id => mirror.screen(id).length === 0)) await wait(100)
     await wait(1000)
     await ask('list')

@@ -164,6 +164,29 @@ test('A resize is reported with what the program moved and erased in the minute 
   ])
 })
 
+test('A screen is read again for its status only once it may have changed', async () => {
+  const { events, mirror } = startMirror()
+  events.emit('created', 'a', 80, 24)
+  const print = async (text: string) => {
+    events.emit('output', 'a', text)
+    // Not all of it is drawn yet.
+    mirror.screenStatus('a')
+    await mirror.flush('a')
+    return mirror.screenStatus('a')
+  }
+  const working = await print('Working (esc to interrupt)')
+  expect(working.busy).toBe(true)
+  expect(mirror.screenStatus('a')).toBe(working)
+  expect(await print('\r\x1b[K$ ')).toEqual({ busy: false, question: null })
+  expect((await print('\r\nesc to interrupt\r\n$ ')).busy).toBe(true)
+  mirror.clear('a')
+  await mirror.flush('a')
+  expect(mirror.screenStatus('a').busy).toBe(false)
+  expect((await print('esc to interrupt\r\n$ ')).busy).toBe(true)
+  events.emit('resized', 'a', 80, 1)
+  expect(mirror.screenStatus('a').busy).toBe(false)
+})
+
 test('A clear takes along what is not drawn yet but no full-screen program, and a stuck emulator holds nobody up for long', async () => {
   const { events, mirror } = startMirror()
   events.emit('created', 'a', 80, 24)

@@ -5,6 +5,7 @@ import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import type { TerminalSize, TerminalSnapshot } from '../../../shared/terminal'
+import type { ScreenStatus } from '../../agent-programs/screen/screen-status'
 import type { TerminalScreen } from '../../agent-programs/screen/terminal-screen'
 import type { TerminalManager } from '../terminal-manager'
 import { EmulatorScreen } from './emulator-screen'
@@ -44,6 +45,8 @@ interface Mirror {
   unfinished: UnfinishedSequence
   /** Saved history is being laid in, which counts for nothing. */
   seeding: boolean
+  /** What the screen shows since it last changed, once somebody has asked. */
+  status: ScreenStatus | undefined
 }
 
 /**
@@ -97,7 +100,11 @@ export class TerminalMirror extends ScreenReaders {
       eraseStats: new EraseStatsWindow(),
       unfinished: new UnfinishedSequence(),
       seeding: false,
+      status: undefined,
     }
+    terminal.onResize(() => {
+      mirror.status = undefined
+    })
     terminal.onTitleChange(title => {
       mirror.title = title
     })
@@ -118,6 +125,7 @@ export class TerminalMirror extends ScreenReaders {
     await written(terminal, history)
     await written(terminal, `${cursorBelowContent(terminal)}${marker}\x1b[2J\x1b[H`)
     mirror.seeding = false
+    mirror.status = undefined
     mirror.eraseStats.reset()
   }
 
@@ -155,7 +163,10 @@ export class TerminalMirror extends ScreenReaders {
   clear(id: string): void {
     const mirror = this.mirrors.get(id)
     // What is not parsed yet was printed before, too.
-    mirror?.feed.afterParsing(() => clearLines(mirror.terminal))
+    mirror?.feed.afterParsing(() => {
+      clearLines(mirror.terminal)
+      mirror.status = undefined
+    })
   }
 
   detach(id: string): void {
@@ -190,6 +201,14 @@ export class TerminalMirror extends ScreenReaders {
   /** Chunks so far: shows a change also between two of the same millisecond. */
   outputCount(id: string): number {
     return this.mirrors.get(id)?.outputCount ?? 0
+  }
+
+  /** Asked for every session over and over, so a screen that has not changed is not read again. */
+  override screenStatus(id: string): ScreenStatus {
+    const mirror = this.mirrors.get(id)
+    if (!mirror || mirror.feed.isBehind) return super.screenStatus(id)
+    mirror.status ??= super.screenStatus(id)
+    return mirror.status
   }
 
   bracketedPaste(id: string): boolean {
@@ -258,6 +277,7 @@ export class TerminalMirror extends ScreenReaders {
     if (!mirror) return
     mirror.lastOutputAt = this.now()
     mirror.outputCount++
+    mirror.status = undefined
     mirror.unfinished.add(data)
     mirror.feed.write(data, this.terminals.awaitReader(id, data.length))
   }
