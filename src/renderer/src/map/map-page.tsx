@@ -3,11 +3,13 @@ import {
   type RefObject,
   useCallback,
   useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from 'react'
+import type { MapNode } from '../../../shared/organisation/map'
 import { MAP_TAB_ID } from '../../../shared/organisation/page-tab-ids'
 import { entriesForFilter } from '../../../shared/organisation/related-parts'
 import { MAX_LINKED_SESSIONS } from '../../../shared/organisation/session-links'
@@ -23,6 +25,7 @@ import { menuPointOf } from '../ui/layers/menu-point'
 import { Page, type PageProps } from '../ui/page/page'
 import { MapCanvas } from './canvas/map-canvas'
 import { MapNodeCard } from './canvas/node-card'
+import { scrollToMapNode } from './find'
 import { useMapHistory } from './history'
 import { BESIDE_CLICK, GO_CLICK } from './keys'
 import styles from './map-page.module.css'
@@ -53,6 +56,7 @@ export function MapPage(props: PageProps) {
   const stateOf = useCallback((id: string) => statuses.get(id)?.state ?? 'idle', [statuses])
   const { zoom, zoomByKey } = useMapZoom(area, active && isMap)
   const find = useMapFind(area, layout?.nodes, index, zoom)
+  useMiddleInSight(area, layout?.nodes, center?.session.id ?? null, zoom)
   const history = useMapHistory(scope, setMapScope, id => index.has(id))
 
   const [hoverId, setHoverId] = useState<string | null>(null)
@@ -183,6 +187,24 @@ export function MapPage(props: PageProps) {
       </div>
     </Page>
   )
+}
+
+/** Scrolls to what comes into the middle, and on the map of all sessions to what was there before. */
+function useMiddleInSight(
+  area: RefObject<HTMLElement | null>,
+  nodes: readonly MapNode[] | undefined,
+  centerId: string | null,
+  zoom: number,
+): void {
+  const last = useRef(centerId)
+  const scroll = useEffectEvent(() => {
+    const node = nodes?.find(({ id }) => id === (centerId ?? last.current))
+    if (node) area.current!.scrollTo(scrollToMapNode(node, zoom, area.current!))
+    last.current = centerId
+  })
+  const isMap = nodes !== undefined
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it happens with each new middle
+  useLayoutEffect(() => scroll(), [centerId, isMap])
 }
 
 const FIRST_WIDTH = 1000
