@@ -1,7 +1,7 @@
 import { CHECKLIST_TOOLS } from './checklist-tools'
 import { HOST_TOOLS } from './host-tools'
 import { INBOX_LIST, INBOX_NOTIFY } from './inbox-tools'
-import { ORDER_TOOLS } from './order-tools'
+import { ORGANISING_TOOLS } from './organising-tools'
 import { SESSION_TOOLS } from './session-tools'
 import type { Tool } from './tool'
 
@@ -12,5 +12,5 @@ export const TOOLS: readonly Tool[] = [
   ...HOST_TOOLS,
   INBOX_LIST,
   ...CHECKLIST_TOOLS,
-  ...ORDER_TOOLS,
+  ...ORGANISING_TOOLS,
 ]

@@ -9,8 +9,8 @@ import { flag, number, SESSION_ID, type Tool, text, textOrNull, tool, word } fro
 
 const FOLDER = text('Folder id or name.')
 
-/** Closing sessions, and how they hang together. */
-export const ORDER_TOOLS: readonly Tool[] = [
+/** Closing sessions, splitting their conversations, and how they hang together. */
+export const ORGANISING_TOOLS: readonly Tool[] = [
   tool(
     'close_session',
     "Stop a session and remove it from Orvane, killing whatever runs in it. It works on any session, so close one you did not open only when the user asked. Pass hand_to when another session takes this one's place: its Related pairs are copied to that session first.",
