@@ -129,13 +129,17 @@ test('a page reads plain facts while it loads', async () => {
 test('a frame is neither heard nor able to leave its scheme, but its keys reach the main process', async () => {
   const { window, heard } = await open(`
     <script>addEventListener('message', event => orvanePlatform.send(['frame says', event.data]))</script>
-    <iframe srcdoc="<script>parent.postMessage(Object.keys(window).filter(key => /orvane/i.test(key)).join() || 'nothing', '*')</script>" sandbox="allow-scripts"></iframe>
+    <iframe srcdoc="<script>
+      const forged = ['key', { type: 'keyDown', key: 'forged' }]
+      window.__orvaneGuard?.(JSON.stringify(forged))
+      parent.postMessage(typeof orvanePlatform, '*')
+    </script>" sandbox="allow-scripts"></iframe>
     <iframe id="doc" src="https://token1.orvane-doc.internal/a.html" sandbox="allow-scripts"></iframe>`)
-  await until(() => heard.length === 2)
-  expect(heard.map(([, text]) => text).sort()).toEqual(['nothing', 'script ran'])
-
   const keys: unknown[] = []
   window.on('key', input => keys.push([input.type, input.key]))
+  await until(() => heard.length === 2)
+  expect(heard.map(([, text]) => text).sort()).toEqual(['script ran', 'undefined'])
+
   const press = async () => {
     for (const type of ['rawKeyDown', 'keyUp'] as const) {
       await window.send('Input.dispatchKeyEvent', {

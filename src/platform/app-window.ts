@@ -41,6 +41,8 @@ export interface PageScripts {
   page: string
   /** For every frame, the page's own included. */
   frame: string
+  /** What the frames' script begins its messages with. */
+  guardSecret: string
 }
 
 interface WindowPlace {
@@ -116,7 +118,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       page.send('Runtime.enable'),
       page.send('Page.enable'),
       this.channel.attach(page, targetId, this.scripts.page),
-      guardFrames(page, this.scripts.frame, message => this.heardGuard(message)),
+      guardFrames(page, this.scripts, message => this.heardGuard(message)),
     ])
   }
 

@@ -1,14 +1,20 @@
+import type { PageScripts } from './app-window'
 import type { DevtoolsSession } from './devtools-pipe'
 import type { GuardMessage } from './keys'
 
-/** Puts our script into every frame of a page or frame process before the frame's own code runs, and hears it. */
+/**
+ * Puts our script into every frame of a page or frame process before the frame's own code runs, and hears it. A frame
+ * whose code runs already may get hold of the function that our script reports with, but it doesn't know the secret.
+ */
 export async function guardFrames(
   session: DevtoolsSession,
-  script: string,
+  scripts: PageScripts,
   heard: (message: GuardMessage) => void,
 ): Promise<void> {
+  const { frame: script, guardSecret } = scripts
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name === '__orvaneGuard') heard(JSON.parse(payload))
+    if (name !== '__orvaneGuard' || !payload.startsWith(guardSecret)) return
+    heard(JSON.parse(payload.slice(guardSecret.length)))
   })
   session.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
     const inner = session.of(sessionId)
@@ -17,7 +23,7 @@ export async function guardFrames(
         await Promise.all([
           inner.send('Runtime.enable'),
           inner.send('Page.enable'),
-          guardFrames(inner, script, heard),
+          guardFrames(inner, scripts, heard),
           // A document that came with its frame has run already.
           !waitingForDebugger && inner.send('Runtime.evaluate', { expression: script }),
         ])

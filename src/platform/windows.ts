@@ -1,7 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { APP_ORIGIN, NEW_WINDOW_ORIGIN } from './addresses'
-import { AppWindow } from './app-window'
+import { AppWindow, type PageScripts } from './app-window'
 import type { Browser } from './browser'
 import { BrowserKeeper } from './browser-keeper'
 import type { TakenKey } from './keys'
@@ -50,7 +51,7 @@ interface WindowLayerEvents {
 export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   private readonly windows = new Set<AppWindow>()
   private readonly dialogWindows = new Set<AppWindow>()
-  private readonly scripts: { page: string; frame: string }
+  private readonly scripts: PageScripts
   private readonly requests: PageRequests
   private readonly browsers: BrowserKeeper
   /** Waits while another browser is started and the windows are on their way back. */
@@ -60,10 +61,12 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   private constructor(start: () => Promise<Browser>, options: WindowLayerOptions) {
     super()
-    const guard = { taken: options.takenKeys, isMac: options.isMac }
+    const guardSecret = randomUUID()
+    const guard = { taken: options.takenKeys, isMac: options.isMac, secret: guardSecret }
     this.scripts = {
       page: `window.__orvaneFacts = ${JSON.stringify(options.facts)};\n${options.channelScript}`,
       frame: `window.__orvaneGuardSettings = ${JSON.stringify(guard)};\n${options.frameGuardScript}`,
+      guardSecret,
     }
     this.requests = new PageRequests(options.pages, frameId => {
       const window = this.windowAt(frameId)

@@ -9,7 +9,7 @@ declare global {
   interface Window {
     /** Set by the layer for the length of this script. */
     __orvaneGuard?: (text: string) => void
-    __orvaneGuardSettings?: { taken: readonly TakenKey[]; isMac: boolean }
+    __orvaneGuardSettings?: { taken: readonly TakenKey[]; isMac: boolean; secret: string }
   }
 }
 
@@ -19,11 +19,11 @@ delete window.__orvaneGuard
 delete window.__orvaneGuardSettings
 
 if (report && settings) {
-  const { taken, isMac } = settings
+  const { taken, isMac, secret } = settings
   const address = fromBrowserAddress(location.href)
   const scheme = schemeOf(address)
   const inTopFrame = window === window.top
-  const tell = (message: GuardMessage) => report(JSON.stringify(message))
+  const tell = (message: GuardMessage) => report(secret + JSON.stringify(message))
   const primaryIn = (event: KeyboardEvent) => (isMac ? event.metaKey : event.ctrlKey)
 
   const takes = (event: KeyboardEvent): boolean =>
