@@ -1,10 +1,6 @@
-import { fileURLToPath } from 'node:url'
-import react from '@vitejs/plugin-react'
-import puppeteer, { type Page } from 'puppeteer-core'
-import { build, type Rolldown } from 'vite'
-import { findBrowser } from '../src/platform/browser-location'
 import { parseMarkdown } from '../src/shared/markdown/blocks'
 import type { Measurement } from './measurement'
+import { openPiecePage } from './piece-page'
 
 /** What `many-answers.tsx` offers. */
 declare function drawAnswers(count: number): void
@@ -31,7 +27,7 @@ export default async function markdown(): Promise<Measurement[]> {
     Math.max(...parts.map(part => fastest(() => parseMarkdown(part.repeat(length / part.length)))))
   const [one, two] = [slowest(1e6), slowest(2e6)]
 
-  const page = await openPage()
+  const page = await openPiecePage('many-answers.tsx')
   try {
     const draws: number[] = []
     const additions: number[] = []
@@ -73,37 +69,4 @@ function timeToDraw(count: number): number {
   drawAnswers(count)
   document.body.getBoundingClientRect()
   return performance.now() - start
-}
-
-async function openPage(): Promise<Page> {
-  // Whoever loads this file has set it to "development", and React would check everything.
-  process.env['NODE_ENV'] = 'production'
-  const { output } = (await build({
-    configFile: false,
-    logLevel: 'warn',
-    plugins: [react()],
-    build: {
-      write: false,
-      assetsInlineLimit: Number.MAX_SAFE_INTEGER,
-      rolldownOptions: {
-        input: fileURLToPath(new URL('../src/renderer/src/pieces/many-answers.tsx', import.meta.url)),
-      },
-    },
-  })) as Rolldown.RolldownOutput
-  const script = output.find(file => file.type === 'chunk')!.code
-  const style = output.find(file => file.fileName.endsWith('.css')) as Rolldown.OutputAsset
-  const browser = await puppeteer.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  })
-  const page = await browser.newPage()
-  await page.setRequestInterception(true)
-  page.on('request', request =>
-    request.respond({
-      contentType: 'text/html; charset=utf-8',
-      body: `<style>${style.source}</style><div id="root"></div><script type="module">${script.replaceAll('</script', '<\\/script')}</script>`,
-    }),
-  )
-  await page.goto('http://localhost/')
-  return page
 }

@@ -1,22 +1,27 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { appendHalf, appendRecord } from './json-lines.mjs'
 
 /**
  * What Claude Code writes: a file for its running process, and the conversation's transcript from the first
  * message on.
  * @param {string} sessionId
+ * @param {string} [forked] the conversation that this one goes on from
  * @returns {import('./stand-in.mjs').AgentFiles}
  */
-export function claudeFiles(sessionId) {
+export function claudeFiles(sessionId, forked) {
   const config = process.env['CLAUDE_CONFIG_DIR'] || join(homedir(), '.claude')
   const cwd = process.cwd()
   const processFile = join(config, 'sessions', `${process.pid}.json`)
   const conversation = () => join(config, 'projects', cwd.replace(/[^A-Za-z0-9]/g, '-'), sessionId)
   const transcript = () => `${conversation()}.jsonl`
   const startedAt = Date.now()
+  if (forked) {
+    const original = readFileSync(join(dirname(transcript()), `${forked}.jsonl`), 'utf8')
+    writeFileSync(transcript(), original.replaceAll(`"sessionId":"${forked}"`, `"sessionId":"${sessionId}"`))
+  }
   /** A resumed conversation goes on from its last record. @type {string | null} */
   let parentUuid = existsSync(transcript())
     ? JSON.parse(readFileSync(transcript(), 'utf8').trimEnd().split('\n').at(-1) ?? '{}').uuid

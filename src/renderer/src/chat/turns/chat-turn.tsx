@@ -2,7 +2,7 @@ import { Bot, GitFork, Hammer } from 'lucide-react'
 import { memo, useMemo } from 'react'
 import type { AgentKind } from '../../../../shared/agents'
 import { CHAT_AGENT_NAMES } from '../../../../shared/conversation/agent-names'
-import { userTurnWords } from '../../../../shared/conversation/own-words'
+import { onlyInterruptMarker, userTurnWords } from '../../../../shared/conversation/own-words'
 import { turnSegments } from '../../../../shared/conversation/part-kinds'
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import type { ConversationTurn, TurnDone, TurnVia } from '../../../../shared/conversation/turns'
@@ -14,6 +14,7 @@ import { inOrder } from '../markdown/in-order'
 import { Markdown } from '../markdown/markdown'
 import { ThreadChip } from '../threads/thread-chip'
 import { WorkBlock } from '../work/work-block'
+import type { AnswerPlace } from './answer-copies'
 import { CopyAnswer, CopyMine, keepKeyboard } from './copy-buttons'
 import { clockTime, turnTime } from './times'
 import styles from './turns.module.css'
@@ -35,8 +36,8 @@ export interface ChatTurnProps {
   onOpenThread?(childId: string): void
   sessionId: string
   sessionName?: string
-  answerNumber?: number
-  answerTotal?: number
+  /** Which answer it is, and of how many. */
+  answerCount(turn: ConversationTurn): Pick<AnswerPlace, 'answerNumber' | 'answerTotal'>
   fromOtherSession: boolean
   /** Somebody was led here. */
   isLit: boolean
@@ -47,7 +48,12 @@ export const ChatTurn = memo(function ChatTurn(props: ChatTurnProps) {
   const { turn, place, fromOtherSession, isLit } = props
   return (
     <article
-      className={classes(styles.turn, fromOtherSession && styles.fromElsewhere, isLit && styles.isLit)}
+      className={classes(
+        styles.turn,
+        fromOtherSession && styles.fromElsewhere,
+        isLit && styles.isLit,
+        onlyInterruptMarker(turn) && styles.isStop,
+      )}
       data-turn={place}
       data-turn-role={turn.role}
       title={turn.role === 'user' ? turnTime(turn.ts) : undefined}
@@ -145,7 +151,7 @@ function Foot({ turn, place, agentName, isSettled, onFork, ...props }: FootProps
     const answers = turnSegments(turn.parts).filter(({ kind }) => kind === 'answer')
     return answers.flatMap(({ parts }) => parts.map(part => (part as { text: string }).text)).join('\n\n')
   }, [turn.parts])
-  const { sessionId, sessionName, answerNumber, answerTotal } = props
+  const { sessionId, sessionName, answerCount } = props
   const at = turn.end_ts ?? turn.ts
   return (
     <footer className={styles.foot} data-find-skips>
@@ -155,7 +161,10 @@ function Foot({ turn, place, agentName, isSettled, onFork, ...props }: FootProps
       </span>
       {isSettled && answer !== '' && (
         <>
-          <CopyAnswer markdown={answer} place={{ sessionId, sessionName, at, answerNumber, answerTotal }} />
+          <CopyAnswer
+            markdown={answer}
+            placeOf={() => ({ sessionId, sessionName, at, ...answerCount(turn) })}
+          />
           {onFork && (
             <IconButton
               size="small"

@@ -51,10 +51,10 @@ export function CopyMine({ text }: { text: string }) {
 
 interface CopyAnswerProps {
   markdown: string
-  place: AnswerPlace
+  placeOf(): AnswerPlace
 }
 
-export function CopyAnswer({ markdown, place }: CopyAnswerProps) {
+export function CopyAnswer({ markdown, placeOf }: CopyAnswerProps) {
   const copyButton = useCopying()
   const [asMarkdown, asText] = ['Copy answer as Markdown', 'Copy answer as plain text']
   return (
@@ -65,13 +65,13 @@ export function CopyAnswer({ markdown, place }: CopyAnswerProps) {
         'Copy answer for an agent',
         'Copy for agent — the answer with its session link, turn and time',
         <Bot size={14} />,
-        () => answerForAgent(place, markdown),
+        () => answerForAgent(placeOf(), markdown),
       )}
       {copyButton(
         'Copy a link to this answer',
         'Copy link — the session link, turn and time, without the answer',
         <Link size={14} />,
-        () => answerMeta(place),
+        () => answerMeta(placeOf()),
       )}
     </>
   )

@@ -3,6 +3,7 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
 import { firstPlace } from '../reading/held-turns'
+import { useSteady } from '../steady'
 import { TextButton } from '../text-button'
 import { groupThreadsByTurn, type ThreadGroups, threadsForTurn } from '../threads/thread-groups'
 import { ChatTurn, type ChatTurnProps } from './chat-turn'
@@ -34,6 +35,12 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
   const { hiddenTurns, apiReplies, hideOtherSessions, onlyMine } = props
   const groups = useThreadGroups(threads)
   const first = firstPlace(snapshot)
+  const onFork = useSteady(props.onFork)
+  const onOpenThread = useSteady(props.onOpenThread)
+  const answerCount = useSteady((turn: ConversationTurn) => ({
+    answerNumber: answerNumbers?.get(turn),
+    answerTotal: answerNumbers?.size,
+  }))!
   const canFork = agent !== 'agy' && agent !== 'opencode'
   return (
     <>
@@ -56,13 +63,12 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
             waiting={prompt !== null && index === turns.length - 1}
             agent={agent ?? 'claude'}
             foldWork={props.foldWork}
-            onFork={canFork ? props.onFork : undefined}
+            onFork={canFork ? onFork : undefined}
             threads={threadsForTurn(groups, turn.ts, place)}
-            onOpenThread={props.onOpenThread}
+            onOpenThread={onOpenThread}
             sessionId={sessionId}
             sessionName={sessionName}
-            answerNumber={answerNumbers?.get(turn)}
-            answerTotal={answerNumbers?.size}
+            answerCount={answerCount}
             fromOtherSession={fromOtherSession}
             isLit={place === props.litTurn}
           />

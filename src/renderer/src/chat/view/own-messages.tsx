@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { MessageRail, type OwnMessage, PinnedLastMessage, RAIL_LENGTH, RAIL_MARGIN_PX } from './message-rail'
+import { firstBelow, placeOf, turnFrom } from './turn-rows'
 
 interface OwnMessagesProps {
   messages: readonly OwnMessage[]
@@ -28,17 +29,19 @@ export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnM
   const measure = useEffectEvent(() => {
     const area = scroller.current!
     const { top, height } = area.getBoundingClientRect()
-    const boxOf = ({ place }: OwnMessage) =>
-      area.querySelector(`[data-turn="${place}"]`)?.getBoundingClientRect()
-    const isPassed = (message: OwnMessage) =>
-      (boxOf(message)?.top ?? Number.POSITIVE_INFINITY) < top + height / 2
-    const next: Passed = {
-      current: messages.slice(-RAIL_LENGTH).findLast(isPassed)?.place ?? null,
-      isLastAbove: last !== undefined && (boxOf(last)?.bottom ?? Number.POSITIVE_INFINITY) <= top,
-      hasRoom: (area.clientWidth - column.current!.offsetWidth) / 2 >= RAIL_MARGIN_PX,
+    const text = column.current!
+    const next = firstBelow(text, 'top', top + height / 2)
+    const reached = turnFrom(next ? next.previousElementSibling : text.lastElementChild, 'up')
+    const firstInSight = turnFrom(firstBelow(text, 'bottom', top), 'down')
+    const now: Passed = {
+      current:
+        (reached && messages.slice(-RAIL_LENGTH).findLast(({ place }) => place <= placeOf(reached))?.place) ??
+        null,
+      isLastAbove: last !== undefined && !(firstInSight && placeOf(firstInSight) <= last.place),
+      hasRoom: (area.clientWidth - text.offsetWidth) / 2 >= RAIL_MARGIN_PX,
     }
-    setPassed(now =>
-      Object.entries(next).every(([key, value]) => now[key as keyof Passed] === value) ? now : next,
+    setPassed(before =>
+      Object.entries(now).every(([key, value]) => before[key as keyof Passed] === value) ? before : now,
     )
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: what stands where has changed

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { firstBelow, turnFrom } from './turn-rows'
 
 /** So close to its end, a chat still follows it. */
 const STICK_PX = 80
@@ -47,7 +48,7 @@ export function useScrolling({ placeKey, limit, content, firstTurn }: ScrollingO
     const below = area.scrollHeight - area.scrollTop - area.clientHeight
     isPinned.current = below < STICK_PX
     setIsAtEnd(isPinned.current)
-    places.set(placeKey, { isPinned: isPinned.current, limit, ...upperTurn(area) })
+    places.set(placeKey, { isPinned: isPinned.current, limit, ...upperTurn(area, column.current!) })
   })
   const follow = useEffectEvent(() => {
     const area = scroller.current
@@ -164,17 +165,10 @@ function useHands(scroller: RefObject<HTMLElement | null>): () => boolean {
   }
 }
 
-function upperTurn(area: HTMLElement): Pick<ScrollPlace, 'turn' | 'offset'> {
+function upperTurn(area: Element, column: Element): Pick<ScrollPlace, 'turn' | 'offset'> {
   const { top } = area.getBoundingClientRect()
-  const rows = area.querySelectorAll<HTMLElement>('[data-turn]')
-  // They stand below each other: look where half of them lie above.
-  let [from, to] = [0, rows.length]
-  while (from < to) {
-    const middle = (from + to) >> 1
-    if (rows[middle]!.getBoundingClientRect().bottom <= top) from = middle + 1
-    else to = middle
-  }
-  const row = rows[from]
+  const upper = firstBelow(column, 'bottom', top)
+  const row = turnFrom(upper, 'down') ?? turnFrom(column.lastElementChild, 'up')
   return row
     ? { turn: row.dataset['turn']!, offset: top - row.getBoundingClientRect().top }
     : { turn: null, offset: 0 }

@@ -7,6 +7,7 @@ import type {
 } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import type { ConversationTurn } from '../../../../shared/conversation/turns'
 import { ExampleTransport } from '../chat/example-transport'
 import { agentAnswers, picture, userSays } from './example-turns'
 
@@ -37,6 +38,15 @@ export interface ExampleConversation extends ChatTransport {
   /** Shows what a person did, for tests to read. */
   readonly calls: unknown[][]
   change(change: Partial<ConversationSnapshot>): void
+}
+
+const copies = new WeakMap<ConversationTurn, ConversationTurn>()
+
+/** As it comes over a wire, which brings no turn twice. */
+function brought(turn: ConversationTurn): ConversationTurn {
+  const copy = copies.get(turn) ?? structuredClone(turn)
+  copies.set(turn, copy)
+  return copy
 }
 
 /**
@@ -78,9 +88,11 @@ export function exampleConversation(given: Partial<ConversationSnapshot>): Examp
   return {
     calls,
     change,
-    getConversation: async (sessionId, limit) =>
-      // As it comes over a wire.
-      structuredClone({ ...snapshot, sessionId, turns: snapshot.turns.slice(-limit) }),
+    getConversation: async (sessionId, limit) => ({
+      ...structuredClone({ ...snapshot, turns: [] }),
+      sessionId,
+      turns: snapshot.turns.slice(-limit).map(brought),
+    }),
     subscribe: (_, onChange) => {
       listeners.add(onChange)
       return () => listeners.delete(onChange)
