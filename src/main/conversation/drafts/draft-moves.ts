@@ -8,6 +8,7 @@ import {
 } from '../../../shared/conversation/chat-result'
 import { withThreadBrief } from '../../../shared/conversation/thread-brief'
 import { cleanTerminalText, encodePaste } from '../../../shared/text/terminal-input'
+import { countPlaceholders, whatShows } from '../../control-api/typing/text-in-box'
 import type { ConversationDependencies } from '../dependencies'
 import { reject } from '../rejections'
 import { mayType } from '../sending/queued-message'
@@ -63,8 +64,12 @@ export class DraftMoves {
     const problem = await this.agents.press(sessionId, isPaste ? encodePaste(text) : text, sender)
     if (problem)
       return { status: 'refused', reason: problem.reason === 'revoked' ? 'revoked' : 'not_running' }
-    // Whoever comes next must see it.
-    await this.waitUntil(async () => !(await this.isEmpty(sessionId)))
+    // Whoever comes next must see it whole.
+    await this.waitUntil(async () => {
+      await this.mirror.flush(sessionId)
+      const typed = this.mirror.inputBox(sessionId)?.typed ?? ''
+      return whatShows(typed) === whatShows(text) || countPlaceholders(typed) > 0
+    })
     return { status: 'placed' }
   }
 

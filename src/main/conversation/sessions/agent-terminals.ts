@@ -20,6 +20,11 @@ type Needs = Pick<
   'session' | 'mirror' | 'terminals' | 'typing' | 'isShellInFront' | 'inputRefusal'
 >
 
+type Activity = Pick<Watch, 'prompt' | 'working'>
+
+/** The screen shows something that an agent at work, or one that asks, has drawn. */
+const isActive = ({ prompt, working }: Activity) => working || prompt !== null
+
 /** The terminals in which the agents run: what they show, and whose turn it is to type there. */
 export class AgentTerminals {
   /** One action after another that writes keys for a chat. */
@@ -78,16 +83,19 @@ export class AgentTerminals {
     const watch = this.watches.of(sessionId)
     const printed = mirror.outputCount(sessionId)
     const isKnown = printed === watch.lookedAt && this.isRunning(sessionId) === watch.wasRunning
-    const isBusy = watch.working || watch.prompt !== null
     // Whether the agent has ended may become known later than its last output.
-    const mayHaveEnded = watch.isLeftBehind || (isBusy && isShellInFront(sessionId))
+    const mayHaveEnded = watch.isLeftBehind || (isActive(watch) && isShellInFront(sessionId))
     if (isKnown && !force && !mayHaveEnded && !this.unsent.isUnsettled(sessionId)) return watch
 
     await mirror.flush(sessionId)
+    // What was heard of the programs lately is not enough for whoever is about to type.
+    const isSure = force && isActive(this.readActivity(sessionId))
+    const hasEnded = isSure ? (await this.programInFront(sessionId)) === 'none' : null
+    // No waiting from here on: another look may have been quicker.
     watch.lookedAt = printed
     watch.wasRunning = this.isRunning(sessionId)
     this.unsent.settle(sessionId)
-    await this.readScreen(sessionId, watch, force)
+    this.readScreen(sessionId, watch, hasEnded)
     this.watches.noteState(sessionId)
     return watch
   }
@@ -131,30 +139,33 @@ export class AgentTerminals {
     }
   }
 
-  /** `isSure`: what was heard of the programs lately is not enough. */
-  private async readScreen(sessionId: string, watch: Watch, isSure: boolean): Promise<void> {
-    // What has ended leaves its last screen behind.
-    const rows = watch.wasRunning ? this.deps.mirror.screen(sessionId) : []
-    const agent = this.agentOf(sessionId)
-    const hasCards = agent !== 'agy' && agent !== 'opencode'
-    const prompt = hasCards ? readPrompt(rows, agent === 'codex' ? 'codex' : 'claude') : null
-    const working = !prompt && screenShowsBusy(rows)
-    watch.isLeftBehind = (working || prompt !== null) && (await this.hasEnded(sessionId, isSure))
+  private readScreen(sessionId: string, watch: Watch, hasEnded: boolean | null): void {
+    const { prompt, working } = this.readActivity(sessionId)
+    const rows = this.shownRows(sessionId)
+    watch.isLeftBehind = isActive({ prompt, working }) && (hasEnded ?? this.deps.isShellInFront(sessionId))
     watch.prompt = watch.isLeftBehind ? null : prompt
     watch.working = working && !watch.isLeftBehind
     watch.screenMode = screenAgentMode(rows)
     watch.background = screenBackground(rows)
-    watch.suggestion = agent === 'claude' && watch.wasRunning ? this.readSuggestion(sessionId, watch) : null
+    watch.suggestion = this.agentOf(sessionId) === 'claude' ? this.readSuggestion(sessionId, watch) : null
   }
 
-  private async hasEnded(sessionId: string, isSure: boolean): Promise<boolean> {
-    if (isSure) return (await this.programInFront(sessionId)) === 'none'
-    return this.deps.isShellInFront(sessionId)
+  private readActivity(sessionId: string): Activity {
+    const rows = this.shownRows(sessionId)
+    const agent = this.agentOf(sessionId)
+    const hasCards = agent !== 'agy' && agent !== 'opencode'
+    const prompt = hasCards ? readPrompt(rows, agent === 'codex' ? 'codex' : 'claude') : null
+    return { prompt, working: !prompt && screenShowsBusy(rows) }
   }
 
-  private readSuggestion(sessionId: string, { working, prompt }: Watch): string | null {
+  /** What has ended leaves its last screen behind. */
+  private shownRows(sessionId: string): string[] {
+    return this.isRunning(sessionId) ? this.deps.mirror.screen(sessionId) : []
+  }
+
+  private readSuggestion(sessionId: string, { wasRunning, working, prompt }: Watch): string | null {
     const { mirror } = this.deps
-    if (working || prompt || mirror.asksQuestion(sessionId)) return null
+    if (!wasRunning || working || prompt || mirror.asksQuestion(sessionId)) return null
     const box = mirror.inputBox(sessionId)
     if (!box || box.clipped || box.typed.trim() !== '') return null
     return box.suggestion.trim() || null
