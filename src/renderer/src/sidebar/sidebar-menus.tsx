@@ -1,3 +1,4 @@
+import { LOOP_TAB_ID } from '../../../shared/organisation/page-tab-ids'
 import { findSession, findWorkspace, sessionFolder } from '../../../shared/records/lists'
 import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
 import { reloadBranches, useBranchInfo } from '../model/branches'
@@ -14,6 +15,7 @@ import { handleRemoveSession } from '../model/ending/end-sessions'
 import { showFailure, showMessageBox } from '../model/message-box'
 import { useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
+import { openPageTab } from '../model/tabs/page-tabs'
 import { showToast } from '../ui/notices/toast'
 import { copyForAgent } from './copy-for-agent'
 import { requestEditSessionLabels } from './labels/labels-host'
@@ -197,10 +199,17 @@ function WorkspaceMenu({ menu, templates, onClose }: MenuProps & Pick<SidebarMen
       onTogglePin={() => handleTogglePin(workspace.id)}
       onMoveToFolder={folderId => handleMoveWorkspaceToFolder(workspace.id, folderId)}
       onTerminateAll={() => void terminateAll(workspace)}
+      onPromoteToLoop={() => promoteToLoop(workspace)}
       onAddSession={template => void addSession(workspace, template)}
       onNewWorktree={() => openDialog({ kind: 'new-worktree', workspaceId: workspace.id })}
     />
   )
+}
+
+async function promoteToLoop({ id }: Workspace): Promise<void> {
+  const promoted = await window.api.promoteToLoop(id)
+  if (promoted.success) openPageTab(LOOP_TAB_ID, 'Loop')
+  else showToast({ tone: 'failed', text: promoted.error })
 }
 
 async function reloadWorktrees(): Promise<void> {

@@ -40,7 +40,7 @@ export interface Choice<Value extends string> {
   label: string
   icon?: ReactNode
   title?: string
-  /** Beside the label: the command that it runs. */
+  /** Beside the label: the command that it runs, how many there are. */
   detail?: string
   disabled?: boolean
 }
@@ -80,6 +80,7 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
         >
           {choice.icon}
           <span>{choice.label}</span>
+          {choice.detail && <span className={styles.detail}>{choice.detail}</span>}
         </button>
       ))}
     </SegmentGroup>

@@ -1,6 +1,7 @@
 import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
 import { findSession } from '../../../shared/records/lists'
+import { revealLoop } from '../loops/loop-view'
 import { applyChange } from '../model/during-load'
 import { changeModel, follow, readModel } from '../model/model'
 import { onScreenSessionIds, viewedPaneId, viewedSessionId } from '../model/on-screen'
@@ -34,6 +35,7 @@ export function followPushedEvents(): void {
   if (isMainAppWindow) {
     api.onGridViewStateChanged((isOpen, ids) => changeModel({ gridViewSessionIds: isOpen ? ids : [] }))
     api.onPluginFrameCloseKey(closePluginFrame)
+    api.onLoopShowPage(revealLoop)
   } else {
     changeModel({ gridViewSessionIds: openedFor })
     api.onGridSessionsUpdated(ids => changeModel({ gridViewSessionIds: ids }))

@@ -1,4 +1,8 @@
-import { APP_PAGE_TABS_WITH_STATUS, STATUS_TAB_NAMES } from '../../../shared/organisation/page-tab-ids'
+import {
+  APP_PAGE_TABS_WITH_STATUS,
+  LOOP_TAB_ID,
+  STATUS_TAB_NAMES,
+} from '../../../shared/organisation/page-tab-ids'
 import { sessionsInSidebarOrder } from '../../../shared/organisation/sidebar-order'
 import { findSession } from '../../../shared/records/lists'
 import { sortedWorkspaces } from '../model/display-order'
@@ -38,6 +42,11 @@ export function reportToMainProcess(): void {
       isOpen => api.setAppPageTabOpen(name, isOpen),
     )
   }
+  // Before the page itself asks for anything, so that it misses no change.
+  follow(
+    ({ activePageId }) => activePageId === LOOP_TAB_ID,
+    isInFront => api.setLoopPageActive(isInFront),
+  )
   follow(gridKey, key => {
     if (key === null) return
     api.syncGridSessions(idsIn(key)).catch(error => console.error('Failed to reach the grid window:', error))

@@ -1,4 +1,4 @@
-import { CircleX, Copy, FolderInput, GitBranch, Pin } from 'lucide-react'
+import { CircleX, Copy, FolderInput, GitBranch, Pin, Repeat } from 'lucide-react'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
 import { Menu, MenuItem, MenuRule, Submenu } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
@@ -16,6 +16,7 @@ interface WorkspaceContextMenuProps {
   onCopy(text: string, label: string): void
   onReloadWorktrees(): Promise<void>
   onTerminateAll(): void
+  onPromoteToLoop(): Promise<void>
   onAddSession(template: CustomTemplate): void
   onNewWorktree(): void
   onClose(): void
@@ -53,6 +54,15 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
           Terminate All ({sessions.length})
         </MenuItem>
       )}
+      <MenuRule />
+      <MenuItem
+        waits
+        icon={<Repeat size={14} />}
+        title="Add to the Loop Dashboard and open its tab"
+        onChoose={props.onPromoteToLoop}
+      >
+        Promote to Loop
+      </MenuItem>
       <MenuRule />
       <NewTerminalItems templates={props.templates} onPick={props.onAddSession} />
       {showWorktrees && (

@@ -129,7 +129,7 @@ function usePressBeside(cover: RefObject<HTMLElement | null>, isCovered: () => b
 }
 
 /** Tab goes round inside the box, and into it when nothing in it has the keyboard. */
-function turnAround({ shiftKey }: KeyboardEvent, box: HTMLElement): boolean {
+export function turnAround({ shiftKey }: KeyboardEvent, box: HTMLElement): boolean {
   const stops = [...box.querySelectorAll<HTMLElement>(STOPS)].filter(stop => stop.checkVisibility())
   const focused = document.activeElement
   if (box.contains(focused) && focused !== (shiftKey ? stops[0] : stops.at(-1))) return false

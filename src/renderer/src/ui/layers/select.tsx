@@ -11,6 +11,8 @@ interface SelectProps<Value extends string> {
   label: string
   choices: readonly Choice<Value>[]
   value: Value
+  /** Stands in it while the value is none of the choices. */
+  placeholder?: string
   disabled?: boolean
   onChange(value: Value): void
 }
@@ -20,6 +22,7 @@ export function Select<Value extends string>({
   label,
   choices,
   value,
+  placeholder,
   onChange,
   ...button
 }: SelectProps<Value>) {
@@ -41,7 +44,7 @@ export function Select<Value extends string>({
         onClick={toggle}
         {...button}
       >
-        {chosen && <ChoiceText {...chosen} />}
+        {chosen ? <ChoiceText {...chosen} /> : <span className={styles.detail}>{placeholder}</span>}
         <ChevronsUpDown size={14} className={styles.arrows} />
       </button>
       {at && (

@@ -17,8 +17,12 @@ export interface PageProps {
 }
 
 interface FrameProps extends PageProps, Omit<ComponentProps<'section'>, 'title'> {
-  icon: ReactNode
+  icon?: ReactNode
   title: string
+  /** The page is too narrow for it. */
+  hidesTitle?: boolean
+  /** Names its tab to who can't see which one the button closes. */
+  closeLabel?: string
   /** What Escape does, when nothing on the page or over it has a use for the key. */
   onBack(): void
   /** Follows the title. */
@@ -36,6 +40,8 @@ export function Page(props: FrameProps) {
     onShowSessions: _,
     icon,
     title,
+    hidesTitle,
+    closeLabel = `Close ${title}`,
     beside,
     actions,
     children,
@@ -56,11 +62,11 @@ export function Page(props: FrameProps) {
     >
       <header className={styles.header}>
         {icon}
-        <h1 className={styles.title}>{title}</h1>
+        {!hidesTitle && <h1 className={styles.title}>{title}</h1>}
         {beside}
         <div className={styles.actions}>
           {actions}
-          <IconButton title="Close tab" aria-label={`Close ${title}`} onClick={onClose}>
+          <IconButton title="Close tab" aria-label={closeLabel} onClick={onClose}>
             <X size={16} />
           </IconButton>
         </div>

@@ -1,5 +1,6 @@
-import { Monitor, PanelLeftOpen } from 'lucide-react'
-import { MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import { Monitor, PanelLeftOpen, Repeat } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { LOOP_TAB_ID, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
 import { HeaderChecklists } from '../../checklists/header-checklists'
 import { InboxButton } from '../../inbox/inbox-button'
@@ -57,8 +58,17 @@ export function Header() {
           </Shown>
         )}
         {!isSplit && (
+          <Shown id="loop">
+            <PageButton pageId={LOOP_TAB_ID} title="Loop Dashboard">
+              <Repeat size={16} />
+            </PageButton>
+          </Shown>
+        )}
+        {!isSplit && (
           <Shown id="systemMonitor">
-            <SystemMonitorButton />
+            <PageButton pageId={MONITOR_TAB_ID}>
+              <Monitor size={16} />
+            </PageButton>
           </Shown>
         )}
         {!isSplit && <SettingsButton />}
@@ -73,7 +83,7 @@ function Checklists({ isCompact }: { isCompact: boolean }) {
 }
 
 /** What the person didn't hide. */
-function Shown({ id, children }: { id: HeaderButtonId; children: React.ReactNode }) {
+function Shown({ id, children }: { id: HeaderButtonId; children: ReactNode }) {
   return useWindow(model => headerButtonShown(model.settings, id)) && children
 }
 
@@ -95,12 +105,24 @@ function OpenSidebar({ isCompact }: { isCompact: boolean }) {
   )
 }
 
-function SystemMonitorButton() {
-  const isInFront = useWindow(model => model.activePageId === MONITOR_TAB_ID)
-  const { title } = APP_PAGES[MONITOR_TAB_ID]!
+interface PageButtonProps {
+  pageId: string
+  /** Where the tab's own title says too little. */
+  title?: string
+  children: ReactNode
+}
+
+/** Opens a page, and goes back from it. */
+function PageButton({ pageId, title, children }: PageButtonProps) {
+  const isInFront = useWindow(model => model.activePageId === pageId)
+  const page = APP_PAGES[pageId]!
   return (
-    <IconButton title={title} aria-pressed={isInFront} onClick={() => togglePageTab(MONITOR_TAB_ID, title)}>
-      <Monitor size={16} />
+    <IconButton
+      title={title ?? page.title}
+      aria-pressed={isInFront}
+      onClick={() => togglePageTab(pageId, page.title)}
+    >
+      {children}
     </IconButton>
   )
 }

@@ -1,12 +1,14 @@
-import { Columns3, Monitor, Puzzle, Waypoints } from 'lucide-react'
+import { Columns3, Monitor, Puzzle, Repeat, Waypoints } from 'lucide-react'
 import type { ComponentType } from 'react'
 import {
   BOARD_TAB_ID,
   isAppPageTab,
+  LOOP_TAB_ID,
   MAP_TAB_ID,
   MONITOR_TAB_ID,
 } from '../../../../shared/organisation/page-tab-ids'
 import { BoardPage } from '../../board/board-page'
+import { LoopPage } from '../../loops/loop-page'
 import { MapPage } from '../../map/map-page'
 import { SystemMonitorPage } from '../../system-monitor/system-monitor-page'
 import { isMac } from '../../ui/mac'
@@ -33,6 +35,12 @@ export const APP_PAGES: Readonly<Record<string, AppPage | undefined>> = {
     description: 'who opened whom',
     icon: Waypoints,
     Page: MapPage,
+  },
+  [LOOP_TAB_ID]: {
+    title: 'Loop',
+    description: 'promoted /loop terminals and Autocron jobs',
+    icon: Repeat,
+    Page: LoopPage,
   },
   [MONITOR_TAB_ID]: {
     title: 'System Monitor',

@@ -1,0 +1,169 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { ElementHandle, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+
+const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+const SCRIPT = `import { appendFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+export default async agent => {
+  for (;;) {
+    const text = await agent.message()
+    appendFileSync(homedir() + '/heard', text + '\\n')
+    if (await agent.work(300)) agent.answer('The plan stands.')
+  }
+}`
+
+let app: TestApplication
+let page: Page
+let home: string
+
+beforeEach(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const workspaces = ['shop', 'docs'].map((name, index) => {
+    const path = join(home, name)
+    mkdirSync(path)
+    return { id: name, name, path, createdAt: index + 1, sessions: [] }
+  })
+  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ workspaces, settings }))
+  writeFileSync(join(home, 'script.mjs'), SCRIPT)
+  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  app = await TestApplication.start({
+    userData,
+    env: {
+      HOME: home,
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_HOME: join(home, '.orvane'),
+      ORVANE_CLAUDE_SYNC_MS: '100',
+      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+    },
+  })
+  page = await app.page()
+  await page.setViewport({ width: 1280, height: 900 })
+  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
+})
+afterEach(async () => {
+  await app.dispose()
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+})
+
+const named = (name: string, role = 'button') =>
+  page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`) as Promise<ElementHandle<HTMLElement>>
+const click = async (name: string, role?: string) => (await named(name, role)).click()
+const pageHas = (text: string) =>
+  app
+    .until(() => page.$eval('[data-loop-page]', (page, text) => page.textContent.includes(text), text), text)
+    .catch(async error => {
+      throw new Error(await page.$eval('[data-loop-page]', page => page.textContent), {
+        cause: error,
+      })
+    })
+const promote = async (workspace: string) => {
+  await (await named(workspace)).click({ button: 'right' })
+  await click('Promote to Loop', 'menuitem')
+}
+const loop = (name: string) =>
+  page.waitForSelector(`[data-loop-project][title="${join(home, name)}"]`) as Promise<ElementHandle>
+const loops = () => page.evaluate(() => api.listLoops())
+const terminalOf = async (name: string) => {
+  const answer = await loops()
+  if (!answer.success) throw new Error(answer.error)
+  const project = answer.data.projects.find(project => project.name === name)!
+  return answer.data.sessions.find(({ loopProjectId }) => loopProjectId === project.id)?.terminalId
+}
+const screenHas = (name: string, text: string) =>
+  app.until(async () => {
+    const id = await terminalOf(name)
+    return (
+      id !== undefined &&
+      (await page.evaluate(id => api.getTerminalPreview(id, 20), id)).join().includes(text)
+    )
+  }, text)
+const isInFront = () => page.$eval('[data-loop-page]', page => (page as HTMLElement).dataset['active'])
+
+test('a promoted workspace gets a terminal of its own, which a person works in and comes back to', async () => {
+  await promote('shop')
+  await screenHas('shop', 'at-prompt>')
+  await click('Loop Dashboard')
+  await promote('docs')
+  await loop('docs')
+  // Nobody has opened the other one.
+  expect(await terminalOf('docs')).toBeUndefined()
+
+  await (await loop('docs')).focus()
+  await page.keyboard.press('Enter')
+  await screenHas('docs', 'at-prompt>')
+  await page.keyboard.type('echo typed $((40 + 2))\n')
+  await screenHas('docs', 'typed 42')
+  // Escape belongs to what runs in the terminal.
+  await page.keyboard.press('Escape')
+  expect(await isInFront()).toBe('true')
+
+  await click('Close the Loop tab')
+  await click('Loop Dashboard')
+  await page.waitForSelector('[data-loop-project][aria-current="true"] ::-p-text(docs)')
+  await click('View loop statistics')
+  await pageHas('docs')
+  await named('Statistics of shop', 'dialog')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  expect(await isInFront()).toBe('false')
+
+  // What another surface wants to show comes to the front, wherever the person was.
+  await click('Loop Dashboard')
+  await click('Autocron')
+  const input = { name: 'Tests', schedule: '0 8 * * *', prompt: 'go', mode: 'attach' as const }
+  await page.evaluate(async input => {
+    const answer = await api.listLoops()
+    const loopProjectId = answer.success && answer.data.projects[0]!.id
+    await api.createCron({ ...input, loopProjectId })
+  }, input)
+  await pageHas("Talk in the loop's terminal")
+  await click('Close the Loop tab')
+  await page.evaluate(id => api.openCronSession(id), (await terminalOf('shop'))!)
+  await page.waitForSelector('[data-loop-project][aria-current="true"] ::-p-text(shop)')
+})
+
+test('a person plans a prompt, runs it at once, and talks with its agent', { timeout: 90_000 }, async () => {
+  await click('Loop Dashboard')
+  await pageHas('No loop projects')
+  await click('Autocron')
+  await click('New job')
+  await page.keyboard.type('Morning')
+  await (await named('Folder', 'textbox')).focus()
+  await page.keyboard.type(join(home, 'shop'))
+  await (await named('Prompt', 'textbox')).focus()
+  await page.keyboard.type('Plan the day')
+  await click('When: Every day 08:00')
+  await click('Weekdays 09:00', 'menuitemradio')
+  await click('if within', 'textbox')
+  await page.keyboard.type('000')
+  await click('Save & run now')
+  await pageHas('"If within" must be between 1 and 168 hours.')
+  // What was typed is still there after a look at the sessions.
+  await page.keyboard.press('Escape')
+  await click('Loop Dashboard')
+  await click('if within', 'textbox')
+  await page.keyboard.press('End')
+  for (let digit = 0; digit < 3; digit++) await page.keyboard.press('Backspace')
+  await click('Save & run now')
+
+  await pageHas('0 9 * * 1-5')
+  await pageHas('Open session')
+  await app.until(() => readFileSync(join(home, 'heard'), 'utf8') === 'Plan the day\n', 'the prompt')
+  await click('Talk here')
+  await pageHas('The plan stands.')
+  await click('Go to session')
+  await app.until(async () => (await isInFront()) === 'false', 'the session')
+  await page.waitForSelector('[data-session-id][data-visible="true"]')
+
+  await click('Loop Dashboard')
+  await click('Delete')
+  await click('Delete Job')
+  await pageHas('Run an agent on a schedule')
+})

@@ -1,0 +1,73 @@
+import { MessageSquare } from 'lucide-react'
+import { parseSessionLink } from '../../../../shared/organisation/session-links'
+import { findSession } from '../../../../shared/records/lists'
+import { ChatView } from '../../chat/view/chat-view'
+import { renameSessionById } from '../../model/edits/sessions'
+import { useWindow } from '../../model/model'
+import { isAgentSession, useAgentPendingVersion } from '../../model/session-view/agent-sessions'
+import { desktopTransport } from '../../session-chat/desktop-transport'
+import { Button } from '../../ui/button'
+import { useLoopPageActive } from '../page-layout'
+import styles from './autocron.module.css'
+import type { OpenCronSession } from './cron-detail'
+
+interface AutocronChatProps {
+  /** Null when no run of the job has a session. */
+  sessionId: string | null
+  onOpen: OpenCronSession
+  onShowSessions(sessionIds: readonly string[]): void
+}
+
+/** A talk with the agent of a run, which may still be in the background. */
+export function AutocronChat({ sessionId, ...ways }: AutocronChatProps) {
+  const active = useLoopPageActive()
+  if (!active) return null
+  if (sessionId) return <SessionChat key={sessionId} sessionId={sessionId} {...ways} />
+  return <Notice>No session to talk to yet — run the job, then pick a run's «Talk here».</Notice>
+}
+
+function SessionChat({ sessionId, onOpen, onShowSessions }: AutocronChatProps & { sessionId: string }) {
+  const session = useWindow(model => findSession(model.workspaces, sessionId)?.session)
+  const isKnown = useWindow(model => model.sessionsRestored)
+  const settings = useWindow(model => model.settings)
+  useAgentPendingVersion()
+  const goTo = () => onOpen(sessionId)
+  if (!session) return <Notice>{isKnown ? 'This session was closed.' : 'Looking for the session…'}</Notice>
+  if (!isAgentSession(session)) {
+    return <Notice onGoToSession={goTo}>Chat isn't available for this session.</Notice>
+  }
+  return (
+    <div className={styles.chat}>
+      <div className={styles.chatBar}>
+        <span className="truncate">{session.name}</span>
+        <GoToSession onClick={goTo} />
+      </div>
+      <div className={styles.chatView}>
+        <ChatView
+          sessionId={sessionId}
+          transport={desktopTransport}
+          fontSize={settings.fontSize}
+          preferences={settings.chat}
+          onSessionLink={uri => onShowSessions(parseSessionLink(uri) ?? [])}
+          onRenameSession={renameSessionById}
+          onOpenTerminal={command => onOpen(sessionId, { command })}
+          onOpenSessionTerminal={(childId, command) => onOpen(childId, { command })}
+        />
+      </div>
+    </div>
+  )
+}
+
+const Notice = ({ children, onGoToSession }: { children: string; onGoToSession?(): void }) => (
+  <div className={styles.notice}>
+    <MessageSquare size={24} strokeWidth={1.5} />
+    <p>{children}</p>
+    {onGoToSession && <GoToSession onClick={onGoToSession} />}
+  </div>
+)
+
+const GoToSession = ({ onClick }: { onClick(): void }) => (
+  <Button size="small" onClick={onClick}>
+    Go to session
+  </Button>
+)

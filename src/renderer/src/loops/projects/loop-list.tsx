@@ -1,0 +1,92 @@
+import { ChartColumn, Infinity as Loop, RotateCw, X } from 'lucide-react'
+import { useState } from 'react'
+import type { LoopProject, LoopSession, LoopState } from '../../../../shared/schedule/loops'
+import { IconButton } from '../../ui/button'
+import { stepThroughRows } from '../../ui/rows/row'
+import { ListHead, ListItem, ListNote } from '../list/list-item'
+import { LoopStatusDot } from './loop-status'
+import styles from './projects.module.css'
+import { formatRelativeTime } from './times'
+import { sayFailure } from './use-loops'
+
+interface LoopListProps {
+  loops: LoopState
+  selectedId: string | undefined
+  onSelect(projectId: string): void
+  onShowStatistics(projectId: string): void
+  onRemove(projectId: string): void
+}
+
+export function LoopList({ loops: { projects, sessions }, selectedId, ...actions }: LoopListProps) {
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys go from row to row
+    <div className={styles.rows} onKeyDown={stepThroughRows}>
+      <ListHead icon={<Loop size={14} />} end={projects.length > 0 && <span>{projects.length}</span>}>
+        Loop Projects
+      </ListHead>
+      {projects.length === 0 && <ListNote>No loop projects yet.</ListNote>}
+      {projects.map(project => (
+        <LoopListItem
+          key={project.id}
+          project={project}
+          session={sessions.find(({ loopProjectId }) => loopProjectId === project.id)}
+          isSelected={project.id === selectedId}
+          {...actions}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface LoopListItemProps extends Pick<LoopListProps, 'onSelect' | 'onShowStatistics' | 'onRemove'> {
+  project: LoopProject
+  session: LoopSession | undefined
+  isSelected: boolean
+}
+
+function LoopListItem({ project, session, isSelected, ...actions }: LoopListItemProps) {
+  const { id, name, path } = project
+  return (
+    <ListItem
+      data-loop-project={id}
+      title={path}
+      mark={<LoopStatusDot status={session?.status} />}
+      name={name}
+      end={`#${session?.loopCount ?? 0}`}
+      below={formatRelativeTime(session?.lastLoopAt)}
+      isActive={isSelected}
+      onPress={() => actions.onSelect(id)}
+      actions={
+        <>
+          <IconButton size="tiny" title="View loop statistics" onClick={() => actions.onShowStatistics(id)}>
+            <ChartColumn size={14} />
+          </IconButton>
+          <IconButton
+            size="tiny"
+            isDanger
+            title="Remove from Loop Dashboard"
+            onClick={() => actions.onRemove(id)}
+          >
+            <X size={14} />
+          </IconButton>
+        </>
+      }
+      action={session?.status === 'stopped' && <RestartButton sessionId={session.id} />}
+    />
+  )
+}
+
+/** Ending the agent can take a while. */
+function RestartButton({ sessionId }: { sessionId: string }) {
+  const [isRestarting, setIsRestarting] = useState(false)
+  const restart = async () => {
+    setIsRestarting(true)
+    await sayFailure(window.api.restartLoop(sessionId))
+    setIsRestarting(false)
+  }
+  return (
+    <IconButton size="tiny" title="Restart loop" disabled={isRestarting} onClick={restart}>
+      <RotateCw size={14} className={isRestarting ? styles.turning : undefined} />
+    </IconButton>
+  )
+}

@@ -1,0 +1,30 @@
+import { useEffect, useState } from 'react'
+import type { Result } from '../../../../shared/records/results'
+import type { LoopState } from '../../../../shared/schedule/loops'
+import { showToast } from '../../ui/notices/toast'
+
+const EMPTY_STATE: LoopState = { projects: [], sessions: [] }
+
+/** All loops, as they are while the page is in front and as they were when it went. */
+export function useLoops(active: boolean): LoopState {
+  const [state, setState] = useState(EMPTY_STATE)
+  useEffect(() => {
+    if (!active) return
+    let isCurrent = true
+    const stop = window.api.onLoopUpdate(update => setState(update.state))
+    void window.api.listLoops().then(answer => {
+      if (isCurrent && answer.success) setState(answer.data)
+    })
+    return () => {
+      isCurrent = false
+      stop()
+    }
+  }, [active])
+  return state
+}
+
+/** What was done shows in the next state of the loops; what was not is said. */
+export async function sayFailure(request: Promise<Result<unknown>>): Promise<void> {
+  const answer = await request
+  if (!answer.success) showToast({ tone: 'failed', text: answer.error })
+}
