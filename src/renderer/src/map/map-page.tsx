@@ -60,6 +60,8 @@ export function MapPage(props: PageProps) {
   const history = useMapHistory(scope, setMapScope, id => index.has(id))
 
   const [hoverId, setHoverId] = useState<string | null>(null)
+  // Nobody tells it when the pointer leaves what can't be seen any more.
+  if (!active && hoverId !== null) setHoverId(null)
   const hovered = hoverId === null ? undefined : index.get(hoverId)
   const card = useNodeCard({ active, entry: hovered, relations, workspaces, statuses })
   const [peekedId, setPeekedId] = usePeekedSession(MAP_TAB_ID, active && isMap, id => index.has(id))

@@ -125,6 +125,7 @@ const ONCE: readonly ShortcutAction[] = [
   ...HISTORY_ACTIONS,
   ...CHIPS,
   'toggleChatView',
+  'toggleRelated',
   'viewFolders',
   'viewList',
   'viewTree',
