@@ -126,7 +126,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     controlApi,
   })
   const dictation = composeDictation({ app, desktop, store, messages })
-  composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi })
+  composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi, chats })
   const windows = composeWindows({ app, desktop, store, messages, terminals, status })
   const crons = composeCrons({
     desktop,
