@@ -1,4 +1,3 @@
-import { LOOP_TAB_ID } from '../../../shared/organisation/page-tab-ids'
 import { findSession, findWorkspace, sessionFolder } from '../../../shared/records/lists'
 import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
 import { reloadBranches, useBranchInfo } from '../model/branches'
@@ -15,7 +14,7 @@ import { handleRemoveSession } from '../model/ending/end-sessions'
 import { showFailure, showMessageBox } from '../model/message-box'
 import { useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
-import { openPageTab } from '../model/tabs/page-tabs'
+import { openLoops } from '../model/tabs/loop-tab'
 import { showToast } from '../ui/notices/toast'
 import { copyForAgent } from './copy-for-agent'
 import { requestEditSessionLabels } from './labels/labels-host'
@@ -208,7 +207,7 @@ function WorkspaceMenu({ menu, templates, onClose }: MenuProps & Pick<SidebarMen
 
 async function promoteToLoop({ id }: Workspace): Promise<void> {
   const promoted = await window.api.promoteToLoop(id)
-  if (promoted.success) openPageTab(LOOP_TAB_ID, 'Loop')
+  if (promoted.success) openLoops()
   else showToast({ tone: 'failed', text: promoted.error })
 }
 

@@ -2,12 +2,13 @@ import { CalendarClock, List, Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { AutocronJobView } from '../../../../shared/schedule/jobs'
 import type { LoopProject } from '../../../../shared/schedule/loops'
+import { useNow } from '../../page-sessions/peeks'
 import { Button } from '../../ui/button'
 import { EmptyPlace } from '../../ui/places'
 import { stepThroughRows } from '../../ui/rows/row'
 import { ListBeside, type ListDrawer } from '../list/list-beside'
 import { ListHead, ListItem, ListNote } from '../list/list-item'
-import type { LoopLayout } from '../page-layout'
+import { type LoopLayout, useLoopPageActive } from '../page-layout'
 import styles from './autocron.module.css'
 import { CronDetail } from './cron-detail'
 import { CronForm } from './cron-form'
@@ -25,6 +26,8 @@ interface AutocronPanelProps {
 /** Prompts that start at their times. */
 export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps) {
   const state = useCrons()
+  // What was today is not today any more after midnight.
+  useNow(useLoopPageActive())
   const crons = state?.crons ?? []
   const [selectedId, setSelectedId] = useState<string | null>(null)
   /** The job that is edited; null in it for a new one. */
@@ -122,6 +125,7 @@ function JobItem({ job, isSelected, onPress }: JobItemProps) {
   return (
     <ListItem
       data-testid="autocron-item"
+      title={name}
       mark={<CalendarClock size={14} color={enabled ? 'var(--accent)' : undefined} />}
       name={name}
       below={

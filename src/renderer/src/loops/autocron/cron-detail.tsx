@@ -34,106 +34,105 @@ interface CronDetailProps {
 }
 
 /** One job: what it does, how its runs went, and a talk with their agents. */
-export function CronDetail({ job, runs, loop, runsAtOnce, onRanAtOnce, ...props }: CronDetailProps) {
-  const { id, name, mode, enabled, problem } = job
+export function CronDetail({ job, runs, loop, onShowLoop, onShowSessions, ...head }: CronDetailProps) {
+  const { name, mode, problem } = job
   const [view, setView] = useState(VIEWS[0]!.value)
   const [talkId, setTalkId] = useState<string | null>(null)
+  const newestOpenId = useNewestOpenSession(runs)
   const [message, setMessage] = useState<string | null>(null)
-  const [isStarting, setIsStarting] = useState(false)
-  const [isAsking, setIsAsking] = useState(false)
-
-  /** Answers what came of it; a failure stands under the job's name. */
-  const ask = async <Data,>(request: Promise<Result<Data>>, fallback: string): Promise<Data | undefined> => {
+  const ask: Ask = async (request, fallback) => {
     setMessage(null)
     const answer = await request
     if (answer.success) return answer.data
     setMessage(answer.error || fallback)
   }
-  const run = async () => {
-    setIsStarting(true)
-    await ask(window.api.runCron(id), 'Could not run')
-    setIsStarting(false)
-  }
   const open: OpenCronSession = async (sessionId, terminal) => {
     const isOpen = await ask(window.api.openCronSession(sessionId, terminal), 'Could not open that session.')
     if (isOpen === false) setMessage('That session is closed.')
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the job is first shown
-  useEffect(() => {
-    if (!runsAtOnce) return
-    onRanAtOnce()
-    void run()
-  }, [])
-
-  const newestOpenId = useNewestOpenSession(runs)
-  const isChat = mode === 'new' && view === 'chat'
+  const talk = (sessionId: string) => {
+    setTalkId(sessionId)
+    setView('chat')
+  }
+  const hasChat = mode === 'new'
+  const isChat = hasChat && view === 'chat'
   return (
     <section className={styles.main} data-chat={isChat} aria-label={name}>
-      <header className={styles.head}>
-        <div>
-          <h2 className={`truncate ${styles.title}`} title={name}>
-            {name}
-          </h2>
-          <p className={`truncate ${styles.muted}`}>{whatRuns(job)}</p>
-        </div>
-        <div className={styles.headButtons}>
-          <Button icon={<Play size={14} />} disabled={isStarting} onClick={run}>
-            {isStarting ? 'Starting…' : 'Run now'}
-          </Button>
-          <Button
-            kind="quiet"
-            onClick={() => ask(window.api.updateCron(id, { enabled: !enabled }), 'Could not save')}
-          >
-            {enabled ? 'Pause' : 'Resume'}
-          </Button>
-          <Button kind="quiet" onClick={props.onEdit}>
-            Edit
-          </Button>
-          <IconButton isDanger title="Delete" onClick={() => setIsAsking(true)}>
-            <Trash2 size={16} />
-          </IconButton>
-        </div>
-      </header>
+      <JobHead job={job} ask={ask} {...head} />
       {problem && <p className={styles.problem}>{problem}</p>}
       {message && (
         <p className={styles.message} role="alert">
           {message}
         </p>
       )}
-      {mode === 'new' ? (
+      {hasChat && (
         <div className={styles.views}>
           <Segments label="View" choices={VIEWS} value={view} onChange={view => setView(view)} />
         </div>
-      ) : (
-        loop && (
-          <button type="button" className={styles.link} onClick={() => props.onShowLoop(loop.id)}>
-            Talk in the loop's terminal
-          </button>
-        )
+      )}
+      {!hasChat && loop && (
+        <button type="button" className={styles.link} onClick={() => onShowLoop(loop.id)}>
+          Talk in the loop's terminal
+        </button>
       )}
       {isChat ? (
-        <AutocronChat
-          sessionId={talkId ?? newestOpenId}
-          onOpen={open}
-          onShowSessions={props.onShowSessions}
-        />
+        <AutocronChat sessionId={talkId ?? newestOpenId} onOpen={open} onShowSessions={onShowSessions} />
       ) : (
         <>
           <Facts job={job} />
-          <Runs
-            runs={runs}
-            onTalk={
-              mode === 'new'
-                ? sessionId => {
-                    setTalkId(sessionId)
-                    setView('chat')
-                  }
-                : undefined
-            }
-            onOpen={open}
-          />
+          <Runs runs={runs} onTalk={hasChat ? talk : undefined} onOpen={open} />
         </>
       )}
+    </section>
+  )
+}
+
+/** Answers what came of it. A failure stands under the job's name. */
+type Ask = <Data>(request: Promise<Result<Data>>, fallback: string) => Promise<Data | undefined>
+
+type JobHeadProps = Pick<CronDetailProps, 'job' | 'runsAtOnce' | 'onRanAtOnce' | 'onEdit'> & { ask: Ask }
+
+/** What it is, and what can be done with it. */
+function JobHead({ job, runsAtOnce, onRanAtOnce, onEdit, ask }: JobHeadProps) {
+  const { id, name, enabled, cwd } = job
+  const [isStarting, setIsStarting] = useState(false)
+  const [isAsking, setIsAsking] = useState(false)
+  const run = async () => {
+    setIsStarting(true)
+    await ask(window.api.runCron(id), 'Could not run')
+    setIsStarting(false)
+  }
+  const setEnabled = (enabled: boolean) => ask(window.api.updateCron(id, { enabled }), 'Could not save')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the job is first shown
+  useEffect(() => {
+    if (!runsAtOnce) return
+    onRanAtOnce()
+    void run()
+  }, [])
+  return (
+    <header className={styles.head}>
+      <div>
+        <h2 className={`truncate ${styles.title}`} title={name}>
+          {name}
+        </h2>
+        <p className={`truncate ${styles.muted}`} title={cwd}>
+          {whatRuns(job)}
+        </p>
+      </div>
+      <div className={styles.headButtons}>
+        <Button icon={<Play size={14} />} disabled={isStarting} onClick={run}>
+          {isStarting ? 'Starting…' : 'Run now'}
+        </Button>
+        <Button kind="quiet" onClick={() => setEnabled(!enabled)}>
+          {enabled ? 'Pause' : 'Resume'}
+        </Button>
+        <Button kind="quiet" onClick={onEdit}>
+          Edit
+        </Button>
+        <IconButton isDanger title="Delete" onClick={() => setIsAsking(true)}>
+          <Trash2 size={16} />
+        </IconButton>
+      </div>
       {isAsking && (
         <ConfirmationModal
           title={`Delete "${name}" and its run history?`}
@@ -148,7 +147,7 @@ export function CronDetail({ job, runs, loop, runsAtOnce, onRanAtOnce, ...props 
           }}
         />
       )}
-    </section>
+    </header>
   )
 }
 

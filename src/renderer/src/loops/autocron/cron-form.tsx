@@ -1,5 +1,5 @@
 import { FolderOpen } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useId, useRef, useState } from 'react'
 import { nextRun, parseCron } from '../../../../shared/schedule/cron'
 import type { AutocronJobView } from '../../../../shared/schedule/jobs'
 import type { LoopProject } from '../../../../shared/schedule/loops'
@@ -137,7 +137,6 @@ interface PartProps {
 }
 
 function NewSession({ draft, change }: PartProps) {
-  const suggestions = useId()
   const chooseFolder = async () => {
     const cwd = await window.api.selectDirectory()
     if (cwd) change({ cwd })
@@ -159,47 +158,79 @@ function NewSession({ draft, change }: PartProps) {
               />
             </div>
             {draft.startsBy === 'command' ? (
-              <TextField
-                key="command"
-                id={id}
-                className={styles.code}
-                placeholder="claude"
-                list={suggestions}
-                value={draft.agent}
-                onChange={({ target }) => change({ agent: target.value })}
-              />
+              <CommandField id={id} value={draft.agent} onChange={agent => change({ agent })} />
             ) : (
               <TextField
-                key="template"
                 id={id}
                 placeholder="Template name"
                 value={draft.template}
                 onChange={({ target }) => change({ template: target.value })}
               />
             )}
-            <datalist id={suggestions}>
-              <option value="claude" />
-              <option value="codex" />
-            </datalist>
           </div>
         )}
       </Labelled>
       <Labelled label="Folder">
         {id => (
-          <div className={styles.folder}>
+          <div className={styles.withEnd}>
             <TextField
               id={id}
               placeholder="/Users/you/project"
               value={draft.cwd}
               onChange={({ target }) => change({ cwd: target.value })}
             />
-            <IconButton size="small" title="Choose folder" onClick={chooseFolder}>
-              <FolderOpen size={14} />
-            </IconButton>
+            <span>
+              <IconButton size="small" title="Choose folder" onClick={chooseFolder}>
+                <FolderOpen size={14} />
+              </IconButton>
+            </span>
           </div>
         )}
       </Labelled>
     </>
+  )
+}
+
+const AGENT_COMMANDS = ['claude', 'codex']
+
+interface CommandFieldProps {
+  id: string
+  value: string
+  onChange(command: string): void
+}
+
+/** Offers the usual commands until it holds one. */
+function CommandField({ id, value, onChange }: CommandFieldProps) {
+  const field = useRef<HTMLInputElement>(null)
+  const isUsual = AGENT_COMMANDS.includes(value)
+  const offered = isUsual ? [] : AGENT_COMMANDS.filter(command => command.startsWith(value))
+  return (
+    <div className={styles.withEnd}>
+      <TextField
+        ref={field}
+        id={id}
+        className={styles.code}
+        placeholder="claude"
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+      />
+      <span>
+        {offered.map(command => (
+          <Button
+            key={command}
+            kind="quiet"
+            size="small"
+            className={styles.code}
+            onClick={() => {
+              onChange(command)
+              field.current!.focus()
+            }}
+          >
+            {command}
+          </Button>
+        ))}
+      </span>
+    </div>
   )
 }
 

@@ -1,4 +1,5 @@
 import { MessageSquare } from 'lucide-react'
+import { useState } from 'react'
 import { parseSessionLink } from '../../../../shared/organisation/session-links'
 import { findSession } from '../../../../shared/records/lists'
 import { ChatView } from '../../chat/view/chat-view'
@@ -21,8 +22,13 @@ interface AutocronChatProps {
 /** A talk with the agent of a run, which may still be in the background. */
 export function AutocronChat({ sessionId, ...ways }: AutocronChatProps) {
   const active = useLoopPageActive()
+  // The next run doesn't take the place of a session that the person is talking with.
+  const [shownId, setShownId] = useState(sessionId)
+  const isOpen = useWindow(model => findSession(model.workspaces, shownId) !== undefined)
+  if (!isOpen && shownId !== sessionId) setShownId(sessionId)
+
   if (!active) return null
-  if (sessionId) return <SessionChat key={sessionId} sessionId={sessionId} {...ways} />
+  if (shownId !== null) return <SessionChat key={shownId} sessionId={shownId} {...ways} />
   return <Notice>No session to talk to yet — run the job, then pick a run's «Talk here».</Notice>
 }
 

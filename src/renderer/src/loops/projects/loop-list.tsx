@@ -7,7 +7,7 @@ import { ListHead, ListItem, ListNote } from '../list/list-item'
 import { LoopStatusDot } from './loop-status'
 import styles from './projects.module.css'
 import { formatRelativeTime } from './times'
-import { sayFailure } from './use-loops'
+import { areLoopsKnown, sayFailure } from './use-loops'
 
 interface LoopListProps {
   loops: LoopState
@@ -17,14 +17,15 @@ interface LoopListProps {
   onRemove(projectId: string): void
 }
 
-export function LoopList({ loops: { projects, sessions }, selectedId, ...actions }: LoopListProps) {
+export function LoopList({ loops, selectedId, ...actions }: LoopListProps) {
+  const { projects, sessions } = loops
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys go from row to row
     <div className={styles.rows} onKeyDown={stepThroughRows}>
       <ListHead icon={<Loop size={14} />} end={projects.length > 0 && <span>{projects.length}</span>}>
         Loop Projects
       </ListHead>
-      {projects.length === 0 && <ListNote>No loop projects yet.</ListNote>}
+      {projects.length === 0 && areLoopsKnown(loops) && <ListNote>No loop projects yet.</ListNote>}
       {projects.map(project => (
         <LoopListItem
           key={project.id}

@@ -6,6 +6,7 @@ import { TerminalView } from '../../terminal/terminal-view'
 import { EmptyPlace } from '../../ui/places'
 import { useLoopPageActive } from '../page-layout'
 import styles from './projects.module.css'
+import { areLoopsKnown } from './use-loops'
 import type { OpenLoops } from './use-open-loops'
 
 interface LoopTerminalsProps {
@@ -16,10 +17,11 @@ interface LoopTerminalsProps {
 }
 
 /** The terminals of all loops that were opened, of which one can be seen. */
-export function LoopTerminals({ loops: { projects, sessions }, open, isShown }: LoopTerminalsProps) {
+export function LoopTerminals({ loops, open, isShown }: LoopTerminalsProps) {
+  const { projects, sessions } = loops
   const { selected, openedIds, turnedTo } = open
   const active = useLoopPageActive()
-  if (!selected) return <EmptyDashboard />
+  if (!selected) return areLoopsKnown(loops) && <EmptyDashboard />
   return (
     <>
       {openedIds.map(id => {

@@ -3,7 +3,9 @@ import type { Result } from '../../../../shared/records/results'
 import type { LoopState } from '../../../../shared/schedule/loops'
 import { showToast } from '../../ui/notices/toast'
 
+/** Before the first answer. */
 const EMPTY_STATE: LoopState = { projects: [], sessions: [] }
+export const areLoopsKnown = (loops: LoopState) => loops !== EMPTY_STATE
 
 /** All loops, as they are while the page is in front and as they were when it went. */
 export function useLoops(active: boolean): LoopState {

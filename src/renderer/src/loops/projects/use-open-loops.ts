@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { LoopProject, LoopState } from '../../../../shared/schedule/loops'
-import { changeLoopView, useLoopView } from '../loop-view'
+import { changeLoopView, useLoopView } from '../../model/tabs/loop-tab'
 import { sayFailure } from './use-loops'
 
 export interface OpenLoops {

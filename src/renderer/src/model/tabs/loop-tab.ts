@@ -1,6 +1,6 @@
 import { create } from 'zustand'
-import { LOOP_TAB_ID } from '../../../shared/organisation/page-tab-ids'
-import { openPageTab } from '../model/tabs/page-tabs'
+import { LOOP_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
+import { openPageTab } from './page-tabs'
 
 /** Where the person was on the loop page. It outlives the page, as long as the window stays. */
 interface LoopView {
@@ -13,7 +13,13 @@ interface LoopView {
 export const useLoopView = create<LoopView>(() => ({ tab: 'loops', projectId: null, revealed: null }))
 export const changeLoopView = useLoopView.setState
 
-/** Leads the person to a loop. */
+/** Shows the loops, whatever the page showed last. */
+export function openLoops(): void {
+  changeLoopView({ tab: 'loops' })
+  openPageTab(LOOP_TAB_ID, 'Loop')
+}
+
+/** Leads the person to one loop, as soon as its terminal is known. */
 export function revealLoop(terminalId: string): void {
   changeLoopView({ revealed: terminalId })
   openPageTab(LOOP_TAB_ID, 'Loop')
