@@ -1,31 +1,17 @@
-import { fileURLToPath } from 'node:url'
-import puppeteer, { type Browser, type ElementHandle, type Page } from 'puppeteer-core'
-import { createServer, type ViteDevServer } from 'vite'
+import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { findBrowser } from '../src/platform/browser-location'
+import { openPiecePage, type PiecePage } from './piece-page'
 
 /** The chat's message box in a real browser, on the page that shows it with an example conversation behind it. */
 
-let server: ViteDevServer
-let browser: Browser
+let pieces: PiecePage
 let page: Page
 
 beforeAll(async () => {
-  const configFile = fileURLToPath(new URL('../vite.config.ts', import.meta.url))
-  server = await createServer({ configFile, logLevel: 'error', server: { port: 0, hmr: false } })
-  await server.listen()
-  const address = `${server.resolvedUrls!.local[0]}chat-pieces.html`
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
-  page = await browser.newPage()
-  await page.setViewport({ width: 1440, height: 1000 })
-  await page.goto(address)
+  pieces = await openPiecePage('chat-pieces.html')
+  page = pieces.page
 })
-
-afterAll(async () => {
-  await browser?.close()
-  await server?.close()
-})
+afterAll(() => pieces?.close())
 
 beforeEach(async () => {
   await page.evaluate(() => localStorage.clear())

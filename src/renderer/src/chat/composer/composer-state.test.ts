@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { SendResult } from '../../../../shared/conversation/chat-result'
+import type { AttachResult, SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import type { DictationEvent } from '../../../../shared/dictation'
 import { type ComposerHost, ComposerState } from './composer-state'
@@ -71,6 +71,24 @@ let chat: TestChat
 beforeEach(() => {
   for (const id of ['one', 'two']) replaceDraft(id, '')
   chat = new TestChat()
+})
+
+test('files wait in the box while another session is on screen, also one that is still on its way', async () => {
+  let arrive = (_result: AttachResult) => {}
+  chat.transport.attachFile = () => new Promise(resolve => (arrive = resolve))
+  const first = chat.open()
+  void first.box.addFiles([new File([], 'plan.md')])
+  first.close()
+  const other = chat.open('two')
+  expect(other.contents().attachments).toEqual([])
+  other.close()
+  const again = chat.open()
+  arrive({ status: 'attached', path: '/files/plan.md' })
+  await vi.waitFor(() => expect(again.contents().attachments).toMatchObject([{ state: 'ready' }]))
+  again.box.submit()
+  expect(chat.sent.map(({ text }) => text)).toEqual(['@/files/plan.md'])
+  again.close()
+  expect(chat.open().contents().attachments).toEqual([])
 })
 
 test('a refused message comes back with its files, before what was written meanwhile', async () => {

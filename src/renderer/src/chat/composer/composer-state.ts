@@ -54,6 +54,11 @@ export interface ComposerContents {
 /** Refusals that came when their session's box was gone, to be shown when it is back. */
 const lateNotices = new Map<string, Notice>()
 
+/** The files in the boxes of sessions that aren't on screen now, by session. */
+const putAside = new Map<string, readonly Attachment[]>()
+
+const shownBoxes = new Set<ComposerState>()
+
 const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 export const isBlank = (text: string) => text.trim() === ''
@@ -106,11 +111,19 @@ export class ComposerState {
   /** Answers the function for when the box goes away. */
   show(): () => void {
     this.isShown = true
+    shownBoxes.add(this)
     lateNotices.delete(this.sessionId)
+    const kept = putAside.get(this.sessionId)
+    putAside.delete(this.sessionId)
+    if (kept) this.set({ attachments: [...kept, ...this.get().attachments] })
     const stopListening = onDraftReplaced(this.sessionId, this.takeDraft)
     return () => {
       this.isShown = false
+      shownBoxes.delete(this)
       stopListening()
+      const { attachments } = this.get()
+      this.set({ attachments: [] })
+      if (attachments.length > 0) putAside.set(this.sessionId, attachments)
     }
   }
 
@@ -177,9 +190,15 @@ export class ComposerState {
     }
   }
 
+  /** By now another box may hold it, or none. */
   private changeAttachment(id: number, change: Partial<Attachment>): void {
-    const attachments = this.get().attachments.map(item => (item.id === id ? { ...item, ...change } : item))
-    this.set({ attachments })
+    const changed = (items: readonly Attachment[]) =>
+      items.map(item => (item.id === id ? { ...item, ...change } : item))
+    for (const box of new Set([this, ...shownBoxes])) {
+      box.set({ attachments: changed(box.get().attachments) })
+    }
+    const kept = putAside.get(this.sessionId)
+    if (kept) putAside.set(this.sessionId, changed(kept))
   }
 
   removeAttachment(id: number): void {

@@ -1,0 +1,129 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
+import { openPiecePage, type PiecePage } from './piece-page'
+
+/** A chat in a real browser, over an example conversation that the tests lead. */
+
+declare const conversation: {
+  calls: unknown[][]
+  change(change: Partial<ConversationSnapshot>): void
+}
+
+let pieces: PiecePage
+let page: Page
+
+beforeAll(async () => {
+  pieces = await openPiecePage('conversation.html?empty')
+  page = pieces.page
+})
+afterAll(() => pieces?.close())
+
+async function show(scene: string): Promise<void> {
+  await page.goto(pieces.address.replace('empty', scene))
+  await page.evaluate(() => localStorage.clear())
+  await page.waitForSelector('[data-turn]')
+  await page.waitForFunction(() => document.activeElement?.matches('.chat-view textarea'))
+}
+
+const calls = () => page.evaluate(() => conversation.calls)
+const press = async (name: string) => {
+  const button = await page.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)
+  await button!.click()
+}
+const chatText = () => page.$eval('.chat-view', view => view.textContent)
+
+/** How far the text lies above the end of the chat's area. */
+const belowEnd = () =>
+  page.evaluate(() => {
+    const { scrollHeight, scrollTop, clientHeight } =
+      document.querySelector('[data-turn]')!.parentElement!.parentElement!
+    return Math.round(scrollHeight - scrollTop - clientHeight)
+  })
+
+/** Where a turn begins on the screen. */
+const topOf = (turn: number) =>
+  page.evaluate(
+    turn => Math.round(document.querySelector(`[data-turn="${turn}"]`)!.getBoundingClientRect().top),
+    turn,
+  )
+
+/** The agent says one thing more. */
+const say = (text: string) =>
+  page.evaluate(async text => {
+    const { conversation: example } = globalThis as unknown as {
+      conversation: { getConversation(id: string, limit: number): Promise<ConversationSnapshot> }
+    }
+    const { turns } = await example.getConversation('any', 10_000)
+    const ts = new Date().toISOString()
+    conversation.change({ turns: [...turns, { role: 'assistant', ts, parts: [{ kind: 'text', text }] }] })
+  }, text)
+
+test('follows its end until the person reads further up, and keeps what they read in its place', async () => {
+  await show('long')
+  await say('One more thing.\n\n'.repeat(30))
+  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'))
+  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+
+  await page.keyboard.press('PageUp')
+  await page.keyboard.press('PageUp')
+  await page.waitForSelector('[aria-label="Jump to the latest message"]')
+  const read = 448
+  const top = await topOf(read)
+  await say('And another.')
+  await vi.waitFor(async () => expect(await chatText()).toContain('And another.'))
+  expect(await topOf(read)).toBe(top)
+
+  await page.$eval('[data-turn]', turn => turn.parentElement!.parentElement!.scrollTo(0, 0))
+  const first = Number(await page.$eval('[data-turn]', turn => turn.getAttribute('data-turn')))
+  expect(first).toBeGreaterThan(200)
+  await vi.waitFor(async () => expect(await topOf(first)).toBeGreaterThan(0))
+  const before = await topOf(first)
+  await press('Show earlier')
+  await page.waitForSelector(`[data-turn="${first - 200}"]`)
+  await vi.waitFor(async () => expect(Math.abs((await topOf(first)) - before)).toBeLessThan(40))
+
+  await press('Jump to the latest message')
+  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+})
+
+test('does not move away from under a selection', async () => {
+  await show('long')
+  await page.evaluate(() => {
+    const answers = document.querySelectorAll('[data-answer] p')
+    getSelection()!.selectAllChildren(answers[answers.length - 1]!)
+  })
+  const top = await topOf(449)
+  await say('Something new.\n\n'.repeat(10))
+  await vi.waitFor(async () => expect(await chatText()).toContain('Something new.'))
+  expect(await topOf(449)).toBe(top)
+})
+
+test('a question with several answers goes off with what was ticked and typed', async () => {
+  await show('question')
+  const options = await page.$$('[aria-label="The agent\'s question"] [role="checkbox"]')
+  await options[0]!.click()
+  await options[2]!.click()
+  await page.type('[placeholder^="Add your own answer"]', 'and mine')
+  await press('Submit · 3 picked')
+  await vi.waitFor(async () =>
+    expect(await calls()).toContainEqual([
+      'answerPrompt',
+      expect.any(String),
+      { signature: 'question', optionIndices: [1, 2], customText: 'and mine' },
+    ]),
+  )
+})
+
+test('a waiting message comes back into the box, unless it has gone meanwhile', async () => {
+  await show('queue')
+  const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)
+  const edit = async () =>
+    (await page.waitForSelector('[aria-label="Queued messages"] [aria-label^="Edit"]'))!.click()
+  await edit()
+  await vi.waitFor(async () => expect(await box()).toBe('Name the key in the gateway’s docs, too.'))
+  await page.evaluate(() => Object.assign(conversation, { discardQueued: async () => false }))
+  await edit()
+  await page.waitForFunction(() => document.body.textContent.includes('It was already sent.'))
+  expect(await box()).toBe('Name the key in the gateway’s docs, too.')
+})
