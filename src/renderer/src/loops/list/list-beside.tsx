@@ -15,7 +15,6 @@ interface ListBesideProps {
   current: string
   count: number
   barEnd?: ReactNode
-  /** Calls `leave` when something in the list led elsewhere, and `leave.back` when the list's button is next. */
   list(drawer: ListDrawer): ReactNode
   children: ReactNode
 }

@@ -72,19 +72,20 @@ function LoopListItem({ project, session, isSelected, ...actions }: LoopListItem
           </IconButton>
         </>
       }
-      action={session?.status === 'stopped' && <RestartButton sessionId={session.id} />}
+      action={session && <RestartButton session={session} />}
     />
   )
 }
 
-/** Ending the agent can take a while. */
-function RestartButton({ sessionId }: { sessionId: string }) {
+/** For a loop that stands still. Ending its agent can take a while, and the terminal may print meanwhile. */
+function RestartButton({ session }: { session: LoopSession }) {
   const [isRestarting, setIsRestarting] = useState(false)
   const restart = async () => {
     setIsRestarting(true)
-    await sayFailure(window.api.restartLoop(sessionId))
+    await sayFailure(window.api.restartLoop(session.id), () => void restart())
     setIsRestarting(false)
   }
+  if (session.status !== 'stopped' && !isRestarting) return null
   return (
     <IconButton size="tiny" title="Restart loop" disabled={isRestarting} onClick={restart}>
       <RotateCw size={14} className={isRestarting ? styles.turning : undefined} />

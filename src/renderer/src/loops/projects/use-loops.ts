@@ -25,8 +25,10 @@ export function useLoops(active: boolean): LoopState {
   return state
 }
 
-/** What was done shows in the next state of the loops; what was not is said. */
-export async function sayFailure(request: Promise<Result<unknown>>): Promise<void> {
+/** What was done shows in the next state of the loops; what was not is said, with a way to try it again. */
+export async function sayFailure(request: Promise<Result<unknown>>, tryAgain?: () => void): Promise<void> {
   const answer = await request
-  if (!answer.success) showToast({ tone: 'failed', text: answer.error })
+  if (answer.success) return
+  const action = tryAgain && { label: 'Try Again', onPress: tryAgain }
+  showToast({ tone: 'failed', text: answer.error, action })
 }
