@@ -127,3 +127,15 @@ test('a waiting message comes back into the box, unless it has gone meanwhile', 
   await page.waitForFunction(() => document.body.textContent.includes('It was already sent.'))
   expect(await box()).toBe('Name the key in the gateway’s docs, too.')
 })
+
+test('a message that left the queue stays in sight until it is in the conversation', async () => {
+  await show('queue')
+  const text = 'Then run the migration on staging.'
+  const isInSight = () =>
+    page.evaluate(text => document.querySelector('.chat-view')!.textContent.includes(text), text)
+  await page.evaluate(() => conversation.change({ queued: [], unsent: [], working: false }))
+  await page.waitForFunction(() => !document.querySelector('[aria-label="Queued messages"]'))
+  expect(await isInSight()).toBe(true)
+  // Elsewhere it may have been taken back.
+  await vi.waitFor(async () => expect(await isInSight()).toBe(false), 6000)
+})

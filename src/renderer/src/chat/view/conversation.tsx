@@ -37,7 +37,7 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
         <QueuedMessages
           ref={queue}
           sessionId={view.sessionId}
-          transport={chat.transport}
+          transport={sending.queue}
           queued={snapshot.queued}
           unsent={snapshot.unsent}
           agentName={agentName}

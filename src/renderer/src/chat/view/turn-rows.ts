@@ -13,7 +13,7 @@ export function firstBelow(column: Element, edge: 'top' | 'bottom', line: number
 /** The part itself, or the next turn in that direction. */
 export function turnFrom(part: Element | null, direction: 'up' | 'down'): HTMLElement | null {
   let row = part
-  while (row && !row.hasAttribute('data-turn')) {
+  while (row && !row.hasAttribute('data-turn-role')) {
     row = direction === 'up' ? row.previousElementSibling : row.nextElementSibling
   }
   return row as HTMLElement | null

@@ -32,7 +32,7 @@ export function useChat(props: ChatViewProps, limit: number) {
   const transport = useMemo(() => (remoteHost ? remoteTransport(base, remoteHost) : base), [base, remoteHost])
   useOpenedTerminal(snapshot, onOpenTerminal)
 
-  const sending = useSending({ sessionId, transport, turns, onOpenTerminal, refresh })
+  const sending = useSending({ sessionId, transport, turns, snapshot, onOpenTerminal, refresh })
   const { lastSentText } = sending
   const stopping = useStopping({ sessionId, transport, snapshot, lastSentText, refresh })
   const hidden = useMemo(

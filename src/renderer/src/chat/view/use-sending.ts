@@ -1,12 +1,15 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { ChatCommand } from '../../../../shared/conversation/chat-command'
 import { terminalCommand } from '../../../../shared/conversation/chat-command'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import { isCommandText, userTurnWords } from '../../../../shared/conversation/own-words'
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
 
 const SENT_WAIT_MS = 60_000
+/** A message that left the queue may also have been taken back elsewhere. */
+const LEFT_WAIT_MS = 3000
 /** The clocks of the two sides may differ. */
 const CLOCK_SKEW_MS = 10_000
 
@@ -15,6 +18,8 @@ export interface SentMessage {
   id: number
   text: string
   at: number
+  /** So long it is shown at most. */
+  waitMs: number
 }
 
 let sentCount = 0
@@ -23,18 +28,28 @@ interface SendingOptions {
   sessionId: string
   transport: ChatTransport
   turns: readonly ConversationTurn[]
+  /** Null before the first. */
+  snapshot: Pick<ConversationSnapshot, 'queued' | 'unsent'> | null
   onOpenTerminal(command: string): void
   refresh(): void
 }
 
-export function useSending({ sessionId, transport, turns, onOpenTerminal, refresh }: SendingOptions) {
+export function useSending({ sessionId, transport, turns, snapshot, ...options }: SendingOptions) {
+  const { onOpenTerminal, refresh } = options
   const [sent, setSent] = useState<readonly SentMessage[]>([])
   const [now, setNow] = useState(Date.now)
   const lastSentText = useRef('')
-  const waiting = sent.filter(message => now - message.at < SENT_WAIT_MS && !isWritten(message, turns))
+  const waiting = sent.filter(message => now - message.at < message.waitMs && !isWritten(message, turns))
   useEffect(() => {
     if (waiting.length < sent.length) setSent(waiting)
   })
+  const show = (texts: string[], waitMs: number): number[] => {
+    const messages = texts.map(text => ({ id: ++sentCount, text, at: Date.now(), waitMs }))
+    setNow(Date.now())
+    setSent(sent => [...sent, ...messages])
+    return messages.map(({ id }) => id)
+  }
+  const queue = useQueueWatch(transport, snapshot, texts => show(texts, LEFT_WAIT_MS))
   const isWaiting = waiting.length > 0
   useEffect(() => {
     if (!isWaiting) return
@@ -43,13 +58,9 @@ export function useSending({ sessionId, transport, turns, onOpenTerminal, refres
   }, [isWaiting])
 
   const send = async (text: string, options?: SendOptions): Promise<SendResult> => {
-    const id = ++sentCount
     const isCommand = isCommandText(text)
-    const drop = () => setSent(messages => messages.filter(message => message.id !== id))
-    if (!isCommand) {
-      setNow(Date.now())
-      setSent(messages => [...messages, { id, text, at: Date.now() }])
-    }
+    const shown = isCommand ? [] : show([text], SENT_WAIT_MS)
+    const drop = () => setSent(messages => messages.filter(({ id }) => !shown.includes(id)))
     try {
       const result = await transport.send(sessionId, text, options)
       if (result.status !== 'sent') drop()
@@ -66,7 +77,37 @@ export function useSending({ sessionId, transport, turns, onOpenTerminal, refres
       refresh()
     }
   }
-  return { waiting, now, send, lastSentText }
+  return { waiting, now, send, lastSentText, queue }
+}
+
+/** Tells of messages that have left the queue for the agent: until they are in the conversation, nobody else shows them. */
+function useQueueWatch(
+  transport: ChatTransport,
+  snapshot: SendingOptions['snapshot'],
+  onLeft: (texts: string[]) => void,
+): Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'> {
+  const before = useRef<ConversationSnapshot['queued']>([])
+  const takenBack = useRef(new Set<string>())
+  useLayoutEffect(() => {
+    if (!snapshot) return
+    const { queued, unsent } = snapshot
+    const stays = new Set([...queued, ...unsent].map(({ id }) => id))
+    const left = before.current.filter(
+      ({ id, text }) => !stays.has(id) && !takenBack.current.has(id) && !isCommandText(text),
+    )
+    before.current = queued
+    if (left.length > 0) onLeft(left.map(({ text }) => text))
+  })
+  return useMemo(
+    () => ({
+      sendQueuedNow: (sessionId, id) => transport.sendQueuedNow(sessionId, id),
+      discardQueued: (sessionId, id) => {
+        takenBack.current.add(id)
+        return transport.discardQueued(sessionId, id)
+      },
+    }),
+    [transport],
+  )
 }
 
 function isWritten({ text, at }: SentMessage, turns: readonly ConversationTurn[]): boolean {
