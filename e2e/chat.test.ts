@@ -153,3 +153,18 @@ test('a thread has a memo of its own', async () => {
   await page.keyboard.press('Escape')
   await page.waitForSelector('aside [data-testid="chat-composer"]:focus')
 })
+
+test('a thread goes on beside its chat, which stays as it is', async () => {
+  await page.focus('aside [data-testid="chat-composer"]')
+  await page.keyboard.type('And the mails?')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() =>
+    /You said: .*And the mails\?/.test(document.querySelector('aside[aria-label^="Thread:"]')!.textContent),
+  )
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('aside[aria-label^="Thread:"]'))
+  await shows('2 replies')
+  expect(await page.$eval('.chat-view', chat => chat.textContent)).not.toContain('And the mails?')
+  expect(await boxText()).toBe('Wait for me no longer than needed')
+  await page.waitForSelector('[data-testid="chat-composer"]:focus')
+})

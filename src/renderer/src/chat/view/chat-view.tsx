@@ -211,6 +211,7 @@ function SessionChat(props: ChatViewProps) {
             onClick={leaveOnlyMine}
           >
             <div ref={scrolling.column} className={styles.column}>
+              {find && <div className={styles.findRoom} />}
               <Conversation
                 chat={chat}
                 view={props}
