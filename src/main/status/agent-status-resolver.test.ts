@@ -30,7 +30,8 @@ test('windows hear when a hook’s last word has stopped being true', () => {
   vi.useFakeTimers()
   const activity: AgentActivity = { state: 'waiting' }
   const heard: string[] = []
-  const reported = new ReportedStatuses(resolver, { read: () => activity }, update =>
+  const activities = { read: () => activity, isShellInFront: () => false }
+  const reported = new ReportedStatuses(resolver, activities, update =>
     heard.push(update.awaitingInput ? 'waits' : update.status),
   )
   onTestFinished(() => {
@@ -51,6 +52,25 @@ test('windows hear when a hook’s last word has stopped being true', () => {
   vi.advanceTimersByTime(3000)
   expect(heard.at(-1)).toBe('ready')
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('what a window saw in the output is no sign of an agent once a shell is in front', () => {
+  vi.useFakeTimers()
+  let shellInFront = false
+  const heard: string[] = []
+  const activities = { read: (): AgentActivity => ({ state: 'idle' }), isShellInFront: () => shellInFront }
+  const reported = new ReportedStatuses(resolver, activities, ({ status }) => heard.push(status))
+  onTestFinished(() => {
+    reported.stop()
+    vi.useRealTimers()
+  })
+  resolver.applyObservedStatus('a', 'ready', 'heuristic')
+  vi.advanceTimersByTime(3000)
+  expect(heard).toEqual(['ready'])
+  shellInFront = true
+  vi.advanceTimersByTime(3000)
+  expect(heard).toEqual(['ready', 'idle'])
+  expect(reported.snapshot()).toMatchObject([{ status: 'idle' }])
 })
 
 describe('a hook event belongs to', () => {

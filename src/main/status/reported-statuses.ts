@@ -5,7 +5,7 @@ import type { AgentStatusResolver } from './agent-status-resolver'
 const CHECK_INTERVAL_MS = 1_000
 
 /**
- * What the windows hear of the resolver's records. Where a hook's last word isn't true any more, they hear what the agent
+ * What the windows hear of the resolver's records. Where the last word isn't true any more, they hear what the agent
  * does now.
  */
 export class ReportedStatuses {
@@ -14,11 +14,11 @@ export class ReportedStatuses {
 
   constructor(
     private readonly resolver: AgentStatusResolver,
-    private readonly activities: Pick<AgentActivities, 'read'>,
+    private readonly activities: Pick<AgentActivities, 'read' | 'isShellInFront'>,
     private readonly publish: (update: AgentStatusUpdate) => void,
   ) {
     resolver.on('status', update => {
-      this.report(update)
+      this.report(update.source === 'hook' ? update : this.corrected(update))
       this.timer ??= setInterval(() => this.check(), CHECK_INTERVAL_MS)
     })
   }
@@ -49,13 +49,20 @@ export class ReportedStatuses {
   }
 
   private corrected(told: AgentStatusUpdate): AgentStatusUpdate {
+    if (told.source !== 'hook') {
+      return this.activities.isShellInFront(told.terminalId) ? { ...told, status: 'idle' } : told
+    }
     const { state } = this.activities.read(told.terminalId)
     const status = state === 'working' ? 'running' : state === 'waiting' ? 'ready' : 'idle'
     return { ...told, status, awaitingInput: state === 'waiting' }
   }
 }
 
-/** No hook tells that a turn was stopped, that a question was answered or that the agent was killed. */
+/**
+ * No hook tells that a turn was stopped, that a question was answered or that the agent was killed. And a window that
+ * judges by the terminal's output doesn't notice that the agent has ended.
+ */
 function mayEndUntold({ source, status, awaitingInput }: AgentStatusUpdate): boolean {
-  return source === 'hook' && (status === 'running' || awaitingInput === true)
+  if (source !== 'hook') return status !== 'idle'
+  return status === 'running' || awaitingInput === true
 }
