@@ -204,22 +204,22 @@ describe('the list', () => {
 })
 
 describe('a conversation that is linked by hand', () => {
-  test('is resumed by a command that waits for the person', async () => {
+  test('is resumed in its own folder, by a command that waits for the person', async () => {
     putCodex(0xabc)
-    sessions[0]!.initialCommand = 'cd . && codex -m o3 "fix it"'
+    sessions[0]!.initialCommand = 'cd elsewhere && codex -m o3 "fix it"'
     const input = { agent: 'codex', id: uuid(0xabc).toUpperCase(), resume: true }
     const beforeWrite = () => deeds.push('beforeWrite')
     expect(await conversations.connect('a', input, { beforeWrite })).toEqual({
       status: 'connected',
       resumed: false,
       typed: true,
-      cliCommand: 'cd . && codex -m o3',
+      cliCommand: `cd ${project} && codex -m o3`,
     })
     expect(deeds).toEqual([
       ['update', 'a', uuid(0xabc)],
       ['forget', 'a'],
       'beforeWrite',
-      ['write', 'a', `cd . && codex -m o3 resume ${uuid(0xabc)}`],
+      ['write', 'a', `cd ${project} && codex -m o3 resume ${uuid(0xabc)}`],
     ])
   })
 

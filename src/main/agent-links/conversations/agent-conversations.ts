@@ -10,6 +10,7 @@ import {
   type ResolveAlias,
 } from '../../../shared/commands/agent-command'
 import type { CommandAgent } from '../../../shared/commands/agent-flags'
+import { commandIn, isQuotable, leavesFolder } from '../../../shared/commands/agent-folder'
 import { isPlainWord } from '../../../shared/commands/plain-start-command'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import type { TerminalSession } from '../../../shared/records/workspaces'
@@ -155,14 +156,17 @@ export class AgentConversations {
     this.session(sessionId)
     if (resume) beforeInput(sessionId)
     this.refuseLinkedElsewhere(sessionId, conversation)
-    const cliCommand = command.storedCommand
+    const cliCommand = inFolder(session.cwd, command.storedCommand)
     update(sessionId, { cliSessionId: conversation.id, cliToolName: agent, cliCommand })
     forget(sessionId)
     if (!resume) return { status: 'connected', resumed: false, typed: false, cliCommand }
 
     hooks.beforeWrite?.()
     const resumption = agent === 'codex' ? 'resume' : '--resume'
-    const typed = write(sessionId, `${command.inputCommand} ${resumption} ${conversation.id}`)
+    const typed = write(
+      sessionId,
+      `${inFolder(session.cwd, command.inputCommand)} ${resumption} ${conversation.id}`,
+    )
     return { status: 'connected', resumed: false, typed, cliCommand }
   }
 
@@ -193,6 +197,11 @@ export class AgentConversations {
     const started = [session.initialCommand ?? '', running].filter(command => command !== '').map(decide)
     return started.find(({ recognized }) => recognized) ?? decide(agent)
   }
+}
+
+/** Agents find a conversation only in its own folder, and the start command may have led to another. */
+function inFolder(folder: string, command: string): string {
+  return leavesFolder(command) && isQuotable(folder) ? commandIn(folder, command) : command
 }
 
 /** The session that shows a conversation, other than the one that asks. */
