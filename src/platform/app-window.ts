@@ -203,6 +203,13 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     await browser.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
+  /** A window that is larger than the screen fills it instead: its lower edge would be out of reach. */
+  async fitScreen(): Promise<void> {
+    const expression = 'outerWidth > screen.availWidth || outerHeight > screen.availHeight'
+    const { result } = await this.send('Runtime.evaluate', { expression })
+    if (result.value === true && this.isVisible) await this.setBounds({ windowState: 'maximized' })
+  }
+
   private async readBounds(): Promise<Protocol.Browser.Bounds | undefined> {
     if (!this.place) return undefined
     const { browser, targetId } = this.place

@@ -71,6 +71,11 @@ export class Browser {
     this.ended = new Promise(resolve => process.once('exit', () => resolve()))
   }
 
+  /** Its windows are on no screen. */
+  get isHeadless(): boolean {
+    return this.options.headless
+  }
+
   static async start(options: BrowserOptions): Promise<Browser> {
     removeForeignLock(options.profileFolder)
     try {

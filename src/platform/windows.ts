@@ -175,6 +175,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     })
     const request = await Promise.race([asked, fails]).finally(() => clearTimeout(timer))
     await window.attach(browser.devtools, request.targetId)
+    if (!browser.isHeadless) await window.fitScreen()
     return request
   }
 
