@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
@@ -117,6 +125,28 @@ test('a deleted workspace ends what runs in it', async () => {
   await app.until(() => !isAlive(shell), 'the shell to end')
   const isRemoved = async () => (await page.evaluate(() => api.getWorkspaces())).length === 1
   await app.until(isRemoved, 'the workspace to go')
+})
+
+test('what can not be saved is said, also when the person tries again', async () => {
+  await click('Open Terminal')
+  await typeIntoShell('before')
+  const records = join(app.userData, 'config.json')
+  const stored = readFileSync(records)
+  rmSync(records)
+  mkdirSync(records)
+
+  await chord('t', 'Shift')
+  const isTold = async () => (await app.tell({ do: 'dialogs' })).dialogs[0]?.title === 'Saving Failed'
+  await app.until(isTold, 'the message box')
+  await app.tell({ do: 'answer', button: 'OK' })
+  await typeIntoShell('again')
+  await chord('t', 'Shift')
+  await page.waitForSelector('[role="status"] ::-p-text(That did not work)')
+
+  rmSync(records, { recursive: true })
+  writeFileSync(records, stored)
+  await chord('t', 'Shift')
+  await page.waitForFunction(() => document.querySelectorAll('[data-session-id]').length === 2)
 })
 
 function isAlive(pid: number): boolean {

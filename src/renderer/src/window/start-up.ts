@@ -23,10 +23,12 @@ import { answerShortcuts } from './keyboard/dispatcher'
 import { keepMiddlePressesFromPasting } from './middle-press'
 import { followPushedEvents } from './pushed-events'
 import { reportToMainProcess } from './reports'
+import { tellOfUncaughtFailures } from './uncaught-failures'
 import { isMainAppWindow } from './window-mode'
 
 /** Fills the window's model and keeps it current for as long as the page lives. */
 export async function startWindow(): Promise<void> {
+  tellOfUncaughtFailures()
   trackSessionInputFocus()
   keepMiddlePressesFromPasting()
   followPushedEvents()
