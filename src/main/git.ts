@@ -34,7 +34,8 @@ async function run(folder: string, args: string[], signal?: AbortSignal): Promis
     })
     return stdout
   } catch (error) {
-    const { stderr, stdout, message } = error as CommandFailure
+    const { code, stderr, stdout, message } = error as CommandFailure
+    if (code === 'ENOENT') throw new Error('Git was not found on this machine.', { cause: error })
     // A commit with nothing in it is refused on the standard output.
     throw new Error(stderr?.trim() || stdout?.trim() || message, { cause: error })
   }
