@@ -204,6 +204,7 @@ test.each([
   ['cd app && claude --verbose', '/tmp', 'cd /tmp && claude --verbose'],
   ['. env.sh; cd "a b"; A=1 claude', '/tmp', '. env.sh; cd /tmp; A=1 claude'],
   ['claude', '/gone', 'claude'],
+  ['git stash && claude', '/gone', 'claude'],
 ])('%j that ran in %j is resumed by %j', async (cliCommand, cliFolder, expected) => {
   setSessions({ cliToolName: 'claude', cliSessionId: ID, cliCommand, cliFolder })
   const restores = new SessionRestores(store, async () => {}, resolveAlias)

@@ -3,6 +3,7 @@ import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/age
 import type { CommandAgent } from '../../shared/commands/agent-flags'
 import { commandIn } from '../../shared/commands/agent-folder'
 import { agyStartCommand, opencodeStartCommand } from '../../shared/commands/plain-start-command'
+import { withPreparationsOnly } from '../../shared/commands/preparations'
 import { CONVERSATION_ID, OPENCODE_SESSION_ID } from '../../shared/conversation-ids'
 import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
@@ -57,6 +58,6 @@ export class SessionRestores {
     if (!CONVERSATION_ID.test(cliSessionId)) return null
     if (cliToolName === 'agy') return `${agyStartCommand(cliCommand)} --conversation ${cliSessionId}`
     if (cliToolName !== 'claude' && cliToolName !== 'codex') return null
-    return this.agentResumeCommand(cliToolName, cliSessionId, cliCommand)
+    return withPreparationsOnly(await this.agentResumeCommand(cliToolName, cliSessionId, cliCommand))
   }
 }
