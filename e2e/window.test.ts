@@ -99,6 +99,8 @@ test('the keys of the shell do their work in the shell', async () => {
   await page.keyboard.type('wrong too')
   await chord('a')
   await chord('k')
+  await page.keyboard.type('wrong again')
+  await chord('/')
   expect(await typeIntoShell('second')).toBe(shell)
   await chord('r')
   await page.keyboard.type('second')

@@ -2,6 +2,8 @@ import type { Terminal } from '@xterm/xterm'
 import { isMac } from '../ui/mac'
 import type { TerminalKeyboardSettings } from './terminal-view'
 
+const UNDO = '\x1f'
+
 /** Answers false for a key that is not for the program. */
 export function handleTerminalKey(
   event: KeyboardEvent,
@@ -22,6 +24,8 @@ function actionFor(event: KeyboardEvent, terminal: Terminal, scrollShortcuts: bo
   }
   // Control alone belongs to the program, so that terminals outside macOS copy with Shift held as well.
   if (event.ctrlKey && event.shiftKey && event.code === 'KeyC') return () => document.execCommand('copy')
+  // Shells and editors undo with it, as they get it from other terminals. The emulator doesn't know it.
+  if (event.ctrlKey && !event.altKey && !event.metaKey && event.key === '/') return () => terminal.input(UNDO)
   return null
 }
 
