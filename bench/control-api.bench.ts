@@ -4,18 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import type { AgentConversations } from '../src/main/agent-links/conversations/agent-conversations'
-import { ControlApiService } from '../src/main/control-api/control-api-service'
-import { ControlApiServer } from '../src/main/control-api/server/control-api-server'
-import { ControlApiToken } from '../src/main/control-api/server/token'
-import { ChecklistStore } from '../src/main/organisation/checklist-store'
-import { InboxStore } from '../src/main/organisation/inbox-store'
-import { SessionFolders } from '../src/main/organisation/session-folders'
-import { SessionRelations } from '../src/main/organisation/session-relations'
-import { openStore } from '../src/main/records/store'
-import { AgentActivities } from '../src/main/status/agent-activities'
-import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
-import { TerminalManager } from '../src/main/terminal/terminal-manager'
+import { startControlApi } from './control-api-service'
 import { longestPause, median } from './longest-pause'
 import type { Measurement } from './measurement'
 
@@ -57,7 +46,7 @@ export default async function controlApi(): Promise<Measurement[]> {
   const { log } = console
   console.log = () => {}
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-  const { host, mirror, server, ids } = start(folder)
+  const { host, mirror, server, ids } = startControlApi(folder, SESSIONS)
   let client: Worker | undefined
   try {
     for (const id of ids) host.createTerminal(id, tmpdir(), 120, ROWS, '/bin/sh')
@@ -96,43 +85,4 @@ export default async function controlApi(): Promise<Measurement[]> {
     rmSync(folder, { recursive: true, force: true })
     console.log = log
   }
-}
-
-function start(folder: string) {
-  const host = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
-  const mirror = new TerminalMirror(host)
-  const store = openStore(join(folder, 'config.json'), folder)
-  const ids = Array.from({ length: SESSIONS }, (_, index) => `session-${index}`)
-  const sessions = ids.map(id => ({ id, name: id, cwd: folder, type: 'regular' as const }))
-  store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions }])
-  const activities = new AgentActivities({
-    screens: () => mirror,
-    told: () => null,
-    isShellInFront: () => false,
-    lastTurnError: () => null,
-  })
-  const service = new ControlApiService({
-    store,
-    broadcast() {},
-    terminals: host,
-    mirror,
-    activity: id => activities.read(id),
-    relations: new SessionRelations(store),
-    sessionFolders: new SessionFolders(store),
-    inbox: new InboxStore(store),
-    checklists: new ChecklistStore(store),
-    conversations: {} as AgentConversations,
-    usage: () => ({}),
-    startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false },
-    watchCodexStart() {},
-    noteApiInput() {},
-    onSessionForgotten() {},
-  })
-  const server = new ControlApiServer({
-    service,
-    token: new ControlApiToken(store),
-    appVersion: '',
-    discoveryFolder: folder,
-  })
-  return { host, mirror, server, ids }
 }

@@ -1,9 +1,10 @@
 import { matchesSessionLabels } from '../../../shared/records/labels'
 import type { SessionRole } from '../../../shared/records/workspaces'
 import type { SessionPeek } from '../../../shared/session-peek'
+import { gently } from '../../disk/steps'
 import type { SessionFolders } from '../../organisation/session-folders'
 import { getFolders } from '../../records/sidebar-folders'
-import type { RecordStore } from '../../records/store'
+import { type RecordStore, storedSessionIds } from '../../records/store'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { Descriptions, SessionDescription, WorkspaceDescription } from './descriptions'
 import type { SessionRecords } from './session-records'
@@ -62,22 +63,23 @@ export class Listings {
       description,
     }))
 
+  /** One session at a turn of the event loop: pages ask for hundreds every few seconds, beside busy terminals. */
   readonly peekSessions = async (sessionIds: readonly string[]): Promise<SessionPeek[]> => {
-    const { records, states, mirror } = this.deps
-    const known = sessionIds.filter(id => records.hasSession(id))
-    return Promise.all(
-      known.map(async sessionId => {
-        await mirror.flush(sessionId)
-        const { text, isRecap } = mirror.summary(sessionId)
-        return {
-          sessionId,
-          ...states.read(sessionId),
-          lastLine: text,
-          lastLineIsRecap: isRecap,
-          lastOutputAt: mirror.lastOutputAt(sessionId),
-        }
-      }),
-    )
+    const { store, states, mirror } = this.deps
+    const stored = storedSessionIds(store)
+    const peeks: SessionPeek[] = []
+    for await (const sessionId of gently(sessionIds.filter(id => stored.has(id)))) {
+      await mirror.flush(sessionId)
+      const { text, isRecap } = mirror.summary(sessionId)
+      peeks.push({
+        sessionId,
+        ...states.read(sessionId),
+        lastLine: text,
+        lastLineIsRecap: isRecap,
+        lastOutputAt: mirror.lastOutputAt(sessionId),
+      })
+    }
+    return peeks
   }
 }
 

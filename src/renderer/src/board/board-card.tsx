@@ -25,7 +25,10 @@ interface BoardCardProps {
   onShow: ShowSession
 }
 
-/** One session at a glance. It is drawn again only when something in it changes. */
+/**
+ * One session at a glance. It is drawn again only when something in it changes. It has no spans: every terminal in the window
+ * brings style rules for those, which hundreds of cards would all be tried against.
+ */
 export const BoardCard = memo(function BoardCard({ card, display, depth = 0, onShow }: BoardCardProps) {
   const { id, name, state, sub, leadName, tags, agent, templateId, remoteHost } = card
   return (
@@ -38,36 +41,36 @@ export const BoardCard = memo(function BoardCard({ card, display, depth = 0, onS
       title={`${name} — ${BOARD_STATE_LABELS[state]}\n${HOW_TO_OPEN}`}
       onClick={showOnPress(id, onShow)}
     >
-      <span className={styles.name}>
+      <div className={styles.name}>
         {display.statusIcon && <BoardStatusIcon state={state} />}
-        <span className="truncate">{name}</span>
+        <div className="truncate">{name}</div>
         {remoteHost && <RemoteHostMark compact host={remoteHost} sessionId={id} cwd={card.remoteCwd} />}
-      </span>
+      </div>
       <SessionLine card={card} isShown={display.lastLine} />
-      <span className={styles.facts}>
-        {display.sessionId && <span className={styles.whole}>#{shortSessionId(id)}</span>}
+      <div className={styles.facts}>
+        {display.sessionId && <div className={styles.whole}>#{shortSessionId(id)}</div>}
         {display.leadName && leadName && (
-          <span className={styles.lead}>
+          <div className={styles.lead}>
             <Flag size={12} color="var(--role-lead)" />
-            <span className="truncate">{leadName}</span>
-          </span>
+            <div className="truncate">{leadName}</div>
+          </div>
         )}
         {display.subDone && sub && (
-          <span className={styles.whole}>
+          <div className={styles.whole}>
             ↳ {sub.finished}/{sub.total}
-          </span>
+          </div>
         )}
         {display.tags && tags.length > 0 && (
-          <span className="truncate">{tags.map(tag => `#${tag}`).join(' ')}</span>
+          <div className="truncate">{tags.map(tag => `#${tag}`).join(' ')}</div>
         )}
-        {display.workspace && <span className="truncate">{card.workspaceName}</span>}
+        {display.workspace && <div className="truncate">{card.workspaceName}</div>}
         {(display.time || display.agentLogo) && (
-          <span className={styles.end}>
+          <div className={styles.end}>
             {display.time && card.ago}
             {display.agentLogo && <BoardAgentMark agent={agent} templateId={templateId} />}
-          </span>
+          </div>
         )}
-      </span>
+      </div>
     </button>
   )
 })
@@ -81,8 +84,8 @@ interface SessionLineProps {
 export function SessionLine({ card: { line, lineKind }, isShown }: SessionLineProps) {
   if (line === '' || (lineKind === 'line' && !isShown)) return null
   return (
-    <span className={`truncate ${styles.line}`} data-kind={lineKind}>
+    <div className={`truncate ${styles.line}`} data-kind={lineKind}>
       {line}
-    </span>
+    </div>
   )
 }

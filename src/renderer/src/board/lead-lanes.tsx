@@ -1,16 +1,12 @@
 import { Crown, Flag } from 'lucide-react'
 import type { CSSProperties } from 'react'
-import {
-  type BoardLane,
-  type BoardState,
-  type LeadBoard,
-  shortSessionId,
-} from '../../../shared/organisation/board'
+import { type BoardState, type LeadBoard, shortSessionId } from '../../../shared/organisation/board'
 import type { BoardDisplay } from '../../../shared/organisation/board-display'
 import { BoardStatusIcon } from '../page-sessions/marks'
-import { BoardCard, HOW_TO_OPEN, SessionLine, type ShowSession, showOnPress } from './board-card'
+import { HOW_TO_OPEN, SessionLine, type ShowSession, showOnPress } from './board-card'
 import styles from './board-page.module.css'
 import type { BoardCardModel, BoardCards } from './card-model'
+import { CardStack } from './card-stack'
 import { Lane, Lanes, LaneTitle } from './lanes'
 
 interface LeadLanesProps {
@@ -25,8 +21,6 @@ interface LeadLanesProps {
 export function LeadLanes({ board, filtered, ...props }: LeadLanesProps) {
   const { cards, display, onShow } = props
   const { chiefs, lanes, direct, loose } = board
-  const stack = (ids: readonly string[]) =>
-    ids.map(id => <BoardCard key={id} card={cards.get(id)!} display={display} onShow={onShow} />)
   return (
     <>
       {chiefs.map(id => (
@@ -46,7 +40,11 @@ export function LeadLanes({ board, filtered, ...props }: LeadLanesProps) {
               />
             }
           >
-            <LaneCards lane={lane} {...props} />
+            {lane.members.length === 0 ? (
+              <NoSessions leadId={lane.leadId} display={display} />
+            ) : (
+              <CardStack placed={lane.cards} {...props} />
+            )}
           </Lane>
         ))}
         {direct.map(({ chiefId, ids }) => {
@@ -64,35 +62,26 @@ export function LeadLanes({ board, filtered, ...props }: LeadLanesProps) {
                 </LaneTitle>
               }
             >
-              {stack(ids)}
+              <CardStack placed={ids} {...props} />
             </Lane>
           )
         })}
         {loose.length > 0 && (
-          <Lane head={<LaneTitle count={loose.length}>Not in a tree</LaneTitle>}>{stack(loose)}</Lane>
+          <Lane head={<LaneTitle count={loose.length}>Not in a tree</LaneTitle>}>
+            <CardStack placed={loose} {...props} />
+          </Lane>
         )}
       </Lanes>
     </>
   )
 }
 
-interface LaneCardsProps extends Omit<LeadLanesProps, 'board' | 'filtered'> {
-  lane: BoardLane
-}
-
-function LaneCards({ lane: { leadId, members, cards: placed }, cards, display, onShow }: LaneCardsProps) {
-  if (members.length === 0) {
-    return (
-      <p className={styles.noSessions}>
-        No sessions yet
-        {display.sessionId && <span>#{shortSessionId(leadId)}</span>}
-      </p>
-    )
-  }
-  return placed.map(({ id, depth }) => (
-    <BoardCard key={id} card={cards.get(id)!} display={display} depth={depth} onShow={onShow} />
-  ))
-}
+const NoSessions = ({ leadId, display }: { leadId: string; display: BoardDisplay }) => (
+  <p className={styles.noSessions}>
+    No sessions yet
+    {display.sessionId && <span>#{shortSessionId(leadId)}</span>}
+  </p>
+)
 
 const FINISHED: readonly BoardState[] = ['done', 'idle']
 /** The parts of the bar in a lane's head, from the left. */

@@ -3,9 +3,10 @@ import { STATUS_COLUMN_LIMIT, type StatusColumn, splitMore } from '../../../shar
 import type { BoardDisplay } from '../../../shared/organisation/board-display'
 import { BoardStatusIcon } from '../page-sessions/marks'
 import { Button } from '../ui/button'
-import { BoardCard, type ShowSession } from './board-card'
+import type { ShowSession } from './board-card'
 import styles from './board-page.module.css'
 import type { BoardCards } from './card-model'
+import { CardStack } from './card-stack'
 import { Lane, Lanes, LaneTitle } from './lanes'
 
 interface StatusColumnsProps {
@@ -32,7 +33,7 @@ interface ColumnProps extends Pick<StatusColumnsProps, 'cards' | 'display' | 'on
   column: StatusColumn
 }
 
-function Column({ column: { title, states, ids }, cards, display, onShow }: ColumnProps) {
+function Column({ column: { title, states, ids }, ...props }: ColumnProps) {
   const [isExpanded, setIsExpanded] = useState(false)
   const { shown, more } = splitMore(ids, STATUS_COLUMN_LIMIT, isExpanded)
   return (
@@ -43,9 +44,7 @@ function Column({ column: { title, states, ids }, cards, display, onShow }: Colu
         </LaneTitle>
       }
     >
-      {shown.map(id => (
-        <BoardCard key={id} card={cards.get(id)!} display={display} onShow={onShow} />
-      ))}
+      <CardStack placed={shown} {...props} />
       {more > 0 && (
         <Button kind="quiet" size="small" className={styles.more} onClick={() => setIsExpanded(true)}>
           +{more} more

@@ -1,0 +1,53 @@
+import { join } from 'node:path'
+import type { AgentConversations } from '../src/main/agent-links/conversations/agent-conversations'
+import { ControlApiService } from '../src/main/control-api/control-api-service'
+import { ControlApiServer } from '../src/main/control-api/server/control-api-server'
+import { ControlApiToken } from '../src/main/control-api/server/token'
+import { ChecklistStore } from '../src/main/organisation/checklist-store'
+import { InboxStore } from '../src/main/organisation/inbox-store'
+import { SessionFolders } from '../src/main/organisation/session-folders'
+import { SessionRelations } from '../src/main/organisation/session-relations'
+import { openStore } from '../src/main/records/store'
+import { AgentActivities } from '../src/main/status/agent-activities'
+import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
+import { TerminalManager } from '../src/main/terminal/terminal-manager'
+
+/** The control API over terminals of its own, with a record for each session. */
+export function startControlApi(folder: string, count: number) {
+  const host = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
+  const mirror = new TerminalMirror(host)
+  const store = openStore(join(folder, 'config.json'), folder)
+  const ids = Array.from({ length: count }, (_, index) => `session-${index}`)
+  const sessions = ids.map(id => ({ id, name: id, cwd: folder, type: 'regular' as const }))
+  store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions }])
+  const activities = new AgentActivities({
+    screens: () => mirror,
+    told: () => null,
+    isShellInFront: () => false,
+    lastTurnError: () => null,
+  })
+  const service = new ControlApiService({
+    store,
+    broadcast() {},
+    terminals: host,
+    mirror,
+    activity: id => activities.read(id),
+    relations: new SessionRelations(store),
+    sessionFolders: new SessionFolders(store),
+    inbox: new InboxStore(store),
+    checklists: new ChecklistStore(store),
+    conversations: {} as AgentConversations,
+    usage: () => ({}),
+    startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false },
+    watchCodexStart() {},
+    noteApiInput() {},
+    onSessionForgotten() {},
+  })
+  const server = new ControlApiServer({
+    service,
+    token: new ControlApiToken(store),
+    appVersion: '',
+    discoveryFolder: folder,
+  })
+  return { host, mirror, service, server, ids }
+}
