@@ -13,10 +13,15 @@ test('waiting ends when the agent has finished, was stopped or was killed, or it
   timeout: 30_000,
 }, async () => {
   const { service, host, openAgent } = startService()
-  const ends: [string, (id: string) => void, string][] = [
+  const killAgent = async (id: string) => {
+    const { kind, pid } = await host.foregroundAgent(id)
+    expect(kind).not.toBe('shell')
+    process.kill(pid!, 'SIGKILL')
+  }
+  const ends: [string, (id: string) => unknown, string][] = [
     ['finished', () => {}, 'idle'],
     ['stopped', id => host.writeInput(id, '\x1b'), 'idle'],
-    ['killed', async id => process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL'), 'idle'],
+    ['killed', id => eventually(() => killAgent(id)), 'idle'],
     ['without a shell', id => process.kill(host.shellPid(id)!, 'SIGKILL'), 'exited'],
   ]
   await Promise.all(
