@@ -52,10 +52,9 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await page.waitForFunction(panel => document.activeElement?.closest(panel), {}, PANEL)
   await page.keyboard.type('Release\n')
   await page.waitForSelector(`${PANEL} ::-p-text(No items yet)`)
-  await page.keyboard.type('Build\n')
+  await page.keyboard.type('Build\nPub')
   await page.waitForSelector(`${PANEL} ::-p-text(Build)`)
 
-  await page.keyboard.type('Pub')
   await page.evaluate(async () => api.addChecklistItem((await api.getChecklists())[0]!.id, ['Test', 'Sign']))
   await page.waitForSelector(`${PANEL} ::-p-text(Sign)`)
   await page.keyboard.type('lish\n')

@@ -6,15 +6,17 @@ import { TextField } from '../ui/field'
 import { ask } from './ask'
 import styles from './checklists.module.css'
 
-/** A text that empties when it was taken. What was refused stays. */
+/** A text that goes at once, so that the next one can be typed right away. What was refused comes back. */
 function useNewText(onAdd: (text: string) => Promise<boolean>, onCancel: () => void) {
   const [text, setText] = useState('')
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current!.focus(), [])
   const canAdd = text.trim() !== ''
   const add = async () => {
-    if (canAdd && (await onAdd(text))) setText(now => (now === text ? '' : now))
     field.current?.focus()
+    if (!canAdd) return
+    setText('')
+    if (!(await onAdd(text))) setText(since => `${text} ${since}`.trimEnd())
   }
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
