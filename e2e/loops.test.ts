@@ -129,6 +129,22 @@ test('a promoted workspace gets a terminal of its own, which a person works in a
   await page.waitForSelector('[data-loop-project][aria-current="true"] ::-p-text(shop)')
 })
 
+test('a loop that stands still is started again, and says why when it could not be', async () => {
+  await page.evaluate(async () => {
+    const config = await api.getLoopConfig()
+    if (config.success) await api.setLoopConfig({ ...config.data, stoppedIdleMs: 300 })
+  })
+  await promote('shop')
+  await screenHas('shop', 'at-prompt>')
+  await (await loop('shop')).click()
+  await page.keyboard.type(`sh -c 'trap "" INT; echo busy $((40 + 2)); sleep 12'\n`)
+  await screenHas('shop', 'busy 42')
+  await click('Restart loop')
+  await page.waitForSelector('::-p-text(did not end when it was interrupted)')
+  await click('Try Again')
+  await screenHas('shop', '? for shortcuts')
+})
+
 test('a person plans a prompt, runs it at once, and talks with its agent', { timeout: 90_000 }, async () => {
   await click('Loop Dashboard')
   await pageHas('No loop projects')
