@@ -79,7 +79,7 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await toggle()
   await edit('Publish', 'Never')
   await page.keyboard.press('Escape')
-  await named('Publish')
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Publish')
 
   await (await named('New checklist')).click()
   await page.keyboard.type('Next\n')

@@ -87,7 +87,7 @@ const DUE_SAVE_DELAY_MS = 600
 
 function DueEditor({ checklist, todayKey }: Omit<ChecklistFactsProps, 'onShowSession'>) {
   const { id, due } = checklist
-  const [isEditing, setIsEditing] = useState(false)
+  const [editing, setEditing] = useState<'by mouse' | 'by keyboard' | null>(null)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
   const save = (value: string) => {
@@ -96,14 +96,15 @@ function DueEditor({ checklist, todayKey }: Omit<ChecklistFactsProps, 'onShowSes
       void ask(window.api.updateChecklist(id, { due: value || null }))
     }
   }
-  if (isEditing) {
+  if (editing) {
     return (
       <EditField
         type="date"
         className={styles.date}
         value={due ?? ''}
         aria-label="Due"
-        onFocus={({ currentTarget }) => showPicker(currentTarget)}
+        // An open picker takes the keys from the field.
+        onFocus={({ currentTarget }) => editing === 'by mouse' && showPicker(currentTarget)}
         onChange={({ currentTarget: { value } }) => {
           clearTimeout(timer.current)
           timer.current = setTimeout(save, DUE_SAVE_DELAY_MS, value)
@@ -111,7 +112,7 @@ function DueEditor({ checklist, todayKey }: Omit<ChecklistFactsProps, 'onShowSes
         onSave={save}
         onLeave={() => {
           clearTimeout(timer.current)
-          setIsEditing(false)
+          setEditing(null)
         }}
       />
     )
@@ -125,7 +126,7 @@ function DueEditor({ checklist, todayKey }: Omit<ChecklistFactsProps, 'onShowSes
       data-due={words && !isComplete(checklist) ? words.tone : undefined}
       icon={<Calendar size={14} />}
       title={due ? `Due ${due} — click to change` : 'Set a deadline'}
-      onClick={() => setIsEditing(true)}
+      onClick={({ detail }) => setEditing(detail === 0 ? 'by keyboard' : 'by mouse')}
     >
       {words ? `Due ${words.label}` : 'Set due'}
     </Button>

@@ -31,10 +31,12 @@ export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) 
     if (isKept) onSave(field.current!.value)
     onLeave()
   }
-  const handleKey = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Enter' || event.key === 'Escape') settle(event.key === 'Enter')
+    if (event.key !== 'Enter' && event.key !== 'Escape') return
+    focusSuccessor(event.currentTarget)
+    settle(event.key === 'Enter')
   }
   return (
     <TextField
@@ -47,4 +49,11 @@ export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) 
       {...props}
     />
   )
+}
+
+/** What is shown in the field's place afterwards keeps the keyboard there. */
+function focusSuccessor(field: HTMLElement): void {
+  const around = field.parentElement!
+  const place = [...around.children].indexOf(field)
+  requestAnimationFrame(() => (around.children[place] as HTMLElement | undefined)?.focus())
 }
