@@ -287,7 +287,7 @@ export const CONTRACT = {
   openExternal: request<[url: string], Outcome>(),
   searchFiles: request<
     [workspacePath: string, searchQuery: string],
-    { success: boolean; files: { path: string; relativePath: string; name: string }[] }
+    { success: boolean; error?: string; files: { path: string; relativePath: string; name: string }[] }
   >(),
   searchContent: request<[workspacePath: string, searchQuery: string], unknown>(),
   readFileContent: request<[filePath: string, maxSize?: number], FileContent>(),

@@ -6,6 +6,7 @@ import type { Openers } from '../../platform/openers'
 import type { Outcome } from '../../shared/records/results'
 import type { AppSettings } from '../../shared/records/settings'
 import { openFileInEditor, openFolderInEditor } from './editors'
+import { searchFiles } from './file-search'
 import { findPrintedFile, resolvePath } from './paths'
 import { checkTools, validateEditorPath, validateShellPath } from './program-checks'
 import { readFileContent, readImageAsBase64 } from './reading'
@@ -76,6 +77,14 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
     }
   })
 
+  requests.handle('searchFiles', async (_, folder, words) => {
+    try {
+      return { success: true, files: await searchFiles(folder, words) }
+    } catch (error) {
+      console.error('[searchFiles]', error)
+      return { success: false, error: (error as Error).message, files: [] }
+    }
+  })
   requests.handle('readFileContent', (_, path, maxSize) => readFileContent(path, maxSize))
   requests.handle('readImageAsBase64', (_, path, maxSize) => readImageAsBase64(path, maxSize))
 

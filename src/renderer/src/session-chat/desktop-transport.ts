@@ -121,8 +121,8 @@ export const desktopTransport: ChatTransport = {
   async searchFiles(sessionId, query) {
     const cwd = cwdBySession.get(sessionId)
     if (cwd === undefined) return []
-    const found = await window.api.searchFiles(cwd, query).catch(() => null)
-    return (found?.files ?? []).slice(0, SEARCH_RESULTS).map(({ relativePath }) => relativePath)
+    const found = await window.api.searchFiles(cwd, query)
+    return found.files.slice(0, SEARCH_RESULTS).map(({ relativePath }) => relativePath)
   },
   async listSessionMentions(sessionId, query) {
     const viewedIds = await window.api.getRecentSessions().catch(() => [])
