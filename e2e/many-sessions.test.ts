@@ -186,6 +186,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await page.waitForFunction(() => document.body.textContent.includes('Viewing in Grid Window'))
   await page.locator('[title="Remove from split"]').click()
   await chord('t')
+  await page.waitForSelector('[role="status"] ::-p-text(Show Session)')
   const young = '[data-session-item]:not([data-session-item$="-0000-4000-8000-000000000000"])'
   await drag(young, '[data-session-id][data-visible="true"]')
   await see(inGrid, 'Build, Counter, Diary, Terminal')

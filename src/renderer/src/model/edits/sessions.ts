@@ -2,8 +2,10 @@ import { pinnedSession, renamed, sessionWithMemo } from '../../../../shared/reco
 import { applySessionLabels, type SessionLabelChange } from '../../../../shared/records/labels'
 import { findSession, withNewSession, withSession } from '../../../../shared/records/lists'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { showToast } from '../../ui/notices/toast'
 import { changeModel, readModel } from '../model'
-import { viewedSessionId } from '../on-screen'
+import { onScreenSessionIds, viewedSessionId } from '../on-screen'
+import { chooseSession } from '../select-session'
 import { focusSessionInput } from '../session-view/input-focus'
 import { keepPageDuring } from '../tabs/page-tabs'
 
@@ -42,7 +44,17 @@ export async function handleAddSession(
   else show()
   // A terminal that is shown from its beginning doesn't ask for the keyboard. Panes keep it out of sight, and theirs.
   if (!keepPage && viewedSessionId(readModel()) === session.id) focusSessionInput(session.id)
+  if (!keepPage && !onScreenSessionIds(readModel()).includes(session.id)) offerToShow(workspaceId, session)
   return session
+}
+
+/** A split stays as it is, and without a word the person would type on into one of its panes. */
+function offerToShow(workspaceId: string, { id, name }: TerminalSession): void {
+  showToast({
+    tone: 'done',
+    text: `“${name}” is open behind the split view.`,
+    action: { label: 'Show Session', onPress: () => chooseSession(workspaceId, id) },
+  })
 }
 
 /** Answers whether the session has the new name. */

@@ -116,7 +116,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         </span>
         <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />
         <RowEnd id={marksId}>
-          <SessionStatus sessionId={id} isActive={isActive} />
+          <SessionStatus sessionId={id} />
           <InboxDot sessionId={id} />
         </RowEnd>
       </RowButton>
@@ -233,7 +233,9 @@ function SessionName(props: SessionItemProps & { fontSize: number; isRenaming: b
 
 const PINNED = 'Pinned to the top of All sessions'
 
-function SessionStatus({ sessionId, isActive }: { sessionId: string; isActive: boolean }) {
+function SessionStatus({ sessionId }: { sessionId: string }) {
+  // The last one that was chosen stays active behind a split, where nobody sees what it does.
+  const isActive = useWindow(model => model.splitLayout === null && model.activeSessionId === sessionId)
   const screen = useSessionScreenStatus(sessionId)
   const reported = useWindow(model => model.sessionStatuses[sessionId])
   const hooks = useWindow(model => model.settings.hooks)
