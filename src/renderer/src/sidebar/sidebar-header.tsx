@@ -1,6 +1,6 @@
 import { ListChevronsDownUp, ListChevronsUpDown, PanelLeftClose, Plus, Search } from 'lucide-react'
 import { InboxButton } from '../inbox/inbox-button'
-import { changeModel } from '../model/model'
+import { changeModel, useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import { IconButton } from '../ui/button'
@@ -19,12 +19,13 @@ const LIGHTS_SPACER = Math.max(0, TRAFFIC_LIGHTS_CLEAR_X - HEADER_INSET - HEADER
 
 export function SidebarHeader({ onShowSessions }: { onShowSessions(sessionIds: readonly string[]): void }) {
   const isInAll = useStoredView(view => view.mode === 'all')
+  const isSplit = useWindow(model => model.splitLayout !== null)
   const withKeys = useShortcutHint()
   return (
     <header className={styles.header}>
       {LIGHTS_SPACER > 0 && <span style={{ flex: `0 1 ${LIGHTS_SPACER}px` }} />}
       <SidebarTitle title={isInAll ? 'All sessions' : 'Workspaces'} />
-      <InboxButton onShowSession={id => onShowSessions([id])} />
+      <InboxButton compact={isSplit} onShowSession={id => onShowSessions([id])} />
       <SearchToggle />
       {isInAll ? <SessionFolderButtons /> : <WorkspaceButtons />}
       <IconButton

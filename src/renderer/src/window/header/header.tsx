@@ -101,6 +101,7 @@ function OpenSidebar({ isCompact }: { isCompact: boolean }) {
         <PanelLeftOpen size={isCompact ? 14 : 16} />
       </IconButton>
       <InboxButton compact={isCompact} onShowSession={id => showSessions([id])} />
+      <span className={styles.apart} />
     </>
   )
 }
