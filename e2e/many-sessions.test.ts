@@ -136,7 +136,12 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   // What is typed while a page is in front reaches no session.
   await page.locator('header [title="System Monitor"]').click()
   await see(tabs, 'Notes, Counter, System Monitor!')
-  await page.waitForFunction(() => document.activeElement?.matches('[data-system-monitor-page]'))
+  const pageHasKeyboard = () => document.activeElement?.matches('[data-system-monitor-page]')
+  await page.waitForFunction(pageHasKeyboard)
+  await chord('r')
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Session name')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(pageHasKeyboard)
   await page.keyboard.type('lost ')
   await page.keyboard.press('Escape')
   await see(tabs, 'Notes!, Counter, System Monitor')

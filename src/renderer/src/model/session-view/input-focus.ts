@@ -28,6 +28,7 @@ const PAGE_AREAS = [
   .join(', ')
 
 const PAGE_TAB_IN_FRONT = '[data-page-tab][data-active="true"]'
+const PAGE_IN_FRONT = `:is(${PAGE_AREAS})[data-active="true"]`
 
 export const RETRY_MS = 50
 export const TRIES = 20
@@ -67,10 +68,14 @@ export function noteApiShownSession(sessionId: string): void {
   apiShownSession = sessionId
 }
 
-/** Gives the keyboard back to a session, once it is free and the session can take it. */
+/** Gives the keyboard back to a session, once it is free and the session can take it, or to the page in front. */
 export function returnFocusToSession(): void {
   tryEvery(RETRY_MS, TRIES, () => {
-    if (!keyboardIsLost() || document.querySelector(PAGE_TAB_IN_FRONT) || dialogInFront()) return true
+    if (!keyboardIsLost() || dialogInFront()) return true
+    if (document.querySelector(PAGE_TAB_IN_FRONT)) {
+      document.querySelector<HTMLElement>(PAGE_IN_FRONT)?.focus({ preventScroll: true })
+      return true
+    }
     const input = inputToReturnTo()
     input?.focus()
     return input ? document.activeElement === input : !lastInput?.isConnected
