@@ -59,7 +59,7 @@ async function timeToShow(count: number): Promise<number> {
 
 /** Answers how many frames came late. */
 async function scroll(frames: number, lateMs: number): Promise<number> {
-  const scroller = document.querySelector('[data-turn]')!.parentElement!.parentElement!
+  const scroller = document.querySelector('[data-turn-group]')!.parentElement!.parentElement!
   let late = 0
   let last = await new Promise<number>(requestAnimationFrame)
   for (let frame = 0; frame < frames; frame++) {

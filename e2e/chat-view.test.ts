@@ -37,7 +37,7 @@ const chatText = () => page.$eval('.chat-view', view => view.textContent)
 const belowEnd = () =>
   page.evaluate(() => {
     const { scrollHeight, scrollTop, clientHeight } =
-      document.querySelector('[data-turn]')!.parentElement!.parentElement!
+      document.querySelector('[data-turn-group]')!.parentElement!.parentElement!
     return Math.round(scrollHeight - scrollTop - clientHeight)
   })
 
@@ -74,7 +74,7 @@ test('follows its end until the person reads further up, and keeps what they rea
   await vi.waitFor(async () => expect(await chatText()).toContain('And another.'))
   expect(await topOf(read)).toBe(top)
 
-  await page.$eval('[data-turn]', turn => turn.parentElement!.parentElement!.scrollTo(0, 0))
+  await page.$eval('[data-turn]', turn => turn.parentElement!.parentElement!.parentElement!.scrollTo(0, 0))
   const first = Number(await page.$eval('[data-turn]', turn => turn.getAttribute('data-turn')))
   expect(first).toBeGreaterThan(200)
   await vi.waitFor(async () => expect(await topOf(first)).toBeGreaterThan(0))
@@ -85,6 +85,13 @@ test('follows its end until the person reads further up, and keeps what they rea
 
   await press('Jump to the latest message')
   await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+})
+
+test('leads back to what the person wrote, however far above', async () => {
+  await show('long')
+  await press('Go to: Message 376: mend the area of shape 376.')
+  await vi.waitFor(async () => expect(Math.abs(await topOf(376))).toBeLessThan(30))
+  await page.waitForSelector('[aria-label="Your messages"] [aria-current][title^="Message 37"]')
 })
 
 test('does not move away from under a selection', async () => {

@@ -45,13 +45,14 @@ export interface ChatTurnProps {
 
 /** One message, or one turn of the agent. It is drawn again only when something of it changed. */
 export const ChatTurn = memo(function ChatTurn(props: ChatTurnProps) {
-  const { turn, place, fromOtherSession, isLit } = props
+  const { turn, place, last, fromOtherSession, isLit } = props
   return (
     <article
       className={classes(
         styles.turn,
         fromOtherSession && styles.fromElsewhere,
         isLit && styles.isLit,
+        last && styles.isLast,
         onlyInterruptMarker(turn) && styles.isStop,
       )}
       data-turn={place}

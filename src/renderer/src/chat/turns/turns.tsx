@@ -1,4 +1,4 @@
-import { useMemo, useRef } from 'react'
+import { type ReactElement, useMemo, useRef } from 'react'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
@@ -45,7 +45,7 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
   return (
     <>
       <EarlierNote {...props} snapshot={snapshot} />
-      {turns.map((turn, index) => {
+      {inGroups(turns, first, (turn, index) => {
         const fromOtherSession = turn.via !== undefined || apiReplies.has(index)
         const isLeftOut = onlyMine
           ? turn.role !== 'user' || turn.via !== undefined
@@ -76,6 +76,31 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
       })}
     </>
   )
+}
+
+/** The browser looks at every group when somebody scrolls, and at the turns of those in sight only. */
+const GROUP_LENGTH = 20
+
+function inGroups(
+  turns: readonly ConversationTurn[],
+  first: number,
+  draw: (turn: ConversationTurn, index: number) => ReactElement | null,
+): ReactElement[] {
+  const groups = new Map<number, ReactElement[]>()
+  for (const [index, turn] of turns.entries()) {
+    const row = draw(turn, index)
+    if (!row) continue
+    // A group stays the same when earlier turns come.
+    const number = Math.floor((first + index) / GROUP_LENGTH)
+    const group = groups.get(number)
+    if (group) group.push(row)
+    else groups.set(number, [row])
+  }
+  return [...groups].map(([number, rows]) => (
+    <div key={number} className={styles.group} data-turn-group>
+      {rows}
+    </div>
+  ))
 }
 
 function useThreadGroups(threads: readonly ChatThread[]): ThreadGroups {

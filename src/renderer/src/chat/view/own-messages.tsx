@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from 'react'
 import { MessageRail, type OwnMessage, PinnedLastMessage, RAIL_LENGTH, RAIL_MARGIN_PX } from './message-rail'
-import { firstBelow, placeOf, turnFrom } from './turn-rows'
+import { firstBelow, lastAbove, placeOf } from './turn-rows'
 
 interface OwnMessagesProps {
   messages: readonly OwnMessage[]
@@ -30,9 +30,8 @@ export function OwnMessages({ messages, scroller, column, pinsLast, onGo }: OwnM
     const area = scroller.current!
     const { top, height } = area.getBoundingClientRect()
     const text = column.current!
-    const next = firstBelow(text, 'top', top + height / 2)
-    const reached = turnFrom(next ? next.previousElementSibling : text.lastElementChild, 'up')
-    const firstInSight = turnFrom(firstBelow(text, 'bottom', top), 'down')
+    const reached = lastAbove(text, top + height / 2)
+    const firstInSight = firstBelow(text, top)
     const now: Passed = {
       current:
         (reached && messages.slice(-RAIL_LENGTH).findLast(({ place }) => place <= placeOf(reached))?.place) ??

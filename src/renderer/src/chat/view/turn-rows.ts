@@ -1,23 +1,19 @@
-/** The first part of a conversation whose edge lies below the line; its parts stand one below another. */
-export function firstBelow(column: Element, edge: 'top' | 'bottom', line: number): Element | null {
-  const parts = column.children
-  let [from, to] = [0, parts.length]
-  while (from < to) {
-    const middle = (from + to) >> 1
-    if (parts[middle]!.getBoundingClientRect()[edge] <= line) from = middle + 1
-    else to = middle
-  }
-  return parts[from] ?? null
+/** The last turn that begins above the line. */
+export function lastAbove(column: Element, line: number): HTMLElement | undefined {
+  const isAbove = (row: Element) => row.getBoundingClientRect().top <= line
+  return rowsOf(groupsOf(column).findLast(isAbove)).findLast(isAbove)
 }
 
-/** The part itself, or the next turn in that direction. */
-export function turnFrom(part: Element | null, direction: 'up' | 'down'): HTMLElement | null {
-  let row = part
-  while (row && !row.hasAttribute('data-turn-role')) {
-    row = direction === 'up' ? row.previousElementSibling : row.nextElementSibling
-  }
-  return row as HTMLElement | null
+/** The first turn that ends below the line. */
+export function firstBelow(column: Element, line: number): HTMLElement | undefined {
+  const isBelow = (row: Element) => row.getBoundingClientRect().bottom > line
+  return rowsOf(groupsOf(column).find(isBelow)).find(isBelow)
 }
 
 /** A turn's place in the whole conversation. */
 export const placeOf = (row: HTMLElement) => Number(row.dataset['turn'])
+
+const groupsOf = (column: Element) =>
+  [...column.children].filter(child => child.hasAttribute('data-turn-group'))
+
+const rowsOf = (group: Element | undefined) => [...(group?.children ?? [])] as HTMLElement[]

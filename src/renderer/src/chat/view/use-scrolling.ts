@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { firstBelow, turnFrom } from './turn-rows'
+import { firstBelow, lastAbove } from './turn-rows'
 
 /** So close to its end, a chat still follows it. */
 const STICK_PX = 80
@@ -95,7 +95,7 @@ export function useScrolling({ placeKey, limit, content, firstTurn }: ScrollingO
     const row = scroller.current!.querySelector(`[data-turn="${turn}"]`)
     if (!row) return
     isPinned.current = false
-    row.scrollIntoView({ block: 'start' })
+    untilDrawn(() => row.scrollIntoView({ block: 'start' }))
     note()
   }
   return {
@@ -167,8 +167,7 @@ function useHands(scroller: RefObject<HTMLElement | null>): () => boolean {
 
 function upperTurn(area: Element, column: Element): Pick<ScrollPlace, 'turn' | 'offset'> {
   const { top } = area.getBoundingClientRect()
-  const upper = firstBelow(column, 'bottom', top)
-  const row = turnFrom(upper, 'down') ?? turnFrom(column.lastElementChild, 'up')
+  const row = firstBelow(column, top) ?? lastAbove(column, top)
   return row
     ? { turn: row.dataset['turn']!, offset: top - row.getBoundingClientRect().top }
     : { turn: null, offset: 0 }
@@ -177,7 +176,16 @@ function upperTurn(area: Element, column: Element): Pick<ScrollPlace, 'turn' | '
 function restore(area: HTMLElement, { turn, offset }: ScrollPlace): void {
   const row = turn === null ? null : area.querySelector(`[data-turn="${turn}"]`)
   if (!row) return
-  // The turns around it get their true heights when they come into sight.
-  row.scrollIntoView({ block: 'start' })
-  area.scrollTop += offset
+  untilDrawn(() => {
+    row.scrollIntoView({ block: 'start' })
+    area.scrollTop += offset
+  })
+}
+
+const FRAMES_TO_DRAW = 4
+
+/** Turns get their true heights when they come into sight, and move those below them. */
+function untilDrawn(scroll: () => void, frames = FRAMES_TO_DRAW): void {
+  scroll()
+  if (frames > 0) requestAnimationFrame(() => untilDrawn(scroll, frames - 1))
 }
