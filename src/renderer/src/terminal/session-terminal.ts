@@ -86,6 +86,7 @@ export class SessionTerminal {
     })
     debugRegisterTerminal(id, terminal)
     if (this.isVisible) drawWithGpu(terminal)
+    else this.applyStyles()
     this.resizing = new TerminalResizeManager({
       isVisible: () => this.isVisible,
       bufferLength: () => terminal.buffer.normal.length,
@@ -130,6 +131,7 @@ export class SessionTerminal {
   setVisible(visible: boolean): void {
     if (visible === this.isVisible) return
     this.isVisible = visible
+    this.applyStyles()
     if (!visible) {
       const { viewportY, length } = this.emulator.buffer.active
       this.wasNearBottom = viewportY + this.emulator.rows >= length - BOTTOM_SLACK_ROWS
@@ -152,6 +154,14 @@ export class SessionTerminal {
         if (this.wasNearBottom) this.emulator.scrollToBottom()
       })
     })
+  }
+
+  /**
+   * Without a graphics processor, each emulator brings some 800 style rules of its own into the page, and every change
+   * of the window would look through those of all sessions.
+   */
+  private applyStyles(): void {
+    for (const style of this.host.querySelectorAll('style')) style.disabled = !this.isVisible
   }
 
   fontChanged(): void {
