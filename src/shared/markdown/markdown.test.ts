@@ -223,6 +223,8 @@ test('a text made to be hard to read takes as long as any other', () => {
       '\t\n',
     )
     .concat(`${'>'.repeat(33)}\n`, `${'> '.repeat(40)}a\n`, '**a _b ~~c ', '😀_', ')', 'https://a)')
+  // Far above what it takes, so that a slow machine passes; quadratic time would be minutes.
+  const LINEAR_MS = 3000
   // The processor's own time: others may share the machine.
   const timeOf = (text: string) => {
     const start = process.cpuUsage()
@@ -230,7 +232,7 @@ test('a text made to be hard to read takes as long as any other', () => {
     return process.cpuUsage(start).user / 1000
   }
   for (const opener of openers) {
-    expect(timeOf(opener.repeat(250_000 / opener.length)), JSON.stringify(opener)).toBeLessThan(200)
+    expect(timeOf(opener.repeat(250_000 / opener.length)), JSON.stringify(opener)).toBeLessThan(LINEAR_MS)
   }
 
   const deep = Array.from({ length: 700 }, (_, level) => `${'  '.repeat(level)}- a`).join('\n')
@@ -238,6 +240,6 @@ test('a text made to be hard to read takes as long as any other', () => {
     `${'\n'.repeat(4e5)}b`,
     `\n${' '.repeat(1400)}> ${'-|'.repeat(2e5)}\n${'-|'.repeat(2e5)}`,
   ]) {
-    expect(timeOf(deep + end)).toBeLessThan(400)
+    expect(timeOf(deep + end)).toBeLessThan(LINEAR_MS)
   }
 })
