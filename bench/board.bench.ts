@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { TestApplication } from '../e2e/application'
 import { startControlApi } from './control-api-service'
-import { longestPause, median } from './longest-pause'
-import type { Measurement } from './measurement'
+import { longestPause } from './longest-pause'
+import { type Measurement, median } from './measurement'
 
 const SESSIONS = 200
 const LEADS = 8

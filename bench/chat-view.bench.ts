@@ -1,4 +1,4 @@
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 import { openPiecePage } from './piece-page'
 
 /** What `many-turns.tsx` offers. */
@@ -43,8 +43,6 @@ export default async function chatView(): Promise<Measurement[]> {
     await page.browser().close()
   }
 }
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 async function timeToShow(count: number): Promise<number> {
   const start = performance.now()

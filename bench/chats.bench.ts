@@ -11,8 +11,8 @@ import { TranscriptReader } from '../src/main/transcript/transcript-reader'
 import { encodeMessage } from '../src/platform/message-text'
 import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
 import { KnownTurns } from '../src/shared/conversation/changes'
-import { longestPause, median } from './longest-pause'
-import type { Measurement } from './measurement'
+import { longestPause } from './longest-pause'
+import { type Measurement, median } from './measurement'
 import { type SampleConversation, writeSample } from './sample-conversations'
 
 /** Gives about 450 turns. */

@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { startControlApi } from './control-api-service'
-import { longestPause, median } from './longest-pause'
-import type { Measurement } from './measurement'
+import { longestPause } from './longest-pause'
+import { type Measurement, median } from './measurement'
 
 const SESSIONS = 50
 const ROWS = 40

@@ -16,7 +16,3 @@ export async function longestPause(work: () => Promise<unknown>): Promise<number
   look()
   return longest
 }
-
-export function median(values: readonly number[]): number {
-  return values.toSorted((one, other) => one - other)[values.length >> 1]!
-}

@@ -3,8 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { TestApplication } from '../e2e/application'
-import { median } from './longest-pause'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 
 const SESSIONS = 200
 const LEADS = 8

@@ -1,5 +1,5 @@
 import { parseMarkdown } from '../src/shared/markdown/blocks'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 import { openPiecePage } from './piece-page'
 
 /** What `many-answers.tsx` offers. */
@@ -60,8 +60,6 @@ function fastest(act: () => void): number {
   })
   return Math.min(...times)
 }
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 /** Until everything has its place on the page. */
 function timeToDraw(count: number): number {

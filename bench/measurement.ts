@@ -10,3 +10,7 @@ export interface Measurement {
 
 /** What a file `bench/name.bench.ts` exports as its default. */
 export type Benchmark = () => Promise<Measurement[]>
+
+export function median(values: readonly number[]): number {
+  return values.toSorted((one, other) => one - other)[values.length >> 1]!
+}

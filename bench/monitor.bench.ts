@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PortManager } from '../src/main/monitor/port-manager'
 import { readCodexUsage } from '../src/main/usage/codex-usage'
-import { longestPause, median } from './longest-pause'
-import type { Measurement } from './measurement'
+import { longestPause } from './longest-pause'
+import { type Measurement, median } from './measurement'
 
 const RUNS = 7
 const DAYS = 300

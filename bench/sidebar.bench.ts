@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { TestApplication } from '../e2e/application'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 
 const WORKSPACES = 40
 const SESSIONS_EACH = 5
@@ -70,8 +70,6 @@ async function timeChanges({
   }
   return times
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 function storeWithSessions(): string {
   const userData = mkdtempSync(join(tmpdir(), 'bench-'))

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { TestApplication } from '../e2e/application'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 
 const STARTS = 5
 const SESSION = '00000000-0000-4000-8000-000000000000'
@@ -47,5 +47,3 @@ async function timeToPrompt(userData: string, prompt: string): Promise<number> {
   await app.quit()
   return time
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!

@@ -7,7 +7,7 @@ import { LoopManager } from '../src/main/schedule/loop-manager'
 import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
 import { TerminalManager } from '../src/main/terminal/terminal-manager'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
-import type { Measurement } from './measurement'
+import { type Measurement, median } from './measurement'
 
 const IDLE_SESSIONS = 50
 const IDLE_SECONDS = 10
@@ -210,7 +210,3 @@ function start() {
 }
 
 const megabytes = (bytes: number) => bytes / 1024 / 1024
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
-}

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { BackgroundTaskReader } from '../src/main/transcript/background-tasks'
 import { TranscriptReader } from '../src/main/transcript/transcript-reader'
 import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
-import { longestPause, median } from './longest-pause'
-import type { Measurement } from './measurement'
+import { longestPause } from './longest-pause'
+import { type Measurement, median } from './measurement'
 import { writeSample } from './sample-conversations'
 
 const BYTES = 16 * 1024 * 1024

@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 
 const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 /** It asks once, and then does nothing more. */
@@ -13,10 +14,6 @@ const SCRIPT = `export default async agent => {
   await agent.choose('permission', { command: 'npm run migrate' })
   for (;;) await agent.message()
 }`
-
-const NAMES = ['Release', 'Checkout', 'Prices', 'Refunds', 'Notes', 'Server'] as const
-type Name = (typeof NAMES)[number]
-const idOf = (name: Name) => `${NAMES.indexOf(name) + 1}0000000-0000-4000-8000-000000000000`
 
 let app: TestApplication
 let page: Page
@@ -37,25 +34,7 @@ async function start(userData: string): Promise<void> {
 
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
-  const sessions = NAMES.map(name => ({ id: idOf(name), name, cwd: home, type: 'regular' }))
-  const opened = (from: Name, to: Name, at: number) => ({
-    from: idOf(from),
-    to: idOf(to),
-    kind: 'opened',
-    at,
-  })
-  const records = {
-    workspaces: [{ id: 'w', name: 'work', path: home, createdAt: 1, sessions }],
-    sessionRelations: [
-      opened('Release', 'Checkout', 1),
-      opened('Checkout', 'Prices', 2),
-      opened('Checkout', 'Refunds', 3),
-    ],
-    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
-  }
-  writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
-  await start(userData)
+  await start(storeReleaseSessions(home))
 })
 afterEach(async () => {
   await app.dispose()
