@@ -219,3 +219,36 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await start(app.userData)
   await see(tabs, 'Diary, Counter!')
 }, 60_000)
+
+test('a terminal that was hidden meanwhile comes back in the new size of letters and window', async () => {
+  const letters = () =>
+    page.evaluate(() => {
+      const box = document.querySelector('[data-session-id][data-visible="true"]')!
+      const rows = box.querySelector('.xterm-rows')!
+      const printed = [...rows.querySelectorAll('span')].find(span => span.textContent === 'printed')!
+      return {
+        size: Number.parseFloat(getComputedStyle(printed).fontSize),
+        isRed: getComputedStyle(printed).color !== getComputedStyle(rows).color,
+        /** What is left below the last row. */
+        space: box.getBoundingClientRect().bottom - rows.getBoundingClientRect().bottom,
+      }
+    })
+  await page.locator(row('Notes')).click()
+  await hasKeyboard('Notes')
+  await page.keyboard.type('clear; printf "\\033[31mprinted\\033[0m\\n"\n')
+  await page.waitForFunction(() => document.querySelector('[data-visible="true"] .xterm-fg-1'))
+  const before = await letters()
+
+  await page.locator(row('Build')).click()
+  await hasKeyboard('Build')
+  await page.setViewport({ width: 1440, height: 600 })
+  for (const key of ['=', '=', '='] as const) {
+    await page.keyboard.down('Control')
+    await page.keyboard.press(key)
+    await page.keyboard.up('Control')
+  }
+  await page.locator(row('Notes')).click()
+  await app.until(async () => (await letters()).size > before.size, 'larger letters')
+  await app.until(async () => Math.abs((await letters()).space) < 40, 'rows for the lower window')
+  expect([before.isRed, (await letters()).isRed]).toEqual([true, true])
+})

@@ -5,6 +5,7 @@ import { drawSelectionOnlyIfAny, measureScrollAreaOncePerFrame } from '../../../
 import { surviveFaults } from '../../../shared/emulator/internals'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
+import { shareStyles } from './shared-styles'
 
 /** The fonts of macOS; elsewhere the one that comes with the application. */
 export const DEFAULT_TERMINAL_FONT_FAMILY =
@@ -49,6 +50,7 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   const fit = new FitAddon()
   terminal.loadAddon(fit)
   terminal.open(host)
+  shareStyles(terminal)
   countEmojiAsWide(terminal)
   drawSelectionOnlyIfAny(terminal)
   measureScrollAreaOncePerFrame(terminal)
@@ -70,6 +72,7 @@ export function applyFont(terminal: Terminal, font: TerminalFont): void {
   const { fontSize, fontFamily } = fontOptions(font)
   if (terminal.options.fontSize !== fontSize) terminal.options.fontSize = fontSize
   if (terminal.options.fontFamily !== fontFamily) terminal.options.fontFamily = fontFamily
+  shareStyles(terminal)
 }
 
 const fontOptions = ({ fontSize = DEFAULT_FONT_SIZE, fontFamily }: TerminalFont) => ({

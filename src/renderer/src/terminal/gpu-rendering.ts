@@ -1,5 +1,6 @@
 import { WebglAddon } from '@xterm/addon-webgl'
 import type { Terminal } from '@xterm/xterm'
+import { shareStyles } from './shared-styles'
 
 /** A browser keeps 16 drawing contexts for all windows of a page's process and takes the oldest away after that. */
 const MAX_GPU_TERMINALS = 8
@@ -48,7 +49,9 @@ export function noteHidden(terminal: Terminal): void {
 export function endGpuDrawing(terminal: Terminal): void {
   const known = terminals.get(terminal)
   terminals.delete(terminal)
-  known?.addon.dispose()
+  if (!known) return
+  known.addon.dispose()
+  shareStyles(terminal)
 }
 
 function makeRoom(): boolean {

@@ -86,7 +86,6 @@ export class SessionTerminal {
     })
     debugRegisterTerminal(id, terminal)
     if (this.isVisible) drawWithGpu(terminal)
-    else this.applyStyles()
     this.resizing = new TerminalResizeManager({
       isVisible: () => this.isVisible,
       bufferLength: () => terminal.buffer.normal.length,
@@ -131,7 +130,6 @@ export class SessionTerminal {
   setVisible(visible: boolean): void {
     if (visible === this.isVisible) return
     this.isVisible = visible
-    this.applyStyles()
     if (!visible) {
       const { viewportY, length } = this.emulator.buffer.active
       this.wasNearBottom = viewportY + this.emulator.rows >= length - BOTTOM_SLACK_ROWS
@@ -144,8 +142,9 @@ export class SessionTerminal {
       if (takesKeyboard) this.emulator.focus()
       if (!this.isInitialised) return
       applyFont(this.emulator, this.props())
-      // Another view may have given the program its own size.
+      // Another view may have given the program its own size, and the box may have another one by now.
       this.ptySize = null
+      this.boxSize = { width: 0, height: 0 }
       noteOnScreen(this.emulator)
       this.requestResize({ immediate: true, flush: true })
       drawNow(this.emulator)
@@ -154,14 +153,6 @@ export class SessionTerminal {
         if (this.wasNearBottom) this.emulator.scrollToBottom()
       })
     })
-  }
-
-  /**
-   * Without a graphics processor, each emulator brings some 800 style rules of its own into the page, and every change
-   * of the window would look through those of all sessions.
-   */
-  private applyStyles(): void {
-    for (const style of this.host.querySelectorAll('style')) style.disabled = !this.isVisible
   }
 
   fontChanged(): void {
@@ -259,7 +250,7 @@ export class SessionTerminal {
   }
 
   private boxChanged(): void {
-    if (!this.isInitialised) return
+    if (!this.isInitialised || !this.followsBox()) return
     if (this.isVisible && this.scrollTimer !== null) {
       this.resizeSkipped = true
       return
@@ -269,6 +260,11 @@ export class SessionTerminal {
     if (width === this.boxSize.width && height === this.boxSize.height) return
     this.boxSize = { width, height }
     this.requestResize()
+  }
+
+  /** A hidden terminal is measured when it comes back, unless another view shows it meanwhile. */
+  private followsBox(): boolean {
+    return this.isVisible || this.props().disablePtyResize === true
   }
 
   private requestResize({ immediate, flush }: ResizeOptions = {}): void {
@@ -287,14 +283,13 @@ export class SessionTerminal {
 
   private applyTerminalDimensions({ cols, rows }: TerminalSize): void {
     const { emulator, id } = this
-    const { disablePtyResize } = this.props()
-    if (!this.isVisible && !disablePtyResize) return
+    if (!this.followsBox()) return
     if (cols !== emulator.cols || rows !== emulator.rows) {
       resizeKeepingBottom(emulator, cols, rows)
       drawNow(emulator)
       this.nextFrame(() => measureScrollArea(emulator))
     }
-    if (disablePtyResize || (cols === this.ptySize?.cols && rows === this.ptySize.rows)) return
+    if (this.props().disablePtyResize || (cols === this.ptySize?.cols && rows === this.ptySize.rows)) return
     this.ptySize = { cols, rows }
     debugCountPtyResize(id)
     window.api.resizeTerminal(id, cols, rows).catch(error => this.warn('resize failed:', error))
