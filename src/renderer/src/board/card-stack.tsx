@@ -1,9 +1,9 @@
-import { useDeferredValue, useMemo } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { BoardDisplay } from '../../../shared/organisation/board-display'
 import { BoardCard, type ShowSession } from './board-card'
 import type { BoardCards } from './card-model'
 
-/** As many as fit on most screens. Those below them are drawn a moment later, so that a filter answers at once. */
+/** As many as fit on most screens. New ones below them are drawn a frame later, so that a filter answers at once. */
 const AT_ONCE = 14
 
 interface CardStackProps {
@@ -20,14 +20,26 @@ export function CardStack({ placed, cards, display, onShow }: CardStackProps) {
     () => placed.map(row => (typeof row === 'string' ? { id: row, depth: 0 } : row)),
     [placed],
   )
-  const first = rows.slice(0, AT_ONCE)
-  const others = useDeferredValue(
-    useMemo(() => rows.slice(AT_ONCE), [rows]),
-    [],
-  )
-  // They may be those of before the last change.
-  const below = others.filter(({ id }) => cards.has(id) && first.every(row => row.id !== id))
-  return [...first, ...below].map(({ id, depth }) => (
-    <BoardCard key={id} card={cards.get(id)!} display={display} depth={depth} onShow={onShow} />
-  ))
+  const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set())
+  useEffect(() => {
+    if (rows.slice(AT_ONCE).every(({ id }) => drawn.has(id))) return
+    return afterFrame(() => setDrawn(new Set(rows.map(({ id }) => id))))
+  }, [rows, drawn])
+  return rows
+    .filter(({ id }, index) => index < AT_ONCE || drawn.has(id))
+    .map(({ id, depth }) => (
+      <BoardCard key={id} card={cards.get(id)!} display={display} depth={depth} onShow={onShow} />
+    ))
+}
+
+/** Calls back when the next frame has been drawn. Answers how to call it off. */
+function afterFrame(then: () => void): () => void {
+  let timer = 0
+  const frame = requestAnimationFrame(() => {
+    timer = window.setTimeout(then)
+  })
+  return () => {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+  }
 }
