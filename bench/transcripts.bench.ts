@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { BackgroundTaskReader } from '../src/main/transcript/background-tasks'
 import { TranscriptReader } from '../src/main/transcript/transcript-reader'
 import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
@@ -45,6 +46,8 @@ async function measure(agent: AgentKind, folder: string): Promise<Measurement[]>
   }
   if (!reader.read('s', agent, id)?.turns.length) throw new Error(`The sample of ${agent} can't be read.`)
 
+  // A second after its last change a store is known to be quiet.
+  await wait(1000)
   const idle = times(POLLS, () => reader.read('s', agent, id))
   const grown = Array.from({ length: RUNS }, () => {
     grow()
