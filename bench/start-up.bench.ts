@@ -5,31 +5,52 @@ import { TestApplication } from '../e2e/application'
 import { type Measurement, median } from './measurement'
 
 const STARTS = 5
-const SESSION = '00000000-0000-4000-8000-000000000000'
+const MANY_SESSIONS = 70
+const idOf = (index: number) => `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`
 
 /** From the start of the program to the shell's prompt in the window, when Orvane has run before. */
 export default async function startUp(): Promise<Measurement[]> {
+  return [
+    { name: 'warm start to first prompt', value: await warmStart(1), unit: 's', atMost: 3 },
+    {
+      name: `the same with ${MANY_SESSIONS} sessions`,
+      value: await warmStart(MANY_SESSIONS),
+      unit: 's',
+      atMost: 3,
+    },
+  ]
+}
+
+async function warmStart(sessionCount: number): Promise<number> {
   const userData = mkdtempSync(join(tmpdir(), 'bench-'))
-  const session = { id: SESSION, name: 'Shell', cwd: tmpdir(), type: 'regular' }
+  const sessions = Array.from({ length: sessionCount }, (_, index) => ({
+    id: idOf(index),
+    name: `Shell ${index + 1}`,
+    cwd: tmpdir(),
+    type: 'regular',
+  }))
+  const shown = idOf(sessionCount >> 1)
   const document = {
-    workspaces: [{ id: 'workspace', name: 'One', path: tmpdir(), createdAt: 1, sessions: [session] }],
+    workspaces: [{ id: 'workspace', name: 'One', path: tmpdir(), createdAt: 1, sessions }],
     settings: { showHomeWorkspace: false, defaultShell: 'bash', hasCompletedOnboarding: true },
-    sessionTabs: { ids: [SESSION], activeId: SESSION, previewIds: [] },
+    sessionTabs: { ids: [shown], activeId: shown, previewIds: [] },
   }
   writeFileSync(join(userData, 'config.json'), JSON.stringify(document))
   // Each start has a prompt of its own: the history of the one before is back in the terminal.
   writeFileSync(join(userData, '.bash_profile'), 'PS1="$BENCH_PROMPT"\n')
   try {
     const times: number[] = []
-    for (let start = 0; start <= STARTS; start++) times.push(await timeToPrompt(userData, `ready ${start}>`))
+    for (let start = 0; start <= STARTS; start++) {
+      times.push(await timeToPrompt(userData, shown, `ready ${start}>`))
+    }
     const [, ...warm] = times
-    return [{ name: 'warm start to first prompt', value: median(warm) / 1000, unit: 's', atMost: 3 }]
+    return median(warm) / 1000
   } finally {
     rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 
-async function timeToPrompt(userData: string, prompt: string): Promise<number> {
+async function timeToPrompt(userData: string, session: string, prompt: string): Promise<number> {
   const env = { HOME: userData, BENCH_PROMPT: prompt, ORVANE_TERM_DEBUG: '1' }
   const begin = performance.now()
   const app = await TestApplication.start({ userData, env })
@@ -40,7 +61,7 @@ async function timeToPrompt(userData: string, prompt: string): Promise<number> {
       return terminals?.text(session)?.includes(prompt)
     },
     {},
-    SESSION,
+    session,
     prompt,
   )
   const time = performance.now() - begin

@@ -252,3 +252,23 @@ test('a terminal that was hidden meanwhile comes back in the new size of letters
   await app.until(async () => Math.abs((await letters()).space) < 40, 'rows for the lower window')
   expect([before.isRed, (await letters()).isRed]).toEqual([true, true])
 })
+
+test('after a start, the session on screen gets its shell before all others', async () => {
+  const begun = join(home, 'begun')
+  writeFileSync(join(home, '.bash_profile'), `echo $$ $ORVANE_SESSION_ID >> ${begun}\n`)
+  await page.locator(row('Mail')).click()
+  await hasKeyboard('Mail')
+  await app.quit()
+  rmSync(begun, { force: true })
+
+  await start(app.userData)
+  await hasKeyboard('Mail')
+  const shells = () =>
+    readFileSync(begun, 'utf8')
+      .trim()
+      .split('\n')
+      .sort((one, other) => Number.parseInt(one, 10) - Number.parseInt(other, 10))
+      .map(line => line.split(' ')[1])
+  await app.until(() => existsSync(begun) && shells().length === NAMES.length, 'all shells')
+  expect(shells()[0]).toBe(idOf('Mail'))
+})

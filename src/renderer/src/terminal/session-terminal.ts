@@ -16,6 +16,7 @@ import { applyFont, openEmulator } from './emulator'
 import { typeFirstCommand } from './first-command'
 import { drawWithGpu, endGpuDrawing, noteHidden } from './gpu-rendering'
 import { handleTerminalKey } from './keys'
+import { holdTurns } from './opening-turns'
 import { TerminalResizeManager } from './resize-manager'
 import type { TerminalViewProps } from './terminal-view'
 
@@ -107,10 +108,11 @@ export class SessionTerminal {
 
     const { cols, rows } = this.initialSize()
     terminal.resize(cols, rows)
-    window.api
+    const attached = window.api
       .createTerminal(id, cwd, cols, rows, props().shell)
       .then(answer => this.attach(answer))
       .catch(error => this.warn('the terminal could not be opened:', error))
+    void holdTurns(attached)
   }
 
   dispose(): void {

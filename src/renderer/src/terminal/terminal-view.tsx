@@ -16,6 +16,7 @@ import { IconButton } from '../ui/button'
 import { isMac } from '../ui/mac'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
+import { useTurnToOpen } from './opening-turns'
 import { onTerminalRequests } from './page-events'
 import { joinedPathForCopy, selectedPathCandidates } from './paths/wrapped-paths'
 import { SelectionMenu, type TerminalSelection } from './selection-menu'
@@ -77,7 +78,9 @@ export function TerminalView(props: TerminalViewProps) {
   const [selection, setSelection] = useState<TerminalSelection | null>(null)
   const closeMenu = useCallback(() => setSelection(null), [])
 
+  const isDue = useTurnToOpen(visible)
   useEffect(() => {
+    if (!isDue) return
     const open = () => new SessionTerminal(id, cwd, host.current!, () => latestProps.current)
     let opened = open()
     setTerminal(opened)
@@ -93,7 +96,7 @@ export function TerminalView(props: TerminalViewProps) {
       setTerminal(null)
       opened.dispose()
     }
-  }, [id, cwd])
+  }, [id, cwd, isDue])
   useLayoutEffect(() => terminal?.setVisible(visible), [terminal, visible])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the font itself
   useEffect(() => terminal?.fontChanged(), [terminal, fontSize, fontFamily])
