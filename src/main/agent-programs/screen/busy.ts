@@ -1,3 +1,4 @@
+import { isAboveFormerBox } from './input-box'
 import { lastNonBlank } from './text'
 
 const ESC_TO_INTERRUPT = /esc to interrupt/i
@@ -10,7 +11,9 @@ const AGY_SPINNER_ROW = /^\s*[\u2801-\u28ff]\s+\S/
 
 /** Whether the screen shows an agent's turn in progress. */
 export function screenShowsBusy(rows: readonly string[]): boolean {
-  return rows.some(isBusyRow) || opencodeBusyRow(rows) !== null || showsAgyTurn(rows)
+  // An agent that was killed at work leaves its spinner behind, and the next one starts below.
+  const isBusy = rows.some((row, index) => isBusyRow(row) && !isAboveFormerBox(rows, index))
+  return isBusy || opencodeBusyRow(rows) !== null || showsAgyTurn(rows)
 }
 
 /** A row that only a working Claude Code or Codex draws. */

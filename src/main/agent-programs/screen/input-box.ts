@@ -50,6 +50,17 @@ export function rowsUnderLowestRule(rows: readonly string[]): string[] | null {
 export function linesUnderInputBox(rows: readonly string[]): readonly string[] {
   const [bottom, top] = lowestRules(rows)
   if (bottom === undefined || top === undefined) return rows
-  const first = rows.slice(top + 1, bottom).find(row => !isBlank(row))
-  return first !== undefined && PROMPT_LINE.test(first.trim()) ? rows.slice(bottom + 1) : rows
+  return holdsPrompt(rows.slice(top + 1, bottom)) ? rows.slice(bottom + 1) : rows
+}
+
+/** The next box below the row isn't the last thing that an agent drew there, so its agent has ended. */
+export function isAboveFormerBox(rows: readonly string[], index: number): boolean {
+  const below = rows.slice(index + 1)
+  const [top, bottom, next] = below.flatMap((row, at) => (isInputBoxRule(row.trim()) ? at : []))
+  return next !== undefined && holdsPrompt(below.slice(top! + 1, bottom))
+}
+
+function holdsPrompt(rowsInBox: readonly string[]): boolean {
+  const first = rowsInBox.find(row => !isBlank(row))
+  return first !== undefined && PROMPT_LINE.test(first.trim())
 }

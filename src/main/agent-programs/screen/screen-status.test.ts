@@ -12,6 +12,21 @@ test.each<[string, boolean, string[]]>([
   ['the hint under a question of Codex', false, ['  tab to add notes | esc to interrupt']],
   ['a spinner that counts seconds', true, ['✻ Pondering deeply… (3s · 40 tokens)', ...EMPTY_BOX]],
   ['a spinner that runs hooks', true, ['* Pondering… (running stop hooks)']],
+  [
+    'a spinner of an agent that was killed',
+    false,
+    ['✻ Pondering… (3s)', ...EMPTY_BOX, '> claude', ...EMPTY_BOX],
+  ],
+  [
+    'a question of the next agent',
+    false,
+    ['✻ Pondering… (3s)', ...EMPTY_BOX, '❯ claude', RULE, 'Which one?'],
+  ],
+  [
+    'a spinner below a box that was left',
+    true,
+    [...EMPTY_BOX, '❯ claude', '✻ Pondering… (3s)', ...EMPTY_BOX],
+  ],
   ['a finished turn', false, ['✻ Pondered for 3s', ...EMPTY_BOX]],
   ['a list item with brackets', false, ['* Read the file (twice)… then stop', ...EMPTY_BOX]],
   ["OpenCode's bar in the last row", true, ['╹▀▀▀▀▀▀▀▀', '  ■■⬝⬝⬝⬝  esc interrupt', '']],

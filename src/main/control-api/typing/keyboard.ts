@@ -122,7 +122,8 @@ export class Keyboard {
     for (;;) {
       await this.screens.flush(terminalId)
       const age = Date.now() - pressedAt
-      if (box.isThere()) {
+      // With a question in place of the box, the text is found in the conversation above it.
+      if (box.isThere() && !this.asksInPlaceOf(terminalId, box)) {
         looksWithout = 0
         isEnterLost ||= age >= ENTER_LOST_MS
         if (age >= SUBMIT_CONFIRM_MS) return false

@@ -108,6 +108,22 @@ test.each([
   })
 })
 
+test('a message is sent, and answers nothing, when the agent asks at once below one that was killed at work', async () => {
+  const { service, host, mirror, openAgent, agentCommand } = startService()
+  const { id } = await openAgent('claude', 'await agent.message(); await agent.work(60_000)')
+  await service.typing.typeForChat(id, 'Work')
+  await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
+  process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL')
+  await eventually(async () => expect((await host.foregroundAgent(id)).kind).toBe('shell'))
+
+  const { command, heard } = agentCommand('claude', `await agent.message(); ${ASK}`)
+  host.writeInput(id, `${command}\r`)
+  await eventually(() => expect(mirror.screen(id).join().split('? for shortcuts')).toHaveLength(3))
+  expect(await service.typing.typeForChat(id, 'Go on')).toBe(true)
+  expect(mirror.asksQuestion(id)).toBe(true)
+  expect(heard()).toEqual([])
+})
+
 test.each(['1. Do you want to proceed?\n2. Enter to confirm', 'Press enter to continue'])(
   'the words of a question in a text are no question: %j',
   async text => {
