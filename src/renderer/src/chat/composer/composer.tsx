@@ -121,6 +121,8 @@ function SessionComposer(props: ComposerProps) {
     return () => clearTimeout(timer)
   }, [])
 
+  /** That a message waits is true only as long as one does. */
+  const shownNotice = notice?.tone === 'info' && queuedCount === 0 ? null : notice
   const isEmpty = isBlank(text) && attachments.length === 0
   const tellEmpty = useEffectEvent((empty: boolean) => props.onEmptyChange?.(empty))
   useEffect(() => tellEmpty(isEmpty), [isEmpty])
@@ -285,7 +287,7 @@ function SessionComposer(props: ComposerProps) {
           />
         </div>
       )}
-      {notice && <NoticeLine {...notice} />}
+      {shownNotice && <NoticeLine {...shownNotice} />}
       {quickReplies.length > 0 && isBare && !hasQuestion && (
         <QuickReplyRow busy={quickReply !== null}>
           {quickReplies.map(reply => (

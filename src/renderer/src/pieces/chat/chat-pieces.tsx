@@ -173,6 +173,7 @@ function Face({ title, isTall, draft, files = [], hasSkills = true, above, ...pr
             return result
           }}
           onInterrupt={async () => 'The agent is not working.'}
+          queuedCount={sent.filter(text => text.includes('queue this')).length}
           preferences={{}}
           autoFocus={false}
           status={isTall && <Status transport={transport} />}
