@@ -46,8 +46,11 @@ export function composeStatus(services: StatusNeeds): Status {
   })
 
   const activities = createActivities(services, resolver, () => poller.nudge())
-  const reported = new ReportedStatuses(resolver, activities, update =>
-    messages.broadcast('agentStatusUpdate', update),
+  const reported = new ReportedStatuses(
+    resolver,
+    activities,
+    () => storedSettings(store).hooks?.claudeCode?.detectRunning ?? true,
+    update => messages.broadcast('agentStatusUpdate', update),
   )
   const unseenDone = new UnseenDone(
     () => windows().application.mainWindow?.isFocused === true && personAtDesk(desktop.power.idleSeconds()),

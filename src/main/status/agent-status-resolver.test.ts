@@ -31,8 +31,11 @@ test('windows hear when a hook’s last word has stopped being true', () => {
   const activity: AgentActivity = { state: 'waiting' }
   const heard: string[] = []
   const activities = { read: () => activity, isShellInFront: () => false }
-  const reported = new ReportedStatuses(resolver, activities, update =>
-    heard.push(update.awaitingInput ? 'waits' : update.status),
+  const reported = new ReportedStatuses(
+    resolver,
+    activities,
+    () => true,
+    update => heard.push(update.awaitingInput ? 'waits' : update.status),
   )
   onTestFinished(() => {
     reported.stop()
@@ -54,12 +57,19 @@ test('windows hear when a hook’s last word has stopped being true', () => {
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('what a window saw in the output is no sign of an agent once a shell is in front', () => {
+test('what a window saw in the output is corrected by what the agent does', () => {
   vi.useFakeTimers()
   let shellInFront = false
+  let showsWork = true
+  const activity: AgentActivity = { state: 'idle' }
   const heard: string[] = []
-  const activities = { read: (): AgentActivity => ({ state: 'idle' }), isShellInFront: () => shellInFront }
-  const reported = new ReportedStatuses(resolver, activities, ({ status }) => heard.push(status))
+  const activities = { read: () => activity, isShellInFront: () => shellInFront }
+  const reported = new ReportedStatuses(
+    resolver,
+    activities,
+    () => showsWork,
+    update => heard.push(update.awaitingInput ? 'waits' : update.status),
+  )
   onTestFinished(() => {
     reported.stop()
     vi.useRealTimers()
@@ -67,9 +77,15 @@ test('what a window saw in the output is no sign of an agent once a shell is in 
   resolver.applyObservedStatus('a', 'ready', 'heuristic')
   vi.advanceTimersByTime(3000)
   expect(heard).toEqual(['ready'])
+  activity.state = 'working'
+  vi.advanceTimersByTime(3000)
+  showsWork = false
+  vi.advanceTimersByTime(3000)
+  activity.state = 'waiting'
+  vi.advanceTimersByTime(3000)
   shellInFront = true
   vi.advanceTimersByTime(3000)
-  expect(heard).toEqual(['ready', 'idle'])
+  expect(heard).toEqual(['ready', 'running', 'idle', 'waits', 'idle'])
   expect(reported.snapshot()).toMatchObject([{ status: 'idle' }])
 })
 

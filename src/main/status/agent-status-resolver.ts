@@ -77,7 +77,8 @@ export class AgentStatusResolver extends EventEmitter<{ status: [update: AgentSt
       known?.status === next.status &&
       known.awaitingInput === next.awaitingInput &&
       known.source === next.source
-    if (!isSame) this.emit('status', next)
+    // A window waits to hear what becomes of its guess.
+    if (!isSame || next.source !== 'hook') this.emit('status', next)
   }
 
   private mayOverride(known: AgentStatusUpdate, source: AgentStatusSource): boolean {

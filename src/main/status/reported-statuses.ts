@@ -15,6 +15,8 @@ export class ReportedStatuses {
   constructor(
     private readonly resolver: AgentStatusResolver,
     private readonly activities: Pick<AgentActivities, 'read' | 'isShellInFront'>,
+    /** Whether the person wants to see that an agent works, as far as its output tells. */
+    private readonly showsWork: () => boolean,
     private readonly publish: (update: AgentStatusUpdate) => void,
   ) {
     resolver.on('status', update => {
@@ -49,10 +51,15 @@ export class ReportedStatuses {
   }
 
   private corrected(told: AgentStatusUpdate): AgentStatusUpdate {
-    if (told.source !== 'hook') {
-      return this.activities.isShellInFront(told.terminalId) ? { ...told, status: 'idle' } : told
+    const { terminalId, source } = told
+    const { state } = this.activities.read(terminalId)
+    if (source !== 'hook') {
+      if (this.activities.isShellInFront(terminalId)) return { ...told, status: 'idle' }
+      if (told.status !== 'ready') return told
+      // An agent that prints nothing for a moment looks as if it waited.
+      if (state === 'working') return { ...told, status: this.showsWork() ? 'running' : 'idle' }
+      return { ...told, awaitingInput: state === 'waiting' }
     }
-    const { state } = this.activities.read(told.terminalId)
     const status = state === 'working' ? 'running' : state === 'waiting' ? 'ready' : 'idle'
     return { ...told, status, awaitingInput: state === 'waiting' }
   }

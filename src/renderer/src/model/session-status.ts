@@ -2,8 +2,6 @@ import type { AgentStatus, AgentStatusSource, AgentStatusUpdate } from '../../..
 
 export interface SessionStatusEntry {
   status: AgentStatus
-  /** True unless a terminal's own screen said otherwise. */
-  isClaudeCode: boolean
   source: AgentStatusSource
   awaitingInput?: boolean
 }
@@ -18,23 +16,9 @@ export function withStatusUpdates(
 ): SessionStatuses {
   const next = { ...statuses }
   for (const { terminalId, status, source, awaitingInput } of updates) {
-    const isClaudeCode = next[terminalId]?.isClaudeCode ?? true
-    next[terminalId] = { status, isClaudeCode, source, awaitingInput }
+    next[terminalId] = { status, source, awaitingInput }
   }
   return next
-}
-
-/** Takes what a terminal view judged from its screen; the agent's own hooks know better. */
-export function withObservedStatus(
-  statuses: SessionStatuses,
-  sessionId: string,
-  status: AgentStatus,
-  isClaudeCode: boolean,
-): SessionStatuses {
-  const known = statuses[sessionId]
-  const entry: SessionStatusEntry =
-    known?.source === 'hook' ? { ...known, isClaudeCode } : { status, isClaudeCode, source: 'heuristic' }
-  return { ...statuses, [sessionId]: entry }
 }
 
 /** Showing a session answers whatever its status called for. */

@@ -244,7 +244,7 @@ function SessionStatus({ sessionId }: { sessionId: string }) {
     screen,
     sessionStatus: reported?.status,
     awaitingInput: reported?.awaitingInput,
-    isClaudeCodeSession: reported?.isClaudeCode,
+    isClaudeCodeSession: reported !== undefined,
     showStatusInSidebar: !hooks || (hooks.enabled && hooks.claudeCode.showInSidebar),
   })
   return badge && <StatusDot {...badge} />

@@ -1,6 +1,7 @@
 import { LayoutGrid } from 'lucide-react'
 import { memo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import type { AgentStatus } from '../../../../shared/agent-status'
 import { findSession } from '../../../../shared/records/lists'
 import { useWindow, type WindowModel } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
@@ -8,7 +9,6 @@ import { showsChat } from '../../model/session-view/input-focus'
 import { resumeCommandFor } from '../../model/session-view/resume-command'
 import { activatePane } from '../../model/split/split'
 import { TerminalView } from '../../terminal/terminal-view'
-import { handleObservedStatus } from '../observed-status'
 import { shouldFocusOnShow } from '../pushed-events'
 import { handleSessionLink } from '../show-sessions'
 import { SessionLayers } from '../slots'
@@ -44,7 +44,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         cwd={session.cwd}
         visible={visible}
         shouldFocusOnShow={() => shouldFocusOnShow(sessionId) && !showsChat(sessionId)}
-        onSessionStatusChange={handleObservedStatus}
+        onSessionStatusChange={reportStatus}
         onFocus={activatePane}
         fontSize={fontSize}
         fontFamily={settings.terminalFontFamily}
@@ -67,6 +67,10 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
     </section>
   )
 })
+
+/** The main process weighs it against all else that tells, and says what the session shows. */
+const reportStatus = (sessionId: string, status: AgentStatus) =>
+  window.api.reportObservedStatus(sessionId, status, 'heuristic')
 
 /** A pane's place, below its header; nothing while the box has the whole area. */
 function paneOf({ splitLayout }: WindowModel, sessionId: string) {
