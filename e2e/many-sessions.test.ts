@@ -152,6 +152,9 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await page.locator('header [title^="Forward to the next session"]').click()
   await see(shown, 'Notes')
 
+  // Where nothing takes it, a drag only gives the keyboard back.
+  await drag(row('Build'), 'header [title="System Monitor"]')
+  await hasKeyboard('Notes')
   await drag(row('Build'), '[data-session-id][data-visible="true"]')
   await drag(row('Counter'), '[data-session-id][data-visible="true"]')
   await drag(row('Lead'), '[data-session-id][data-visible="true"]')

@@ -8,7 +8,7 @@ import { CopyNotice, DropNotice, useCopyWithNotice, useDropNotice } from '../ui/
 import { AllSessionsView } from './all-sessions/all-sessions-view'
 import { edgeDrag } from './edge-drag'
 import { FoldersView } from './folders-view'
-import { keepKeyboard } from './keep-keyboard'
+import { keepKeyboard, leaveKeyboard } from './keep-keyboard'
 import { NoticesContext } from './notices'
 import { PhoneBadge } from './phone-badge'
 import { renameInPlace } from './reveal-session'
@@ -52,6 +52,8 @@ export function Sidebar({ onShowSessions }: SidebarProps) {
         style={{ width }}
         aria-label={isInAll ? 'All sessions' : 'Workspaces'}
         onMouseDown={keepKeyboard}
+        // The press that began it put the keyboard into the row.
+        onDragStart={leaveKeyboard}
         onContextMenu={event => event.target instanceof HTMLInputElement || event.preventDefault()}
       >
         <SidebarHeader onShowSessions={onShowSessions} />
