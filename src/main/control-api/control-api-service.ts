@@ -51,6 +51,8 @@ export interface ControlApiServiceDependencies {
   loops?: () => LoopState
   startCommands: StartCommandReader
   watchCodexStart(sessionId: string, baseCommand: string): void
+  /** What was typed into a terminal and not sent, as far as its keys tell. */
+  pendingInput(terminalId: string): string
   noteApiInput: NoteApiInput
   /** Drops what else is kept of a session, which is still stored. */
   onSessionForgotten(sessionId: string): void

@@ -4,6 +4,7 @@ import { expect, vi } from 'vitest'
 import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
+import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { ChecklistStore } from '../organisation/checklist-store'
 import { InboxStore } from '../organisation/inbox-store'
@@ -24,7 +25,8 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
   const folder = mkdtempSync(join(home, 'service-'))
   const store = openStore(join(folder, 'config.json'), folder)
   store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions: [] }])
-  const { host, mirror } = startHost()
+  const tracker = new CLISessionTracker({ isAtPrompt: async () => false })
+  const { host, mirror } = startHost(tracker)
   const events: ControlApiSessionEvent[] = []
   const inputs = new ApiInputLog(null)
   const relations = new SessionRelations(store)
@@ -68,6 +70,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     usage: () => ({}),
     startCommands: { aliasesLoaded: async () => {}, opensInChat: ({ openIn }) => openIn === 'chat' },
     watchCodexStart: vi.fn(),
+    pendingInput: id => tracker.getPendingInput(id).text,
     noteApiInput: (id, text, { caller, client }, at) =>
       inputs.note(id, text, { callerId: caller, client }, at),
     onSessionForgotten: () => {},

@@ -159,6 +159,35 @@ test('a message right after a stop arrives whole', async () => {
   )
 })
 
+test('no text is added to one that the person has begun', { timeout: 30_000 }, async () => {
+  const busy = { status: 409, code: 'input_busy' }
+  await forEachAgent('', async ({ id, heard, name }, { service, host, mirror }) => {
+    const { sendInput } = service.typing
+    host.writeInput(id, 'my own')
+    await eventually(() => expect(mirror.screen(id).join(), name).toContain('my own'))
+    await expect(sendInput(id, { text: 'Next' }), name).rejects.toMatchObject(busy)
+    await sendInput(id, { keys: ['enter'] })
+    await eventually(() => expect(heard(), name).toEqual(['my own']))
+
+    await sendInput(id, { text: 'In two ', submit: false })
+    await sendInput(id, { text: 'parts' })
+    await eventually(() => expect(heard(), name).toEqual(['my own', 'In two parts']))
+  })
+
+  const { service, openShell, host, mirror } = startService()
+  const id = await openShell()
+  const { sendInput } = service.typing
+  // The program takes the key, and the shell never hears of it.
+  await sendInput(id, { text: 'read -sn1' })
+  host.writeInput(id, 'x')
+  await sendInput(id, { text: 'clear' })
+  host.writeInput(id, 'echo my')
+  await eventually(() => expect(mirror.screen(id)).toEqual(['$ echo my']))
+  await expect(sendInput(id, { text: 'rm -rf build' })).rejects.toMatchObject(busy)
+  await sendInput(id, { text: ' and this', force: true })
+  await eventually(() => expect(mirror.screen(id)).toContain('my and this'))
+})
+
 test('a loop gets its prompt only while nothing else is being written there', async () => {
   await forEachAgent('', async ({ id, heard, name }, { service, host, inputs, mirror }) => {
     const { typeIntoLoop } = service.typing

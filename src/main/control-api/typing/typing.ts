@@ -10,7 +10,7 @@ import type { Descriptions, SessionDescription } from '../sessions/descriptions'
 import type { SessionRecords } from '../sessions/session-records'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../terminal-starts'
 import { Keyboard, shellExited, type Typist } from './keyboard'
-import { ENTER, resolveKey } from './keys'
+import { ENTER, ESCAPE, resolveKey } from './keys'
 import { type Reader, readerIn, readPromptBox } from './reader'
 import { TypingLanes } from './typing-lanes'
 
@@ -34,6 +34,8 @@ interface TypingDependencies {
   starts: TerminalStarts
   terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt' | 'hasTerminal' | 'foregroundAgent'>
   mirror: TerminalMirror
+  /** What was typed into a terminal and not sent, as far as its keys tell. */
+  pendingInput(terminalId: string): string
   noteApiInput: NoteApiInput
 }
 
@@ -44,6 +46,8 @@ interface TypingDependencies {
 export class Typing {
   private readonly lanes = new TypingLanes()
   private readonly keyboard: Keyboard
+  /** The terminals in which a text that was typed here still waits for its Enter. */
+  private readonly unfinished = new Set<string>()
 
   constructor(private readonly deps: TypingDependencies) {
     this.keyboard = new Keyboard(deps.terminals, deps.mirror)
@@ -63,7 +67,7 @@ export class Typing {
     const { aiControl, descriptions, noteApiInput } = this.deps
     aiControl.connect(sessionId, input.client)
     const at = Date.now()
-    const isSubmitted = await this.typeAndSubmit(sessionId, input)
+    const isSubmitted = await this.typeInTurn(sessionId, input, { asks: this.asks, staysApart: true })
     const isMessage = input.text?.trim() && input.submit !== false && !input.force
     if (isMessage && isSubmitted) noteApiInput(sessionId, input.text!, input, at)
     return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
@@ -78,13 +82,8 @@ export class Typing {
     sessionId: string,
     input: TypingInput,
     allowed?: () => boolean,
-    asks = (terminalId: string) => this.deps.mirror.showsAwaitingInput(terminalId),
-  ): Promise<boolean> => {
-    this.deps.records.requireSession(sessionId)
-    const checked = checkInput(input)
-    const typist = { allowed, asks, force: input.force }
-    return this.inTypingLane(sessionId, () => this.typeAndSubmitNow(sessionId, checked, typist))
-  }
+    asks = this.asks,
+  ): Promise<boolean> => this.typeInTurn(sessionId, input, { allowed, asks })
 
   /** Types one line into a loop's terminal, which belongs to no session. */
   readonly typeIntoLoop = (
@@ -111,10 +110,23 @@ export class Typing {
       return 'submitted'
     })
 
+  private readonly asks = (terminalId: string): boolean => this.deps.mirror.showsAwaitingInput(terminalId)
+
+  private async typeInTurn(sessionId: string, input: TypingInput, typist: SessionTypist): Promise<boolean> {
+    this.deps.records.requireSession(sessionId)
+    const checked = checkInput(input)
+    return this.inTypingLane(sessionId, async () => {
+      const isSent = await this.typeAndSubmitNow(sessionId, checked, { ...typist, force: input.force })
+      if (isSent && endsText(checked)) this.unfinished.delete(sessionId)
+      else this.unfinished.add(sessionId)
+      return isSent
+    })
+  }
+
   private async typeAndSubmitNow(
     sessionId: string,
     { text, keys, submit }: CheckedInput,
-    typist: Typist,
+    typist: SessionTypist,
   ): Promise<boolean> {
     const { records, starts, mirror } = this.deps
     // It may have been closed while others typed.
@@ -127,7 +139,9 @@ export class Typing {
     let enter = () => this.keyboard.press(sessionId, ENTER).then(() => true)
 
     if (text !== undefined) {
-      const box = await this.keyboard.type(sessionId, text, await this.readerOf(sessionId), typist)
+      const reader = await this.readerOf(sessionId)
+      if (text !== '' && typist.staysApart && !typist.force) await this.refuseToMix(sessionId, reader)
+      const box = await this.keyboard.type(sessionId, text, reader, typist)
       // The keys were meant for what follows the message.
       if (submit && !(await this.keyboard.submit(sessionId, text, box, typist))) return false
       if (!submit) enter = () => this.keyboard.enter(sessionId, box, typist)
@@ -140,6 +154,20 @@ export class Typing {
     return true
   }
 
+  private async refuseToMix(sessionId: string, reader: Reader): Promise<void> {
+    const { mirror, pendingInput } = this.deps
+    await mirror.flush(sessionId)
+    if (this.unfinished.has(sessionId) || this.asks(sessionId)) return
+    const begun =
+      reader === 'shell'
+        ? shownAtEnd(pendingInput(sessionId).trim(), mirror.screen(sessionId))
+        : readPromptBox(mirror, sessionId, reader)?.typed.trim()
+    if (!begun) return
+    const message =
+      'A text stands there already, and both would go out as one. If it is yours, clear it with keys ["ctrl-u"]. Otherwise the person is typing: wait until it is gone, or pass force: true to add yours.'
+    throw new ControlApiError(409, 'input_busy', message)
+  }
+
   private isRunning(terminalId: string): boolean {
     const { terminals, mirror } = this.deps
     return terminals.hasTerminal(terminalId) && !mirror.hasExited(terminalId)
@@ -150,6 +178,11 @@ export class Typing {
     const reader = readerIn(await terminals.foregroundAgent(sessionId))
     return reader ?? records.findSession(sessionId)?.session.cliToolName ?? null
   }
+}
+
+interface SessionTypist extends Typist {
+  /** Doesn't add to what the person has begun to type. */
+  staysApart?: boolean
 }
 
 interface CheckedInput {
@@ -171,6 +204,17 @@ function checkInput({ text, keys = [], submit = true }: TypingInput): CheckedInp
   // Blank lines at the start would hide the rest from whoever reads only the first row of a box.
   const typed = hasText && submit ? clean.replace(/^\s*\n|\n+$/g, '') : clean
   return { text: hasText ? typed : undefined, keys: resolvedKeys, submit }
+}
+
+/** After Escape, the box holds what the agent has put back there. */
+function endsText({ text, keys, submit }: CheckedInput): boolean {
+  const last = keys.at(-1) ?? (submit ? ENTER : text)
+  return last === ENTER || last === ESCAPE
+}
+
+/** Keys that an earlier program took were typed as well, but the shell doesn't show them. */
+function shownAtEnd(typed: string, screen: readonly string[]): string {
+  return screen.at(-1)?.endsWith(typed) ? typed : ''
 }
 
 export function tooLarge(what: string): ControlApiError {
