@@ -3,7 +3,7 @@ export const INSTRUCTIONS = `Orvane runs terminal sessions that the user watches
 
 A typical flow:
 1. list_templates, and list_workspaces for a folder that the user already uses.
-2. open_session with path and template, and with prompt if something is to be sent once the program has started.
+2. open_session with path and template (or a command, such as "claude", where no template fits), and with prompt if something is to be sent once the program has started.
 3. wait_for_idle, then read_output; or send_input with wait_seconds, which does both in one call.
 4. Repeat send_input and wait_for_idle. In the end close_session, or release_session to hand the session to the user.
 

@@ -65,7 +65,7 @@ export function cronRoutes(service: Crons | undefined): Route[] {
     route(
       'POST',
       '/v1/crons',
-      `Schedules a prompt: ${CRON_FIELDS.map(field => `\`${field}\``).join(', ')}. \`runNow\` also runs it at once.`,
+      'Schedules a `prompt` under a `name`. `schedule` has the five fields of cron. Each run opens a session in the folder `cwd` with an `agent` (a command) or a `template`; with the `mode` attach it goes to the loop of `loopProjectId`. Also: `missed`, `enabled`, and `runNow` for a run at once.',
       withCrons(async (crons, { body, client }) => {
         const { runNow } = body
         if (runNow !== undefined && typeof runNow !== 'boolean') {

@@ -97,7 +97,7 @@ function workingRoutes({ conversations, screens, turns, typing, forks }: Control
     route(
       'POST',
       '/v1/sessions/:id/input',
-      'Types `text` and sends it (not with `submit: false`), then presses `keys`. `force` types even into a question.',
+      'Types `text` and sends it (not with `submit: false`), then presses `keys`. `force` types even into a question, or behind a text that the person has begun.',
       ({ params, body, client, caller }) =>
         typing.sendInput(params['id']!, {
           text: optionalString(body, 'text'),

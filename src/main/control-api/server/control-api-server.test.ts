@@ -58,6 +58,8 @@ test('requests that make no sense are refused in words', async () => {
   const post = (body: string, path = '/v1/session-folders') => ask('POST', path, { body })
   const badJson = refusal(400, 'bad_json', 'Body must be a JSON object')
   for (const body of ['[]', 'null', '7', '{', '"x"']) expect(await post(body)).toMatchObject(badJson)
+  // A prompt with a quote in it is the usual cause.
+  expect((await post(`{"name": "a"b"}`)).body.error.reason).toContain('position 12')
   expect(await post(' \n')).toMatchObject(refusal(400, 'bad_request', 'name is required'))
   for (const path of ['%zz', '%ff', '%']) {
     const message = 'A path segment has a broken %-escape'

@@ -83,14 +83,16 @@ function target(url: string): Pick<URL, 'pathname' | 'searchParams'> {
 
 function parseBody(text: string): Record<string, unknown> {
   if (text.trim() === '') return {}
+  const badJson = (details = {}) =>
+    new ControlApiError(400, 'bad_json', 'Body must be a JSON object', details)
   let body: unknown
   try {
     body = JSON.parse(text)
-  } catch {
-    body = null
+  } catch (error) {
+    throw badJson({ reason: (error as Error).message })
   }
   if (typeof body === 'object' && body !== null && !Array.isArray(body)) {
     return body as Record<string, unknown>
   }
-  throw new ControlApiError(400, 'bad_json', 'Body must be a JSON object')
+  throw badJson()
 }

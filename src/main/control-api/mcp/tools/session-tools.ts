@@ -56,9 +56,11 @@ export const SESSION_TOOLS: readonly Tool[] = [
       path: text('Absolute path of the folder. Pass this or workspace_id.'),
       workspace_id: text('Id from list_workspaces. Pass this or path.'),
       template: text('Name or id of the template to run.'),
-      command: text('Shell command to run instead of a template.'),
+      command: text('Shell command to run instead of a template, such as "claude".'),
       name: text('Session name shown in the sidebar.'),
-      prompt: text('Text submitted after the program has started and gone quiet.'),
+      prompt: text(
+        'Text submitted after the program has started and gone quiet. Without template or command, the shell runs it.',
+      ),
       focus: flag(
         'Switch the app to this session (default false). Only when the user asked to watch: it takes the caret out of the terminal they were typing in.',
       ),
@@ -116,7 +118,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
   ),
   tool(
     'send_input',
-    'Type into a session. Text is submitted with Enter unless submit is false; text of several lines goes in as one paste; keys are pressed after the text. With wait_seconds the call waits for the session to settle and returns its screen. Text is refused while the screen shows a question or menu, where Enter would pick the highlighted option: answer those with keys.',
+    'Type into a session. Text is submitted with Enter unless submit is false; text of several lines goes in as one paste; keys are pressed after the text. With wait_seconds the call waits for the session to settle and returns its screen. Text is refused while the screen shows a question or menu, where Enter would pick the highlighted option: answer those with keys. It is also refused (input_busy) while a text stands in the input box that the user has begun.',
     {
       '*session_id': SESSION_ID,
       text: text('Text to type.'),
@@ -125,7 +127,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         `Keys to press in order, each a single character or one of: ${[...NAMED_KEYS.keys()].join(', ')}.`,
       ),
       force: flag(
-        'Type the text even though the screen shows a question, as a free-text answer (default false).',
+        'Type the text even though the screen shows a question, as a free-text answer, or a text that the user has begun (default false).',
       ),
       wait_seconds: number(
         'Wait up to this many seconds for the session to settle, then return its screen. Default 0: return at once; at most 600.',
@@ -153,8 +155,12 @@ export const SESSION_TOOLS: readonly Tool[] = [
     'Wait until a session settles (no output for a moment and no "esc to interrupt" on screen), then return its screen. At the deadline the screen comes back with timedOut: true; call again to keep waiting.',
     {
       '*session_id': SESSION_ID,
-      timeout_seconds: number('Default 120, at most 600.'),
-      quiet_ms: number('How long without output counts as settled, in milliseconds (default 1500).'),
+      timeout_seconds: number(
+        'Default 120, at most 600. If your client gives up on long calls, wait 50 seconds at a time.',
+      ),
+      quiet_ms: number(
+        'How long without output counts as settled, in milliseconds (default 1500). Raise it for commands that print nothing for a while.',
+      ),
       lines: number('Screen lines to return (default 60).'),
     },
     async ({ screens }, { args, client, signal }) => {
