@@ -94,6 +94,12 @@ test('a person finds who waits among all sessions, looks in, and goes there', as
   await (await named('1 waiting')).click()
   await shows(cards, 'Prices,Release,Checkout,Refunds,Notes,Server')
 
+  // It takes the keyboard along to its next column.
+  await page.focus(card('Prices'))
+  await page.evaluate(id => api.sendTextToTerminal(id, '\r'), idOf('Prices'))
+  await page.waitForSelector(`${card('Prices')}:not([data-state="waiting"])`)
+  await shows(focused, idOf('Prices'))
+
   await page.click(card('Refunds'))
   await shows(peeked, 'Session: Refunds')
   await page.waitForFunction(() =>

@@ -80,6 +80,8 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await edit('Publish', 'Never')
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => document.activeElement?.textContent === 'Publish')
+  await (await named('Delete "Test all"')).press('Enter')
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Check "Sign it"')
 
   await (await named('New checklist')).click()
   await page.keyboard.type('Next\n')
@@ -90,7 +92,7 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await toggle()
   await (await named('Delete')).click()
   await (await page.waitForSelector(`${PANEL} ::-p-text(Click again to delete)`))!.click()
-  await becomes(['Release, Build ✓, Test all, Sign it, Publish'])
+  await becomes(['Release, Build ✓, Sign it, Publish'])
   await page.waitForSelector(`${PANEL} ::-p-text(1 / 1)`)
   await page.keyboard.press('Escape')
   await page.waitForFunction(panel => !document.querySelector(panel), {}, PANEL)

@@ -16,6 +16,7 @@ import { usePeekedSession } from '../page-sessions/use-peeked-session'
 import { menuPointOf } from '../ui/layers/menu-point'
 import { readStorage, writeStorage } from '../ui/local-storage'
 import { Page, type PageProps } from '../ui/page/page'
+import { useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import type { ShowSession } from './board-card'
 import styles from './board-page.module.css'
 import { BoardToolbar, StatePills } from './board-toolbar'
@@ -26,6 +27,11 @@ import { useBoard } from './use-board'
 /** What stands for a session, each with its id. */
 const SESSION_MARKS = ['data-board-card', 'data-board-lane-head', 'data-board-chief'] as const
 const SESSION_TARGET = SESSION_MARKS.map(mark => `[${mark}]`).join()
+
+const sessionOf = (element: Element): string | null | undefined => {
+  const target = element.closest(SESSION_TARGET)
+  return target && SESSION_MARKS.map(mark => target.getAttribute(mark)).find(id => id !== null)
+}
 
 /** Every session as a card. */
 export function BoardPage(props: PageProps) {
@@ -43,18 +49,22 @@ export function BoardPage(props: PageProps) {
     },
     [setPeekedId, onShowSessions],
   )
+  const find = (sessionId: string) => {
+    const target = SESSION_MARKS.map(mark => `[${mark}="${CSS.escape(sessionId)}"]`).join()
+    return body.current?.querySelector<HTMLElement>(target)
+  }
   const closePeek = () => {
     if (peekedId === null) return
     setPeekedId(null)
-    const id = CSS.escape(peekedId)
-    requestAnimationFrame(() => {
-      const target = SESSION_MARKS.map(mark => `[${mark}="${id}"]`).join()
-      body.current?.querySelector<HTMLElement>(target)?.focus()
-    })
+    requestAnimationFrame(() => find(peekedId)?.focus())
   }
+  // A session that changes its column has a new card there.
+  const keyboard = useKeptKeyboard(focused => {
+    const sessionId = sessionOf(focused)
+    return () => (sessionId ? find(sessionId) : null)
+  })
   const openMenu = (event: MouseEvent) => {
-    const target = (event.target as Element).closest<HTMLElement>(SESSION_TARGET)
-    const sessionId = target && SESSION_MARKS.map(mark => target.getAttribute(mark)).find(id => id !== null)
+    const sessionId = sessionOf(event.target as Element)
     if (sessionId) requestPageSessionMenu({ ...menuPointOf(event), sessionId })
   }
 
@@ -86,7 +96,7 @@ export function BoardPage(props: PageProps) {
       onBack={closePeek}
       onContextMenu={openMenu}
     >
-      <div ref={body} className={styles.row}>
+      <div ref={body} className={styles.row} {...keyboard}>
         <div className={styles.board}>
           {!isReady && <p className={styles.empty}>Loading…</p>}
           {isReady && group === 'lead' && <LeadLanes board={lanes} display={laneDisplay} {...common} />}

@@ -2,7 +2,8 @@ import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState }
 import { createPortal } from 'react-dom'
 import type { Checklist } from '../../../shared/organisation/checklists'
 import { useCloseOnPressOutside } from '../ui/layers/close-on-outside'
-import { returnKeyboard, useKeyLayer } from '../ui/layers/keyboard'
+import { returnKeyboardFrom, useKeyLayer } from '../ui/layers/keyboard'
+import { inNextRow, useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import { AddItem, NewChecklist } from './adding'
 import { ask } from './ask'
 import { ChecklistActions } from './checklist-actions'
@@ -47,9 +48,7 @@ export function ChecklistPanel(props: ChecklistPanelProps) {
   const holder = useRef<Element | null>(null)
   useLayoutEffect(() => {
     const box = panel.current!
-    return () => {
-      if (box.contains(document.activeElement)) returnKeyboard(holder.current)
-    }
+    return () => returnKeyboardFrom(box, holder.current)
   }, [panel])
 
   const handleKey = (event: KeyboardEvent) => {
@@ -136,6 +135,7 @@ interface OneChecklistProps {
 function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: OneChecklistProps) {
   const { id, items } = checklist
   const done = items.filter(item => item.doneAt).length
+  const keyboard = useKeptKeyboard(inNextRow('li', 'first'))
   return (
     <>
       <ChecklistTop checklist={checklist} current={current} onClose={onClose} />
@@ -143,7 +143,7 @@ function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: 
       <div className={styles.progress} title={`${done} of ${items.length} checked`}>
         <i style={{ width: `${(items.length && done / items.length) * 100}%` }} />
       </div>
-      <ul className={styles.items}>
+      <ul className={styles.items} tabIndex={-1} {...keyboard}>
         {items.map(item => (
           <ChecklistItemRow key={item.id} checklistId={id} item={item} />
         ))}

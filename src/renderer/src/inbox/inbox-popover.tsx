@@ -6,8 +6,9 @@ import { useWindow } from '../model/model'
 import { useAgentPendingVersion } from '../model/session-view/agent-sessions'
 import { Button } from '../ui/button'
 import { useCloseOnPressOutside } from '../ui/layers/close-on-outside'
-import { returnKeyboard, useKeyLayer } from '../ui/layers/keyboard'
+import { returnKeyboardFrom, useKeyLayer } from '../ui/layers/keyboard'
 import { Popover } from '../ui/places'
+import { inNextRow, useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import styles from './inbox.module.css'
 import { InboxRow, tell } from './inbox-row'
 import { locate } from './words'
@@ -42,10 +43,10 @@ export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: Inbox
     const holder = document.activeElement
     const inbox = panel.current!
     inbox.focus({ preventScroll: true })
-    return () => {
-      if (inbox.contains(document.activeElement)) returnKeyboard(holder)
-    }
+    return () => returnKeyboardFrom(inbox, holder)
   }, [panel])
+
+  const keyboard = useKeptKeyboard(inNextRow('article'))
 
   const workspaces = useWindow(model => model.workspaces)
   const linkSchemes = useWindow(({ settings }) => settings.terminalLinkSchemes)
@@ -77,6 +78,7 @@ export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: Inbox
       style={placeUnder(anchor)}
       tabIndex={-1}
       data-inbox-popover
+      {...keyboard}
       onMouseDown={event => event.stopPropagation()}
       onContextMenu={event => event.stopPropagation()}
     >

@@ -2,6 +2,7 @@ import { ChartColumn, Infinity as Loop, RotateCw, X } from 'lucide-react'
 import { useState } from 'react'
 import type { LoopProject, LoopSession, LoopState } from '../../../../shared/schedule/loops'
 import { IconButton } from '../../ui/button'
+import { inNextRow, useKeptKeyboard } from '../../ui/rows/kept-keyboard'
 import { stepThroughRows } from '../../ui/rows/row'
 import { ListHead, ListItem, ListNote } from '../list/list-item'
 import { LoopStatusDot } from './loop-status'
@@ -19,9 +20,10 @@ interface LoopListProps {
 
 export function LoopList({ loops, selectedId, ...actions }: LoopListProps) {
   const { projects, sessions } = loops
+  const keyboard = useKeptKeyboard(inNextRow('[data-active]', 'first'))
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys go from row to row
-    <div className={styles.rows} onKeyDown={stepThroughRows}>
+    <div className={styles.rows} onKeyDown={stepThroughRows} {...keyboard}>
       <ListHead icon={<Loop size={14} />} end={projects.length > 0 && <span>{projects.length}</span>}>
         Loop Projects
       </ListHead>

@@ -24,6 +24,7 @@ import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
 import { Menu, MenuItem } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 import { CopyNotice, useCopyWithNotice } from '../../ui/notices/list-notices'
+import { inNextRow, useKeptKeyboard } from '../../ui/rows/kept-keyboard'
 import { AddRelatedSession } from './add-related-session'
 import { HelpButton, HelpPanel, useHelp } from './help'
 import { MAX_PICKED, usePicks } from './picks'
@@ -64,6 +65,7 @@ export function RelatedList(props: RelatedListProps) {
   const shownTree = useMemo(() => treeMatchingName(tree, query), [tree, query])
   const shownIds = useMemo(() => idsOf(entriesForFilter(shownTree, filter)), [shownTree, filter])
   const picks = usePicks(relatedIds, shownIds)
+  const keyboard = useKeptKeyboard(inNextRow('[data-related-session]', 'first'))
   const isSearching = query.trim() !== ''
   const hasPicks = picks.shown.length > 0
 
@@ -115,7 +117,7 @@ export function RelatedList(props: RelatedListProps) {
       </div>
       {help.isShown && <HelpPanel help={help} />}
 
-      <div className={styles.list}>
+      <div className={styles.list} {...keyboard}>
         {relatedIds.size === 0 && (
           <p className={styles.none}>
             No related sessions yet. Sessions an agent here opens or works in through the Control API show up

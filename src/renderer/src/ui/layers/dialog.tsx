@@ -10,7 +10,7 @@ import {
 import { createPortal } from 'react-dom'
 import { classes } from '../classes'
 import styles from './dialog.module.css'
-import { returnKeyboard, useKeyLayer } from './keyboard'
+import { returnKeyboardFrom, useKeyLayer } from './keyboard'
 
 interface DialogProps {
   /** Its accessible name. */
@@ -107,8 +107,7 @@ function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTM
     return () => {
       for (const element of behind) putBehind(element, -1)
       // A dialog that opened later may still have it.
-      const { activeElement } = document
-      if (activeElement === document.body || cover.current?.contains(activeElement)) returnKeyboard(holder)
+      returnKeyboardFrom(cover.current, holder)
     }
   }, [cover, box])
 }

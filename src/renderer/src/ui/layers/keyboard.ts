@@ -45,6 +45,12 @@ export function returnKeyboard(holder: Element | null): void {
   goHome()
 }
 
+/** The same when a layer goes that has it, or in which it was lost together with the button that had it. */
+export function returnKeyboardFrom(layer: Element | null, holder: Element | null): void {
+  const { activeElement } = document
+  if (activeElement === document.body || layer?.contains(activeElement)) returnKeyboard(holder)
+}
+
 const DIALOG = '[data-file-preview], [aria-modal="true"]'
 
 /**

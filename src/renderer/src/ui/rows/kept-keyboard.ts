@@ -1,0 +1,42 @@
+import { type FocusEvent, useLayoutEffect, useRef } from 'react'
+
+type Successor = () => HTMLElement | null | undefined
+
+/**
+ * Keeps the keyboard in a place whose parts come and go by themselves. When something in it gets the keyboard, `successorOf`
+ * answers how to find what takes over once that is gone.
+ */
+export function useKeptKeyboard(successorOf: (focused: HTMLElement, place: HTMLElement) => Successor) {
+  const holder = useRef<{ element: HTMLElement; successor: Successor } | null>(null)
+  useLayoutEffect(() => {
+    const isLost = holder.current?.element.isConnected === false && document.activeElement === document.body
+    if (isLost) holder.current!.successor()?.focus({ preventScroll: true })
+  })
+  return {
+    onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
+      holder.current = { element: target, successor: successorOf(target, currentTarget) }
+    },
+    onBlur() {
+      holder.current = null
+    },
+  }
+}
+
+/**
+ * The same control of the row that moves up, or else the place itself. Where a control deletes, the first one takes over: a key
+ * that is held too long would delete the next row too.
+ */
+export const inNextRow =
+  (rows: string, control: 'same' | 'first' = 'same') =>
+  (focused: HTMLElement, place: HTMLElement): Successor => {
+    const row = focused.closest<HTMLElement>(rows)
+    if (!row) return () => place
+    const rowsNow = () => [...place.querySelectorAll<HTMLElement>(rows)]
+    const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('button, input, textarea')]
+    const end = rowsNow().indexOf(row) + 1
+    const index = control === 'first' ? 0 : controlsOf(row).indexOf(focused)
+    return () => {
+      const next = rowsNow().slice(0, end).at(-1)
+      return (next && controlsOf(next)[index]) ?? place
+    }
+  }
