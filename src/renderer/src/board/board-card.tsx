@@ -48,22 +48,24 @@ export const BoardCard = memo(function BoardCard({ card, display, depth = 0, onS
       </div>
       <SessionLine card={card} isShown={display.lastLine} />
       <div className={styles.facts}>
-        {display.sessionId && <div className={styles.whole}>#{shortSessionId(id)}</div>}
-        {display.leadName && leadName && (
-          <div className={styles.lead}>
-            <Flag size={12} color="var(--role-lead)" />
-            <div className="truncate">{leadName}</div>
-          </div>
-        )}
-        {display.subDone && sub && (
-          <div className={styles.whole}>
-            ↳ {sub.finished}/{sub.total}
-          </div>
-        )}
-        {display.tags && tags.length > 0 && (
-          <div className="truncate">{tags.map(tag => `#${tag}`).join(' ')}</div>
-        )}
-        {display.workspace && <div className="truncate">{card.workspaceName}</div>}
+        <div className={styles.texts}>
+          {display.sessionId && <div className={styles.whole}>#{shortSessionId(id)}</div>}
+          {display.leadName && leadName && (
+            <div className={styles.lead}>
+              <Flag size={12} color="var(--role-lead)" />
+              <div className="truncate">{leadName}</div>
+            </div>
+          )}
+          {display.subDone && sub && (
+            <div className={styles.whole}>
+              ↳ {sub.finished}/{sub.total}
+            </div>
+          )}
+          {display.tags && tags.length > 0 && (
+            <div className="truncate">{tags.map(tag => `#${tag}`).join(' ')}</div>
+          )}
+          {display.workspace && <div className="truncate">{card.workspaceName}</div>}
+        </div>
         {(display.time || display.agentLogo) && (
           <div className={styles.end}>
             {display.time && card.ago}
