@@ -61,9 +61,11 @@ export function Page(props: FrameProps) {
       {...section}
     >
       <header className={styles.header}>
-        {icon}
-        {!hidesTitle && <h1 className={styles.title}>{title}</h1>}
-        {beside}
+        <div className={styles.start}>
+          {icon}
+          {!hidesTitle && <h1 className={styles.title}>{title}</h1>}
+          {beside}
+        </div>
         <div className={styles.actions}>
           {actions}
           <IconButton title="Close tab" aria-label={closeLabel} onClick={onClose}>
