@@ -147,6 +147,13 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   await press('c', 'Control', 'Shift')
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(file)
 
+  await page.keyboard.type('clear\n')
+  await shows('at-prompt>')
+  await page.evaluate(() => navigator.clipboard.writeText('ls\x1b[201~\ntouch harm\n'))
+  await press('v', 'Control', 'Shift')
+  await shows('touch harm')
+  await press('c', 'Control')
+
   await print('edit ./printed.sh:12:3 now')
   writeFileSync(join(home, 'printed.sh'), '')
   await page.keyboard.down('Control')

@@ -11,6 +11,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import type { ScreenHintSettings } from '../../../shared/records/settings'
+import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { handleOpenInEditor, openInEditor, revealInFinder } from '../open-outside'
 import { IconButton } from '../ui/button'
 import { isMac } from '../ui/mac'
@@ -119,7 +120,7 @@ export function TerminalView(props: TerminalViewProps) {
     )
   }, [terminal, id, cwd])
 
-  // React's own copy and menu events come after the emulator's.
+  // React's own events of these kinds come after the emulator's.
   useEffect(() => {
     const box = host.current!
     if (!terminal) return
@@ -132,6 +133,12 @@ export function TerminalView(props: TerminalViewProps) {
       event.preventDefault()
       event.stopPropagation()
     }
+    // The emulator would let a text end its own paste, and what follows would be run.
+    const pasteText = (event: ClipboardEvent) => {
+      event.preventDefault()
+      event.stopPropagation()
+      terminal.emulator.paste(cleanTerminalText(event.clipboardData?.getData('text/plain') ?? ''))
+    }
     const openMenu = (event: globalThis.MouseEvent) => {
       // Without this the browser shows a menu of its own.
       event.preventDefault()
@@ -142,9 +149,11 @@ export function TerminalView(props: TerminalViewProps) {
       setSelection({ x: event.clientX, y: event.clientY, text, candidates })
     }
     box.addEventListener('copy', copyJoinedPath, true)
+    box.addEventListener('paste', pasteText, true)
     box.addEventListener('contextmenu', openMenu, true)
     return () => {
       box.removeEventListener('copy', copyJoinedPath, true)
+      box.removeEventListener('paste', pasteText, true)
       box.removeEventListener('contextmenu', openMenu, true)
     }
   }, [terminal])
