@@ -62,6 +62,8 @@ test('menus and dialogs keep their keys from the shell, and give it the keyboard
   expect(await holder()).toBe('Pin to Top')
   await press('c', 'c', 'ArrowUp')
   expect(await holder()).toBe('Copy Name')
+  await page.keyboard.type('copy p')
+  expect(await holder()).toBe('Copy Path')
   await press('Escape')
   expect(await holder()).toBe('shell')
 

@@ -55,6 +55,7 @@ export function Menu({ kind, label, at, width, flips = false, margin, onClose, c
   useLayoutEffect(() => {
     const menu = panel.current!
     const holder = document.activeElement
+    menu.querySelector('[aria-checked="true"]')?.scrollIntoView({ block: 'nearest' })
     if (at.byKeyboard) stepThrough(menu, 'ArrowDown')
     return () => {
       if (menu.contains(document.activeElement)) returnKeyboard(holder)
@@ -127,7 +128,7 @@ function handleKey(event: ReactKeyboardEvent<HTMLElement>): void {
   event.stopPropagation()
 }
 
-/** Arrows go from entry to entry, letters to the next one that begins with them. Answers whether the key is one. */
+/** Arrows go from entry to entry, letters to one that begins with them. Answers whether the key is one of these. */
 function stepThrough(panel: HTMLElement, key: string): boolean {
   const current = document.activeElement!.closest<HTMLElement>(ITEMS)
   const menu = (panel.contains(current) && current?.closest(PANEL)) || panel
@@ -145,12 +146,35 @@ function stepThrough(panel: HTMLElement, key: string): boolean {
     const chosen = current ? undefined : items.find(item => item.ariaChecked === 'true')
     const next = chosen ?? items.at(steps[key]!)
     next?.focus()
-  } else if (key.length === 1 && key !== ' ') {
-    const begins = (item: HTMLElement) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase())
-    const next = [...items.slice(index + 1), ...items.slice(0, index + 1)].find(begins)
+    typed.menu = null
+  } else if (key.length === 1) {
+    const next = findTyped(items, index, type(menu, key))
+    // A blank that continues no name chooses the entry.
+    if (key === ' ' && !next) return false
     next?.focus()
   } else return false
   return true
+}
+
+const TYPING_PAUSE_MS = 700
+const typed = { menu: null as Element | null, text: '', at: 0 }
+
+/** Answers all that was typed without a pause. */
+function type(menu: Element, letter: string): string {
+  const goesOn = typed.menu === menu && performance.now() - typed.at < TYPING_PAUSE_MS
+  const text = (goesOn ? typed.text : '') + letter.toLowerCase()
+  Object.assign(typed, { menu, text, at: performance.now() })
+  return text
+}
+
+/** One letter, again and again, leads from each entry to the next that begins with it. */
+function findTyped(items: HTMLElement[], index: number, text: string): HTMLElement | undefined {
+  const isOneLetter = text === text[0]!.repeat(text.length)
+  const sought = isOneLetter ? text[0]! : text
+  const from = isOneLetter ? index + 1 : Math.max(index, 0)
+  return [...items.slice(from), ...items.slice(0, from)].find(item =>
+    item.textContent.trim().toLowerCase().startsWith(sought),
+  )
 }
 
 interface MenuItemProps {
