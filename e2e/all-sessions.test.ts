@@ -114,6 +114,16 @@ function storeWithProjects(): string {
   return userData
 }
 
+async function drag(from: ElementHandle, to: ElementHandle): Promise<void> {
+  const [start, end] = [await from.clickablePoint(), await to.clickablePoint()]
+  await page.mouse.move(start.x, start.y)
+  await page.mouse.down()
+  await page.mouse.move(start.x + 5, start.y + 5, { steps: 3 })
+  await page.mouse.move(end.x, end.y, { steps: 5 })
+  await page.mouse.move(end.x, end.y + 1)
+  await page.mouse.up()
+}
+
 test('sessions are found, narrowed, filed and shown side by side, and a restart shows the same', async () => {
   await start(storeWithProjects())
   await (await named('Search projects and sessions')).click()
@@ -127,11 +137,13 @@ test('sessions are found, narrowed, filed and shown side by side, and a restart 
   await (await named('New Session Folder', 'menuitem')).click()
   await page.keyboard.type('Today\n')
   await named('Today')
+  await drag(await named('prices'), (await page.waitForSelector('::-p-text(Drag sessions here)'))!)
+  await becomes(['Today', 'prices', 'No folder', 'refunds', 'webhooks', 'cents', 'typos'])
   await (await named('Today')).click({ button: 'right' })
   await (await named('New Session…', 'menuitem')).click()
   await page.waitForFunction(() => document.activeElement?.closest('dialog'))
   await page.keyboard.type('notes\n')
-  await becomes(['Today', 'notes', 'No folder', 'refunds', 'prices', 'webhooks', 'cents', 'typos'])
+  await becomes(['Today', 'notes', 'prices', 'No folder', 'refunds', 'webhooks', 'cents', 'typos'])
 
   await (await named('Filter by role or tag')).click()
   await (await named('Lead', 'menuitemradio')).click()

@@ -12,7 +12,7 @@ interface FolderDropRowProps extends ComponentProps<'div'> {
   folderId: string | null
 }
 
-/** The heading of a folder: a session that is dropped on it goes there. */
+/** The heading of a folder, or what stands in an empty one: a session that is dropped on it goes there. */
 export function FolderDropRow({ folderId, className, ...props }: FolderDropRowProps) {
   const { isOver, handlers } = useSessionDrop(
     sessionId => isElsewhere(sessionId, folderId),

@@ -77,7 +77,9 @@ export function SessionFolderItem({ folder, rows, folderIds, canPick }: SessionF
           {rows.length > 0 ? (
             <SidebarSessionList entries={rows} dividePinned canPick={canPick} />
           ) : (
-            <p className={styles.emptyFolder}>Drag sessions here</p>
+            <FolderDropRow folderId={id} className={styles.emptyFolder}>
+              Drag sessions here
+            </FolderDropRow>
           )}
         </NestedRows>
       )}
