@@ -106,6 +106,20 @@ test('does not move away from under a selection', async () => {
   expect(await topOf(449)).toBe(top)
 })
 
+test('who has pressed something in the conversation and then writes, writes a message', async () => {
+  await show('long')
+  const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)
+  const turns = await page.$$('[data-answer] p')
+  await turns.at(-1)!.click()
+  await page.waitForFunction(() => document.activeElement === document.body)
+  await page.keyboard.type('Why')
+  const folds = await page.$$('[data-turn] button[aria-expanded]')
+  await folds.at(-1)!.click()
+  await page.waitForSelector('[data-turn] button:focus')
+  await page.keyboard.type('?')
+  expect(await box()).toBe('Why?')
+})
+
 test('a question with several answers goes off with what was ticked and typed', async () => {
   await show('question')
   const options = await page.$$('[aria-label="The agent\'s question"] [role="checkbox"]')

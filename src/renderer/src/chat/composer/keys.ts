@@ -59,3 +59,10 @@ export function sendsQueuedNow(press: QueuedSendKey): boolean {
     press.now - press.compositionEndAt >= QUEUED_SEND_QUIET_MS
   )
 }
+
+/** Whether the key writes something, or pastes it. */
+export function writesText({ key, ctrlKey, metaKey, altKey }: Omit<KeyPress, 'shiftKey'>): boolean {
+  if (ctrlKey || metaKey) return !altKey && key.toLowerCase() === 'v'
+  // A space scrolls, and presses buttons.
+  return !altKey && key.length === 1 && key !== ' '
+}

@@ -11,6 +11,7 @@ import {
 import type { ThreadStatus } from '../../../../shared/conversation/threads'
 import { Button, IconButton } from '../../ui/button'
 import { StatusWord } from '../../ui/marks/status-dot'
+import { writesText } from '../composer/keys'
 import { MEMO_HOST_ATTRIBUTE } from '../memo-hosts'
 import {
   fittingWidth,
@@ -68,6 +69,9 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
   // biome-ignore lint/correctness/useExhaustiveDependencies: each session that comes takes the keyboard
   useEffect(() => panel.current!.focus({ preventScroll: true }), [sessionId])
   const handleKey = (event: KeyboardEvent) => {
+    const isOwn = event.target === panel.current
+    // Whoever opens a conversation and writes, answers in it.
+    if (isOwn && writesText(event)) panel.current!.querySelector<HTMLElement>('.chat-view textarea')?.focus()
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
     event.stopPropagation()

@@ -38,6 +38,7 @@ import { scrollStepFor } from './scroll-keys'
 import { SideThread, sessionLink, useThreadReveals } from './side-thread'
 import { useChat } from './use-chat'
 import { rememberedLimit, useScrolling } from './use-scrolling'
+import { useStrayLetters } from './use-stray-letters'
 
 const CHAT_TURN_LIMIT = 200
 
@@ -80,6 +81,7 @@ function SessionChat(props: ChatViewProps) {
   const queue = useRef<QueueHandle>(null)
   const [isBoxEmpty, setIsBoxEmpty] = useState(true)
   const focusComposer = () => setTimeout(() => composer.current?.focus())
+  useStrayLetters(root, () => composer.current?.focus())
   const editText = (text: string, forSession = sessionId) => {
     if (composer.current) composer.current.editText(text, forSession)
     else appendDraft(forSession, text)
