@@ -100,18 +100,24 @@ test('drafts stay with their sessions, also over a reload, and a refused message
 test('pictures come by paste and by drop, and go with the message by name', async () => {
   const { box, part, shows } = await face('Two sessions')
   await box.evaluate(element => {
-    const filesIn = (name: string) => {
+    const picture = 'R0lGODlhAQABAIAAAAUEBAAAACwAAAAAAQABAAACAkQBADs='
+    const filesIn = (name: string, content: string) => {
       const data = new DataTransfer()
-      data.items.add(new File([new Uint8Array([1])], name, { type: 'image/png' }))
+      const bytes = Uint8Array.from(content, letter => letter.charCodeAt(0))
+      data.items.add(new File([bytes], name, { type: 'image/png' }))
       return data
     }
     const options = { bubbles: true, cancelable: true }
-    element.dispatchEvent(new ClipboardEvent('paste', { ...options, clipboardData: filesIn('pasted.png') }))
-    const dataTransfer = filesIn('dropped one.png')
+    element.dispatchEvent(
+      new ClipboardEvent('paste', { ...options, clipboardData: filesIn('pasted.png', 'damaged') }),
+    )
+    const dataTransfer = filesIn('dropped one.png', atob(picture))
     element.dispatchEvent(new DragEvent('dragover', { ...options, dataTransfer }))
     element.dispatchEvent(new DragEvent('drop', { ...options, dataTransfer }))
   })
   await part('[title="/tmp/orvane-chat/dropped one.png"] img')
+  // What can't be drawn has a sign in its place.
+  await part('[title="/tmp/orvane-chat/pasted.png"] > svg')
   await page.keyboard.press('Enter')
   await shows('Price rounding: @/tmp/orvane-chat/pasted.png @"/tmp/orvane-chat/dropped one.png"')
 })

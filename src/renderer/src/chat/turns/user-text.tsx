@@ -102,10 +102,17 @@ interface AttachmentThumbProps {
 
 function AttachmentThumb({ image, fallback, onOpen }: AttachmentThumbProps) {
   const source = useChatImage(image.ref)
-  if (!source) return fallback
+  const [isBroken, setIsBroken] = useState(false)
+  if (!source || isBroken) return fallback
   return (
     <button type="button" className={styles.attached} title="Open image" onClick={onOpen}>
-      <img src={source} alt="" aria-label="Attached image" draggable={false} />
+      <img
+        src={source}
+        alt=""
+        aria-label="Attached image"
+        draggable={false}
+        onError={() => setIsBroken(true)}
+      />
     </button>
   )
 }
