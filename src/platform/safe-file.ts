@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -21,25 +22,27 @@ import { basename, dirname, join } from 'node:path'
  * last file that the disk has is kept under a second name until then.
  */
 export class SafeFile {
+  private readonly path: string
   private readonly flushedPath: string
   private writings = 0
   private isFlushing = false
 
   constructor(
-    private readonly path: string,
+    path: string,
     /** Hears when the disk refused what was written before. */
     private readonly onFlushFailed: (error: Error) => void = () => {},
   ) {
-    this.flushedPath = `${path}.flushed`
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-    removeUnfinished(path)
+    // A link to where the person keeps the file is to stay one.
+    this.path = existsSync(path) ? realpathSync(path) : path
+    this.flushedPath = `${this.path}.flushed`
+    removeUnfinished(this.path)
   }
 
   /** Null when there is none. */
   read(): string | null {
     if (!existsSync(this.path)) return null
-    chmodSync(this.path, 0o600)
-    const text = readFileSync(this.path, 'utf8')
+    const text = this.readPrivate()
     if (existsSync(this.flushedPath)) void this.flush()
     return text
   }
@@ -90,6 +93,16 @@ export class SafeFile {
 
   private asidePath(): string {
     return `${this.asideStart}${timeInName(statSync(this.path).mtime)}`
+  }
+
+  private readPrivate(): string {
+    try {
+      chmodSync(this.path, 0o600)
+    } catch (error) {
+      // Somebody else's file may be readable all the same. The next writing puts one of ours in its place.
+      if ((error as NodeJS.ErrnoException).code !== 'EPERM') throw error
+    }
+    return readFileSync(this.path, 'utf8')
   }
 
   private keepFlushed(): void {
