@@ -1,7 +1,11 @@
+import { cleanTerminalText } from '../../../shared/text/terminal-input'
+
 const MAX_NAME_LENGTH = 80
 
+/** One line, whatever was sent. */
 export function cutName(name: string): string {
-  return Array.from(name).slice(0, MAX_NAME_LENGTH).join('')
+  const line = cleanTerminalText(name).replace(/[\n\t]+/g, ' ')
+  return Array.from(line).slice(0, MAX_NAME_LENGTH).join('')
 }
 
 /** Tells the records that go by a name, in whatever letter case. */

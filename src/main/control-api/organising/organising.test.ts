@@ -33,6 +33,7 @@ test('names, labels, memos and pins are written on a session without marking it'
   expect(() => renameSession('gone', ' ')).toThrow('name must not be empty.')
   expect(() => renameSession('gone', 'x')).toThrow(refusal('not_found'))
   expect(renameSession('a', ` ${'é'.repeat(100)}`).name).toBe('é'.repeat(80))
+  expect(renameSession('a', 'Fix\r\n\tthe \x1b[1mtests').name).toBe('Fix the [1mtests')
   expect(() => setSessionLabels('gone', { role: 'boss' })).toThrow(refusal('bad_role'))
   expect(() => setSessionLabels('gone', { tags: 'x' })).toThrow('tags must be an array of strings.')
   expect(setSessionLabels('a', { role: 'lead', tags: ['x', 7, 'X'] })).toMatchObject({
