@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startApi } from '../test-api'
 import { formatScreen } from './format-screen'
 
@@ -102,6 +102,26 @@ test('typing answers what became of the text, and the screen if somebody waits f
   expect(await call('wait_for_idle', { timeout_seconds: 0 })).toContain(
     '\nwaited 0s · TIMED OUT (still busy)\n',
   )
+})
+
+test('a client that waits for long hears that its answer is on the way', async () => {
+  const { openShell, host, mcpUrl, token } = await startApi()
+  const session_id = await openShell()
+  host.writeInput(session_id, 'while sleep 0.1; do echo x; done\r')
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const params = { name: 'wait_for_idle', arguments: { session_id, timeout_seconds: 3 } }
+  const asked = fetch(mcpUrl, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}` },
+    body: JSON.stringify(rpc(1, 'tools/call', params)),
+  })
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1))
+  vi.advanceTimersByTime(60_000)
+  const answer = await asked
+  const text = await answer.text()
+  expect([answer.status, text.slice(0, 3), vi.getTimerCount()]).toEqual([200, '  {', 0])
+  expect(JSON.parse(text).result.content[0].text).toContain('TIMED OUT')
+  vi.useRealTimers()
 })
 
 test('a screen says what is odd about it', async () => {

@@ -2,6 +2,9 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { ControlApiError } from '../control-api-error'
 
 const MAX_BODY_BYTES = 1024 * 1024
+const JSON_TYPE = 'application/json; charset=utf-8'
+/** Some clients give up on an answer that doesn't begin within minutes. */
+const SIGN_OF_LIFE_MS = 30_000
 
 export interface Reply {
   status: number
@@ -11,12 +14,23 @@ export interface Reply {
 }
 
 export function send(response: ServerResponse, { status, body, headers = {} }: Reply): void {
-  if (response.headersSent || response.destroyed) return
+  if (response.writableEnded || response.destroyed) return
   const text = body === undefined ? undefined : JSON.stringify(body)
-  response.statusCode = status
-  if (text) response.setHeader('Content-Type', 'application/json; charset=utf-8')
-  for (const [name, value] of Object.entries(headers)) response.setHeader(name, value)
+  if (!response.headersSent) {
+    response.statusCode = status
+    if (text) response.setHeader('Content-Type', JSON_TYPE)
+    for (const [name, value] of Object.entries(headers)) response.setHeader(name, value)
+  }
   response.end(text)
+}
+
+/** Begins the answer while the work still goes on, with blanks, which mean nothing in front of JSON. */
+export function showingLife<Result>(response: ServerResponse, work: Promise<Result>): Promise<Result> {
+  const timer = setInterval(() => {
+    if (!response.headersSent) response.writeHead(200, { 'Content-Type': JSON_TYPE })
+    response.write(' ')
+  }, SIGN_OF_LIFE_MS)
+  return work.finally(() => clearInterval(timer))
 }
 
 export function refusal(error: unknown): Reply {

@@ -5,7 +5,7 @@ import { handleMcpBody } from '../mcp/handle-mcp-body'
 import { Created, matchRoute, type Route } from '../routes/route'
 import { buildRoutes, type RouteServices } from '../routes/routes'
 import { admit, parseCaller, sanitizeClient } from './admission'
-import { leaveSignal, type Reply, readBody, refusal, send } from './exchange'
+import { leaveSignal, type Reply, readBody, refusal, send, showingLife } from './exchange'
 import type { ControlApiToken } from './token'
 
 /** Admits requests, and hands them to whoever knows the answer. */
@@ -52,7 +52,9 @@ export class RequestAnswers {
       const body = await readBody(request, response)
       const client = sanitizeClient(request, 'mcp')
       await this.turn()
-      const answer = await handleMcpBody(service, body, appVersion, { client, caller, signal })
+      // Whatever comes of it is sent as 200.
+      const work = handleMcpBody(service, body, appVersion, { client, caller, signal })
+      const answer = await showingLife(response, work)
       return answer === undefined ? { status: 202 } : { status: 200, body: answer }
     }
     for (const route of this.routes) {
