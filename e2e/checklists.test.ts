@@ -83,6 +83,14 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await (await named('Delete "Test all"')).press('Enter')
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Check "Sign it"')
 
+  // Who opens a field and types nothing takes nothing back that an agent writes meanwhile.
+  await edit('Sign it', '')
+  await page.evaluate(async () => {
+    const checklist = (await api.getChecklists())[0]!
+    await api.updateChecklistItem(checklist.id, checklist.items[1]!.id, { text: 'Sign twice' })
+  })
+  await page.keyboard.press('Enter')
+
   await (await named('New checklist')).click()
   await page.keyboard.type('Next\n')
   await page.waitForSelector(`${PANEL} ::-p-text(2 / 2)`)
@@ -92,7 +100,7 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await toggle()
   await (await named('Delete')).click()
   await (await page.waitForSelector(`${PANEL} ::-p-text(Click again to delete)`))!.click()
-  await becomes(['Release, Build ✓, Sign it, Publish'])
+  await becomes(['Release, Build ✓, Sign twice, Publish'])
   await page.waitForSelector(`${PANEL} ::-p-text(1 / 1)`)
   await page.keyboard.press('Escape')
   await page.waitForFunction(panel => !document.querySelector(panel), {}, PANEL)

@@ -15,7 +15,9 @@ interface EditFieldProps extends ComponentProps<typeof TextField> {
 export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const isSettled = useRef(false)
-  const save = useEffectEvent(onSave)
+  // An agent may have changed the same thing meanwhile. Who typed nothing takes nothing of that back.
+  const hasTyped = useRef(false)
+  const save = useEffectEvent((typed: string) => hasTyped.current && onSave(typed))
   useLayoutEffect(() => {
     const input = field.current!
     input.focus()
@@ -28,7 +30,7 @@ export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) 
   const settle = (isKept: boolean) => {
     if (isSettled.current) return
     isSettled.current = true
-    if (isKept) onSave(field.current!.value)
+    if (isKept && hasTyped.current) onSave(field.current!.value)
     onLeave()
   }
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
@@ -44,6 +46,9 @@ export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) 
       size="small"
       type="text"
       defaultValue={value}
+      onInput={() => {
+        hasTyped.current = true
+      }}
       onBlur={() => settle(true)}
       onKeyDown={handleKey}
       {...props}

@@ -22,6 +22,8 @@ export function RenameBox({ at, name, onSave, onClose }: RenameBoxProps) {
   const box = useCloseOnOutside(onClose)
   const field = useRef<HTMLInputElement>(null)
   const [hasFailed, setHasFailed] = useState(false)
+  // An agent may rename it meanwhile, which stays when nothing was typed here.
+  const oldName = useRef(name).current
   useLayoutEffect(() => {
     const { offsetWidth, offsetHeight, style } = box.current!
     const within = (start: number, size: number, room: number) =>
@@ -40,7 +42,7 @@ export function RenameBox({ at, name, onSave, onClose }: RenameBoxProps) {
     event.stopPropagation()
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     const next = event.currentTarget.value.trim()
-    const isSaved = !next || next === name || (await onSave(next).catch(() => false))
+    const isSaved = !next || next === oldName || (await onSave(next).catch(() => false))
     if (isSaved) onClose()
     else setHasFailed(true)
   }
@@ -50,7 +52,7 @@ export function RenameBox({ at, name, onSave, onClose }: RenameBoxProps) {
         ref={field}
         size="small"
         aria-label="Session name"
-        defaultValue={name}
+        defaultValue={oldName}
         problem={hasFailed ? FAILED : null}
         onChange={() => setHasFailed(false)}
         onKeyDown={save}

@@ -17,6 +17,8 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const isFinished = useRef(false)
   const openedAt = useRef(0)
+  // Somebody else may give it another name meanwhile, which stays when nothing was typed here.
+  const oldName = useRef(name).current
   useEffect(() => {
     openedAt.current = performance.now()
     field.current?.focus()
@@ -28,13 +30,13 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
     if (isFinished.current) return
     isFinished.current = true
     const typed = text.trim()
-    onFinish(typed && typed !== name ? typed : null)
+    onFinish(typed && typed !== oldName ? typed : null)
     returnKeyboard(null)
   }
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-    finish(event.key === 'Enter' ? event.currentTarget.value : name)
+    finish(event.key === 'Enter' ? event.currentTarget.value : oldName)
   }
   const leave = () => {
     if (performance.now() - openedAt.current < RENAME_FOCUS_GRACE_MS) setTimeout(() => field.current?.focus())
