@@ -160,7 +160,7 @@ export class Typing {
     if (this.unfinished.has(sessionId) || this.asks(sessionId)) return
     const begun =
       reader === 'shell'
-        ? shownAtEnd(pendingInput(sessionId).trim(), mirror.screen(sessionId))
+        ? shownAtPrompt(pendingInput(sessionId).trim(), mirror.screen(sessionId))
         : readPromptBox(mirror, sessionId, reader)?.typed.trim()
     if (!begun) return
     const message =
@@ -212,9 +212,12 @@ function endsText({ text, keys, submit }: CheckedInput): boolean {
   return last === ENTER || last === ESCAPE
 }
 
-/** Keys that an earlier program took were typed as well, but the shell doesn't show them. */
-function shownAtEnd(typed: string, screen: readonly string[]): string {
-  return screen.at(-1)?.endsWith(typed) ? typed : ''
+/**
+ * Keys that an earlier program took were typed as well, but the shell doesn't show them behind its prompt. What it
+ * suggests may follow.
+ */
+function shownAtPrompt(typed: string, screen: readonly string[]): string {
+  return screen.at(-1)?.includes(` ${typed}`) ? typed : ''
 }
 
 export function tooLarge(what: string): ControlApiError {
