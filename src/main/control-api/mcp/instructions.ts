@@ -11,7 +11,7 @@ Folders: a folder that is not registered yet is added to the user's sidebar, in 
 
 The user's own sessions: list_sessions with scope "all" finds them (pass query, there can be hundreds), and the same tools work in them. Use them only when the user's request points at that session. Where screenPartial is true, older output may be missing from the screen.
 
-Related sessions: reading, typing into or waiting on a session never relates it to yours. Opening one with the X-Caller-Session header does, and so does fork_session. A lead that takes over a session it did not open says so with add_session_relation; remove_session_relation takes a pair apart.
+Related sessions: reading, typing into or waiting on a session never relates it to yours. Opening one with the X-Caller-Session header does, and so does fork_session. Where openedBy stays null, your client sends no such header: put the session under your own ($ORVANE_SESSION_ID) with add_session_relation. A lead that takes over a session it did not open says so with add_session_relation; remove_session_relation takes a pair apart.
 
 Names and labels: name a session for its work, not for its role or batch. Those go into open_session's role (lead · work · talk · watch) and tags, or later into set_session_labels. list_sessions finds sessions by role and tag.
 
