@@ -8,6 +8,7 @@ import { openAddress } from '../open-outside'
 import { Menu, MenuHeading, MenuItem } from '../ui/layers/menu'
 import { type MenuPoint, menuPointOf } from '../ui/layers/menu-point'
 import { showToast } from '../ui/notices/toast'
+import { scrollSideways } from '../ui/scroll-sideways'
 import { folderOf, shownPorts } from './shown-ports'
 import styles from './status-bar.module.css'
 import { UsageIndicator } from './usage-indicator'
@@ -43,7 +44,7 @@ export function StatusBar() {
           {portFilter.minPort}-{portFilter.maxPort}
         </span>
       )}
-      <div className={styles.ports}>
+      <div className={styles.ports} onWheel={scrollSideways}>
         {shown.map(port => (
           <PortEntry
             key={`${port.port} ${port.pid}`}

@@ -1,4 +1,4 @@
-import { type DragEvent, useEffect, useMemo, useRef, useState, type WheelEvent } from 'react'
+import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { moveInTabRow, splitTabRow, type TabRowEntry, tabRow } from '../../../../shared/organisation/tab-row'
 import { useWindow } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
@@ -6,6 +6,7 @@ import { arrangePageTabs, type PageTabRecord } from '../../model/tabs/page-tabs'
 import { moveTab } from '../../model/tabs/session-tabs'
 import { returnKeyboard } from '../../ui/layers/keyboard'
 import { type MenuPoint, menuPointOf } from '../../ui/layers/menu-point'
+import { scrollSideways } from '../../ui/scroll-sideways'
 import { Tabs } from '../../ui/tab'
 import { PageTab } from './page-tab'
 import { SessionTab, type SessionTabEntry } from './session-tab'
@@ -96,10 +97,6 @@ function useActiveInSight(activeId: string | null, row: readonly TabRowEntry[]) 
     return () => observer.disconnect()
   }, [activeId, order])
   return list
-}
-
-function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>): void {
-  if (deltaX === 0) currentTarget.scrollLeft += deltaY
 }
 
 const isTabDrag = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TAB_DRAG_TYPE)
