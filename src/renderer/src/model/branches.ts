@@ -32,7 +32,7 @@ export function useWorkspaceBranches(): void {
   useEffect(() => {
     let isLatest = true
     const readAll = async () => {
-      for (const [id] of JSON.parse(folders) as [string, string][]) if (isLatest) await tryReload(id)
+      for (const [id] of JSON.parse(folders) as [string, string][]) if (isLatest) await tryReloadBranches(id)
     }
     void readAll()
     return () => {
@@ -43,14 +43,14 @@ export function useWorkspaceBranches(): void {
   const viewedId = useWindow(model => model.activeWorkspaceId)
   useEffect(() => {
     if (viewedId === null) return
-    const reload = () => void tryReload(viewedId)
+    const reload = () => void tryReloadBranches(viewedId)
     reload()
     window.addEventListener('focus', reload)
     return () => window.removeEventListener('focus', reload)
   }, [viewedId])
 }
 
-async function tryReload(workspaceId: string): Promise<void> {
+export async function tryReloadBranches(workspaceId: string): Promise<void> {
   try {
     await reloadBranches(workspaceId)
   } catch (error) {

@@ -1,6 +1,7 @@
+import { useEffect } from 'react'
 import { findSession, findWorkspace, sessionFolder } from '../../../shared/records/lists'
 import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
-import { reloadBranches, useBranchInfo } from '../model/branches'
+import { reloadBranches, tryReloadBranches, useBranchInfo } from '../model/branches'
 import { sortedWorkspaces } from '../model/display-order'
 import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/folders'
 import {
@@ -138,6 +139,8 @@ function SessionFolderMenu({ menu: { id, at, sessionIds: ids = [] }, onClose }: 
 function WorkspaceBranchMenu({ menu: { id, at }, onClose }: MenuProps) {
   const branches = useBranchInfo(id)
   const path = useWindow(({ workspaces }) => findWorkspace(workspaces, id)?.path)
+  // Agents make branches and switch to them in the meantime.
+  useEffect(() => void tryReloadBranches(id), [id])
   if (!branches || path === undefined) return null
   const checkOut = async (branch: string) => {
     try {

@@ -95,11 +95,17 @@ function usePlace(
 ) {
   const [place, setPlace] = useState({ left: at.x, top: at.y })
   useLayoutEffect(() => {
-    const height = panel.current!.offsetHeight
-    setPlace({
-      left: keepInside(at.x, width, window.innerWidth, margin),
-      top: keepInside(at.y, height, window.innerHeight, margin),
-    })
+    const menu = panel.current!
+    const adjust = () => {
+      const left = keepInside(at.x, width, window.innerWidth, margin)
+      const top = keepInside(at.y, menu.offsetHeight, window.innerHeight, margin)
+      setPlace(place => (place.left === left && place.top === top ? place : { left, top }))
+    }
+    adjust()
+    // What it offers may only just have been read.
+    const observer = new ResizeObserver(adjust)
+    observer.observe(menu)
+    return () => observer.disconnect()
   }, [at, width, panel, keepInside, margin])
   return place
 }
