@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { TestApplication } from '../e2e/application'
 import { startControlApi } from './control-api-service'
+import { addFrameTimer } from './drawn-frame'
 import { longestPause } from './longest-pause'
 import { type Measurement, median } from './measurement'
 
@@ -30,6 +31,7 @@ async function timeFilters(): Promise<number> {
   const app = await TestApplication.start({ userData, env: { HOME: userData } })
   try {
     const page = await app.page()
+    await addFrameTimer(page)
     await page.setViewport({ width: 1440, height: 900 })
     // Two hundred shells start in the background; they are no part of this.
     await wait(15_000)
@@ -50,16 +52,7 @@ async function timeChoices(rounds: number): Promise<number[]> {
   const times: number[] = []
   for (let round = 0; round < rounds; round++) {
     for (const entry of document.querySelectorAll<HTMLElement>('[data-board-menu-item]')) {
-      const start = performance.now()
-      entry.click()
-      await new Promise<void>(resolve => {
-        requestAnimationFrame(() => {
-          const afterFrame = new MessageChannel()
-          afterFrame.port1.onmessage = () => resolve()
-          afterFrame.port2.postMessage(null)
-        })
-      })
-      times.push(performance.now() - start)
+      times.push(await timeUntilDrawn(() => entry.click()))
       await new Promise(resolve => setTimeout(resolve, 30))
     }
   }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { TestApplication } from '../e2e/application'
+import { addFrameTimer } from './drawn-frame'
 import { type Measurement, median } from './measurement'
 
 const SESSIONS = 200
@@ -18,6 +19,7 @@ export default async function map(): Promise<Measurement[]> {
   const app = await TestApplication.start({ userData, env: { HOME: userData } })
   try {
     const page = await app.page()
+    await addFrameTimer(page)
     await page.setViewport({ width: 1440, height: 900 })
     // Two hundred shells start in the background; they are no part of this.
     await wait(15_000)
@@ -41,16 +43,7 @@ async function timeZoomSteps(steps: number): Promise<number[]> {
   const times: number[] = []
   for (let step = 0; step < steps; step++) {
     const button = document.querySelector<HTMLElement>(`[aria-label="Zoom ${step % 10 < 5 ? 'in' : 'out'}"]`)!
-    const start = performance.now()
-    button.click()
-    await new Promise<void>(resolve => {
-      requestAnimationFrame(() => {
-        const afterFrame = new MessageChannel()
-        afterFrame.port1.onmessage = () => resolve()
-        afterFrame.port2.postMessage(null)
-      })
-    })
-    times.push(performance.now() - start)
+    times.push(await timeUntilDrawn(() => button.click()))
     await new Promise(resolve => setTimeout(resolve, 30))
   }
   return times

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { TestApplication } from '../e2e/application'
+import { addFrameTimer } from './drawn-frame'
 import { type Measurement, median } from './measurement'
 
 const WORKSPACES = 40
@@ -14,6 +15,7 @@ export default async function sidebar(): Promise<Measurement[]> {
   const app = await TestApplication.start({ userData, env: { HOME: userData } })
   try {
     const page = await app.page()
+    await addFrameTimer(page)
     const rows = WORKSPACES * SESSIONS_EACH
     await page.waitForFunction(
       count => document.querySelectorAll('[data-session-item]').length === count,
@@ -56,16 +58,7 @@ async function timeChanges({
   const changes = texts?.map(text => () => type(text)) ?? elements.map(element => () => element.click())
   const times: number[] = []
   for (const change of changes) {
-    const start = performance.now()
-    change()
-    await new Promise<void>(resolve => {
-      requestAnimationFrame(() => {
-        const afterFrame = new MessageChannel()
-        afterFrame.port1.onmessage = () => resolve()
-        afterFrame.port2.postMessage(null)
-      })
-    })
-    times.push(performance.now() - start)
+    times.push(await timeUntilDrawn(change))
     await new Promise(resolve => setTimeout(resolve, 30))
   }
   return times

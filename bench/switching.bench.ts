@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { TestApplication } from '../e2e/application'
+import { addFrameTimer } from './drawn-frame'
 import type { Measurement } from './measurement'
 
 const SESSIONS = 30
@@ -28,7 +29,7 @@ export default async function switching(): Promise<Measurement[]> {
     await new Promise(resolve => setTimeout(resolve, 3000))
 
     // The first round draws each terminal for the first time.
-    await page.evaluate(`globalThis.timeUntilDrawn = ${timeUntilDrawn}`)
+    await addFrameTimer(page)
     const first = await page.evaluate(stepThrough, SESSIONS)
     const later = await page.evaluate(stepThrough, SESSIONS * 3)
     await page.locator('header [title="System Monitor"]').click()
@@ -46,20 +47,6 @@ export default async function switching(): Promise<Measurement[]> {
   } finally {
     await app.dispose()
   }
-}
-
-/** The time from an action until its frame has been drawn. Runs in the page. */
-async function timeUntilDrawn(act: () => void): Promise<number> {
-  const start = performance.now()
-  act()
-  await new Promise<void>(resolve => {
-    requestAnimationFrame(() => {
-      const afterFrame = new MessageChannel()
-      afterFrame.port1.onmessage = () => resolve()
-      afterFrame.port2.postMessage(null)
-    })
-  })
-  return performance.now() - start
 }
 
 /** Goes from a page to the session behind it and back, by their tabs. Runs in the page. */

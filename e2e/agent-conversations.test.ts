@@ -1,15 +1,9 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { TestApplication } from './application'
-
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+import { newHome, removeHome } from './test-home'
 
 test('a conversation ties itself to its session, and is found again and resumed by hand', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  const home = newHome()
   const env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100' }
   const app = await TestApplication.start({ env })
   try {
@@ -49,6 +43,6 @@ test('a conversation ties itself to its session, and is found again and resumed 
     expect((await session()).cliSessionId).toBe(first)
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })

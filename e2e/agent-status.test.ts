@@ -1,20 +1,9 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { TestApplication } from './application'
-
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+import { newHome, removeHome } from './test-home'
 
 /** The agent works for as long as the message says, after what it names. */
 const SCRIPT = `export default async agent => {
@@ -32,10 +21,9 @@ const SETTINGS = { statusLine: { type: 'command', command: 'echo My status line'
 test.each([{ hooks: 'on' }, { hooks: 'off' }])(
   'the dot tells what the agent does, with hooks $hooks',
   async ({ hooks }) => {
-    const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+    const home = newHome()
     const script = join(home, 'script.mjs')
     writeFileSync(script, SCRIPT)
-    writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
     mkdirSync(join(home, '.claude'))
     const settings = join(home, '.claude', 'settings.json')
     writeFileSync(settings, JSON.stringify(SETTINGS))
@@ -131,7 +119,7 @@ test.each([{ hooks: 'on' }, { hooks: 'off' }])(
       expect(JSON.parse(readFileSync(settings, 'utf8'))).toEqual(SETTINGS)
     } finally {
       await app.dispose()
-      rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+      removeHome(home)
     }
   },
 )

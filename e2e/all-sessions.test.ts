@@ -13,7 +13,6 @@ let page: Page
 async function start(userData: string): Promise<void> {
   app = await TestApplication.start({ userData })
   page = await app.page()
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
 afterEach(() => app.dispose())

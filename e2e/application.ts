@@ -78,10 +78,13 @@ export class TestApplication {
     }
   }
 
-  /** The main window's page, with its own code loaded. */
+  /** The main window's page, with the sessions of the last run. */
   async page(): Promise<Page> {
     const [page] = await this.pages()
-    await page!.waitForFunction(() => 'api' in globalThis)
+    await page!.waitForFunction(() => {
+      const text = document.querySelector('#root')?.textContent
+      return text && !text.includes('Restoring sessions…')
+    })
     return page!
   }
 

@@ -1,13 +1,11 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
+import { newHome, removeHome } from './test-home'
 
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 /** It asks once, and then does nothing more. */
 const SCRIPT = `export default async agent => {
   await agent.message()
@@ -22,23 +20,21 @@ let home: string
 async function start(userData: string): Promise<void> {
   const script = join(home, 'script.mjs')
   writeFileSync(script, SCRIPT)
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   app = await TestApplication.start({
     userData,
     env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100', ORVANE_AGENT_SCRIPT: script },
   })
   page = await app.page()
   await page.setViewport({ width: 1440, height: 900 })
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  home = newHome()
   await start(storeReleaseSessions(home))
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 const named = (name: string, role = 'button') =>

@@ -1,13 +1,12 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { KnownTurns } from '../src/shared/conversation/changes'
 import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUg=='
 
 const SCRIPT = `export default async agent => {
@@ -19,10 +18,9 @@ const SCRIPT = `export default async agent => {
 }`
 
 test('a window shows and continues the conversation of an agent', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const home = newHome()
   const script = join(home, 'script.mjs')
   writeFileSync(script, SCRIPT)
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   mkdirSync(join(home, 'tmp'))
   const app = await TestApplication.start({
     env: {
@@ -121,7 +119,7 @@ test('a window shows and continues the conversation of an agent', async () => {
     expect((await app.tell({ do: 'recorded' })).opened).toEqual([script])
   } finally {
     await app.quit()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })
 
@@ -129,7 +127,7 @@ const AGENTS = ['claude', 'codex', 'agy', 'opencode']
 const idOf = (agent: string) => `0000000${AGENTS.indexOf(agent)}-0000-4000-8000-000000000000`
 
 test('messages wait for every agent, and come back when its shell ends', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const home = newHome()
   const script = join(home, 'script.mjs')
   writeFileSync(
     script,
@@ -143,7 +141,6 @@ test('messages wait for every agent, and come back when its shell ends', async (
       }
     }`,
   )
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const sessions = AGENTS.map(agent => ({ id: idOf(agent), name: agent, cwd: home, type: 'regular' }))
   const records = {
@@ -187,6 +184,6 @@ test('messages wait for every agent, and come back when its shell ends', async (
     await Promise.all(AGENTS.map(followAgent))
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })

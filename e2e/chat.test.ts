@@ -1,12 +1,9 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
-
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+import { newHome, removeHome } from './test-home'
 
 /** What the agent does with a message depends on its first word. */
 const SCRIPT = `export default async agent => {
@@ -33,10 +30,9 @@ let app: TestApplication
 let page: Page
 
 beforeAll(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  home = newHome()
   writeFileSync(join(home, 'script.mjs'), SCRIPT)
   writeFileSync(join(home, 'notes.md'), '# Notes')
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   mkdirSync(join(home, 'tmp'))
   app = await TestApplication.start({
     env: {
@@ -53,7 +49,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await app.quit()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 const shows = (text: string) =>

@@ -12,7 +12,6 @@ async function start(userData: string): Promise<void> {
   app = await TestApplication.start({ userData })
   page = await app.page()
   await page.setViewport({ width: 1440, height: 900 })
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 afterEach(() => app.dispose())
 

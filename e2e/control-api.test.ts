@@ -1,16 +1,6 @@
 import { execFile } from 'node:child_process'
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
@@ -20,8 +10,7 @@ import type { Checklist } from '../src/shared/organisation/checklists'
 import type { InboxRequest } from '../src/shared/organisation/inbox'
 import type { SessionRelation } from '../src/shared/organisation/relations'
 import { TestApplication } from './application'
-
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+import { newHome, removeHome } from './test-home'
 
 /** The agent asks before it does anything. */
 const SCRIPT = `export default async agent => {
@@ -68,12 +57,11 @@ async function mcp({ mcpUrl, token }: Discovery): Promise<Act> {
 }
 
 test('curl and an MCP client each do a day’s work, and the window shows it', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const home = newHome()
   const project = join(home, 'project')
   const script = join(home, 'script.mjs')
   mkdirSync(project)
   writeFileSync(script, SCRIPT)
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   const env = {
     HOME: home,
     ORVANE_HOME: join(home, 'orvane'),
@@ -103,7 +91,7 @@ test('curl and an MCP client each do a day’s work, and the window shows it', a
     expect(existsSync(state.discoveryPath!)).toBe(false)
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })
 

@@ -1,16 +1,8 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
 let app: TestApplication
 
@@ -118,7 +110,7 @@ test('a damaged or missing store costs no terminal history, and the person hears
 })
 
 test('a folder is found, made and chosen with the keyboard alone', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+  const home = newHome()
   for (const name of ['attic', 'work/notes', 'work/shop']) mkdirSync(join(home, name), { recursive: true })
   app = await TestApplication.start({ env: { HOME: home } })
   const page = await app.page()
@@ -141,5 +133,5 @@ test('a folder is found, made and chosen with the keyboard alone', async () => {
   expect(await chosen).toBe(join(home, 'work/shop/new'))
 
   await app.dispose()
-  rmSync(home, { recursive: true })
+  removeHome(home)
 })

@@ -1,20 +1,16 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { test } from 'vitest'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { freePort, TestApplication } from './application'
-
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+import { newHome, removeHome } from './test-home'
 
 test('a newcomer gets from the welcome screen to a connected agent, led by the checklist', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const home = newHome()
   const userData = join(home, 'user-data')
   for (const folder of [userData, join(home, 'webshop')]) mkdirSync(folder)
   writeFileSync(join(home, 'script.mjs'), 'export default async agent => { await agent.message() }')
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   const settings = {
     ...DEFAULT_SETTINGS,
     defaultShell: '/bin/bash',
@@ -77,6 +73,6 @@ test('a newcomer gets from the welcome screen to a connected agent, led by the c
     await page.waitForFunction(() => !document.querySelector('article'))
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })

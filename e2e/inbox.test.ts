@@ -1,12 +1,11 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { ElementHandle } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 const SCRIPT = `export default async agent => {
   for (;;) agent.answer('You said: ' + (await agent.message()))
 }`
@@ -15,10 +14,9 @@ const AGENT = '10000000-0000-4000-8000-000000000000'
 const SHELL = '20000000-0000-4000-8000-000000000000'
 
 test('a person answers, follows and clears what sessions ask of them', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  const home = newHome()
   const script = join(home, 'script.mjs')
   writeFileSync(script, SCRIPT)
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const session = (id: string, name: string) => ({ id, name, cwd: home, type: 'regular' })
   const request = (id: string, sessionId: string, text: string, url?: string) => ({
@@ -83,6 +81,6 @@ test('a person answers, follows and clears what sessions ask of them', async () 
     await named('Inbox — 1 unread request')
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })

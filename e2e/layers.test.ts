@@ -10,7 +10,6 @@ let page: Page
 beforeEach(async () => {
   app = await TestApplication.start({ env: { SHELL: '/bin/bash' } })
   page = await app.page()
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 })
 afterEach(() => app.dispose())
 

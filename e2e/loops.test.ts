@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
 const SCRIPT = `import { appendFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 export default async agent => {
@@ -22,7 +21,7 @@ let page: Page
 let home: string
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  home = newHome()
   const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const workspaces = ['shop', 'docs'].map((name, index) => {
     const path = join(home, name)
@@ -32,7 +31,6 @@ beforeEach(async () => {
   const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
   writeFileSync(join(userData, 'config.json'), JSON.stringify({ workspaces, settings }))
   writeFileSync(join(home, 'script.mjs'), SCRIPT)
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   app = await TestApplication.start({
     userData,
     env: {
@@ -45,11 +43,10 @@ beforeEach(async () => {
   })
   page = await app.page()
   await page.setViewport({ width: 1280, height: 900 })
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 const named = (name: string, role = 'button') =>

@@ -1,9 +1,10 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
 const NAMES = [
   'Counter',
@@ -30,11 +31,10 @@ async function start(userData: string): Promise<void> {
   app = await TestApplication.start({ userData, env: { HOME: home, SHELL: '/bin/bash' } })
   page = await app.page()
   await page.setViewport({ width: 1440, height: 900 })
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  home = newHome()
   const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const sessions = NAMES.map(name => ({ id: idOf(name), name, cwd: home, type: 'regular' }))
   const under = (to: string, at: number) => ({ from: idOf('Lead'), to: idOf(to), kind: 'opened', at })
@@ -48,7 +48,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 const tab = (name: string) => `[data-session-tab="${idOf(name)}"]`

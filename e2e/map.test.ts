@@ -1,10 +1,8 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
+import { newHome, removeHome } from './test-home'
 
 let app: TestApplication
 let page: Page
@@ -14,16 +12,15 @@ async function start(userData: string): Promise<void> {
   app = await TestApplication.start({ userData, env: { HOME: home } })
   page = await app.page()
   await page.setViewport({ width: 1440, height: 900 })
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  home = newHome()
   await start(storeReleaseSessions(home))
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 const node = (name: Name) => `[data-map-node="${idOf(name)}"]`

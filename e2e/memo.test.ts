@@ -21,7 +21,6 @@ afterEach(async () => {
 
 async function show(): Promise<void> {
   page = await app.page()
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
 const isMac = process.platform === 'darwin'

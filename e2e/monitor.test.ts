@@ -1,23 +1,22 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
 let home: string
 let app: TestApplication
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '\n`)
+  home = newHome()
   writeCodexConversation()
   app = await TestApplication.start({ env: { HOME: home, SHELL: '/bin/bash', CODEX_HOME: '' } })
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 test('servers that were started in a session are listed, opened, hidden and ended in the status bar', async () => {

@@ -1,13 +1,10 @@
-import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readAgentProcesses } from '../src/main/agent-programs/processes/process-table'
 import { TestApplication } from './application'
-
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+import { newHome, removeHome } from './test-home'
 
 declare global {
   /** How a page that runs with ORVANE_TERM_DEBUG shows its terminals. */
@@ -19,8 +16,7 @@ let env: NodeJS.ProcessEnv
 let app: TestApplication
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
+  home = newHome()
   env = {
     HOME: home,
     SHELL: '/bin/bash',
@@ -32,7 +28,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 /** Shows the home folder's session, which every Orvane has, and answers its id once its shell waits for input. */

@@ -1,13 +1,10 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { AutocronInput, AutocronRun } from '../src/shared/schedule/jobs'
 import { TestApplication } from './application'
-
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
+import { newHome, removeHome } from './test-home'
 
 /** Notes every message, and asks something first where the message says so. */
 const SCRIPT = `import { appendFileSync } from 'node:fs'
@@ -22,13 +19,12 @@ export default async agent => {
 }`
 
 /** Where the agents of a test live, with a project for them. */
-function newHome() {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+function newAgentHome() {
+  const home = newHome()
   const project = join(home, 'project')
   mkdirSync(project)
   writeFileSync(join(home, 'heard'), '')
   writeFileSync(join(home, 'script.mjs'), SCRIPT)
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"\n`)
   const env = {
     HOME: home,
     CLAUDE_CONFIG_DIR: '',
@@ -44,7 +40,7 @@ function newHome() {
 test('a scheduled prompt runs in the background, asks once, is closed and can be gone on with', {
   timeout: 180_000,
 }, async () => {
-  const { home, project, env, heard } = newHome()
+  const { home, project, env, heard } = newAgentHome()
   let app = await TestApplication.start({ env })
   const { userData } = app
   const config = join(userData, 'config.json')
@@ -148,12 +144,12 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     expect(await runsOf(page, 'Plan')).toHaveLength(1)
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })
 
 test('a loop gets scheduled prompts, counts its rounds and goes on after a restart', async () => {
-  const { home, env, heard } = newHome()
+  const { home, env, heard } = newAgentHome()
   let app = await TestApplication.start({ env })
   const { userData } = app
   try {
@@ -213,6 +209,6 @@ test('a loop gets scheduled prompts, counts its rounds and goes on after a resta
     await shows(`claude --resume ${conversation}`)
   } finally {
     await app.dispose()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    removeHome(home)
   }
 })

@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
 let home: string
 let app: TestApplication
@@ -17,8 +17,7 @@ const env = () => ({
 })
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '\n`)
+  home = newHome()
   app = await TestApplication.start({ env: env() })
   page = await app.page()
   await press('Open Terminal')
@@ -26,7 +25,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 const press = async (name: string) => (await page.waitForSelector(`::-p-aria([name="${name}"])`))!.click()

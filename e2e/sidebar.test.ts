@@ -11,7 +11,6 @@ let page: Page
 async function start(userData?: string): Promise<void> {
   app = await TestApplication.start({ userData })
   page = await app.page()
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
 beforeEach(() => start())
@@ -109,6 +108,7 @@ test('the same with the keyboard', async () => {
   await named('Plain Terminal', 'menuitem')
   // The last item, and the one above it.
   await press('End', 'ArrowUp', 'Enter')
+  await page.waitForSelector('[aria-label="Plain Terminal"] textarea:focus')
   await (await named('Plain Terminal')).focus()
 
   await page.keyboard.down('Alt')

@@ -1,12 +1,11 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import headless from '@xterm/headless'
 import type { KeyInput, MouseClickOptions, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { missingInternals } from '../src/shared/emulator/internals'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
 /** What a page offers with ORVANE_TERM_DEBUG set. */
 declare const __termDebug: {
@@ -15,8 +14,6 @@ declare const __termDebug: {
   missingInternals(id: string): string[]
 }
 
-const STAND_INS = fileURLToPath(new URL('../test/agents/bin', import.meta.url))
-
 let home: string
 let env: NodeJS.ProcessEnv
 let app: TestApplication
@@ -24,8 +21,8 @@ let page: Page
 let id: string
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
-  writeFileSync(join(home, '.bash_profile'), `PS1='at-prompt> '; PATH="${STAND_INS}:$PATH"; cd ~\n`)
+  home = newHome()
+  appendFileSync(join(home, '.bash_profile'), 'cd ~\n')
   env = {
     HOME: home,
     SHELL: '/bin/bash',
@@ -38,7 +35,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 async function start(options: { userData?: string; env?: NodeJS.ProcessEnv } = {}): Promise<void> {

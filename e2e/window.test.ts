@@ -1,17 +1,9 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
 
 let app: TestApplication
 let page: Page
@@ -20,16 +12,15 @@ let home: string
 async function start(userData?: string): Promise<void> {
   app = await TestApplication.start({ userData, env: { HOME: home, SHELL: '/bin/bash' } })
   page = await app.page()
-  await page.waitForFunction(() => !document.body.textContent.includes('Restoring sessions…'))
 }
 
 beforeEach(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-home-')))
+  home = newHome()
   await start()
 })
 afterEach(async () => {
   await app.dispose()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  removeHome(home)
 })
 
 async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
