@@ -27,6 +27,8 @@ const CODEX_MENU_FOOTER = /^\s*enter (?:select|default)\b.*\besc back\s*$/i
 const BOX_BORDER = /[│┃╭╮╰╯─━┌┐└┘]/g
 const FIRST_OPTION = /^[❯›>]?\s*1\.\s/
 const QUESTION_END = /[?？]$/
+/** What a frame and the space within it take from a row. */
+const FRAME_WIDTH = 4
 
 /** The rows at the bottom of the screen in which a dialog is looked for. */
 export function questionRegion(rows: readonly string[]): string[] {
@@ -46,10 +48,24 @@ export function questionLine(region: readonly string[]): string {
   const firstOption = lines.findIndex(line => FIRST_OPTION.test(line))
   const above = firstOption < 0 ? lines : lines.slice(0, firstOption)
 
-  const asked = above.findLast(line => QUESTION_END.test(line))
+  const end = above.findLastIndex(line => QUESTION_END.test(line))
+  const asked = end < 0 ? undefined : above.slice(startOfSentence(region, lines, end), end + 1).join(' ')
   const matched = lines.find((line, index) => !isAgyCancelFooter(region[index]!) && hasDialogWords(line))
   const heading = firstOption > 0 ? above.findLast(line => line !== '') : undefined
   return cutLine(asked ?? matched ?? heading ?? lines.at(-1) ?? '')
+}
+
+/** The first row of a sentence that the agent wrapped: its rows are full, and the next ones begin within it. */
+function startOfSentence(region: readonly string[], lines: readonly string[], end: number): number {
+  const width = Math.max(...region.map(row => row.trimEnd().length)) - FRAME_WIDTH
+  let start = end
+  while (start > 0 && /^[\p{Ll}\d]/u.test(lines[start]!)) {
+    const before = region[start - 1]!.replace(BOX_BORDER, ' ').trimEnd()
+    const [firstWord = ''] = lines[start]!.split(' ')
+    if (before === '' || before.length + 1 + firstWord.length <= width) break
+    start--
+  }
+  return start
 }
 
 function hasDialogWords(text: string): boolean {
