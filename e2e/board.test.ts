@@ -110,6 +110,12 @@ test('a person finds who waits among all sessions, looks in, and goes there', as
   await shows(peeked, undefined)
   await shows(focused, idOf('Refunds'))
 
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('Enter')
+  await page.keyboard.up('Shift')
+  await shows(peeked, 'Session: Refunds')
+  await page.keyboard.press('Escape')
+  await shows(focused, idOf('Refunds'))
   await page.keyboard.press('Enter')
   await shows(onScreen, 'Refunds')
   expect(await page.$eval('[data-board-page]', page => page.ariaHidden)).toBe('true')

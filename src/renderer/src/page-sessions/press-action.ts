@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react'
 import { hasPrimaryModifier } from '../shortcuts/platform-keys'
+import { isMac } from '../ui/mac'
 
 /**
  * What a press on a session does: a click looks at it beside the page. Enter and Space, which click without a pointer, and a
@@ -8,4 +9,8 @@ import { hasPrimaryModifier } from '../shortcuts/platform-keys'
 export const pressAction = (clickCount: number, primaryModifier: boolean): 'peek' | 'go' =>
   clickCount === 0 || primaryModifier ? 'go' : 'peek'
 
-export const pressActionOf = (event: MouseEvent) => pressAction(event.detail, hasPrimaryModifier(event))
+/** Looks at a session without a pointer. */
+export const PEEK_KEYS = isMac ? '⇧Enter' : 'Shift+Enter'
+
+export const pressActionOf = (event: MouseEvent) =>
+  event.detail === 0 && event.shiftKey ? 'peek' : pressAction(event.detail, hasPrimaryModifier(event))

@@ -1,5 +1,6 @@
 import type { BoardCardModel } from '../../board/card-model'
 import { BoardAgentMark, BoardStatusIcon } from '../../page-sessions/marks'
+import { PEEK_KEYS } from '../../page-sessions/press-action'
 import { RemoteHostMark } from '../../sidebar/remote/remote-host-mark'
 import { BESIDE_CLICK, GO_CLICK } from '../keys'
 import styles from './node-card.module.css'
@@ -14,6 +15,7 @@ const HINTS = [
   [`${GO_CLICK} · Enter`, 'Go to session'],
   [BESIDE_CLICK, 'Open side by side'],
   ['Double-click', 'Center the map here'],
+  [PEEK_KEYS, 'Open beside the map, too'],
 ] as const
 
 /** More about the session under the pointer. */
