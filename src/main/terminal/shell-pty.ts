@@ -5,6 +5,24 @@ import { loginArguments } from '../agent-programs/shells/shell-choice'
 import { spoolFolder } from '../disk/orvane-folder'
 import { installedLocales, withUtf8 } from './locale'
 
+/**
+ * What the terminal says of itself that Orvane may have been started in. A shell of ours would take itself to be in
+ * that one, and tmux refuses to start there.
+ */
+const OUTER_TERMINAL = [
+  'TMUX',
+  'TMUX_PANE',
+  'STY',
+  'WINDOW',
+  'WINDOWID',
+  'TERMCAP',
+  'COLUMNS',
+  'LINES',
+  'VTE_VERSION',
+  'KITTY_WINDOW_ID',
+  'TERM_PROGRAM_VERSION',
+]
+
 /** Starts a login shell for the terminal of a session. */
 export function spawnShell(id: string, shell: string, cwd: string, size: TerminalSize): IPty {
   const pty = spawn(shell, loginArguments(shell), {
@@ -20,9 +38,12 @@ export function spawnShell(id: string, shell: string, cwd: string, size: Termina
 }
 
 function shellEnvironment(id: string): NodeJS.ProcessEnv {
+  const own = Object.entries(process.env).filter(([name]) => !OUTER_TERMINAL.includes(name))
   return {
-    ...withUtf8(process.env, installedLocales),
+    ...withUtf8(Object.fromEntries(own), installedLocales),
     TERM_PROGRAM: 'Orvane',
+    // Without it, programs make do with 256 colours.
+    COLORTERM: 'truecolor',
     // A program in the terminal names its own session with it.
     ORVANE_SESSION_ID: id,
     PROMPT_EOL_MARK: '',

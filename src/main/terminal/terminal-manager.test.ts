@@ -61,6 +61,16 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   expect(numbers).toEqual(Array.from({ length: 90000 }, (_, index) => String(index + 1)))
 })
 
+test('A shell knows its own terminal, not the one that Orvane was started in', async () => {
+  const { openView, run } = startHost()
+  vi.stubEnv('TMUX', '/tmp/tmux-0/default,1,0')
+  vi.stubEnv('COLUMNS', '200')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const view = await openView()
+  run('echo "[$(printenv TMUX COLUMNS TERM TERM_PROGRAM COLORTERM | xargs)]"')
+  await showsLine(view, '[xterm-256color Orvane truecolor]')
+})
+
 test('One shell serves all views, stays readable after its end, and is followed by a new one once killed', async () => {
   const { host, mirror, attach, run } = startHost()
   const events: unknown[] = []
