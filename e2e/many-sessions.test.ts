@@ -151,6 +151,10 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await see(shown, 'Build')
   await page.locator('header [title^="Forward to the next session"]').click()
   await see(shown, 'Notes')
+  // There is nothing further: the button is disabled by now.
+  await page.waitForSelector('header [title^="Forward to the next session"]:disabled')
+  await page.click('header [title^="Forward to the next session"]')
+  await hasKeyboard('Notes')
 
   // Where nothing takes it, a drag only gives the keyboard back.
   await drag(row('Build'), 'header [title="System Monitor"]')

@@ -1,6 +1,6 @@
 import { findSession } from '../../../../shared/records/lists'
 import { sendChatCommand } from '../../chat/chat-commands'
-import { dialogInFront, setKeyboardHome } from '../../ui/layers/keyboard'
+import { dialogInFront, returnKeyboard, setKeyboardHome } from '../../ui/layers/keyboard'
 import { readModel } from '../model'
 import { isAgentSession } from './agent-sessions'
 import { getSessionViewMode } from './view-modes'
@@ -48,8 +48,11 @@ export function trackSessionInputFocus(): () => void {
       lastInput = target
     }
   }
-  const notePress = () => {
+  const notePress = ({ target }: PointerEvent) => {
     apiShownSession = null
+    // Nobody hears of a press on a disabled button, but it takes the keyboard away.
+    const holder = document.activeElement
+    if (target instanceof Element && target.closest(':disabled')) setTimeout(returnKeyboard, 0, holder)
   }
   document.addEventListener('focusin', noteInput)
   document.addEventListener('pointerdown', notePress, true)
