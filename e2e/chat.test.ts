@@ -164,3 +164,25 @@ test('a thread goes on beside its chat, which stays as it is', async () => {
   expect(await boxText()).toBe('Wait for me no longer than needed')
   await page.waitForSelector('[data-testid="chat-composer"]:focus')
 })
+
+test('side by side with a terminal, a chat that is used is what shortcuts mean', async () => {
+  const chooseInTab = async (tab: string, entry: string) => {
+    await (await page.waitForSelector(`[role="tab"]${tab}`))!.click({ button: 'right' })
+    await press(`::-p-text(${entry})`)
+  }
+  const isInUse = (name: string) =>
+    page.waitForFunction(
+      name => document.querySelector('[role="tab"][aria-selected="true"]')!.textContent === name,
+      {},
+      name,
+    )
+  await chooseInTab('', 'Keep Open')
+  await press('::-p-xpath(//button[contains(., "2 replies")])')
+  await press('aside [title="Open as session"]')
+  await isInUse('Main · thread')
+  await chooseInTab('[aria-selected="false"]', 'Open Side by Side')
+  await press('section[aria-label="Main · thread"] .xterm-screen')
+  await isInUse('Main · thread')
+  await press('section[aria-label="Main"] [data-testid="chat-composer"]')
+  await isInUse('Main')
+})

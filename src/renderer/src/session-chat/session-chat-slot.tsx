@@ -7,6 +7,7 @@ import { isShownByApi } from '../model/session-view/input-focus'
 import { setSessionPeek, useSessionPeek } from '../model/session-view/session-peeks'
 import { showSessionTerminal } from '../model/session-view/show-session-terminal'
 import { setSessionViewMode, useSessionViewMode } from '../model/session-view/view-modes'
+import { activatePane } from '../model/split/split'
 import { Button, IconButton } from '../ui/button'
 import { useChatKeys } from './chat-keys'
 import { desktopTransport } from './desktop-transport'
@@ -41,8 +42,10 @@ function Chat({ sessionId, ...props }: Omit<SessionChatSlotProps, 'visible' | 'e
     showSessionTerminal(childId, command)
     props.onSessionLink(`orvane://session/${childId}`)
   }
+  // Shortcuts mean the pane that was used last.
+  const activate = () => activatePane(sessionId)
   return (
-    <div className={styles.chat}>
+    <div className={styles.chat} onPointerDownCapture={activate} onFocusCapture={activate}>
       <ChatView
         {...props}
         sessionId={sessionId}
