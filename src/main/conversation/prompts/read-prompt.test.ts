@@ -18,6 +18,11 @@ test.each([
     `${RULE}\n ☐ Choice\nWhich one?\n❯ 1. Wait\n     1. first of all\n  2. Go\n${HINTS}`,
     { options: ['*Wait (1. first of all)', 'Go'] },
   ],
+  [
+    'a command below the box of an agent that has ended',
+    `${RULE}\n❯ \n❯ Clean up\n${RULE}\n Bash command\n\n   rm -rf build\n\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n Esc to cancel`,
+    { kind: 'permission', context: ['Bash command', 'rm -rf build'], answerable: true },
+  ],
   ['a menu that more output follows', `Which one?\n❯ 1. Wait\n  2. Go\n${HINTS}\n⏺ Going on`, null],
   [
     'a menu above an input box',

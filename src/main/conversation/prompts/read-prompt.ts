@@ -123,7 +123,9 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
     if (isPlan) return planLines(above, question.firstRow)
     if (question.isCodexApproval)
       return filledRows(above.slice(question.lastRow + 1)).slice(0, CONTEXT_MAX_LINES)
-    return question.lastRow > 0 && edge >= 0 ? explanation(above.slice(edge + 1, question.firstRow)) : []
+    // Right below a box, all rows are the dialog's own.
+    const hasEdge = edge >= 0 || underBox !== screen
+    return question.lastRow > 0 && hasEdge ? explanation(above.slice(edge + 1, question.firstRow)) : []
   }
   const kind = isReview ? 'review' : isPlan ? 'plan' : kindOf(text, options)
   const steps = readSteps(above, question.lastRow)
