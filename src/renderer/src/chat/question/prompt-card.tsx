@@ -238,7 +238,7 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
         </div>
       )}
       {props.picked !== null && (
-        <div className={styles.picked} role="status">
+        <div ref={scrollIntoSight} className={styles.picked} role="status">
           <span>
             Option {props.picked} picked — <kbd>Enter</kbd> confirms · <kbd>Esc</kbd> cancels
           </span>
@@ -255,6 +255,9 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
     </div>
   )
 }
+
+/** In a low window, a long question scrolls. */
+const scrollIntoSight = (element: Element | null) => element?.scrollIntoView({ block: 'nearest' })
 
 interface OptionProps {
   option: PromptOption
