@@ -40,7 +40,7 @@ export function startControlApi(folder: string, count: number) {
     usage: () => ({}),
     startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false },
     watchCodexStart() {},
-    pendingInput: () => '',
+    pendingInput: () => ({ text: '', uncertain: false }),
     noteApiInput() {},
     onSessionForgotten() {},
   })

@@ -63,7 +63,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     loops: () => services.loops.getState(),
     startCommands: startCommandReader(agents),
     watchCodexStart: agents.captures.startCodexCapture,
-    pendingInput: id => agents.tracker.getPendingInput(id).text,
+    pendingInput: id => agents.tracker.getPendingInput(id),
     noteApiInput: (id, text, { caller, client }, at) => {
       inputs.note(id, text, { callerId: caller, callerName: nameOf(caller), client }, at)
       services.chats().marksChanged(id)

@@ -33,7 +33,7 @@ import { RegisteredWorkspaces } from './sessions/registered-workspaces'
 import { SessionRecords } from './sessions/session-records'
 import { SessionStates } from './sessions/session-states'
 import { TerminalStarts } from './terminal-starts'
-import { Typing } from './typing/typing'
+import { type PendingInputReader, Typing } from './typing/typing'
 
 export interface ControlApiServiceDependencies {
   store: RecordStore
@@ -51,8 +51,7 @@ export interface ControlApiServiceDependencies {
   loops?: () => LoopState
   startCommands: StartCommandReader
   watchCodexStart(sessionId: string, baseCommand: string): void
-  /** What was typed into a terminal and not sent, as far as its keys tell. */
-  pendingInput(terminalId: string): string
+  pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
   /** Drops what else is kept of a session, which is still stored. */
   onSessionForgotten(sessionId: string): void

@@ -70,7 +70,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     usage: () => ({}),
     startCommands: { aliasesLoaded: async () => {}, opensInChat: ({ openIn }) => openIn === 'chat' },
     watchCodexStart: vi.fn(),
-    pendingInput: id => tracker.getPendingInput(id).text,
+    pendingInput: id => tracker.getPendingInput(id),
     noteApiInput: (id, text, { caller, client }, at) =>
       inputs.note(id, text, { callerId: caller, client }, at),
     onSessionForgotten: () => {},

@@ -27,6 +27,9 @@ export interface TypingInput {
   force?: boolean | undefined
 }
 
+/** What was typed into a terminal since the last Enter, as far as the keys tell. */
+export type PendingInputReader = (terminalId: string) => { text: string; uncertain: boolean }
+
 interface TypingDependencies {
   records: SessionRecords
   aiControl: AiControl
@@ -34,8 +37,7 @@ interface TypingDependencies {
   starts: TerminalStarts
   terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt' | 'hasTerminal' | 'foregroundAgent'>
   mirror: TerminalMirror
-  /** What was typed into a terminal and not sent, as far as its keys tell. */
-  pendingInput(terminalId: string): string
+  pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
 }
 
@@ -158,11 +160,14 @@ export class Typing {
     const { mirror, pendingInput } = this.deps
     await mirror.flush(sessionId)
     if (this.unfinished.has(sessionId) || this.asks(sessionId)) return
-    const begun =
+    // What stands in a box may also be the agent's own words.
+    const { text, uncertain } = pendingInput(sessionId)
+    const wasTyped = text.trim() !== '' || uncertain
+    const stands =
       reader === 'shell'
-        ? shownAtPrompt(pendingInput(sessionId).trim(), mirror.screen(sessionId))
+        ? isAtPrompt(text.trim(), mirror.screen(sessionId))
         : readPromptBox(mirror, sessionId, reader)?.typed.trim()
-    if (!begun) return
+    if (!wasTyped || !stands) return
     const message =
       'A text stands there already, and both would go out as one. If it is yours, clear it with keys ["ctrl-u"]. Otherwise the person is typing: wait until it is gone, or pass force: true to add yours.'
     throw new ControlApiError(409, 'input_busy', message)
@@ -216,8 +221,8 @@ function endsText({ text, keys, submit }: CheckedInput): boolean {
  * Keys that an earlier program took were typed as well, but the shell doesn't show them behind its prompt. What it
  * suggests may follow.
  */
-function shownAtPrompt(typed: string, screen: readonly string[]): string {
-  return screen.at(-1)?.includes(` ${typed}`) ? typed : ''
+function isAtPrompt(typed: string, screen: readonly string[]): boolean {
+  return typed !== '' && screen.at(-1)?.includes(` ${typed}`) === true
 }
 
 export function tooLarge(what: string): ControlApiError {
