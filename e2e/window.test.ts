@@ -50,10 +50,15 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   const first = await shown()
   const firstShell = await typeIntoShell('first')
 
+  // Whoever types on at once means the new terminal.
+  const ahead = join(home, 'ahead')
   await chord('t', 'Shift')
-  await app.until(async () => (await shown()) !== first, 'the new session')
+  await page.keyboard.type(`echo $$ > ${ahead}\n`)
+  await app.until(() => existsSync(ahead) && readFileSync(ahead, 'utf8') !== '', 'what was typed ahead')
+  expect(await shown()).not.toBe(first)
   const second = await shown()
   const secondShell = await typeIntoShell('second')
+  expect(Number(readFileSync(ahead, 'utf8'))).toBe(secondShell)
   expect(secondShell).not.toBe(firstShell)
 
   await app.quit()

@@ -1,5 +1,6 @@
 export const OPEN_PATH_EVENT = 'orvane:open-terminal-path'
 export const PAGE_EVENT = 'orvane:page-terminal'
+const INPUT_EVENT = 'orvane:type-into-terminal'
 
 export type PathTarget = 'finder' | 'editor'
 
@@ -13,7 +14,21 @@ export function requestTerminalPage(sessionId: string, direction: -1 | 1): void 
   window.dispatchEvent(new CustomEvent(PAGE_EVENT, { detail: { sessionId, direction } }))
 }
 
-/** Hears the requests for one session's terminal. Answers the function that ends it. */
+/** Types what the person typed before the session's terminal had the keyboard. */
+export function requestTerminalInput(sessionId: string, text: string): void {
+  window.dispatchEvent(new CustomEvent(INPUT_EVENT, { detail: { sessionId, text } }))
+}
+
+/** Hears it from the moment on in which the terminal can have the keyboard. Answers the function that ends it. */
+export function onTerminalInput(sessionId: string, type: (text: string) => void): () => void {
+  const hear = ({ detail }: CustomEventInit) => {
+    if (detail?.sessionId === sessionId) type(detail.text)
+  }
+  window.addEventListener(INPUT_EVENT, hear)
+  return () => window.removeEventListener(INPUT_EVENT, hear)
+}
+
+/** Hears the other requests for one session's terminal. Answers the function that ends it. */
 export function onTerminalRequests(
   sessionId: string,
   openPath: (target: PathTarget) => void,

@@ -17,6 +17,7 @@ import { typeFirstCommand } from './first-command'
 import { drawWithGpu, endGpuDrawing, noteHidden } from './gpu-rendering'
 import { handleTerminalKey } from './keys'
 import { holdTurns } from './opening-turns'
+import { onTerminalInput } from './page-events'
 import { TerminalResizeManager } from './resize-manager'
 import type { TerminalViewProps } from './terminal-view'
 
@@ -104,7 +105,10 @@ export class SessionTerminal {
         clearLines(terminal)
       })
     }
-    this.subscriptions.push(window.api.onTerminalClear(id, clear))
+    this.subscriptions.push(
+      window.api.onTerminalClear(id, clear),
+      onTerminalInput(id, text => terminal.input(text)),
+    )
 
     const { cols, rows } = this.initialSize()
     terminal.resize(cols, rows)

@@ -33,6 +33,7 @@ import { showFromHistory } from '../header/session-history-buttons'
 import { typingElsewhere, typingInField } from './focus-place'
 import { NewTabChord } from './new-tab-chord'
 import { type Direction, stepSession, stepWorkspace } from './steps'
+import { typeAheadInto, typedAhead } from './type-ahead'
 
 /** Answers the window's shortcuts before the focused element gets the key. */
 export function answerShortcuts(): void {
@@ -51,6 +52,7 @@ function isTaken(event: KeyboardEvent): boolean {
   // Held down, it opens one tab.
   if (event.repeat && matches('newSession') && newTab.isWaiting) return true
   if (newTab.press(chordKey(event, table.newSession))) return true
+  if (!typingInField(event) && !dialogInFront() && typedAhead(event)) return true
   if (!event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey) return false
 
   if (matches('toggleSettings')) {
@@ -204,8 +206,12 @@ function toggleSidebar(): void {
 
 const newTab = new NewTabChord(
   () => window.api.getTemplates(),
-  (workspaceId: string, template?: CustomTemplate) =>
-    void handleAddSession(workspaceId, 'regular', undefined, template?.command, template?.name, template?.id),
+  (workspaceId: string, template?: CustomTemplate) => {
+    const { command, name, id } = template ?? {}
+    const opening = handleAddSession(workspaceId, 'regular', undefined, command, name, id)
+    // A split keeps the new session out of sight, and a template's command is typed first.
+    if (!template && readModel().splitLayout === null) void typeAheadInto(opening)
+  },
 )
 
 function startNewTab(): boolean {
