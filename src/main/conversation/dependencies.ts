@@ -37,7 +37,10 @@ export interface ConversationDependencies {
   remoteCommands?: RemoteCommands
   home: string
   mirror: TerminalMirror
-  terminals: Pick<TerminalManager, 'hasTerminal' | 'writeInput' | 'escapedAt' | 'foregroundProgram'>
+  terminals: Pick<
+    TerminalManager,
+    'hasTerminal' | 'writeInput' | 'escapedAt' | 'typedAt' | 'foregroundProgram'
+  >
   typing: Pick<Typing, 'typeForChat' | 'inTypingLane' | 'isTyping'>
   /** The agent has ended, whatever its screen still shows. */
   isShellInFront(id: string): boolean

@@ -95,3 +95,15 @@ test('drafts move between the chat and the terminal', async () => {
   await chats.placeDraftInTerminal(id, 'a\nb')
   expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'left', reason: 'several_lines' })
 })
+
+test('a draft is taken with its last letters, also from an agent that is slow to draw them', async () => {
+  const { chats, open, host, mirror } = startChats()
+  const { id } = await open(
+    'claude',
+    'await agent.draft(); for (const end = Date.now() + 800; Date.now() < end; );',
+  )
+  host.writeInput(id, 'Mend')
+  await eventually(() => expect(mirror.screen(id).join()).toContain('Mend'))
+  host.writeInput(id, ' it')
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend it' })
+})

@@ -56,6 +56,8 @@ interface Terminal {
   exited: boolean
   /** When Escape was last pressed alone, 0 for never. */
   escapedAt: number
+  /** When a text was last written, 0 for never. */
+  typedAt: number
 }
 
 /**
@@ -229,6 +231,7 @@ export class TerminalManager {
       backlog: new OutputBacklog(pty),
       exited: false,
       escapedAt: 0,
+      typedAt: 0,
     }
     pty.onData(chunk => this.receive(id, terminal, chunk))
     pty.onExit(({ exitCode, signal }) => {
@@ -346,6 +349,11 @@ export class TerminalManager {
     return this.terminals.get(id)?.escapedAt ?? 0
   }
 
+  /** When a text was last typed, by whomever; 0 for never. */
+  typedAt(id: string): number {
+    return this.terminals.get(id)?.typedAt ?? 0
+  }
+
   /** The process of the terminal's shell. */
   shellPid(id: string): number | null {
     return this.terminals.get(id)?.pty.pid ?? null
@@ -452,7 +460,11 @@ export class TerminalManager {
   }
 }
 
+/** What a program may leave without an answer. A paste begins likewise. */
+const KEY_OR_REPORT = /^\x1b(?!\[200~)/
+
 function writeTo(terminal: Terminal, data: string): void {
   if (data === '\x1b') terminal.escapedAt = Date.now()
+  if (!KEY_OR_REPORT.test(data)) terminal.typedAt = Date.now()
   terminal.pty.write(data)
 }

@@ -85,6 +85,8 @@ export class DraftMoves {
     returned: string,
   ): Promise<TakeDraftResult> {
     if (!this.agents.isRunning(sessionId)) return { status: 'empty' }
+    // Letters that aren't read with the others would be deleted with them.
+    await this.waitUntil(async () => this.agents.isTypingDrawn(sessionId))
     await this.mirror.flush(sessionId)
     const box = this.mirror.inputBox(sessionId)
     if (!box || (!box.clipped && box.typed.trim() === '')) return { status: 'empty' }

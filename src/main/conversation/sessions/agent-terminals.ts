@@ -15,6 +15,9 @@ import { mayType } from '../sending/queued-message'
 import type { UnsentMessages } from '../sending/unsent-messages'
 import type { Watch, Watches } from './watches'
 
+/** So long an agent may take to draw what was typed, though it prints meanwhile. */
+const DRAWN_MS = 300
+
 type Needs = Pick<
   ConversationDependencies,
   'session' | 'mirror' | 'terminals' | 'typing' | 'isShellInFront' | 'inputRefusal'
@@ -70,6 +73,13 @@ export class AgentTerminals {
     const refusal = this.deps.inputRefusal?.(sessionId)
     if (refusal) return reject('not_running', refusal)
     return this.deps.terminals.writeInput(sessionId, keys) ? null : notRunning()
+  }
+
+  /** Whether the screen shows what was typed last, as far as can be told. */
+  isTypingDrawn(sessionId: string): boolean {
+    const { terminals, mirror } = this.deps
+    const typedAt = terminals.typedAt(sessionId)
+    return Date.now() - typedAt >= DRAWN_MS && mirror.lastOutputAt(sessionId) >= typedAt
   }
 
   /** What the agent's input box holds; null when none is drawn. */
