@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   AROUND_NODE_HEIGHT,
   aroundMapLayout,
+  FOREST_NODE_HEIGHT,
   type ForestMapLayout,
   type MapNode,
 } from '../../../../shared/organisation/map'
@@ -14,9 +15,9 @@ import { mapLines } from './edge-paths'
 /** Points along a path, close to each other. */
 function pointsOf(path: string): [number, number][] {
   let [x, y] = [0, 0]
-  return [...path.matchAll(/([MLVC])([^MLVC]+)/g)].flatMap(([, command, text]) => {
+  return [...path.matchAll(/([MLVHC])([^MLVHC]+)/g)].flatMap(([, command, text]) => {
     const numbers = text!.trim().split(' ').map(Number)
-    const ends = command === 'V' ? [x, numbers[0]!] : numbers
+    const ends = command === 'V' ? [x, numbers[0]!] : command === 'H' ? [numbers[0]!, y] : numbers
     const [x1, y1, x2, y2, x3, y3] = ends.length === 6 ? ends : [x, y, ...ends.slice(-2), ...ends.slice(-2)]
     const from = command === 'M' ? [x3!, y3!] : [x, y]
     const along = (t: number, a: number, b: number, c: number, d: number) =>
@@ -30,8 +31,8 @@ function pointsOf(path: string): [number, number][] {
   })
 }
 
-const isIn = ({ x, y, width }: MapNode, [pointX, pointY]: [number, number]) =>
-  pointX > x && pointX < x + width && Math.abs(pointY - y) < AROUND_NODE_HEIGHT / 2 - 0.01
+const isIn = ({ x, y, width }: MapNode, [pointX, pointY]: [number, number], height = AROUND_NODE_HEIGHT) =>
+  pointX > x && pointX < x + width && Math.abs(pointY - y) < height / 2 - 0.01
 
 test.each([
   { width: 578, parents: 1, siblings: 2, children: 9 },
@@ -76,6 +77,17 @@ test('lines between columns end at the near sides, in either direction', () => {
   const layout: ForestMapLayout = { nodes, edges, width: 0, height: 0, looseTop: null }
   const toRight = 'M180 42C224 42 212 30 256 30'
   expect(mapLines(layout).map(({ path }) => path)).toEqual([toRight, toRight, 'M180 42C290 42 290 90 180 90'])
+})
+
+test.each([0, 55, 100, 130, 205, 300])('a line from a height of %i passes a column between its pills', y => {
+  const pill = (id: string, column: number, y: number) => ({ id, x: 20 + column * 236, y, width: 160 })
+  const between = [30, 55, 80, 105, 130, 220].map(y => pill(`between ${y}`, 1, y))
+  const nodes = [pill('from', 0, y), ...between, pill('to', 2, 105)]
+  const edges = [{ from: 'from', to: 'to', kind: 'aside' as const }]
+  const [line] = mapLines({ nodes, edges, width: 0, height: 0, looseTop: null })
+  const points = pointsOf(line!.path)
+  expect(between.filter(node => points.some(point => isIn(node, point, FOREST_NODE_HEIGHT)))).toEqual([])
+  expect(points.at(-1)).toEqual([492, 105])
 })
 
 test.each([

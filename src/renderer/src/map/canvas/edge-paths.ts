@@ -4,6 +4,7 @@ import {
   AROUND_NODE_HEIGHT,
   AROUND_ROW_STEP,
   type AroundMapLayout,
+  FOREST_ROW_STEP,
   type ForestMapLayout,
   type MapEdge,
   type MapNode,
@@ -24,7 +25,7 @@ export interface MapLine extends MapEdge {
 /** The lines of a layout, without those that lead to sessions it doesn't show. */
 export function mapLines(layout: ForestMapLayout | AroundMapLayout): MapLine[] {
   const nodes = new Map(layout.nodes.map(node => [node.id, node]))
-  const pathOf = 'centerId' in layout ? pathsAround(layout, nodes) : forestPath
+  const pathOf = 'centerId' in layout ? pathsAround(layout, nodes) : forestPaths(layout)
   return layout.edges.flatMap(edge => {
     const from = nodes.get(edge.from)
     const to = nodes.get(edge.to)
@@ -35,12 +36,45 @@ export function mapLines(layout: ForestMapLayout | AroundMapLayout): MapLine[] {
 const endOf = ({ x, width }: MapNode) => x + width
 const middleOf = ({ x, width }: MapNode) => x + width / 2
 
-function forestPath(a: MapNode, b: MapNode): string {
-  if (a.x > endOf(b)) return forestPath(b, a)
-  const start = endOf(a)
-  if (b.x > start) return `M${start} ${a.y}C${start + BEND} ${a.y} ${b.x - BEND} ${b.y} ${b.x} ${b.y}`
-  const end = endOf(b)
-  return `M${start} ${a.y}C${start + BULGE} ${a.y} ${end + BULGE} ${b.y} ${end} ${b.y}`
+/** Lines from column to column. On their way they pass between the pills of the columns that lie between. */
+function forestPaths({ nodes }: ForestMapLayout) {
+  const columns = new Map<number, number[]>()
+  for (const { x, y } of nodes) columns.set(x, [...(columns.get(x) ?? []), y])
+  const columnsBetween = (start: number, end: number) =>
+    [...columns].filter(([x]) => x > start && x < end).sort(([a], [b]) => a - b)
+
+  return function pathOf(a: MapNode, b: MapNode): string {
+    if (a.x > endOf(b)) return pathOf(b, a)
+    let x = endOf(a)
+    let { y } = a
+    let path = `M${x} ${y}`
+    if (b.x <= x) {
+      const end = endOf(b)
+      return `${path}C${x + BULGE} ${y} ${end + BULGE} ${b.y} ${end} ${b.y}`
+    }
+    const bendTo = (nextX: number, nextY: number) => {
+      path += `C${x + BEND} ${y} ${nextX - BEND} ${nextY} ${nextX} ${nextY}`
+      x = nextX
+      y = nextY
+    }
+    for (const [columnX, ys] of columnsBetween(x, b.x)) {
+      const straight = y + ((b.y - y) * (columnX - x)) / (b.x - x)
+      bendTo(columnX, freeHeight(ys, straight))
+      x += a.width
+      path += `H${x}`
+    }
+    bendTo(b.x, b.y)
+    return path
+  }
+}
+
+/** The height nearest to the wanted one at which a line passes no pill of a column. */
+function freeHeight(ys: readonly number[], wanted: number): number {
+  const room = FOREST_ROW_STEP / 2
+  const isFree = (y: number) => ys.every(pill => Math.abs(pill - y) >= room)
+  return [wanted, ...ys.flatMap(y => [y - room, y + room])]
+    .filter(isFree)
+    .reduce((nearest, y) => (Math.abs(y - wanted) < Math.abs(nearest - wanted) ? y : nearest))
 }
 
 /** Lines from the middle: straight to the sides, and up and down past the rows that lie between. */
