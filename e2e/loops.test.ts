@@ -39,6 +39,7 @@ beforeEach(async () => {
       ORVANE_HOME: join(home, '.orvane'),
       ORVANE_CLAUDE_SYNC_MS: '100',
       ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+      ORVANE_TEST_CRON_TIMING: '250,8000',
     },
   })
   page = await app.page()
@@ -171,6 +172,11 @@ test('a person plans a prompt, runs it at once, and talks with its agent', { tim
   await app.until(() => readFileSync(join(home, 'heard'), 'utf8') === 'Plan the day\n', 'the prompt')
   await click('Talk here')
   await pageHas('The plan stands.')
+  // Nobody went there, so it is closed after a while. The talk goes on in another session.
+  await pageHas('This session was closed.')
+  await click('Resume')
+  await app.until(async () => (await isInFront()) === 'false', 'the resumed session')
+  await click('Loop Dashboard')
   await click('Go to session')
   await app.until(async () => (await isInFront()) === 'false', 'the session')
   await page.waitForSelector('[data-session-id][data-visible="true"]')

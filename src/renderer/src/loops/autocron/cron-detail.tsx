@@ -37,7 +37,7 @@ interface CronDetailProps {
 export function CronDetail({ job, runs, loop, onShowLoop, onShowSessions, ...head }: CronDetailProps) {
   const { name, mode, problem } = job
   const [view, setView] = useState(VIEWS[0]!.value)
-  const [talkId, setTalkId] = useState<string | null>(null)
+  const [talkRunId, setTalkRunId] = useState<string | null>(null)
   const newestOpenId = useNewestOpenSession(runs)
   const [message, setMessage] = useState<string | null>(null)
   const ask: Ask = async (request, fallback) => {
@@ -50,10 +50,12 @@ export function CronDetail({ job, runs, loop, onShowLoop, onShowSessions, ...hea
     const isOpen = await ask(window.api.openCronSession(sessionId, terminal), 'Could not open that session.')
     if (isOpen === false) setMessage('That session is closed.')
   }
-  const talk = (sessionId: string) => {
-    setTalkId(sessionId)
+  const talk = (runId: string) => {
+    setTalkRunId(runId)
     setView('chat')
   }
+  // A run that is resumed goes on in another session.
+  const talkId = runs.find(({ id }) => id === talkRunId)?.sessionId
   const hasChat = mode === 'new'
   const isChat = hasChat && view === 'chat'
   return (
@@ -76,7 +78,12 @@ export function CronDetail({ job, runs, loop, onShowLoop, onShowSessions, ...hea
         </button>
       )}
       {isChat ? (
-        <AutocronChat sessionId={talkId ?? newestOpenId} onOpen={open} onShowSessions={onShowSessions} />
+        <AutocronChat
+          sessionId={talkId ?? newestOpenId}
+          runs={runs}
+          onOpen={open}
+          onShowSessions={onShowSessions}
+        />
       ) : (
         <>
           <Facts job={job} />
@@ -195,7 +202,7 @@ function Facts({ job }: { job: AutocronJobView }) {
 interface RunsProps {
   runs: readonly AutocronRun[]
   /** Missing where runs have no sessions of their own. */
-  onTalk?(sessionId: string): void
+  onTalk?(runId: string): void
   onOpen: OpenCronSession
 }
 
@@ -215,7 +222,7 @@ function Runs({ runs, onTalk, onOpen }: RunsProps) {
               {sessionId && (
                 <span className={styles.runButtons}>
                   {onTalk && (
-                    <Button kind="quiet" size="small" onClick={() => onTalk(sessionId)}>
+                    <Button kind="quiet" size="small" onClick={() => onTalk(id)}>
                       Talk here
                     </Button>
                   )}

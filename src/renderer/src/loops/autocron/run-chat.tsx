@@ -1,7 +1,8 @@
 import { MessageSquare } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { parseSessionLink } from '../../../../shared/organisation/session-links'
 import { findSession } from '../../../../shared/records/lists'
+import type { AutocronRun } from '../../../../shared/schedule/jobs'
 import { ChatView } from '../../chat/view/chat-view'
 import { renameSessionById } from '../../model/edits/sessions'
 import { useWindow } from '../../model/model'
@@ -15,6 +16,7 @@ import type { OpenCronSession } from './cron-detail'
 interface AutocronChatProps {
   /** Null when no run of the job has a session. */
   sessionId: string | null
+  runs: readonly AutocronRun[]
   onOpen: OpenCronSession
   onShowSessions(sessionIds: readonly string[]): void
 }
@@ -32,21 +34,29 @@ export function AutocronChat({ sessionId, ...ways }: AutocronChatProps) {
   return <Notice>No session to talk to yet — run the job, then pick a run's «Talk here».</Notice>
 }
 
-function SessionChat({ sessionId, onOpen, onShowSessions }: AutocronChatProps & { sessionId: string }) {
+function SessionChat({ sessionId, runs, onOpen, onShowSessions }: AutocronChatProps & { sessionId: string }) {
   const session = useWindow(model => findSession(model.workspaces, sessionId)?.session)
   const isKnown = useWindow(model => model.sessionsRestored)
   const settings = useWindow(model => model.settings)
   useAgentPendingVersion()
   const goTo = () => onOpen(sessionId)
-  if (!session) return <Notice>{isKnown ? 'This session was closed.' : 'Looking for the session…'}</Notice>
+  if (!session) {
+    const canResume = runs.some(run => run.sessionId === sessionId && run.conversation)
+    return (
+      <Notice action={isKnown && canResume && <Open onClick={goTo}>Resume</Open>}>
+        {isKnown ? 'This session was closed.' : 'Looking for the session…'}
+      </Notice>
+    )
+  }
+  const toSession = <Open onClick={goTo}>Go to session</Open>
   if (!isAgentSession(session)) {
-    return <Notice onGoToSession={goTo}>Chat isn't available for this session.</Notice>
+    return <Notice action={toSession}>Chat isn't available for this session.</Notice>
   }
   return (
     <div className={styles.chat}>
       <div className={styles.chatBar}>
         <span className="truncate">{session.name}</span>
-        <GoToSession onClick={goTo} />
+        {toSession}
       </div>
       <div className={styles.chatView}>
         <ChatView
@@ -64,16 +74,16 @@ function SessionChat({ sessionId, onOpen, onShowSessions }: AutocronChatProps & 
   )
 }
 
-const Notice = ({ children, onGoToSession }: { children: string; onGoToSession?(): void }) => (
+const Notice = ({ children, action }: { children: string; action?: ReactNode }) => (
   <div className={styles.notice}>
     <MessageSquare size={24} strokeWidth={1.5} />
     <p>{children}</p>
-    {onGoToSession && <GoToSession onClick={onGoToSession} />}
+    {action}
   </div>
 )
 
-const GoToSession = ({ onClick }: { onClick(): void }) => (
+const Open = ({ children, onClick }: { children: string; onClick(): void }) => (
   <Button size="small" onClick={onClick}>
-    Go to session
+    {children}
   </Button>
 )
