@@ -1,6 +1,6 @@
 import headless from '@xterm/headless'
 import { expect, test } from 'vitest'
-import { quickText } from './internals'
+import { keepProgramsFromScrolling, quickText } from './internals'
 
 test.each([
   ['', true],
@@ -15,4 +15,12 @@ test.each([
   await new Promise<void>(resolve => terminal.write(text, resolve))
   const line = terminal.buffer.active.getLine(0)!
   expect(quickText(line)).toBe(isQuick ? line.translateToString(true) : null)
+})
+
+test('a full-screen program has no history, also after the terminal became lower', async () => {
+  const terminal = new headless.Terminal({ cols: 20, rows: 20, allowProposedApi: true })
+  keepProgramsFromScrolling(terminal)
+  terminal.resize(20, 8)
+  await new Promise<void>(resolve => terminal.write(`\x1b[?1049h${'row\r\n'.repeat(30)}`, resolve))
+  expect(terminal.buffer.active).toMatchObject({ type: 'alternate', length: 8, baseY: 0 })
 })

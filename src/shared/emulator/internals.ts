@@ -6,6 +6,7 @@ interface Core {
   buffers?: {
     active?: Partial<EmulatorInternals['buffer']>
     normal?: { savedY?: number }
+    alt?: { lines?: { length: number; maxLength: number } }
     _activeBuffer?: unknown
   }
   coreService?: { isCursorHidden?: boolean }
@@ -34,6 +35,7 @@ const PARTS = [
   'buffers.active.scrollTop',
   'buffers.active.scrollBottom',
   'buffers.normal.savedY',
+  'buffers.alt.lines.maxLength',
   'buffers._activeBuffer',
   'coreService.isCursorHidden',
   'coreMouseService.activeEncoding',
@@ -101,6 +103,19 @@ export function surviveFaults(emulator: object, report: (error: unknown) => void
       report(error)
     }
   }
+}
+
+/**
+ * A full-screen program has no history. But one that starts after the terminal became lower would get as many lines as
+ * it lost, and the wheel would scroll old rows into sight.
+ */
+export function keepProgramsFromScrolling(emulator: {
+  onResize(listener: (size: { rows: number }) => void): unknown
+}): void {
+  emulator.onResize(({ rows }) => {
+    const lines = coreOf(emulator)?.buffers?.alt?.lines
+    if (lines?.length === 0) lines.maxLength = rows
+  })
 }
 
 /**

@@ -1,6 +1,6 @@
 import headless, { type Terminal } from '@xterm/headless'
 import { screenRowText } from '../../../shared/emulator/emulator'
-import { clearLines, surviveFaults } from '../../../shared/emulator/internals'
+import { clearLines, keepProgramsFromScrolling, surviveFaults } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
@@ -87,6 +87,7 @@ export class TerminalMirror extends ScreenReaders {
       allowProposedApi: true,
     })
     countEmojiAsWide(terminal)
+    keepProgramsFromScrolling(terminal)
     surviveFaults(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
     const mirror: Mirror = {
       terminal,

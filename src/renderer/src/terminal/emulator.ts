@@ -2,7 +2,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { drawSelectionOnlyIfAny, measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
-import { surviveFaults } from '../../../shared/emulator/internals'
+import { keepProgramsFromScrolling, surviveFaults } from '../../../shared/emulator/internals'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
 import { shareStyles } from './shared-styles'
@@ -52,6 +52,7 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   terminal.open(host)
   shareStyles(terminal)
   countEmojiAsWide(terminal)
+  keepProgramsFromScrolling(terminal)
   drawSelectionOnlyIfAny(terminal)
   measureScrollAreaOncePerFrame(terminal)
   followWhenHistoryIsErased(terminal)
