@@ -32,6 +32,7 @@ const PAGE_IN_FRONT = `:is(${PAGE_AREAS})[data-active="true"]`
 
 export const RETRY_MS = 50
 export const TRIES = 20
+const WORK_TRIES = 100
 export const TERMINAL_FOCUS_RETRY_MS = 50
 export const TERMINAL_FOCUS_TRIES = 20
 
@@ -54,10 +55,20 @@ export function trackSessionInputFocus(): () => void {
     const holder = document.activeElement
     if (target instanceof Element && target.closest(':disabled')) setTimeout(returnKeyboard, 0, holder)
   }
+  // A button that is disabled while it works has the keyboard again afterwards.
+  const noteLoss = ({ target }: FocusEvent) => {
+    if (!(target instanceof HTMLElement && target.matches(':disabled'))) return
+    tryEvery(RETRY_MS, WORK_TRIES, () => {
+      if (keyboardIsLost()) target.focus({ preventScroll: true })
+      return !keyboardIsLost() || !target.isConnected
+    })
+  }
   document.addEventListener('focusin', noteInput)
+  document.addEventListener('focusout', noteLoss)
   document.addEventListener('pointerdown', notePress, true)
   return () => {
     document.removeEventListener('focusin', noteInput)
+    document.removeEventListener('focusout', noteLoss)
     document.removeEventListener('pointerdown', notePress, true)
   }
 }
