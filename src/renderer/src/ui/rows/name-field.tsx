@@ -23,10 +23,6 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
     openedAt.current = performance.now()
     field.current?.focus()
     field.current?.select()
-    // What it names may end while the person types.
-    return () => {
-      if (!isFinished.current) returnKeyboard(null)
-    }
   }, [])
 
   const finish = (text: string) => {
