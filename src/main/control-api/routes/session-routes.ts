@@ -148,7 +148,7 @@ function workingRoutes({ conversations, screens, turns, typing, forks }: Control
     route(
       'POST',
       '/v1/sessions/:id/conversation',
-      'Links the session to the conversation `id` of `agent`. `resume` types the command that resumes it; `force` passes over a doubtful start time.',
+      'Links the session to the conversation `id` of `agent`. `resume` types the command that resumes it, without Enter; `force` passes over a doubtful start time.',
       ({ params, body, client }) => {
         const input = {
           agent: optionalString(body, 'agent'),

@@ -169,7 +169,7 @@ export class Typing {
         : readPromptBox(mirror, sessionId, reader)?.typed.trim()
     if (!wasTyped || !stands) return
     const message =
-      'A text stands there already, and both would go out as one. If it is yours, clear it with keys ["ctrl-u"]. Otherwise the person is typing: wait until it is gone, or pass force: true to add yours.'
+      'A text stands there already, and both would go out as one. If it is yours, send it with keys ["enter"] or clear it with ["ctrl-u"]. Otherwise the person is typing: wait until it is gone, or pass force: true to add yours.'
     throw new ControlApiError(409, 'input_busy', message)
   }
 
