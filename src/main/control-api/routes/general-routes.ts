@@ -23,7 +23,9 @@ export function generalRoutes(
       'Takes a folder off the sidebar that the API registered. It stays on disk.',
       ({ params }) => workspaces.unregisterWorkspace(params['id']!),
     ),
-    route('GET', '/v1/templates', 'Lists the templates for new sessions.', () => listings.listTemplates()),
+    route('GET', '/v1/templates', "Lists the person's own templates for new sessions.", () =>
+      listings.listTemplates(),
+    ),
     route('GET', '/v1/loops', 'Lists the projects of the Loop page.', () => overviews.listLoops()),
     route('GET', '/v1/usage', 'Says how much of the limits of Claude and Codex is used.', () =>
       overviews.getUsage(),
