@@ -1,12 +1,4 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -48,16 +40,4 @@ test('the halves that killed processes left are removed, and nothing else', () =
   for (const name of ['a.json.1.tmp', 'a.json.22.tmp', ...others]) writeFileSync(join(folder, name), '')
   new SafeFile(path)
   expect(names()).toEqual(others)
-})
-
-test('a file that the person keeps elsewhere is written there', () => {
-  const elsewhere = join(folder, 'elsewhere')
-  mkdirSync(elsewhere)
-  writeFileSync(join(elsewhere, 'mine.json'), '1')
-  symlinkSync(join('elsewhere', 'mine.json'), path)
-  const file = new SafeFile(path)
-  expect(file.read()).toBe('1')
-  file.write('2')
-  expect(readFileSync(join(elsewhere, 'mine.json'), 'utf8')).toBe('2')
-  expect(new SafeFile(path).read()).toBe('2')
 })

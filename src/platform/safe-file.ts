@@ -6,7 +6,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -22,21 +21,18 @@ import { basename, dirname, join } from 'node:path'
  * last file that the disk has is kept under a second name until then.
  */
 export class SafeFile {
-  private readonly path: string
   private readonly flushedPath: string
   private writings = 0
   private isFlushing = false
 
   constructor(
-    path: string,
+    private readonly path: string,
     /** Hears when the disk refused what was written before. */
     private readonly onFlushFailed: (error: Error) => void = () => {},
   ) {
+    this.flushedPath = `${path}.flushed`
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-    // A link to where the person keeps the file is to stay one.
-    this.path = existsSync(path) ? realpathSync(path) : path
-    this.flushedPath = `${this.path}.flushed`
-    removeUnfinished(this.path)
+    removeUnfinished(path)
   }
 
   /** Null when there is none. */
@@ -99,8 +95,8 @@ export class SafeFile {
     try {
       chmodSync(this.path, 0o600)
     } catch (error) {
-      // Somebody else's file may be readable all the same. The next writing puts one of ours in its place.
-      if ((error as NodeJS.ErrnoException).code !== 'EPERM') throw error
+      // What we may not change may be readable all the same. The next writing puts a file of ours in its place.
+      if (!['EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code!)) throw error
     }
     return readFileSync(this.path, 'utf8')
   }
