@@ -3,8 +3,8 @@ import type { BoardDisplay } from '../../../shared/organisation/board-display'
 import { BoardCard, type ShowSession } from './board-card'
 import type { BoardCards } from './card-model'
 
-/** As many as fit on most screens. New ones below them are drawn a frame later, so that a filter answers at once. */
-const AT_ONCE = 14
+/** With the gap below it. Cards that say less are a little lower, which the bars over the lanes make up for. */
+const CARD_HEIGHT = 66
 
 interface CardStackProps {
   /** Ids of sessions, with their depth in a tree. */
@@ -14,19 +14,20 @@ interface CardStackProps {
   onShow: ShowSession
 }
 
-/** Cards one below the other. */
+/** Cards one below the other. New ones below the screen are drawn a frame later, so that a filter answers at once. */
 export function CardStack({ placed, cards, display, onShow }: CardStackProps) {
   const rows = useMemo(
     () => placed.map(row => (typeof row === 'string' ? { id: row, depth: 0 } : row)),
     [placed],
   )
+  const atOnce = Math.ceil(window.innerHeight / CARD_HEIGHT)
   const [drawn, setDrawn] = useState<ReadonlySet<string>>(new Set())
   useEffect(() => {
-    if (rows.slice(AT_ONCE).every(({ id }) => drawn.has(id))) return
+    if (rows.slice(atOnce).every(({ id }) => drawn.has(id))) return
     return afterFrame(() => setDrawn(new Set(rows.map(({ id }) => id))))
-  }, [rows, drawn])
+  }, [rows, drawn, atOnce])
   return rows
-    .filter(({ id }, index) => index < AT_ONCE || drawn.has(id))
+    .filter(({ id }, index) => index < atOnce || drawn.has(id))
     .map(({ id, depth }) => (
       <BoardCard key={id} card={cards.get(id)!} display={display} depth={depth} onShow={onShow} />
     ))
