@@ -172,7 +172,13 @@ test('a person plans a prompt, runs it at once, and talks with its agent', { tim
   await app.until(() => readFileSync(join(home, 'heard'), 'utf8') === 'Plan the day\n', 'the prompt')
   await click('Talk here')
   await pageHas('The plan stands.')
-  // Nobody went there, so it is closed after a while. The talk goes on in another session.
+  // It is closed some time after the person has left. The talk goes on in another session.
+  await page.keyboard.press('Escape')
+  await app.until(async () => {
+    const answer = await page.evaluate(() => api.listCrons())
+    return answer.success && answer.data.runs[0]!.closedAt !== undefined
+  }, 'the end of the session')
+  await click('Loop Dashboard')
   await pageHas('This session was closed.')
   await click('Resume')
   await app.until(async () => (await isInFront()) === 'false', 'the resumed session')

@@ -137,6 +137,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     status,
     organisation,
     controlApi,
+    chats,
     windows,
     loops,
     loopPage,

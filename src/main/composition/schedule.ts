@@ -63,6 +63,7 @@ interface CronNeeds
     | 'status'
     | 'organisation'
     | 'controlApi'
+    | 'chats'
     | 'windows'
     | 'loops'
   > {
@@ -144,7 +145,7 @@ export function composeCrons(services: CronNeeds): CronService {
 }
 
 function backgroundState(
-  { terminals: { mirror }, status }: Pick<Services, 'terminals' | 'status'>,
+  { terminals: { mirror }, status, chats }: Pick<Services, 'terminals' | 'status' | 'chats'>,
   id: string,
 ): BackgroundState {
   if (!mirror.has(id)) return { kind: 'gone' }
@@ -153,7 +154,8 @@ function backgroundState(
   const { state, question } = status.activities.read(id)
   if (state === 'working') return { kind: 'working' }
   if (state === 'waiting') return { kind: 'question', question: question ?? 'it asks something' }
-  return screenBackground(mirror.screen(id)) ? { kind: 'working' } : idle
+  // Nor is it closed while the person reads or writes in its chat.
+  return screenBackground(mirror.screen(id)) || chats.isShown(id) ? { kind: 'working' } : idle
 }
 
 /** Only Claude Code and Codex go on with a conversation by its id. */

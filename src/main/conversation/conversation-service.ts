@@ -99,6 +99,10 @@ export class ConversationService {
     this.watches.unsubscribe(sessionId)
   }
 
+  isShown(sessionId: string): boolean {
+    return (this.watches.find(sessionId)?.subscribers ?? 0) > 0
+  }
+
   /** What turns are marked with changed outside the conversation. */
   marksChanged(sessionId: string): void {
     this.watches.bump(sessionId)
