@@ -22,6 +22,8 @@ describe("Claude Code's input box", () => {
       { typed: '', suggestion: '', clipped: true },
     ],
     ['a labelled upper rule', lines('── plan ──', '❯ go', RULE), holds('go', 1)],
+    ['a space before the cursor', box(`❯ go ${inverse(' ')}`), { ...holds('go', 1), endsInSpace: true }],
+    ['a letter before the cursor', box(`❯ go${inverse(' ')}`), holds('go', 1)],
     ['a wide first letter under the cursor', box(`❯ ${inverse('漢')}字`), holds('漢字', 1)],
     [
       'a suggestion that wraps',

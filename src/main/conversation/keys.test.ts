@@ -89,11 +89,20 @@ test('drafts move between the chat and the terminal', async () => {
   expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend' })).toEqual(other)
   expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend it' })).toEqual({ status: 'sent' })
   await eventually(() => expect(heard()).toEqual(['Go on']))
-  expect(keys()).toBe('Mend it\x0b\x15Go on\r')
+  expect(keys()).toBe('Mend it \x0b\x15Go on\r')
 
   await eventually(async () => expect(await chats.getConversation(id)).toMatchObject({ working: false }))
   await chats.placeDraftInTerminal(id, 'a\nb')
   expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'left', reason: 'several_lines' })
+})
+
+test('a draft goes to the terminal and back with the space behind which the person writes on', async () => {
+  const { chats, open } = startChats()
+  const { id } = await open('claude')
+  expect(await chats.placeDraftInTerminal(id, 'Mend \n')).toEqual({ status: 'placed' })
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend' })
+  expect(await chats.placeDraftInTerminal(id, 'Mend ')).toEqual({ status: 'placed' })
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend ' })
 })
 
 test('a draft is taken with its last letters, also from an agent that is slow to draw them', async () => {

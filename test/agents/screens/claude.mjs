@@ -157,7 +157,8 @@ function boxRows(width, { draft = '', cursorAtStart, suggestion = '' }) {
   if (draft === '') return [cursorOnFirst(suggestion, dim)]
   const [first = '', ...more] = wrap(draft, width)
   if (cursorAtStart) return [cursorOnFirst(first), ...more]
-  return [first, ...more].map((row, index) => (index === more.length ? row + inverse(' ') : row))
+  const [spaces] = / *$/.exec(draft) ?? ['']
+  return [first, ...more].map((row, index) => (index === more.length ? row + spaces + inverse(' ') : row))
 }
 
 /**

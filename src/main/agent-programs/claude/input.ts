@@ -27,7 +27,15 @@ export function readClaudeInput(screen: TerminalScreen): InputBoxReading | null 
   if (typedRows.length === 1 && NO_COLOR_TIP.test(typed) && viewportColorless(screen)) {
     return { typed: '', typedRows: 0, suggestion }
   }
-  return { typed, typedRows: typedRows.length, suggestion }
+  const endsInSpace = typed !== '' && hasSpaceBeforeCursor(lines[bottom - 1]!)
+  return { typed, typedRows: typedRows.length, ...(endsInSpace && { endsInSpace }), suggestion }
+}
+
+/** Trailing spaces are read as nothing, but the cursor stands behind them. */
+function hasSpaceBeforeCursor(line: ScreenLine): boolean {
+  const cells = line.cells()
+  const cursor = cells.findLastIndex(cell => cell.inverse)
+  return cursor > 0 && cells.slice(cursor - 1).every(cell => isBlank(cell.text))
 }
 
 /** The text without a prompt glyph in front. */

@@ -6,6 +6,8 @@ export interface InputBoxReading {
   typed: string
   /** Box rows that hold typed text, the glyph included; unknown when the box is clipped. */
   typedRows?: number
+  /** The cursor stands behind a space after the text. */
+  endsInSpace?: true
   /** Dim text that the agent offers as the next prompt. */
   suggestion: string
   /** Only one of the box's two rules is on screen, so its text can't be known. */

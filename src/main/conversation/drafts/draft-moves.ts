@@ -37,8 +37,8 @@ export class DraftMoves {
 
   /** Puts a draft of the chat into the input box, without sending it. */
   async place(sessionId: string, draft: string, sender?: ChatSender): Promise<PlaceDraftResult> {
-    const text = cleanTerminalText(draft).trimEnd()
-    if (text === '') return { status: 'refused', reason: 'empty' }
+    const text = withoutLastBreaks(cleanTerminalText(draft))
+    if (text.trim() === '') return { status: 'refused', reason: 'empty' }
     if (text.length > MAX_CHAT_TEXT_LENGTH) return { status: 'refused', reason: 'too_large' }
     if (this.agents.agentOf(sessionId) !== 'claude') return { status: 'unsupported' }
     try {
@@ -101,7 +101,9 @@ export class DraftMoves {
     }
     if (!mayType(sender)) return { status: 'left', reason: 'kept' }
     const isEmpty = await this.empty(sessionId, holdsReturned ? RETURNED_CLEAR_ROUNDS : 1)
-    return isEmpty ? { status: 'moved', text } : { status: 'left', reason: 'not_cleared' }
+    if (!isEmpty) return { status: 'left', reason: 'not_cleared' }
+    // The person goes on behind it.
+    return { status: 'moved', text: box.endsInSpace && !holdsReturned ? `${text} ` : text }
   }
 
   /**
@@ -144,4 +146,10 @@ export class DraftMoves {
     const box = this.mirror.inputBox(sessionId)
     return !box || (!box.clipped && box.typed.trim() === '')
   }
+}
+
+/** Spaces at the end stay: the person goes on behind them. */
+function withoutLastBreaks(text: string): string {
+  const trimmed = text.trimEnd()
+  return /^ *$/.test(text.slice(trimmed.length)) ? text : trimmed
 }

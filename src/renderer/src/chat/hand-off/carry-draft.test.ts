@@ -59,6 +59,16 @@ test.each<[TakeDraftResult, string, string | undefined]>([
   expect(notices()).toEqual(notice ? [expect.stringContaining(notice)] : [])
 })
 
+test('a sentence that goes on while its beginning comes to the chat stays in order', async () => {
+  replaceDraft('a', '')
+  const take = async (): Promise<TakeDraftResult> => {
+    replaceDraft('a', 'sentence')
+    return { status: 'moved', text: 'One ' }
+  }
+  await draftFromTerminal(transportTo({ take }), 'a')
+  expect(readDraft('a')).toBe('One sentence')
+})
+
 const taken = (text: string) => async (): Promise<TakeDraftResult> => ({ status: 'moved', text })
 
 test.each<[string, Terminal, string, string]>([

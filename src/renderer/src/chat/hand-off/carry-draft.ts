@@ -38,8 +38,11 @@ export async function draftToTerminal(transport: Transport, sessionId: string): 
 }
 
 export async function draftFromTerminal(transport: Transport, sessionId: string): Promise<void> {
+  const wasEmpty = readDraft(sessionId).trim() === ''
   const result = await transport.takeTerminalDraft?.(sessionId)
-  if (result?.status === 'moved') appendDraft(sessionId, result.text)
+  // Whoever turned in the middle of a sentence has gone on with it meanwhile.
+  if (result?.status === 'moved' && wasEmpty) replaceDraft(sessionId, result.text + readDraft(sessionId))
+  else if (result?.status === 'moved') appendDraft(sessionId, result.text)
   else if (result?.status === 'left') {
     showHandoffNotice(sessionId, HANDOFF_TEXT[result.reason === 'several_lines' ? 'severalLines' : 'kept'])
   }

@@ -102,12 +102,14 @@ export function returnFocusToSession(): void {
  */
 export function focusSessionInput(sessionId: string): void {
   const holder = document.activeElement
-  tryEvery(TERMINAL_FOCUS_RETRY_MS, TERMINAL_FOCUS_TRIES, () => {
+  const attempt = () => {
     const { activeElement } = document
     return (
       (activeElement !== holder && activeElement instanceof HTMLInputElement) || focusSessionNow(sessionId)
     )
-  })
+  }
+  // Whoever turns a session to its other view in the middle of a word goes on writing at once.
+  setTimeout(() => attempt() || tryEvery(TERMINAL_FOCUS_RETRY_MS, TERMINAL_FOCUS_TRIES, attempt))
 }
 
 /** Gives a session that came into view the keyboard if nobody has it: what had it may have gone out of sight. */
