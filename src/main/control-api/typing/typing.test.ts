@@ -172,6 +172,14 @@ test('no text is added to one that the person has begun', { timeout: 30_000 }, a
     await sendInput(id, { text: 'In two ', submit: false })
     await sendInput(id, { text: 'parts' })
     await eventually(() => expect(heard(), name).toEqual(['my own', 'In two parts']))
+
+    // Whoever typed last may be the person again.
+    await sendInput(id, { text: 'Mine', submit: false })
+    host.writeInput(id, '\r')
+    await eventually(() => expect(heard().at(-1), name).toBe('Mine'))
+    host.writeInput(id, 'again')
+    await eventually(() => expect(mirror.screen(id).join(), name).toContain('again'))
+    await expect(sendInput(id, { text: 'Next' }), name).rejects.toMatchObject(busy)
   })
 
   const { service, openShell, host, mirror } = startService()

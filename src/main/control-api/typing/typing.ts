@@ -35,7 +35,7 @@ interface TypingDependencies {
   aiControl: AiControl
   descriptions: Descriptions
   starts: TerminalStarts
-  terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt' | 'hasTerminal' | 'foregroundAgent'>
+  terminals: Pick<TerminalManager, 'events' | 'writeInput' | 'escapedAt' | 'hasTerminal' | 'foregroundAgent'>
   mirror: TerminalMirror
   pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
@@ -48,11 +48,12 @@ interface TypingDependencies {
 export class Typing {
   private readonly lanes = new TypingLanes()
   private readonly keyboard: Keyboard
-  /** The terminals in which a text that was typed here still waits for its Enter. */
-  private readonly unfinished = new Set<string>()
+  /** Terminals in which what was typed here still waits for its Enter, with all that stood typed there then. */
+  private readonly unfinished = new Map<string, string>()
 
   constructor(private readonly deps: TypingDependencies) {
     this.keyboard = new Keyboard(deps.terminals, deps.mirror)
+    deps.terminals.events.on('exited', id => this.unfinished.delete(id))
   }
 
   /** For whoever presses keys of their own: nobody else types until the work is done. */
@@ -120,7 +121,7 @@ export class Typing {
     return this.inTypingLane(sessionId, async () => {
       const isSent = await this.typeAndSubmitNow(sessionId, checked, { ...typist, force: input.force })
       if (isSent && endsText(checked)) this.unfinished.delete(sessionId)
-      else this.unfinished.add(sessionId)
+      else this.unfinished.set(sessionId, this.deps.pendingInput(sessionId).text)
       return isSent
     })
   }
@@ -159,9 +160,10 @@ export class Typing {
   private async refuseToMix(sessionId: string, reader: Reader): Promise<void> {
     const { mirror, pendingInput } = this.deps
     await mirror.flush(sessionId)
-    if (this.unfinished.has(sessionId) || this.asks(sessionId)) return
-    // What stands in a box may also be the agent's own words.
     const { text, uncertain } = pendingInput(sessionId)
+    // Nobody has typed since.
+    if (this.unfinished.get(sessionId) === text || this.asks(sessionId)) return
+    // What stands in a box may also be the agent's own words.
     const wasTyped = text.trim() !== '' || uncertain
     const stands =
       reader === 'shell'
