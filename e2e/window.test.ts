@@ -29,8 +29,10 @@ async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
   for (const modifier of ['Control' as const, ...modifiers]) await page.keyboard.up(modifier)
 }
 
-const shown = () =>
-  page.$eval('[data-session-id][data-visible="true"]', box => (box as HTMLElement).dataset['sessionId'])
+const shown = async () => {
+  const box = await page.waitForSelector('[data-session-id][data-visible="true"]')
+  return box!.evaluate(box => (box as HTMLElement).dataset['sessionId'])
+}
 
 /** Has the shell that holds the keyboard, or soon will, write its process id into a file, and answers it. */
 async function typeIntoShell(name: string): Promise<number> {
