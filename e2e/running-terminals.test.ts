@@ -152,20 +152,32 @@ test('a restart shows the session again, with its agent in its conversation', as
   await page.waitForSelector('header ::-p-text(Main)')
 })
 
-test('nothing is kept of a session that was ended', async () => {
-  const page = await app.page()
-  const id = await openTerminal(page)
-  const history = join(app.userData, 'scrollback', `${id}.ans`)
-  await app.until(() => existsSync(history), 'its history on disk')
-  await page.evaluate(async id => {
-    const workspace = (await api.getWorkspaces())[0]!
-    await api.killTerminal(id)
-    await api.removeSession(workspace.id, id)
-  }, id)
-  expect(existsSync(history)).toBe(false)
-  const kept = await page.evaluate(
-    async id => [await api.feedbackTerminalContext(id), await api.getRecentSessions()] as const,
-    id,
-  )
-  expect(kept).toEqual([expect.objectContaining({ terminal: null }), []])
-})
+test.each(['ended', 'hidden with its workspace'])(
+  'nothing is kept of a session that was %s, and nothing goes on in it',
+  async how => {
+    const page = await app.page()
+    const id = await openTerminal(page)
+    const history = join(app.userData, 'scrollback', `${id}.ans`)
+    await app.until(() => existsSync(history), 'its history on disk')
+    await page.keyboard.type('sleep 4321\n')
+    await app.until(async () => (await processes()).includes('sleep 4321'), 'its program')
+    if (how === 'ended') {
+      await page.evaluate(async id => {
+        const workspace = (await api.getWorkspaces())[0]!
+        await api.removeSession(workspace.id, id)
+      }, id)
+    } else {
+      await page.evaluate(async () => {
+        await api.saveSettings({ ...(await api.getSettings()), showHomeWorkspace: false })
+        await api.getWorkspaces()
+      })
+    }
+    await app.until(async () => !(await processes()).includes('sleep 4321'), 'the end of its program')
+    expect(existsSync(history)).toBe(false)
+    const kept = await page.evaluate(
+      async id => [await api.feedbackTerminalContext(id), await api.getRecentSessions()] as const,
+      id,
+    )
+    expect(kept).toEqual([expect.objectContaining({ terminal: null }), []])
+  },
+)

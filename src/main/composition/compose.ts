@@ -143,7 +143,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     loopPage,
   })
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
-  composeRecords({ app, desktop, store, messages, agents, controlApi, organisation, status })
+  composeRecords({ app, desktop, store, messages, agents, terminals, controlApi, organisation, status })
   composeFiles({ app, desktop, store, messages })
   registerSourceControlRequests(messages)
   registerRemoteRequests(messages, new RemoteHostStore(), new RemoteSessions())

@@ -5,18 +5,21 @@ import type { Services } from './services'
 
 type RecordNeeds = Pick<
   Services,
-  'app' | 'desktop' | 'store' | 'messages' | 'agents' | 'controlApi' | 'organisation' | 'status'
+  'app' | 'desktop' | 'store' | 'messages' | 'agents' | 'terminals' | 'controlApi' | 'organisation' | 'status'
 >
 
 export function composeRecords(services: RecordNeeds): void {
-  const { app, desktop, store, messages, agents, controlApi, organisation, status } = services
+  const { app, desktop, store, messages, agents, terminals, controlApi, organisation, status } = services
   registerRecordRequests(messages, {
     store,
     homeFolder: app.paths.home,
     downloadsFolder: app.paths.downloads,
     pickFolder: () => desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add Folder' }),
     sessionRemoval: {
-      forgetSession: id => controlApi.service.forgetSession(id),
+      forgetSession: id => {
+        terminals.host.killTerminal(id)
+        controlApi.service.forgetSession(id)
+      },
       removeIfSpentEphemeral: id => controlApi.service.workspaces.removeIfSpentEphemeral(id),
     },
     checklists: organisation.checklists,

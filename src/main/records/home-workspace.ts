@@ -6,16 +6,21 @@ import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
 
 /** Makes, moves or removes the home workspace as the settings want it; answers it, or null when there is none. */
-export function ensureHomeWorkspace(store: RecordStore, homeFolder: string): Workspace | null {
+export function ensureHomeWorkspace(
+  store: RecordStore,
+  homeFolder: string,
+  forget: (workspace: Workspace) => void,
+): Workspace | null {
   try {
     const settings = storedSettings(store)
     const workspaces = storedWorkspaces(store)
     const home = workspaces.find(workspace => workspace.isHome)
     if (settings.showHomeWorkspace === false) {
       if (home) {
+        forget(home)
         store.set(
           'workspaces',
-          workspaces.filter(workspace => !workspace.isHome),
+          storedWorkspaces(store).filter(workspace => !workspace.isHome),
         )
       }
       return null

@@ -121,6 +121,7 @@ describe('the home workspace', () => {
 
     await saveSettings({ showHomeWorkspace: false })
     expect(names(await records.ask('getWorkspaces'))).toEqual(['a'])
+    expect(records.forgetSession.mock.calls).toEqual(moved!.sessions.map(({ id }) => [id]))
     await saveSettings({ showHomeWorkspace: true })
     expect((await records.ask('getWorkspaces'))[0]!.id).not.toBe(home!.id)
   })

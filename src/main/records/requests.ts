@@ -1,5 +1,6 @@
 import type { Caller, WindowRequests } from '../../bridge/types'
 import type { AppSettings } from '../../shared/records/settings'
+import type { Workspace } from '../../shared/records/workspaces'
 import { addSession, type RemoteSessionHosts, type StartCommandReader } from './add-session'
 import { createPlayground } from './playgrounds'
 import {
@@ -55,22 +56,22 @@ export interface RecordRequestDeps {
 export function registerRecordRequests(requests: WindowRequests, deps: RecordRequestDeps): void {
   const { store, homeFolder, sessionRemoval } = deps
   const worktreeChanges = new WorktreeChanges()
-  const belongings = {
-    forgetSession: (id: string) => sessionRemoval.forgetSession(id),
-    forgetWorkspace: (id: string) => deps.checklists.forgetWorkspace(id),
+  const forget = ({ id, sessions }: Workspace) => {
+    for (const session of sessions) sessionRemoval.forgetSession(session.id)
+    deps.checklists.forgetWorkspace(id)
   }
 
-  requests.handle('getWorkspaces', () => listWorkspaces(store, homeFolder))
+  requests.handle('getWorkspaces', () => listWorkspaces(store, homeFolder, forget))
   requests.handle('addWorkspace', caller => addWorkspace(store, () => deps.pickFolder(caller)))
   requests.handle('getWorktreeLoss', (_, id) => worktreeLoss(store, id))
   requests.handle('removeWorkspace', (_, id, deleteBranch = true) =>
-    removeWorkspace(store, worktreeChanges, belongings, deps.tell, id, deleteBranch),
+    removeWorkspace(store, worktreeChanges, forget, deps.tell, id, deleteBranch),
   )
   requests.handle('reorderWorkspaces', (_, ids) => reorderWorkspaces(store, ids))
   requests.handle('togglePinWorkspace', (_, id) => togglePinWorkspace(store, id))
   requests.handle('moveWorkspaceToFolder', (_, id, folderId) => moveWorkspaceToFolder(store, id, folderId))
   requests.handle('createPlayground', () => createPlayground(store, deps.downloadsFolder))
-  requests.handle('syncWorktreeWorkspaces', () => syncWorktreeWorkspaces(store, worktreeChanges))
+  requests.handle('syncWorktreeWorkspaces', () => syncWorktreeWorkspaces(store, worktreeChanges, forget))
   requests.handle('addWorktreeWorkspace', (_, parentId, branchName) =>
     worktreeChanges.during(() => addWorktreeWorkspace(store, homeFolder, parentId, branchName)),
   )

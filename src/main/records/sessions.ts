@@ -9,7 +9,7 @@ import { changeWorkspace } from './workspaces'
 
 /** What has to happen around the removal of a session. */
 export interface SessionRemoval {
-  /** Called while the session is still stored. */
+  /** Ends what runs in the session and drops what is kept of it. Called while it is still stored. */
   forgetSession(sessionId: string): void
   /** Removes a workspace that an agent registered for its sessions only, once it has none. */
   removeIfSpentEphemeral(workspaceId: string): void

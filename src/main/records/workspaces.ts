@@ -11,19 +11,15 @@ import { type RecordStore, storedWorkspaces } from './store'
 import type { WorktreeChanges } from './worktree-changes'
 import { removeWorktree } from './worktrees'
 
-/** What else the application keeps about a workspace and its sessions. */
-export interface WorkspaceBelongings {
-  /** Called while the session is still stored. */
-  forgetSession(sessionId: string): void
-  forgetWorkspace(workspaceId: string): void
-}
+/** Drops all that belongs to a workspace and its sessions, which are still stored. */
+export type ForgetWorkspace = (workspace: Workspace) => void
 
 /** Tells the person, who need not answer. */
 export type Tell = (notice: MessageBoxOptions) => void
 
 /** The home workspace first, the others from the oldest to the newest. */
-export function listWorkspaces(store: RecordStore, homeFolder: string): Workspace[] {
-  ensureHomeWorkspace(store, homeFolder)
+export function listWorkspaces(store: RecordStore, homeFolder: string, forget: ForgetWorkspace): Workspace[] {
+  ensureHomeWorkspace(store, homeFolder, forget)
   const rank = (workspace: Workspace) => (workspace.isHome ? 0 : 1)
   return storedWorkspaces(store).sort((a, b) => rank(a) - rank(b) || a.createdAt - b.createdAt)
 }
@@ -43,7 +39,7 @@ export async function addWorkspace(
 export async function removeWorkspace(
   store: RecordStore,
   changes: WorktreeChanges,
-  belongings: WorkspaceBelongings,
+  forget: ForgetWorkspace,
   tell: Tell,
   id: string,
   deleteBranch: boolean,
@@ -59,13 +55,12 @@ export async function removeWorkspace(
       if (refusal) tell(folderStaysNotice(workspace.path, refusal))
     }
     // Git took its time: the workspace may have new sessions now.
-    const sessions = storedWorkspaces(store).find(workspace => workspace.id === id)?.sessions ?? []
-    for (const session of sessions) belongings.forgetSession(session.id)
+    const latest = findWorkspace(storedWorkspaces(store), id)
+    if (latest) forget(latest)
     store.set(
       'workspaces',
       storedWorkspaces(store).filter(workspace => workspace.id !== id),
     )
-    belongings.forgetWorkspace(id)
   })
   return true
 }

@@ -4,6 +4,7 @@ import { realPath } from '../disk/paths'
 import { askGit, type Git, isInWorkTree } from '../git'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedWorkspaces } from './store'
+import type { ForgetWorkspace } from './workspaces'
 import type { WorktreeChanges } from './worktree-changes'
 import { type ListedWorktree, parseWorktreeListPorcelain } from './worktree-list'
 
@@ -14,12 +15,16 @@ type Worktrees = Map<string, ListedWorktree>
 export async function syncWorktreeWorkspaces(
   store: RecordStore,
   changes: WorktreeChanges,
+  forget: ForgetWorkspace,
 ): Promise<Result<WorktreeSyncCounts>> {
   try {
     const undisturbed = changes.watch()
     const listed = await listAll(storedWorkspaces(store).filter(mayHaveWorktrees))
     if (!undisturbed()) throw new Error('A worktree is being made or removed. Try again when that is done.')
 
+    for (const workspace of storedWorkspaces(store)) {
+      if (worktreeOf(workspace, listed) === null) forget(workspace)
+    }
     const { workspaces, counts } = followWorktrees(storedWorkspaces(store), listed)
     if (counts.imported + counts.removed + counts.updated > 0) store.set('workspaces', workspaces)
     return { success: true, data: counts }
@@ -57,17 +62,24 @@ async function listWorktrees(git: Git): Promise<Worktrees | null> {
   return worktrees
 }
 
+/** What git lists for a workspace: null when it was a worktree that is gone, undefined when git knows nothing of it. */
+function worktreeOf(
+  { path, parentWorkspaceId = '' }: Workspace,
+  listed: ReadonlyMap<string, Worktrees>,
+): ListedWorktree | null | undefined {
+  const worktrees = listed.get(parentWorkspaceId)
+  return worktrees && (worktrees.get(realPath(path)) ?? null)
+}
+
 function followWorktrees(stored: Workspace[], listed: Map<string, Worktrees>) {
   const counts: WorktreeSyncCounts = { imported: 0, removed: 0, updated: 0 }
   const workspaces = stored.filter(workspace => {
-    const worktrees = workspace.parentWorkspaceId && listed.get(workspace.parentWorkspaceId)
-    if (!worktrees) return true
-    const worktree = worktrees.get(realPath(workspace.path))
-    if (!worktree) {
+    const worktree = worktreeOf(workspace, listed)
+    if (worktree === null) {
       counts.removed++
       return false
     }
-    if (worktree.branch && worktree.branch !== workspace.branchName) {
+    if (worktree?.branch && worktree.branch !== workspace.branchName) {
       workspace.branchName = worktree.branch
       counts.updated++
     }

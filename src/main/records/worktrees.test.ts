@@ -174,6 +174,8 @@ test('a sync follows what was done outside', async () => {
   await records.ask('renameSession', switched.id, switched.sessions[0]!.id, 'Kept')
 
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(1, 1, 1))
+  expect(records.forgetSession.mock.calls).toEqual([[removed.sessions[0]!.id]])
+  expect(records.forgetWorkspace.mock.calls).toEqual([[removed.id]])
   expect(stored().slice(0, 3)).toMatchObject([
     parent,
     { id: switched.id, name: 'switched', branchName: 'other', sessions: [{ name: 'Kept' }] },

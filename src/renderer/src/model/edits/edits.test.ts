@@ -80,20 +80,6 @@ test('hiding worktrees while one is shown turns to its parent', async () => {
   expect(readModel()).toMatchObject({ activeWorkspaceId: 'w', activeSessionId: 'w1' })
 })
 
-test('a home workspace that is no longer wanted takes its terminals with it', async () => {
-  const { read: _, ...answers } = storedSettings(testSettings)
-  const { calls } = openTestWindow({
-    ...answers,
-    killTerminal: () => undefined,
-    getWorkspaces: () => [],
-    getFolders: () => [],
-  })
-  changeModel({ workspaces: [testWorkspace('home', ['a', 'b'], { isHome: true })], settings: testSettings })
-  await handleSaveSettings({ ...testSettings, showHomeWorkspace: false })
-  expect(calls.filter(([name]) => name === 'killTerminal').map(([, id]) => id)).toEqual(['a', 'b'])
-  expect(readModel().workspaces).toEqual([])
-})
-
 test('saved once more after the new home could not be shown, it is shown', async () => {
   const { read: _, ...answers } = storedSettings(testSettings)
   const getWorkspaces = vi.fn(() => [testWorkspace('new home')])

@@ -3,7 +3,7 @@ import { findWorkspace } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model'
 import { handleSelect } from '../select-session'
-import { endTerminalsOf, refreshWorkspacesFromStore } from './workspaces'
+import { refreshWorkspacesFromStore } from './workspaces'
 
 let lastWrite: Promise<unknown> = Promise.resolve()
 
@@ -48,8 +48,7 @@ export async function handleSaveSettings(
   const before = readModel().settings
   const after = await changeSettings(stored => withEdits(stored, opened, edited))
 
-  const isHidden = (key: 'showWorktrees' | 'showPlayground' | 'showHomeWorkspace') =>
-    (before[key] ?? true) && !(after[key] ?? true)
+  const isHidden = (key: 'showWorktrees' | 'showPlayground') => (before[key] ?? true) && !(after[key] ?? true)
   const { workspaces, activeWorkspaceId } = readModel()
   const active = findWorkspace(workspaces, activeWorkspaceId)
   if (active?.isPlayground && isHidden('showPlayground')) {
@@ -67,8 +66,6 @@ export async function handleSaveSettings(
   isHomeOutdated ||= homeOf(before) !== homeOf(after)
   if (isHomeOutdated) {
     console.log('[Settings] Home workspace settings changed, reloading workspaces...')
-    // Hidden, it is not kept.
-    if (isHidden('showHomeWorkspace')) await endTerminalsOf(workspaces.find(workspace => workspace.isHome))
     await refreshWorkspacesFromStore()
     isHomeOutdated = false
   }

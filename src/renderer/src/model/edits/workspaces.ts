@@ -44,14 +44,11 @@ async function readLoss(workspaceId: string): Promise<Result<WorktreeLoss> | nul
   }
 }
 
-/** For a workspace that goes: without its record nothing would show its terminals, or ever end what runs in them. */
-export async function endTerminalsOf(workspace: Workspace | undefined): Promise<void> {
-  await Promise.all((workspace?.sessions ?? []).map(session => window.api.killTerminal(session.id)))
-}
-
 async function removeWorkspace(workspaceId: string): Promise<void> {
   try {
-    await endTerminalsOf(findWorkspace(readModel().workspaces, workspaceId))
+    const sessions = findWorkspace(readModel().workspaces, workspaceId)?.sessions ?? []
+    // First, since what runs there may still write to a worktree's folder.
+    await Promise.all(sessions.map(session => window.api.killTerminal(session.id)))
     await window.api.removeWorkspace(workspaceId)
     changeModel(model => withoutWorkspace(model, workspaceId))
   } catch (error) {
