@@ -210,6 +210,12 @@ test('a full history scrolls on from where it stands, and a view follows once it
   await app.until(async () => /\n100 *\nat-prompt>/.test(await drawn()), 'the new run')
 })
 
+test('a page that only shows a blinking cursor is at rest', async () => {
+  const running = () =>
+    page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length)
+  await app.until(async () => (await running()) === 0, 'the end of all animations')
+})
+
 test('the emulator has all the inner parts that are reached for, in a page and without one', async () => {
   expect(missingInternals(new headless.Terminal({ allowProposedApi: true }))).toEqual([])
   expect(await page.evaluate(id => __termDebug.missingInternals(id), id)).toEqual([])

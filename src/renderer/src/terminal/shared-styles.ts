@@ -3,6 +3,7 @@ import type { Terminal } from '@xterm/xterm'
 /** What tells the rules of two terminals apart: the class of their owner and the names of its animations. */
 const OWNER = /\.xterm-dom-renderer-owner-\d+/g
 const ANIMATION = /\b(blink_[a-z]+)_\d+/g
+const BLINK_MS = 500
 
 const shared = document.createElement('style')
 let sharedFont = ''
@@ -20,6 +21,25 @@ export function shareStyles(terminal: Terminal): void {
   if (font === sharedFont) return
   sharedFont = font
   const rules = own.map(style => style.textContent).join('\n')
-  shared.textContent = rules.replace(OWNER, '.xterm').replace(ANIMATION, '$1')
+  shared.textContent = rules
+    .replace(OWNER, '.xterm')
+    .replace(ANIMATION, '$1')
+    .replaceAll('step-end infinite', 'step-end infinite paused')
+  if (!shared.isConnected) setInterval(blink, BLINK_MS)
   document.head.append(shared)
+}
+
+/** Cursors that have been where they are for a while. One that has just moved stays visible. */
+const resting = new WeakSet<Animation>()
+
+/**
+ * A running animation has the browser draw sixty pictures a second, also when they are all the same. So the cursor's
+ * stands still, and is moved on from here.
+ */
+function blink(): void {
+  for (const animation of document.getAnimations()) {
+    if (!(animation instanceof CSSAnimation && animation.animationName.startsWith('blink_'))) continue
+    if (resting.has(animation)) animation.currentTime = animation.currentTime === 0 ? BLINK_MS : 0
+    resting.add(animation)
+  }
 }
