@@ -118,7 +118,7 @@ export class ControlApiService {
     terminals.events.on('exited', id => orchestrators.ended(id))
   }
 
-  /** Drops what is held for a session that the person ends. Its terminal is the window's to kill. */
+  /** Drops what is held for a session that goes. Its terminal is for the caller to kill. */
   forgetSession(sessionId: string): void {
     this.deps.mirror.detach(sessionId)
     this.deps.onSessionForgotten(sessionId)

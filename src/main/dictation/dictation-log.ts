@@ -235,14 +235,11 @@ export class DictationLog implements DictationRecorder {
     await rm(this.folder, { recursive: true, force: true })
   }
 
-  private pruning: NodeJS.Timeout | undefined
-
   /** Prunes now and once a day. */
   start(): void {
     const prune = () => this.prune().catch(error => console.error('[dictation-log] prune failed:', error))
     void prune()
-    this.pruning = setInterval(prune, DAY_MS)
-    this.pruning.unref()
+    setInterval(prune, DAY_MS).unref()
   }
 }
 

@@ -1,4 +1,5 @@
 import type { AutocronRun, RunConversation } from '../../shared/schedule/jobs'
+import { cutText } from '../../shared/text/clean-line'
 import type { CronStore } from './cron-store'
 
 export const CRON_IDLE_CLOSE_MS = 10 * 60_000
@@ -58,7 +59,7 @@ export class BackgroundSweep {
     if (state.kind === 'question') {
       if (this.asked.get(sessionId) === state.question) return
       const text = `Autocron "${jobName}" is waiting for you: ${state.question}`
-      this.sessions.askPerson(sessionId, text.slice(0, QUESTION_MAX))
+      this.sessions.askPerson(sessionId, cutText(text, QUESTION_MAX))
       this.asked.set(sessionId, state.question)
       return
     }

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { DEFAULT_LOOP_DETECTION, type LoopDetectionConfig } from '../../shared/records/settings'
 import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
 import { locateClaude } from '../agent-programs/claude/files'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
@@ -138,6 +139,13 @@ test('nothing is typed into a program that won’t leave, and the loop stays as 
   expect(stored(id)).toMatchObject(before)
   expect(text(terminalId)).toContain('interrupted')
   expect(text(terminalId)).not.toContain('claude')
+})
+
+test('settings that lack a part have its usual value', () => {
+  const store = newStore()
+  const settings = store.get('settings')!
+  store.set('settings', { ...settings, loopDetection: { countMode: 'start' } as LoopDetectionConfig })
+  expect(startLoops(store).loops.getConfig()).toEqual({ ...DEFAULT_LOOP_DETECTION, countMode: 'start' })
 })
 
 test('a loop’s rounds follow from its output, which nothing holds up', () => {

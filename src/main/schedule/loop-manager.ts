@@ -163,7 +163,7 @@ export class LoopManager {
   }
 
   getConfig(): LoopDetectionConfig {
-    return storedSettings(this.deps.store).loopDetection ?? DEFAULT_LOOP_DETECTION
+    return { ...DEFAULT_LOOP_DETECTION, ...storedSettings(this.deps.store).loopDetection }
   }
 
   setConfig(config: LoopDetectionConfig): LoopDetectionConfig {

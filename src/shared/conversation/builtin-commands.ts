@@ -165,10 +165,6 @@ export const CODEX_DESCRIPTIONS: Readonly<Record<string, string>> = {
   subagents: 'Switch to the chat of a subagent',
 }
 
-/** All of Claude Code's built-in commands; not the same list as those whose echo a transcript leaves out. */
-export const CLAUDE_REFERENCE: readonly string[] = Object.keys(CLAUDE_DESCRIPTIONS)
-export const CODEX_BUILTINS: readonly string[] = Object.keys(CODEX_DESCRIPTIONS)
-
 const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/))
 
 /** Commands that work in the agent's terminal screen, whatever follows them. */

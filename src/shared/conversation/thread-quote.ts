@@ -1,3 +1,4 @@
+import { cutText } from '../text/clean-line'
 import { turnSegments } from './part-kinds'
 import type { ConversationTurn } from './turns'
 
@@ -21,10 +22,7 @@ export function threadQuote(answer: string): string {
   if (lines.length === 0) return holdsCode ? '(code)' : ''
   const quote = lines.slice(0, QUOTE_MAX_LINES).join('\n')
   if (lines.length <= QUOTE_MAX_LINES && quote.length <= QUOTE_MAX_CHARS) return quote
-  return `${quote
-    .slice(0, QUOTE_MAX_CHARS - 1)
-    .trimEnd()
-    .replace(/[\uD800-\uDBFF]$/, '')}…`
+  return `${cutText(quote, QUOTE_MAX_CHARS - 1).trimEnd()}…`
 }
 
 function firstParagraph(answer: string): { lines: string[]; holdsCode: boolean } {

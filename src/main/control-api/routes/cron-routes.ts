@@ -1,3 +1,4 @@
+import { CRON_MADE_IN_WINDOW } from '../../../shared/schedule/jobs'
 import { ControlApiError } from '../control-api-error'
 import { InvalidParams } from './fields'
 import { Created, type Route, type RouteInput, route } from './route'
@@ -37,9 +38,6 @@ const CRON_FIELDS = [
   'enabled',
 ] as const
 
-/** The creator of jobs that the person makes in a window. These run also while the API is off. */
-const MADE_IN_WINDOW = 'app'
-
 export function cronRoutes(service: Crons | undefined): Route[] {
   const withCrons = (answer: (crons: Crons, input: RouteInput) => unknown) => (input: RouteInput) => {
     if (service) return answer(service, input)
@@ -71,7 +69,9 @@ export function cronRoutes(service: Crons | undefined): Route[] {
         if (runNow !== undefined && typeof runNow !== 'boolean') {
           throw new InvalidParams('runNow must be true or false.')
         }
-        const cron = changed(crons.create(cronFields(body), client === MADE_IN_WINDOW ? 'api' : client))
+        // The person's own jobs run also while the API is off.
+        const createdBy = client === CRON_MADE_IN_WINDOW ? 'api' : client
+        const cron = changed(crons.create(cronFields(body), createdBy))
         if (!runNow) return new Created({ cron })
         const run = await crons.runNow(cron.id)
         return new Created({ cron: crons.get(cron.id) ?? cron, run })

@@ -2,6 +2,7 @@ import { turnSegments } from '../../../shared/conversation/part-kinds'
 import type { ForkRequest } from '../../../shared/conversation/threads'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
 import { maskSecretLines } from '../../../shared/mask-secrets'
+import { cutText } from '../../../shared/text/clean-line'
 
 const EXCERPT_MAX_TURNS = 6
 const EXCERPT_TURN_MAX_CHARS = 4000
@@ -66,7 +67,7 @@ function turnWords({ role, parts }: ConversationTurn): string {
 
 function cut(text: string, max: number): string {
   if (text.length <= max) return text
-  return text.slice(0, max - CUT_MARK.length).trimEnd() + CUT_MARK
+  return cutText(text, max - CUT_MARK.length).trimEnd() + CUT_MARK
 }
 
 function mask(text: string): string {

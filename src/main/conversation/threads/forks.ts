@@ -7,6 +7,7 @@ import {
 import { withThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ForkRequest } from '../../../shared/conversation/threads'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { cutText } from '../../../shared/text/clean-line'
 import { isFolder } from '../../disk/paths'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
@@ -158,8 +159,7 @@ export class Forks {
 }
 
 function threadName(name: string): string {
-  const cut = name.slice(0, MAX_NAME_LENGTH - NAME_SUFFIX.length)
-  return cut.replace(/[\uD800-\uDBFF]$/, '').trimEnd() + NAME_SUFFIX
+  return cutText(name, MAX_NAME_LENGTH - NAME_SUFFIX.length).trimEnd() + NAME_SUFFIX
 }
 
 const gone = () => reject('unknown_session', 'This session no longer exists.')
