@@ -170,14 +170,19 @@ test('a loop’s rounds follow from its output, which nothing holds up', () => {
   expect([status(), writes.mock.calls.length]).toEqual(['running', 1])
   vi.advanceTimersByTime(1400)
   expect([status(), stored(id)!.loopCount]).toEqual(['ready', 0])
+  // A program that draws its screen again for another size does no round.
+  host.events.emit('resized', terminalId, 90, 30)
+  host.onOutput(terminalId, 'the same screen')
+  expect(status()).toBe('ready')
+  vi.advanceTimersByTime(500)
   push.mockClear()
   work()
   vi.advanceTimersByTime(9900)
   expect(stored(id)).toMatchObject({
     status: 'stopped',
     loopCount: 1,
-    lastLoopAt: 8800,
-    recentLoops: [{ index: 1, at: 8800 }],
+    lastLoopAt: 9300,
+    recentLoops: [{ index: 1, at: 9300 }],
   })
   // The round is told by itself, too.
   expect(push.mock.calls.map(([{ state }]) => state.sessions[0].loopCount)).toEqual([0, 1, 1, 1])

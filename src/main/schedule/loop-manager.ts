@@ -10,11 +10,13 @@ import { LoopCounter, type LoopIteration } from './loop-counter'
 
 const QUIET_READY_MS = 1500
 const STOPPED_IDLE_MS = 120_000
+/** What is printed so soon after a change of the size is the same screen, drawn again. */
+const REDRAW_MS = 500
 const MAX_RECENT_LOOPS = 50
 
 export interface LoopManagerDependencies {
   store: RecordStore
-  terminals: Pick<TerminalManager, 'onOutput' | 'writeToTerminal'>
+  terminals: Pick<TerminalManager, 'onOutput' | 'writeToTerminal' | 'events'>
   /** Gives a start command a conversation id of ours; null when it can't have one. */
   rewriteCommand(command: string): CommandRewrite | null
   /** Whether Claude Code has such a conversation to resume. */
@@ -31,6 +33,7 @@ export interface LoopManagerDependencies {
 interface LoopTerminal {
   /** Null before the first output of this run of Orvane. */
   status: LoopStatus | null
+  resizedAt?: number
   quiet?: NodeJS.Timeout
   idle?: NodeJS.Timeout
 }
@@ -47,6 +50,10 @@ export class LoopManager {
     this.counter = new LoopCounter(this.config, iteration => this.counted(iteration))
     for (const { terminalId } of this.sessions()) this.terminals.set(terminalId, { status: null })
     deps.terminals.onOutput = this.handleOutput
+    deps.terminals.events.on('resized', id => {
+      const terminal = this.terminals.get(id)
+      if (terminal) terminal.resizedAt = Date.now()
+    })
   }
 
   getState(): LoopState {
@@ -187,6 +194,8 @@ export class LoopManager {
     const terminal = this.terminals.get(terminalId)
     if (!terminal) return
     const now = Date.now()
+    const isAtRest = terminal.status === 'ready' || terminal.status === 'stopped'
+    if (isAtRest && now - (terminal.resizedAt ?? Number.NEGATIVE_INFINITY) < REDRAW_MS) return
     this.attempt(() => this.counter.recordOutput(terminalId, data, now))
     if (terminal.status !== 'running') this.setStatus(terminalId, terminal, 'running', now)
 
