@@ -67,6 +67,8 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await page.keyboard.type('re')
   await page.keyboard.press('Enter')
   await page.waitForSelector(`${node('Refunds')}[data-find="current"]`)
+  await page.keyboard.press('ArrowDown')
+  await shows(focused, 'Refunds — Idle')
   await chord('=', 'Control')
   await button('Zoom 110% — back to 100%').click()
   // It empties the field first.

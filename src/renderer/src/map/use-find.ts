@@ -41,6 +41,9 @@ export function useMapFind(
         setIndex(next)
         bringIntoSight(matches[next])
       },
+      onEnter() {
+        area.current?.querySelector<HTMLElement>('[data-find="current"]')?.focus()
+      },
     },
   }
 }

@@ -14,13 +14,16 @@ interface MapFindProps {
   /** The one that is in sight. */
   index: number
   onStep(direction: 1 | -1): void
+  /** Gives that one the keyboard. */
+  onEnter(): void
 }
 
 /** Finds sessions by their names. */
-export function MapFind({ field, query, onQuery, count, index, onStep }: MapFindProps) {
+export function MapFind({ field, query, onQuery, count, index, onStep, onEnter }: MapFindProps) {
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Enter') onStep(event.shiftKey ? -1 : 1)
+    else if (event.key === 'ArrowDown' && count > 0) onEnter()
     else if (event.key === 'Escape' && query !== '') onQuery('')
     else return
     event.preventDefault()
