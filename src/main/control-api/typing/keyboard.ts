@@ -93,7 +93,11 @@ export class Keyboard {
   /** Waits until a key is taken for itself again. */
   async settleAfterEscape(terminalId: string): Promise<void> {
     const rest = () => this.terminals.escapedAt(terminalId) + ESCAPE_SETTLE_MS - Date.now()
-    while (rest() > 0) await sleep(rest())
+    for (let left = rest(); left > 0; left = rest()) {
+      await sleep(Math.min(left, ESCAPE_SETTLE_MS))
+      // The clock was set back since.
+      if (left > ESCAPE_SETTLE_MS) return
+    }
   }
 
   /** The words of a question may be those of the text itself, as long as that still stands in the box. */

@@ -159,6 +159,16 @@ test('a message right after a stop arrives whole', async () => {
   )
 })
 
+test('a clock that was set back holds up nobody', async () => {
+  const { service, openAgent, host } = startService()
+  const { id, heard } = await openAgent('claude')
+  host.writeInput(id, '\x1b')
+  const { now } = Date
+  vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000)
+  await service.typing.typeForChat(id, 'Work')
+  await eventually(() => expect(heard()).toEqual(['Work']))
+})
+
 test('no text is added to one that the person has begun', { timeout: 30_000 }, async () => {
   const busy = { status: 409, code: 'input_busy' }
   await forEachAgent('', async ({ id, heard, name }, { service, host, mirror }) => {

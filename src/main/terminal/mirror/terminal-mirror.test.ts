@@ -63,6 +63,11 @@ test('A mirror follows its terminal from before its start to after its end', asy
     at: now,
     notices: [],
   })
+  // The clock is set back: nothing was printed later than now.
+  now -= 1000
+  expect(mirror.lastOutputAt('a')).toBe(now)
+  now += 1000
+  expect(mirror.lastOutputAt('a')).toBe(now - 1000)
 
   events.emit('exited', 'a', { by: 'program', exitCode: 0 })
   expect([mirror.hasExited('a'), mirror.screen('a')]).toEqual([true, ['first', 'second']])

@@ -196,7 +196,11 @@ export class TerminalMirror extends ScreenReaders {
   }
 
   lastOutputAt(id: string): number {
-    return this.mirrors.get(id)?.lastOutputAt ?? 0
+    const mirror = this.mirrors.get(id)
+    if (!mirror) return 0
+    // Where the clock was set back, the terminal would not count as quiet before that time comes again.
+    mirror.lastOutputAt = Math.min(mirror.lastOutputAt, this.now())
+    return mirror.lastOutputAt
   }
 
   /** Chunks so far: shows a change also between two of the same millisecond. */
