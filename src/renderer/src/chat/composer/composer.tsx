@@ -13,6 +13,7 @@ import {
   useMemo,
   useRef,
   useState,
+  type WheelEvent,
 } from 'react'
 import { useStore } from 'zustand'
 import { MAX_CHAT_TEXT_LENGTH } from '../../../../shared/conversation/chat-result'
@@ -24,6 +25,7 @@ import {
 import { mentionNameFor } from '../../../../shared/organisation/session-catalog'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
+import { scrollSideways } from '../../ui/scroll-sideways'
 import { DictationButton } from '../dictation/dictation-button'
 import { type Choice, choiceText } from '../menus/choices'
 import { bumpUsage } from '../menus/command-usage'
@@ -377,11 +379,18 @@ function SessionComposer(props: ComposerProps) {
         {isDropping && <div className={styles.drop}>Drop files to attach</div>}
       </div>
       <div className={styles.under}>
-        <div className={styles.status}>{props.status}</div>
+        <div className={styles.status} onWheel={turnStatus}>
+          {props.status}
+        </div>
         <Hint isAttaching={isAttaching} length={message.length} />
       </div>
     </div>
   )
+}
+
+/** The panels of the chips turn by themselves. */
+const turnStatus = (event: WheelEvent<HTMLElement>) => {
+  if (!(event.target as Element).closest('[role="dialog"]')) scrollSideways(event)
 }
 
 const keepKeyboard = (event: { preventDefault(): void }) => event.preventDefault()
