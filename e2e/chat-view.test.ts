@@ -120,6 +120,18 @@ test('who has pressed something in the conversation and then writes, writes a me
   expect(await box()).toBe('Why?')
 })
 
+test('Escape stops the agent also after the text was pressed, unless words are selected', async () => {
+  await show('work')
+  const stops = async () => (await calls()).filter(([name]) => name === 'interrupt').length
+  const answer = (await page.$$('[data-answer] p')).at(-1)!
+  await answer.click({ count: 2 })
+  await page.keyboard.press('Escape')
+  await answer.click()
+  expect(await stops()).toBe(0)
+  await page.keyboard.press('Escape')
+  await vi.waitFor(async () => expect(await stops()).toBe(1))
+})
+
 test('a question with several answers goes off with what was ticked and typed', async () => {
   await show('question')
   const options = await page.$$('[aria-label="The agent\'s question"] [role="checkbox"]')

@@ -52,6 +52,8 @@ export interface ComposerHandle {
   /** Puts a text into the box, or into the draft of the session that it belongs to. */
   editText(text: string, forSession?: string): void
   toggleDictation(): void
+  /** As Escape in the box does. */
+  stopAgent(): void
 }
 
 export interface ComposerProps extends ComposerHost {
@@ -180,6 +182,9 @@ function SessionComposer(props: ComposerProps) {
     addFiles,
     editText: (edited, forSession) => state.editText(edited, forSession),
     toggleDictation,
+    stopAgent: () => {
+      if (working && escapeStops) void state.stopAgent()
+    },
   }))
   const addFiles = (files: Iterable<File>) => {
     const list = [...files]

@@ -38,7 +38,7 @@ import { scrollStepFor } from './scroll-keys'
 import { SideThread, sessionLink, useThreadReveals } from './side-thread'
 import { useChat } from './use-chat'
 import { rememberedLimit, useScrolling } from './use-scrolling'
-import { useStrayLetters } from './use-stray-letters'
+import { useStrayKeys } from './use-stray-keys'
 
 const CHAT_TURN_LIMIT = 200
 
@@ -81,7 +81,10 @@ function SessionChat(props: ChatViewProps) {
   const queue = useRef<QueueHandle>(null)
   const [isBoxEmpty, setIsBoxEmpty] = useState(true)
   const focusComposer = () => setTimeout(() => composer.current?.focus())
-  useStrayLetters(root, () => composer.current?.focus())
+  useStrayKeys(root, {
+    focusBox: () => composer.current?.focus(),
+    stopAgent: () => composer.current?.stopAgent(),
+  })
   const editText = (text: string, forSession = sessionId) => {
     if (composer.current) composer.current.editText(text, forSession)
     else appendDraft(forSession, text)
