@@ -243,6 +243,10 @@ test('a full-screen program fits its view after each change, and a resumed agent
   }
   await app.until(fits, 'the file')
   const before = await state()
+  await page.mouse.move(700, 300)
+  await page.mouse.wheel({ deltaY: 100 })
+  await app.until(async () => /^line [4-9]\n/.test(await screen()), 'the lines below')
+  await page.mouse.wheel({ deltaY: -100 })
   await resizeWindow(900, 500)
   await app.until(async () => (await state()).rows < before.rows && fits(), 'the file in the small window')
   const small = await state()

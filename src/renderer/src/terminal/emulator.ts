@@ -56,6 +56,7 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   drawSelectionOnlyIfAny(terminal)
   measureScrollAreaOncePerFrame(terminal)
   followWhenHistoryIsErased(terminal)
+  scrollProgramsByWheel(terminal)
   surviveFaults(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
   return { terminal, fit }
 }
@@ -64,6 +65,29 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
 function followWhenHistoryIsErased(terminal: Terminal): void {
   terminal.parser.registerCsiHandler({ final: 'J' }, ([parameter]) => {
     if (parameter === ERASE_HISTORY) terminal.scrollToBottom()
+    return false
+  })
+}
+
+/** What the browser reports for one notch of a mouse's wheel, and for proportionally less on a touchpad. */
+const WHEEL_NOTCH = 120
+const LINES_PER_NOTCH = 3
+
+/**
+ * A full-screen program that leaves the mouse alone gets arrow keys for the wheel. The emulator sends one for each
+ * notch, which is slow work in a pager.
+ */
+function scrollProgramsByWheel(terminal: Terminal): void {
+  let left = 0
+  terminal.attachCustomWheelEventHandler(event => {
+    const { buffer, modes } = terminal
+    if (buffer.active.type === 'normal' || modes.mouseTrackingMode !== 'none') return true
+    const { wheelDeltaY } = event as WheelEvent & { wheelDeltaY: number }
+    left -= (wheelDeltaY / WHEEL_NOTCH) * LINES_PER_NOTCH
+    const lines = Math.trunc(left)
+    left -= lines
+    const arrow = `\x1b${modes.applicationCursorKeysMode ? 'O' : '['}${lines < 0 ? 'A' : 'B'}`
+    if (lines !== 0) terminal.input(arrow.repeat(Math.abs(lines)))
     return false
   })
 }
