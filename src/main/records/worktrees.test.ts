@@ -16,6 +16,12 @@ import type { Workspace } from '../../shared/records/workspaces'
 import { openRecords, type Records } from './test-records'
 import { parseWorktreeListPorcelain } from './worktree-list'
 
+const disk = vi.hoisted(() => ({ isSilent: false }))
+vi.mock('../disk/in-time', () => ({
+  hangingLooks: () => 0,
+  inTime: async (_: string, look: () => Promise<unknown>) => (disk.isSilent ? null : look()),
+}))
+
 let folder: string
 let repository: string
 let records: Records
@@ -214,6 +220,18 @@ test('a git that hangs for one project leaves the others in sync', async () => {
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(1, 0, 0))
   expect(stored().at(-1)).toMatchObject({ name: 'new', parentWorkspaceId: parent.id })
   expect(warned.mock.calls[0]!.join(' ')).toContain('git did not answer')
+})
+
+test('while a disk is silent, as a network folder that is gone, its workspaces stay', async () => {
+  const parent = await addRepository(repository)
+  const removed = await addWorktree(parent, 'removed')
+  git('worktree', 'remove', removed.path)
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  disk.isSilent = true
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+  expect(warned.mock.calls[0]!.join(' ')).toContain('did not answer')
+  disk.isSilent = false
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 1, 0))
 })
 
 test('a folder inside a repository does not take the repository itself for a worktree', async () => {

@@ -10,9 +10,9 @@ import {
 } from '../../../shared/organisation/checklists'
 import { sessionIndex } from '../../../shared/organisation/relations'
 import type { Workspace } from '../../../shared/records/workspaces'
+import { KnownFolders } from '../../disk/known-folders'
 import type { ChecklistStore } from '../../organisation/checklist-store'
 import { ControlApiError } from '../control-api-error'
-import { KnownFolders } from '../opening/folder-workspace'
 import { named } from '../opening/names'
 import type { SessionRecords } from '../sessions/session-records'
 
