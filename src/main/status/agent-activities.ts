@@ -36,11 +36,11 @@ export class AgentActivities {
     private readonly now: () => number = Date.now,
   ) {}
 
-  /** Idle for a terminal whose shell has ended, too. */
+  /** Idle for a terminal that is gone or whose shell has ended, too. */
   read(id: string): AgentActivity {
     const { told, isShellInFront, lastTurnError } = this.deps
     const screens = this.deps.screens()
-    if (screens.hasExited(id)) return { state: 'idle' }
+    if (this.isOver(id)) return { state: 'idle' }
     const signs = {
       ...this.look(id),
       told: told(id),
@@ -53,7 +53,7 @@ export class AgentActivities {
 
   /** The agent has ended, whatever its screen still shows. */
   isShellInFront(id: string): boolean {
-    return this.deps.isShellInFront(id)
+    return this.isOver(id) || this.deps.isShellInFront(id)
   }
 
   /** How many agents are at work, and how many wait for the person. */
@@ -68,6 +68,11 @@ export class AgentActivities {
 
   forget(id: string): void {
     this.readings.delete(id)
+  }
+
+  private isOver(id: string): boolean {
+    const screens = this.deps.screens()
+    return screens.hasExited(id) || !screens.ids().includes(id)
   }
 
   /** A quiet screen is read once, and shows the same ever since. */

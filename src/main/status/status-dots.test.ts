@@ -5,9 +5,11 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { SessionScreenStatusMessage } from '../../shared/session-screen-status'
 import type { RecordStore } from '../records/store'
 import { AgentActivities } from './agent-activities'
+import { AgentStatusResolver } from './agent-status-resolver'
 import { ApiErrorTails } from './api-error-tails'
 import type { AgentActivity } from './judge-agent'
 import { LastTurnApiErrors } from './last-turn-api-errors'
+import { ReportedStatuses } from './reported-statuses'
 import { SessionScreenStatusPoller } from './session-screen-status-poller'
 import { ShellsInFront } from './shells-in-front'
 import { UnseenDone } from './unseen-done'
@@ -199,6 +201,43 @@ test('the process table is read when a terminal has something new to tell, and o
   expect(await ask()).toEqual([true, true])
   expect(read).toHaveBeenCalledTimes(2)
   expect(onChanged).toHaveBeenCalledTimes(2)
+})
+
+test('nothing is read for a session that was closed while its agent seemed to wait', async () => {
+  vi.useFakeTimers()
+  let ids = ['a', 'b']
+  const screenStatus = vi.fn(() => ({ busy: false, question: null }))
+  const screens = { ids: () => ids, hasExited: () => false, lastOutputAt: () => 0, screenStatus }
+  const read = vi.fn(async () => new Map(ids.map(id => [id, false])))
+  let lastOutputAt = 0
+  const fronts = new ShellsInFront({ read, lastOutputAt: () => lastOutputAt, onChanged: () => {} })
+  const resolver = new AgentStatusResolver(() => [])
+  const activities = new AgentActivities({
+    screens: () => screens,
+    told: id => resolver.getStatus(id),
+    isShellInFront: id => fronts.has(id) === true,
+    lastTurnError: () => null,
+  })
+  const publish = vi.fn()
+  const reported = new ReportedStatuses(resolver, activities, () => true, publish)
+  onTestFinished(() => {
+    reported.stop()
+    vi.useRealTimers()
+  })
+  resolver.applyObservedStatus('a', 'ready', 'heuristic')
+  await vi.advanceTimersByTimeAsync(3000)
+  ids = ['b']
+  activities.forget('a')
+  // Another session makes it look once more.
+  lastOutputAt = Date.now()
+  fronts.has('b')
+  await vi.advanceTimersByTimeAsync(3000)
+  fronts.has('b')
+  read.mockClear()
+  screenStatus.mockClear()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(publish).toHaveBeenLastCalledWith(expect.objectContaining({ status: 'idle' }))
+  expect([read.mock.calls.length, screenStatus.mock.calls.length]).toEqual([0, 0])
 })
 
 describe('the API error that ended the last turn', () => {
