@@ -303,7 +303,14 @@ test('one useless record costs no other', async () => {
   const spoilt = { ...a, sessions: [null, { ...a.sessions[0], memo: 5, cwd: undefined }, { name: 'no id' }] }
   document.workspaces = [null, bare, spoilt, { id: 'no path' }]
   document.folders = {}
-  document.settings = { theme: 'light', fontSize: 'big', hooks: { enabled: false }, ofLater: 1 }
+  const prevTab = { key: 'P', modifiers: ['mod'], code: 'p' }
+  document.settings = {
+    theme: 'light',
+    fontSize: 'big',
+    hooks: { enabled: false },
+    keyboard: { shortcuts: { nextTab: { key: 'N', code: 'n' }, closeTab: null, prevTab } },
+    ofLater: 1,
+  }
   writeFileSync(records.file, JSON.stringify(document))
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -321,6 +328,7 @@ test('one useless record costs no other', async () => {
     theme: 'light',
     fontSize,
     hooks: { ...hooks, enabled: false },
+    keyboard: { shortcuts: { prevTab } },
     ofLater: 1,
   })
 })

@@ -106,6 +106,12 @@ const flag = z.optional(z.boolean())
 const texts = z.optional(z.array(text))
 const anyObject = z.optional(z.record(text, z.unknown()))
 
+const keyboard = z.looseObject({
+  scrollShortcuts: flag,
+  showScrollButtons: flag,
+  shortcuts: z.optional(z.record(text, z.looseObject({ key: text, modifiers: z.array(text), code: text }))),
+})
+
 export const SETTINGS = z.looseObject({
   ...fieldsLike(DEFAULT_SETTINGS),
   customEditorPath: z.optional(text),
@@ -139,7 +145,7 @@ export const SETTINGS = z.looseObject({
   phone: anyObject,
   loopDetection: anyObject,
   chat: anyObject,
-  keyboard: anyObject,
+  keyboard: z.optional(keyboard),
   notifications: z.optional(z.looseObject({ enabled: flag })),
 }) as unknown as z.ZodMiniType<AppSettings>
 

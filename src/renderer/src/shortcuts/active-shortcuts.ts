@@ -22,5 +22,5 @@ export function useShortcutHint() {
 /** Gives the keys that stand at the right of a menu item; empty for an action without any. */
 export function useShortcutKeys() {
   const { table } = useActive()
-  return (action: ShortcutAction) => (table[action]?.code ? formatBinding(table[action]) : '')
+  return (action: ShortcutAction) => (table[action].code ? formatBinding(table[action]) : '')
 }

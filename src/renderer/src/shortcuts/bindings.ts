@@ -390,10 +390,10 @@ export function effectiveShortcuts(
     defaults[action] !== DEFAULT_SHORTCUTS[action] && isSameChord(binding, DEFAULT_SHORTCUTS[action])
   const own = Object.fromEntries(
     Object.entries(overrides ?? {}).filter(
-      ([action, binding]) => !binding?.code || !isForeign(action as ShortcutAction, binding),
+      ([action, binding]) => !binding.code || !isForeign(action as ShortcutAction, binding),
     ),
   )
-  const taken = Object.values(own).filter(binding => binding?.code)
+  const taken = Object.values(own).filter(binding => binding.code)
   const free = SHORTCUT_ACTIONS.map(action => {
     const binding = defaults[action]
     return [action, taken.some(other => isSameChord(other, binding)) ? UNBOUND : binding]
