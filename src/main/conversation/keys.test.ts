@@ -25,6 +25,7 @@ test.each(['claude', 'codex'] as const)(
     host.writeInput(id, 'x')
     await shows({ working: false, prompt: { kind: 'permission', answerable: true } })
     expect(await chats.send(id, 'Go on')).toMatchObject({ status: 'rejected', reason: 'awaiting_input' })
+    if (agent === 'claude') expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'empty' })
     const { signature } = (await chats.getConversation(id)).prompt!
     const answer = () => chats.answerPrompt(id, { signature, optionIndex: 1 })
     const results = await Promise.all([answer(), answer(), answer()])

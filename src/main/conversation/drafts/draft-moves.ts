@@ -88,7 +88,8 @@ export class DraftMoves {
     // Letters that aren't read with the others would be deleted with them.
     await this.waitUntil(async () => this.agents.isTypingDrawn(sessionId))
     await this.mirror.flush(sessionId)
-    const box = this.mirror.inputBox(sessionId)
+    // A question stands in place of the box.
+    const box = this.mirror.asksQuestion(sessionId) ? null : this.mirror.inputBox(sessionId)
     if (!box || (!box.clipped && box.typed.trim() === '')) return { status: 'empty' }
 
     const holdsReturned =
