@@ -231,6 +231,22 @@ test('Typed input passes the tracker, restored input the gate', async () => {
   expect(cleanup).toHaveBeenCalledWith('a')
 })
 
+test('A long paste costs nothing while its program doesn’t read, and arrives whole when it does', async () => {
+  const { host, openView, run } = startHost()
+  const view = await openView()
+  run('stty raw -echo; echo ready; sleep 2; head -c 300000 | cksum; stty sane')
+  await eventually(() => expect(linesOf(view).join()).toContain('ready,'))
+  const text = 'Ein Satz mit ä und €\n'.repeat(12_500)
+  host.writeInput('a', text)
+  await new Promise(resolve => setTimeout(resolve, 300))
+  const before = process.cpuUsage()
+  await new Promise(resolve => setTimeout(resolve, 1000))
+  const { user, system } = process.cpuUsage(before)
+  expect((user + system) / 1000).toBeLessThan(300)
+  const expected = execFileSync('cksum', { input: text, encoding: 'utf8' }).trim()
+  await eventually(() => expect(linesOf(view).join()).toContain(expected))
+})
+
 test('What runs in front of a shell is told from the process table', async () => {
   const { host, openView, run } = startHost()
   const view = await openView()

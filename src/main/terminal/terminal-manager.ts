@@ -16,6 +16,7 @@ import { OutputBatcher } from './output/output-batcher'
 import { OutputHolds } from './output/output-holds'
 import { PreviewLines } from './output/preview-lines'
 import type { WindowOutput } from './output/window-output'
+import { PtyInput } from './pty-input'
 import { clampPtySize, PTY_DEFAULT_COLS, PTY_DEFAULT_ROWS } from './pty-size'
 import { spawnShell } from './shell-pty'
 import { TerminalEventBus } from './terminal-event-bus'
@@ -48,6 +49,7 @@ export interface RemoteTerminalAttachment {
 
 interface Terminal {
   pty: IPty
+  input: PtyInput
   /** What a shell that follows this one starts with. */
   next: { cwd: string; size: TerminalSize; shell: string | undefined }
   size: TerminalSize
@@ -225,6 +227,7 @@ export class TerminalManager {
     const pty = spawnShell(id, program, cwd, size)
     const terminal = {
       pty,
+      input: new PtyInput(pty),
       next,
       size,
       preview: new PreviewLines(),
@@ -466,5 +469,5 @@ const KEY_OR_REPORT = /^\x1b(?!\[200~)/
 function writeTo(terminal: Terminal, data: string): void {
   if (data === '\x1b') terminal.escapedAt = Date.now()
   if (!KEY_OR_REPORT.test(data)) terminal.typedAt = Date.now()
-  terminal.pty.write(data)
+  terminal.input.write(data)
 }
