@@ -75,7 +75,12 @@ export class DevtoolsPipe {
   private handle(message: Incoming): void {
     if (message.id === undefined) {
       for (const listener of [...(this.listeners.get(eventKey(message.method, message.sessionId)) ?? [])]) {
-        listener(message.params)
+        try {
+          listener(message.params)
+        } catch (error) {
+          // Thrown on, it would take all messages with it that arrived together with this one.
+          console.error(`[browser] ${message.method} was not dealt with:`, error)
+        }
       }
       return
     }

@@ -1,0 +1,27 @@
+import { PassThrough } from 'node:stream'
+import { expect, test, vi } from 'vitest'
+import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
+
+test('A listener that fails takes no other message with it', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const input = new PassThrough()
+  const browser = new DevtoolsSession(new DevtoolsPipe(new PassThrough(), input, () => {}))
+  browser.on('Target.targetDestroyed', () => {
+    throw new Error('No')
+  })
+  const heard: string[] = []
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => heard.push(sessionId))
+  const answer = browser.send('Browser.getVersion')
+
+  const event = (method: string, params: object) => `${JSON.stringify({ method, params })}\0`
+  const detached = event('Target.detachedFromTarget', { sessionId: 'ä' })
+  const bytes = Buffer.from(
+    `${event('Target.targetDestroyed', {})}${detached}{"id":1,"result":{"product":"x"}}\0${detached}`,
+  )
+  // The last message comes in two pieces.
+  input.write(bytes.subarray(0, -8))
+  input.write(bytes.subarray(-8))
+  expect(await answer).toEqual({ product: 'x' })
+  await vi.waitFor(() => expect(heard).toEqual(['ä', 'ä']))
+  expect(log).toHaveBeenCalledOnce()
+})
