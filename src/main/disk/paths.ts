@@ -1,5 +1,7 @@
 import { realpathSync, statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { inTime } from './in-time'
 
 export function isFolder(path: string): boolean {
   try {
@@ -7,6 +9,14 @@ export function isFolder(path: string): boolean {
   } catch {
     return false
   }
+}
+
+/** As `isFolder`, without holding anything up; null when there is no answer. */
+export function isFolderInTime(path: string): Promise<boolean | null> {
+  return inTime(path, async () => {
+    const found = await stat(path).catch(() => null)
+    return found?.isDirectory() === true
+  })
 }
 
 /** The path without symbolic links, also for a folder that is gone. Two paths of one folder give the same. */

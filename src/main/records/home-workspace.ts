@@ -1,21 +1,21 @@
 import { hostname, userInfo } from 'node:os'
 import type { Workspace } from '../../shared/records/workspaces'
-import { isFolder } from '../disk/paths'
+import { isFolder, isFolderInTime } from '../disk/paths'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
 
-/** Makes, moves or removes the home workspace as the settings want it; answers it, or null when there is none. */
-export function ensureHomeWorkspace(
+/** Makes, moves or removes the home workspace as the settings want it. */
+export async function ensureHomeWorkspace(
   store: RecordStore,
   homeFolder: string,
   forget: (workspace: Workspace) => void,
-): Workspace | null {
+): Promise<void> {
   try {
-    const settings = storedSettings(store)
+    const path = await homeWorkspacePath(storedSettings(store).homeWorkspacePath, homeFolder)
     const workspaces = storedWorkspaces(store)
     const home = workspaces.find(workspace => workspace.isHome)
-    if (settings.showHomeWorkspace === false) {
+    if (storedSettings(store).showHomeWorkspace === false) {
       if (home) {
         forget(home)
         store.set(
@@ -23,32 +23,27 @@ export function ensureHomeWorkspace(
           storedWorkspaces(store).filter(workspace => !workspace.isHome),
         )
       }
-      return null
-    }
-
-    const path = homeWorkspacePath(settings.homeWorkspacePath, homeFolder)
-    if (!path) return null
-    if (!home) {
+    } else if (path && !home) {
       const made = newWorkspace({ name: `${userName()}@${hostname() || 'local'}`, path, isHome: true })
       store.set('workspaces', [made, ...workspaces])
-      return made
-    }
-    if (home.path !== path) {
+    } else if (path && home && home.path !== path) {
       home.path = path
       for (const session of home.sessions) session.cwd = path
       store.set('workspaces', workspaces)
     }
-    return home
   } catch (error) {
     console.error('[Home Workspace] could not be made ready:', error)
-    return null
   }
 }
 
-function homeWorkspacePath(setting: string | undefined, homeFolder: string): string | null {
+/** Null where there is none, or where that can't be told now. */
+async function homeWorkspacePath(setting: string | undefined, homeFolder: string): Promise<string | null> {
   const chosen = folderFromSettings(setting, homeFolder)
-  if (chosen && isFolder(chosen)) return chosen
-  if (chosen) console.warn(`[Home Workspace] ${chosen} is no folder; using the home folder`)
+  if (chosen) {
+    const isThere = await isFolderInTime(chosen)
+    if (isThere !== false) return isThere && chosen
+    console.warn(`[Home Workspace] ${chosen} is no folder; using the home folder`)
+  }
   return isFolder(homeFolder) ? homeFolder : null
 }
 

@@ -18,8 +18,12 @@ export type ForgetWorkspace = (workspace: Workspace) => void
 export type Tell = (notice: MessageBoxOptions) => void
 
 /** The home workspace first, the others from the oldest to the newest. */
-export function listWorkspaces(store: RecordStore, homeFolder: string, forget: ForgetWorkspace): Workspace[] {
-  ensureHomeWorkspace(store, homeFolder, forget)
+export async function listWorkspaces(
+  store: RecordStore,
+  homeFolder: string,
+  forget: ForgetWorkspace,
+): Promise<Workspace[]> {
+  await ensureHomeWorkspace(store, homeFolder, forget)
   const rank = (workspace: Workspace) => (workspace.isHome ? 0 : 1)
   return storedWorkspaces(store).sort((a, b) => rank(a) - rank(b) || a.createdAt - b.createdAt)
 }

@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
 import type { Result } from '../../shared/records/results'
 import type { WorktreeLoss } from '../../shared/records/worktree-loss'
+import { isFolderInTime } from '../disk/paths'
 import { askGit } from '../git'
 import { type RecordStore, storedWorkspaces } from './store'
 
@@ -14,7 +14,8 @@ export async function worktreeLoss(
   const parent = workspaces.find(({ id }) => id === parentWorkspaceId)
   if (!path || !branchName || !parent) return null
   try {
-    const isThere = existsSync(path)
+    const isThere = await isFolderInTime(path)
+    if (isThere === null) throw new Error(`${path} does not answer`)
     const [uncommittedFiles, commits] = await Promise.all([
       isThere ? countUncommittedFiles(path) : 0,
       isThere ? countOwnCommits(path, branchName, 'HEAD') : countOwnCommits(parent.path, branchName),

@@ -226,10 +226,14 @@ test('while a disk is silent, as a network folder that is gone, its workspaces s
   const parent = await addRepository(repository)
   const removed = await addWorktree(parent, 'removed')
   git('worktree', 'remove', removed.path)
+  await records.ask('saveSettings', { ...(await records.ask('getSettings')), homeWorkspacePath: folder })
+  const before = await records.ask('getWorkspaces')
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   disk.isSilent = true
+  expect(await records.ask('getWorkspaces')).toEqual(before)
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
   expect(warned.mock.calls[0]!.join(' ')).toContain('did not answer')
+  expect(await records.ask('getWorktreeLoss', removed.id)).toMatchObject({ success: false })
   disk.isSilent = false
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 1, 0))
 })

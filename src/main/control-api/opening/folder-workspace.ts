@@ -1,15 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import { stat } from 'node:fs/promises'
 import { basename, isAbsolute, resolve } from 'node:path'
 import type { Workspace } from '../../../shared/records/workspaces'
-import { inTime } from '../../disk/in-time'
+import { isFolderInTime } from '../../disk/paths'
 import { ControlApiError } from '../control-api-error'
 
 /** The path of a folder that can be opened. */
 export async function openableFolder(path: string): Promise<string> {
   if (!isAbsolute(path)) throw new ControlApiError(400, 'bad_request', 'path must be absolute.')
-  const found = await inTime(path, () => stat(path).catch(() => null))
-  if (!found?.isDirectory()) {
+  if (!(await isFolderInTime(path))) {
     throw new ControlApiError(404, 'folder_not_found', `Folder does not exist: ${path}`)
   }
   return resolve(path)
