@@ -32,8 +32,8 @@ test('blocks become the elements that show them', () => {
   expect(drawn('3. a\n   - [x] b\n> **c** ~~*d*~~\n---', null)).toMatch(
     /^<ol class="chat-md-list" start="3"><li>a<ul class="chat-md-list"><li class="chat-md-task"><span role="checkbox" aria-checked="true".*<\/span>b<\/li><\/ul><\/li><\/ol><blockquote><p><strong>c<\/strong> <del><em>d<\/em><\/del><\/p><\/blockquote><hr\/>$/,
   )
-  expect(drawn('a|b\n-|-\n1|2|3', null)).toContain(
-    '<th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td>2</td><td>3</td></tr>',
+  expect(drawn('a|b\n-|-\nx|y|z', null)).toContain(
+    '<th>a</th><th>b</th></tr></thead><tbody><tr><td>x</td><td>y</td><td>z</td></tr>',
   )
   expect(drawn('<img src=x onerror=alert(1)> ![a](https://x.y/a.png)', null)).toBe(
     '<p>&lt;img src=x onerror=alert(1)&gt; !<a href="https://x.y/a.png" target="_blank" rel="noopener noreferrer" draggable="false">a</a></p>',
@@ -142,4 +142,17 @@ test.each([
   ['constructor', null],
 ])('the fence word %j', (word, language) => {
   expect(languageForFence(word)).toBe(language)
+})
+
+test.each([
+  ['18,204|312', true],
+  ['$5.50|−3 %', true],
+  ['40 ms|1.2 s', true],
+  ['3 orders|2', false],
+  ['4|none', false],
+  ['4|**5**', false],
+])('a column of %s has numbers below each other: %s', (cells, isNumbers) => {
+  const rows = cells.split('|').map(cell => `1|${cell}`)
+  const table = drawn(['a|b', '-|-', ...rows].join('\n'), null)
+  expect(table.match(/data-number/g)?.length ?? 0).toBe(isNumbers ? 3 : 0)
 })

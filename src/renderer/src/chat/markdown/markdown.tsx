@@ -93,32 +93,43 @@ const Item = ({ item: { content, checked, blocks } }: { item: ListItem }) => (
   </li>
 )
 
-const Table = ({ header, rows }: { header: Cell[]; rows: Cell[][] }) => (
-  <div className="chat-md-table-wrap">
-    <table>
-      <thead>
-        <tr>
-          {inOrder(header, cell => (
-            <th>
-              <Inline nodes={cell} />
-            </th>
-          ))}
-        </tr>
-      </thead>
-      <tbody>
-        {inOrder(rows, row => (
+function Table({ header, rows }: { header: Cell[]; rows: Cell[][] }) {
+  const hasNumbers = header.map(
+    (_, column) => column > 0 && rows.length > 0 && rows.every(row => isNumber(row[column])),
+  )
+  return (
+    <div className="chat-md-table-wrap">
+      <table>
+        <thead>
           <tr>
-            {inOrder(row, cell => (
-              <td>
+            {inOrder(header, (cell, column) => (
+              <th data-number={hasNumbers[column] || undefined}>
                 <Inline nodes={cell} />
-              </td>
+              </th>
             ))}
           </tr>
-        ))}
-      </tbody>
-    </table>
-  </div>
-)
+        </thead>
+        <tbody>
+          {inOrder(rows, row => (
+            <tr>
+              {inOrder(row, (cell, column) => (
+                <td data-number={hasNumbers[column] || undefined}>
+                  <Inline nodes={cell} />
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  )
+}
+
+/** Possibly with a sign before it and a unit behind it. */
+const NUMBER = /^[^\p{L}\d\s]{0,2}\d[\d.,]*\s?(?:%|\p{L}{1,3})?$/u
+
+const isNumber = (cell: Cell | undefined) =>
+  cell?.length === 1 && cell[0]!.type === 'text' && NUMBER.test(cell[0]!.value)
 
 interface InlineProps {
   nodes: readonly InlineNode[]
