@@ -111,6 +111,22 @@ test('the keys of the shell do their work in the shell', async () => {
   expect(await typeIntoShell('fourth')).toBe(shell)
 })
 
+test('a page that can not be drawn leaves the terminals as they are', async () => {
+  await click('Open Terminal')
+  const shell = await typeIntoShell('before')
+  await page.evaluate(() => {
+    const { observe } = ResizeObserver.prototype
+    ResizeObserver.prototype.observe = function (element) {
+      if (element.closest('[data-loop-page]')) throw new Error('Nothing is measured here')
+      observe.call(this, element)
+    }
+  })
+  await page.locator('::-p-aria(Loop Dashboard)').click()
+  await page.waitForSelector('::-p-text(This page can’t be shown)')
+  await page.locator('::-p-aria(Close Loop)').click()
+  expect(await typeIntoShell('after')).toBe(shell)
+})
+
 test('a deleted workspace ends what runs in it', async () => {
   const path = join(home, 'shop')
   mkdirSync(path)

@@ -8,6 +8,7 @@ import { setSessionPeek, useSessionPeek } from '../model/session-view/session-pe
 import { showSessionTerminal } from '../model/session-view/show-session-terminal'
 import { setSessionViewMode, useSessionViewMode } from '../model/session-view/view-modes'
 import { activatePane } from '../model/split/split'
+import { Boundary, FailedPlace } from '../ui/boundary'
 import { Button, IconButton } from '../ui/button'
 import { useChatKeys } from './chat-keys'
 import { desktopTransport } from './desktop-transport'
@@ -32,7 +33,13 @@ export function SessionChatSlot({ sessionId, visible, enabled, ...props }: Sessi
   const command = useSessionPeek(sessionId)
   useEffect(() => () => forgetReturnedPrompt(sessionId), [sessionId])
   if (!visible || !enabled) return null
-  if (mode === 'chat') return <Chat sessionId={sessionId} {...props} />
+  if (mode === 'chat') {
+    return (
+      <Boundary instead={<FailedChat sessionId={sessionId} />}>
+        <Chat sessionId={sessionId} {...props} />
+      </Boundary>
+    )
+  }
   return command !== null && <OpenedFor sessionId={sessionId} command={command} />
 }
 
@@ -58,6 +65,14 @@ function Chat({ sessionId, ...props }: Omit<SessionChatSlotProps, 'visible' | 'e
     </div>
   )
 }
+
+const FailedChat = ({ sessionId }: { sessionId: string }) => (
+  <div className={styles.chat}>
+    <FailedPlace title="This chat can’t be shown">
+      <Button onClick={() => showSessionTerminal(sessionId)}>Show Terminal</Button>
+    </FailedPlace>
+  </div>
+)
 
 /** The person was in the chat; a command brought them to the terminal. */
 const OpenedFor = ({ sessionId, command }: { sessionId: string; command: string }) => (

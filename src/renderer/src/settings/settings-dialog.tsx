@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { AppSettings } from '../../../shared/records/settings'
 import { changeSettings, handleSaveSettings } from '../model/edits/settings'
+import { Boundary } from '../ui/boundary'
 import { Button, IconButton } from '../ui/button'
 import { Dialog } from '../ui/layers/dialog'
 import { CATEGORY_GROUPS, findCategory } from './categories'
@@ -10,8 +11,13 @@ import styles from './settings-dialog.module.css'
 
 export function SettingsDialog() {
   const opening = useSettingsOpening()
-  // Each begins with what is stored then.
-  return opening && <OpenDialog key={opening.number} category={opening.category} />
+  if (!opening) return null
+  return (
+    // Each begins with what is stored then.
+    <Boundary key={opening.number}>
+      <OpenDialog category={opening.category} />
+    </Boundary>
+  )
 }
 
 interface Copies {

@@ -1,5 +1,6 @@
 import { useWindow } from '../model/model'
 import { Sidebar } from '../sidebar/sidebar'
+import { Boundary } from '../ui/boundary'
 import { BusyOverlay } from '../ui/layers/busy-overlay'
 import { Tooltips } from '../ui/layers/tooltips'
 import { HandoffNoticeToast } from '../ui/notices/handoff-notice'
@@ -25,10 +26,18 @@ function MainWindow() {
   return (
     <>
       <div className={styles.window} data-split={isSplit}>
-        {isSidebarOpen && <Sidebar onShowSessions={showSessions} />}
+        {isSidebarOpen && (
+          <Boundary>
+            <Sidebar onShowSessions={showSessions} />
+          </Boundary>
+        )}
         <main className={styles.panel}>
-          <Header />
-          <TabRow />
+          <Boundary>
+            <Header />
+          </Boundary>
+          <Boundary>
+            <TabRow />
+          </Boundary>
           <SessionArea />
           <Slot name="statusBar" />
         </main>

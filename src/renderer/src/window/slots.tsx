@@ -6,6 +6,7 @@ import { PageSessionMenuHost } from '../page-sessions/page-session-menu'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { SessionLabelsHost } from '../sidebar/labels/labels-host'
 import { StatusBar } from '../status-bar/status-bar'
+import { Boundary } from '../ui/boundary'
 import { UpdateNotice } from '../updates/update-notice'
 import { SessionChat } from './session-area/session-chat'
 
@@ -35,9 +36,17 @@ const SLOTS = {
 const SESSION_LAYERS: ComponentType<SessionLayerProps>[] = [SessionChat, SessionMemo]
 
 export function Slot({ name }: { name: keyof typeof SLOTS }) {
-  return SLOTS[name].map(Component => <Component key={Component.name} />)
+  return SLOTS[name].map(Component => (
+    <Boundary key={Component.name}>
+      <Component />
+    </Boundary>
+  ))
 }
 
 export function SessionLayers(props: SessionLayerProps) {
-  return SESSION_LAYERS.map(Component => <Component key={Component.name} {...props} />)
+  return SESSION_LAYERS.map(Component => (
+    <Boundary key={Component.name}>
+      <Component {...props} />
+    </Boundary>
+  ))
 }

@@ -3,6 +3,8 @@ import { isAppPageTab } from '../../../../shared/organisation/page-tab-ids'
 import { useWindow } from '../../model/model'
 import { openAppPage } from '../../model/tabs/map-tab'
 import { closePageTab, hidePageTab } from '../../model/tabs/page-tabs'
+import { Boundary, FailedPlace } from '../../ui/boundary'
+import { Page, type PageProps } from '../../ui/page/page'
 import { showSessions } from '../show-sessions'
 import { APP_PAGES } from './pages'
 
@@ -26,17 +28,25 @@ export function OpenPages() {
     .map(({ pluginId }) => pluginId)
     .sort()
     .map(id => {
-      const Page = APP_PAGES[id]?.Page
+      const page = APP_PAGES[id]
+      if (!page) return null
+      const props: PageProps = {
+        active: id === activeId,
+        onClose: () => closePageTab(id),
+        onBack: hidePageTab,
+        onShowSessions: showSessions,
+      }
       return (
-        Page && (
-          <Page
-            key={id}
-            active={id === activeId}
-            onClose={() => closePageTab(id)}
-            onBack={hidePageTab}
-            onShowSessions={showSessions}
-          />
-        )
+        <Boundary key={id} of={props.active} instead={<FailedPage title={page.title} {...props} />}>
+          <page.Page {...props} />
+        </Boundary>
       )
     })
 }
+
+/** Its ways out are those of every page. */
+const FailedPage = (props: PageProps & { title: string }) => (
+  <Page {...props}>
+    <FailedPlace title="This page can’t be shown" />
+  </Page>
+)

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useWindow } from '../../model/model'
+import { Boundary } from '../../ui/boundary'
 import { Toast } from '../../ui/notices/toast'
 import { OpenPages } from '../pages/page-tabs'
 import { Slot } from '../slots'
@@ -28,7 +29,9 @@ export function SessionArea() {
   return (
     <div ref={area} className={styles.area} data-wide-panes={wide}>
       {sessionIds.map(id => (
-        <SessionBox key={id} sessionId={id} />
+        <Boundary key={id}>
+          <SessionBox sessionId={id} />
+        </Boundary>
       ))}
       <SplitGrid wide={wide} />
       <Slot name="sessionArea" />
