@@ -1,5 +1,6 @@
 import type { WindowRequests } from '../../bridge/types'
 import { checkChecklistInput, checkItemTexts, cleanText } from '../../shared/organisation/checklists'
+import { isRecord } from '../disk/json-record'
 import type { ChecklistStore } from './checklist-store'
 import type { InboxStore } from './inbox-store'
 import type { RecentSessions } from './recent-sessions'
@@ -52,7 +53,7 @@ export function registerChecklistRequests(requests: WindowRequests, checklists: 
     return made?.checklist.id ?? null
   })
   requests.handle('updateChecklist', (_, id, patch) => {
-    if (!isText(id) || !isObject(patch)) return false
+    if (!isText(id) || !isRecord(patch)) return false
     const checked = checkChecklistInput(patch, false)
     if (!checked.ok) return false
     const { workspaceId } = patch
@@ -67,7 +68,7 @@ export function registerChecklistRequests(requests: WindowRequests, checklists: 
     return checklists.addItems(id, checked.value) !== null
   })
   requests.handle('updateChecklistItem', (_, id, itemId, patch) => {
-    if (!areTexts(id, itemId) || !isObject(patch)) return false
+    if (!areTexts(id, itemId) || !isRecord(patch)) return false
     const text = isText(patch.text) ? cleanText(patch.text) : ''
     const done = typeof patch.done === 'boolean' ? { done: patch.done } : {}
     return checklists.updateItem(id, itemId, { ...(text && { text }), ...done }) !== null
@@ -117,6 +118,3 @@ export function registerViewRequests(
 const isText = (value: unknown): value is string => typeof value === 'string'
 
 const areTexts = (...values: unknown[]) => values.every(isText)
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

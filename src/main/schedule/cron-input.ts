@@ -6,6 +6,7 @@ import {
   type MissedRunSetting,
   WITHIN_MINUTES_MAX,
 } from '../../shared/schedule/missed-runs'
+import { isRecord } from '../disk/json-record'
 
 const CRON_NAME_MAX = 80
 const CRON_PROMPT_MAX = 4000
@@ -84,13 +85,10 @@ function checkSchedule(value: unknown): string {
 }
 
 function checkMissed(value: unknown): MissedRunSetting {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw new InputError('missed must be { policy, withinMinutes }')
-  }
-  const given = value as { [Field in keyof MissedRunSetting]?: unknown }
-  const policy = MISSED_POLICIES.find(known => known === (given.policy ?? DEFAULT_MISSED.policy))
+  if (!isRecord(value)) throw new InputError('missed must be { policy, withinMinutes }')
+  const policy = MISSED_POLICIES.find(known => known === (value['policy'] ?? DEFAULT_MISSED.policy))
   if (!policy) throw new InputError(`missed.policy must be one of ${MISSED_POLICIES.join(', ')}`)
-  const withinMinutes = given.withinMinutes ?? DEFAULT_MISSED.withinMinutes
+  const withinMinutes = value['withinMinutes'] ?? DEFAULT_MISSED.withinMinutes
   const isWhole = typeof withinMinutes === 'number' && Number.isInteger(withinMinutes)
   if (!isWhole || withinMinutes < 1 || withinMinutes > WITHIN_MINUTES_MAX) {
     throw new InputError(`missed.withinMinutes must be a whole number 1-${WITHIN_MINUTES_MAX}`)

@@ -1,3 +1,4 @@
+import { asRecord, isRecord } from '../../disk/json-record'
 import { ControlApiError } from '../control-api-error'
 import type { ControlApiService } from '../control-api-service'
 import { type Fields, InvalidParams } from '../routes/fields'
@@ -50,13 +51,13 @@ async function handleOne(
   appVersion: string,
   caller: Caller,
 ): Promise<RpcAnswer | undefined> {
-  const { jsonrpc, id, method, params } = isObject(message) ? message : {}
+  const { jsonrpc, id, method, params } = asRecord(message)
   if (jsonrpc !== '2.0' || typeof method !== 'string') {
     return rpcError(id, INVALID_REQUEST, 'Invalid JSON-RPC request')
   }
   // Nobody waits for an answer, and nothing is done for nobody.
   if (id === undefined) return undefined
-  const known = isObject(params) ? params : {}
+  const known = asRecord(params)
   switch (method) {
     case 'initialize':
       return { jsonrpc, id, result: introduction(known['protocolVersion'], appVersion) }
@@ -88,7 +89,7 @@ function introduction(wanted: unknown, version: string) {
 
 async function callTool(service: ControlApiService, { name, arguments: args }: Fields, caller: Caller) {
   const known = args ?? {}
-  if (typeof name !== 'string' || !isObject(known)) {
+  if (typeof name !== 'string' || !isRecord(known)) {
     throw new InvalidParams('tools/call needs name and an arguments object')
   }
   const tool = TOOLS.find(tool => tool.name === name)
@@ -104,8 +105,4 @@ function rpcError(id: unknown, code: number, message: string): RpcAnswer {
 
 function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
-}
-
-function isObject(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,4 +1,5 @@
 import type { RemoteHost } from '../../../shared/remote/hosts'
+import { isRecord } from '../../disk/json-record'
 import { ControlApiError } from '../control-api-error'
 
 /** What can be asked of the saved hosts. */
@@ -123,7 +124,7 @@ export class HostEdits {
 
 /** Only what describes a host; its values are checked where it is kept. */
 function readInput(body: unknown): Record<string, unknown> {
-  if (typeof body !== 'object' || body === null || Array.isArray(body)) {
+  if (!isRecord(body)) {
     const message = 'Send a JSON object: { name, target, defaultCwd?, enabled?, claudeAccount? }.'
     throw new ControlApiError(400, 'bad_request', message)
   }

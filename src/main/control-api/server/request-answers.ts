@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isRecord } from '../../disk/json-record'
 import { ControlApiError } from '../control-api-error'
 import { handleMcpBody } from '../mcp/handle-mcp-body'
 import { Created, matchRoute, type Route } from '../routes/route'
@@ -93,8 +94,6 @@ function parseBody(text: string): Record<string, unknown> {
   } catch (error) {
     throw badJson({ reason: (error as Error).message })
   }
-  if (typeof body === 'object' && body !== null && !Array.isArray(body)) {
-    return body as Record<string, unknown>
-  }
+  if (isRecord(body)) return body
   throw badJson()
 }
