@@ -131,6 +131,19 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await drag(tab('Notes'), tab('Counter'), -20)
   await see(tabs, 'Notes!, Counter')
   await hasKeyboard('Notes')
+
+  // The same with the keyboard.
+  await page.focus(tab('Notes'))
+  await page.keyboard.down('Alt')
+  await page.keyboard.press('ArrowRight')
+  await see(tabs, 'Counter, Notes!')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.up('Alt')
+  await see(tabs, 'Notes!, Counter')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Enter')
+  await hasKeyboard('Notes')
   await page.keyboard.type(`cat > ${home}/typed\nfirst `)
 
   // What is typed while a page is in front reaches no session.

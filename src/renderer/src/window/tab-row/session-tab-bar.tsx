@@ -1,4 +1,4 @@
-import { type DragEvent, useEffect, useMemo, useRef, useState } from 'react'
+import { type DragEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { moveInTabRow, splitTabRow, type TabRowEntry, tabRow } from '../../../../shared/organisation/tab-row'
 import { useWindow } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
@@ -51,7 +51,14 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
           : undefined,
   })
   return (
-    <Tabs ref={list} isCompact={isCompact} aria-label="Open sessions" onWheel={scrollSideways} {...rowProps}>
+    <Tabs
+      ref={list}
+      isCompact={isCompact}
+      aria-label="Open sessions"
+      onWheel={scrollSideways}
+      onKeyDown={event => stepThroughTabs(event, row, pages)}
+      {...rowProps}
+    >
       {row.map(({ kind, id }, index) => {
         const common = { className: styles.tab, ...dragProps(id, index), ...dropMark(index) }
         if (kind === 'page') {
@@ -82,6 +89,21 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
       )}
     </Tabs>
   )
+}
+
+/** The arrow keys go from tab to tab; with Alt, they take the tab along. */
+function stepThroughTabs(
+  event: KeyboardEvent<HTMLElement>,
+  row: TabRowEntry[],
+  pages: readonly PageTabRecord[],
+): void {
+  const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]
+  const index = tabs.indexOf(event.target as HTMLElement)
+  if (!by || index < 0 || !row[index + by] || event.ctrlKey || event.metaKey || event.shiftKey) return
+  event.preventDefault()
+  if (event.altKey) arrange(row, pages, row[index]!, index + by)
+  else tabs[index + by]!.focus()
 }
 
 /** Keeps the tab of what is in front in sight, whatever changes in the row or about its size. */
