@@ -2,9 +2,6 @@ import type { AgentStatusUpdate } from '../../shared/agent-status'
 import type { ScreenStatus } from '../agent-programs/screen/screen-status'
 import { type AgentActivity, judgeAgent } from './judge-agent'
 
-/** A screen may change for so long after the output that it was drawn with. */
-const PARSE_SETTLE_MS = 500
-
 /** The screens of all terminals. */
 export interface Screens {
   ids(): string[]
@@ -13,16 +10,15 @@ export interface Screens {
   screenStatus(id: string): ScreenStatus
 }
 
-interface Reading {
-  screen: ScreenStatus
-  readAt: number
+/** What the last looks at a screen have shown, in milliseconds since the epoch. */
+interface Seen {
   workSeenAt: number
   questionSeenAt: number
 }
 
 /** What the agent in each terminal does. */
 export class AgentActivities {
-  private readonly readings = new Map<string, Reading>()
+  private readonly seen = new Map<string, Seen>()
 
   constructor(
     private readonly deps: {
@@ -67,7 +63,7 @@ export class AgentActivities {
   }
 
   forget(id: string): void {
-    this.readings.delete(id)
+    this.seen.delete(id)
   }
 
   private isOver(id: string): boolean {
@@ -75,20 +71,15 @@ export class AgentActivities {
     return screens.hasExited(id) || !screens.ids().includes(id)
   }
 
-  /** A quiet screen is read once, and shows the same ever since. */
-  private look(id: string): Reading {
-    const screens = this.deps.screens()
-    const known = this.readings.get(id)
+  private look(id: string): Seen & { screen: ScreenStatus } {
+    const screen = this.deps.screens().screenStatus(id)
+    const before = this.seen.get(id)
     const now = this.now()
-    const isCurrent = known !== undefined && screens.lastOutputAt(id) < known.readAt - PARSE_SETTLE_MS
-    const screen = isCurrent ? known.screen : screens.screenStatus(id)
-    const reading = {
-      screen,
-      readAt: isCurrent ? known.readAt : now,
-      workSeenAt: screen.busy ? now : (known?.workSeenAt ?? 0),
-      questionSeenAt: screen.question === null ? (known?.questionSeenAt ?? 0) : now,
+    const seen = {
+      workSeenAt: screen.busy ? now : (before?.workSeenAt ?? 0),
+      questionSeenAt: screen.question === null ? (before?.questionSeenAt ?? 0) : now,
     }
-    this.readings.set(id, reading)
-    return reading
+    this.seen.set(id, seen)
+    return { screen, ...seen }
   }
 }

@@ -82,6 +82,7 @@ describe('an agent', () => {
       { state: 'working' },
     ],
     ['that fell silent was stopped', { told: runs(11), lastOutputAt: NOW - 11_000 }, { state: 'idle' }],
+    ['is not at work for an hour because the clock was set back', { told: runs(-3600) }, { state: 'idle' }],
     [
       'is not at work because a window took its output for that',
       { told: { ...runs(1), source: 'heuristic' } },

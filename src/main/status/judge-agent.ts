@@ -60,5 +60,7 @@ function stillTold({ told, ...signs }: AgentSigns, now: number): 'working' | 'wa
     if (!isAnswered) return 'waiting'
     // The turn goes on, as if it had just begun.
   } else if (told.status !== 'running') return null
-  return now - Math.max(signs.lastOutputAt, told.at) > SILENCE_MS ? null : 'working'
+  const sinceLastSign = now - Math.max(signs.lastOutputAt, told.at)
+  // Less than none where the clock was set back: then the screen alone tells.
+  return sinceLastSign < 0 || sinceLastSign > SILENCE_MS ? null : 'working'
 }

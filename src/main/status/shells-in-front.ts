@@ -28,6 +28,8 @@ export class ShellsInFront {
 
   /** Whether a shell is in front rather than a program; null before that is known. */
   has(id: string): boolean | null {
+    // The clock was set back, and would say for long that nothing is new.
+    if (this.now() < this.readAt) this.readAt = 0
     if (this.isOutdated(id) && !this.isReading && this.now() - this.readAt >= READ_AGAIN_MS) void this.read()
     return this.known.get(id) ?? null
   }

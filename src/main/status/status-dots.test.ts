@@ -110,17 +110,16 @@ describe('the dots', () => {
   })
 })
 
-test('a screen is read again until it has been quiet for half a second', () => {
+test('what an agent does is told from its screen, also after the clock was set back', () => {
   let now = 10_000
-  let lastOutputAt = 10_000
-  const screenStatus = vi.fn(() => ({ busy: true, question: null }))
+  let busy = true
   const activities = new AgentActivities(
     {
       screens: () => ({
         ids: () => ['a'],
         hasExited: () => false,
-        lastOutputAt: () => lastOutputAt,
-        screenStatus,
+        lastOutputAt: () => now,
+        screenStatus: () => ({ busy, question: null }),
       }),
       told: () => null,
       isShellInFront: () => false,
@@ -128,19 +127,10 @@ test('a screen is read again until it has been quiet for half a second', () => {
     },
     () => now,
   )
-  for (const [time, readings] of [
-    [10_000, 1],
-    [10_400, 2],
-    [10_600, 3],
-    [12_000, 3],
-  ] as const) {
-    now = time
-    expect(activities.read('a')).toEqual({ state: 'working' })
-    expect(screenStatus).toHaveBeenCalledTimes(readings)
-  }
-  lastOutputAt = now
   expect(activities.count()).toEqual({ working: 1, waiting: 0 })
-  expect(screenStatus).toHaveBeenCalledTimes(4)
+  now = 1000
+  busy = false
+  expect(activities.read('a')).toEqual({ state: 'idle' })
 })
 
 test('a question that a hook repeats while it stands there no longer waits once it is dismissed', () => {
@@ -201,6 +191,12 @@ test('the process table is read when a terminal has something new to tell, and o
   expect(await ask()).toEqual([true, true])
   expect(read).toHaveBeenCalledTimes(2)
   expect(onChanged).toHaveBeenCalledTimes(2)
+
+  vi.setSystemTime(1000)
+  lastOutputAt['agent'] = 1000
+  shells = new Map(shells).set('agent', false)
+  for (let second = 0; second < 4; second++) await ask()
+  expect(await ask()).toEqual([false, true])
 })
 
 test('nothing is read for a session that was closed while its agent seemed to wait', async () => {
