@@ -128,6 +128,11 @@ test('sessions are found, narrowed, filed and shown side by side, and a restart 
   await (await named('Search projects and sessions')).click()
   await page.keyboard.type('cent')
   await becomes(['shop', 'refunds', 'prices', 'webhooks', 'feature/cents', 'cents', 'cents'])
+  const holder = () => page.evaluate(() => document.activeElement!.ariaLabel)
+  await page.keyboard.press('ArrowDown')
+  expect(await holder()).toBe('shop')
+  await page.keyboard.press('ArrowUp')
+  expect(await holder()).toBe('Search projects and sessions')
   await page.keyboard.press('Escape')
 
   await chord('2')

@@ -26,7 +26,7 @@ export function SidebarSearchInput({ query, onSubmit }: SidebarSearchInputProps)
       returnFocusToSession()
     },
     ArrowDown: () => {
-      goToRows()
+      goToRows(query.trim() !== '')
       if (!query.trim()) closeSearch()
     },
   }
@@ -55,10 +55,10 @@ export function SidebarSearchInput({ query, onSubmit }: SidebarSearchInputProps)
   )
 }
 
-/** On to the list, where the arrow keys lead on: to the session on screen, or to the first thing found. */
-function goToRows(): void {
+/** On to the list, where the arrow keys lead on: to the first thing found, or else to the session on screen. */
+function goToRows(isSearching: boolean): void {
   const rows = 'aside [data-row-button]'
-  const row = document.querySelector<HTMLElement>(`${rows}[aria-current="true"]`)
-  const target = row ?? document.querySelector<HTMLElement>(rows)
-  target?.focus()
+  const current = isSearching ? null : document.querySelector<HTMLElement>(`${rows}[aria-current="true"]`)
+  const row = current ?? document.querySelector<HTMLElement>(rows)
+  row?.focus()
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react'
 import type { SessionEntry } from '../../../../shared/records/lists'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { sortedWorkspaces } from '../../model/display-order'
@@ -7,6 +7,7 @@ import { SidebarSessionList } from '../all-sessions/session-list'
 import { useSessionsOf } from '../listing'
 import { RowBoundary } from '../row-boundary'
 import { SidebarList } from '../sidebar-list'
+import { requestSidebarSearch } from '../sidebar-state'
 import { groupWorkspaces } from '../workspaces/groups'
 import { WorkspaceItem } from '../workspaces/workspace-item'
 import { markMatches } from './mark-matches'
@@ -46,7 +47,7 @@ export function SidebarSearchResults({ query, results }: { query: string; result
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => markMatches(list.current!, wantedText(query)))
   return (
-    <SidebarList ref={list} data-search-results>
+    <SidebarList ref={list} data-search-results onKeyDown={returnToField}>
       {projects.length + sessions.length === 0 && (
         <p className={styles.nothing}>{`No projects or sessions match “${query.trim()}”`}</p>
       )}
@@ -73,3 +74,8 @@ export function SidebarSearchResults({ query, results }: { query: string; result
 const SidebarGroupHeading = ({ count, label }: { count: number; label: string }) => (
   <h3 className={styles.heading}>{`${count} ${label}${count === 1 ? '' : 's'}`}</h3>
 )
+
+/** From the first one, the way up leads back to the search. */
+function returnToField({ key, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
+  if (key === 'ArrowUp' && target === currentTarget.querySelector('[data-row-button]')) requestSidebarSearch()
+}
