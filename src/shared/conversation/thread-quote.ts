@@ -4,6 +4,8 @@ import type { ConversationTurn } from './turns'
 
 export const QUOTE_MAX_LINES = 3
 export const QUOTE_MAX_CHARS = 240
+/** More of a line is not looked at: for its marks that takes ever longer. */
+const LINE_MAX_CHARS = 5000
 
 const FENCE = /^(`{3,}|~{3,})/
 const TABLE_ROW = /^\|/
@@ -30,6 +32,7 @@ function firstParagraph(answer: string): { lines: string[]; holdsCode: boolean }
   let holdsCode = false
   let fence: string | null = null
   for (const line of answer.split(/\r?\n/).map(line => line.trim())) {
+    if (lines.length > QUOTE_MAX_LINES) break
     if (fence !== null) {
       if (closes(line, fence)) fence = null
       continue
@@ -41,7 +44,7 @@ function firstParagraph(answer: string): { lines: string[]; holdsCode: boolean }
     }
     if (line === '' && lines.length > 0) break
     if (TABLE_ROW.test(line) || RULE.test(line)) continue
-    const text = plainText(line)
+    const text = plainText(cutText(line, LINE_MAX_CHARS))
     if (text !== '') lines.push(text)
   }
   return { lines, holdsCode }

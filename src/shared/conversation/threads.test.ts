@@ -21,6 +21,12 @@ test.each([
   expect(threadQuote(text)).toBe(quote)
 })
 
+test('an answer’s quote takes no time, whatever the answer', () => {
+  const begunAt = performance.now()
+  for (const unit of ['[', '`', 'a\t', '[\n']) threadQuote(unit.repeat(200_000))
+  expect(performance.now() - begunAt).toBeLessThan(2000)
+})
+
 test('quotes the answers of a turn, not its work', () => {
   const parts: TurnPart[] = [
     { kind: 'text', text: 'Looking.', phase: 'commentary' },
