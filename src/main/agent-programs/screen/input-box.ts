@@ -20,6 +20,9 @@ const BOX_LABELED_RULE = /^─{2,}\s.*─$/
 /** A prompt, not the highlighted option of a numbered menu. */
 const PROMPT_LINE = /^[❯>](?!\s*\d+\.\s)/
 
+/** Codex draws no lines around its box. */
+const CODEX_COMPOSER = /^›(?!\s*\d+\.\s)/
+
 /** The line above and below Claude Code's input box. */
 export function isInputBoxRule(trimmedRow: string): boolean {
   return INPUT_BOX_RULE.test(trimmedRow) || BOX_LABELED_RULE.test(trimmedRow)
@@ -58,6 +61,7 @@ export function linesUnderInputBox(rows: readonly string[]): readonly string[] {
 /** The next box below the row isn't the last thing that an agent drew there, so its agent has ended. */
 export function isAboveFormerBox(rows: readonly string[], index: number): boolean {
   const below = rows.slice(index + 1)
+  if (below.filter(row => CODEX_COMPOSER.test(row)).length > 1) return true
   const [top, bottom, next] = below.flatMap((row, at) => (isInputBoxRule(row.trim()) ? at : []))
   return next !== undefined && holdsPrompt(below.slice(top! + 1, bottom))
 }
