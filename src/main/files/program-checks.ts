@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { ProgramCheck } from '../../shared/files'
-import { execWithShell, loginShell } from '../login-shell/login-shell'
+import { execWithShell, loginShell, shellWord } from '../login-shell/login-shell'
 import { runProgram } from '../login-shell/run-command'
 import { tryEditorCommand } from './editors'
 
@@ -34,7 +34,7 @@ export async function validateShellPath(shell: string): Promise<ProgramCheck> {
   }
   try {
     const searcher = existsSync(USUAL_SHELL) ? USUAL_SHELL : loginShell()
-    const { stdout } = await runProgram(searcher, ['-l', '-c', 'which "$0"', shell])
+    const { stdout } = await runProgram(searcher, ['-l', '-c', `which ${shellWord(shell)}`])
     // The profile may print a greeting first.
     const resolvedPath = stdout.trim().split('\n').at(-1)
     return resolvedPath

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { emulatorInternals } from '../../shared/emulator/internals'
 import { isAlive } from '../agent-programs/processes/process-table'
+import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { announceShellEnds } from './shell-end'
 import { eventually, home, linesOf, showsLine, startHost } from './test-terminals'
 
@@ -265,6 +266,15 @@ test('What runs in front of a shell is told from the process table', async () =>
   expect(await host.foregroundAgentKinds()).toEqual(new Map([['a', 'claude']]))
   expect(await host.foregroundProgram('a')).toMatch(/^\d+$/)
   expect([await host.getRunningProcessCount(), await host.hasChildProcess('a')]).toEqual([1, true])
+
+  host.writeInput('a', '\x03')
+  const shellsInFront = () => readShellsInFront(host.listPtyPids())
+  await eventually(async () => expect(await shellsInFront()).toEqual(new Map([['a', true]])))
+  run('echo piped | (read; exec sleep 60)')
+  await eventually(async () => expect((await host.foregroundProgram('a')) ?? '').toMatch(/^\d+$/))
+  const first = Number(await host.foregroundProgram('a'))
+  await eventually(() => expect(isAlive(first)).toBe(false))
+  expect(await shellsInFront()).toEqual(new Map([['a', false]]))
 
   expect(await host.foregroundAgent('b')).toEqual({ kind: 'none', runningId: null, startedAt: null })
   expect(await host.foregroundProgram('b')).toBeNull()

@@ -13,8 +13,9 @@ export async function readShellsInFront(
   const byPid = new Map(rows.map(row => [row.pid, row]))
   const found = new Map<string, boolean>()
   for (const [pid, id] of shells) {
-    const leader = byPid.get(byPid.get(pid)?.tpgid ?? 0)
-    if (leader) found.set(id, isInteractiveShell(leader.argv))
+    const front = byPid.get(pid)?.tpgid
+    // The first program of a pipe may have ended. A shell that waits for commands has not.
+    if (front !== undefined) found.set(id, isInteractiveShell(byPid.get(front)?.argv ?? ''))
   }
   return found
 }
