@@ -25,3 +25,18 @@ test('A listener that fails takes no other message with it', async () => {
   await vi.waitFor(() => expect(heard).toEqual(['ä', 'ä']))
   expect(log).toHaveBeenCalledOnce()
 })
+
+test('Who listens to a page is let go with it', async () => {
+  const input = new PassThrough()
+  const browser = new DevtoolsSession(new DevtoolsPipe(new PassThrough(), input, () => {}))
+  const heard: string[] = []
+  for (const id of ['one', 'other']) browser.of(id).on('Page.loadEventFired', () => heard.push(id))
+  const tell = (message: object) => input.write(`${JSON.stringify(message)}\0`)
+  const load = () => {
+    for (const sessionId of ['one', 'other']) tell({ method: 'Page.loadEventFired', params: {}, sessionId })
+  }
+  load()
+  tell({ method: 'Target.detachedFromTarget', params: { sessionId: 'one' } })
+  load()
+  await vi.waitFor(() => expect(heard).toEqual(['one', 'other', 'other']))
+})

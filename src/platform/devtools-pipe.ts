@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 
 type Commands = ProtocolMapping.Commands
@@ -82,12 +83,19 @@ export class DevtoolsPipe {
           console.error(`[browser] ${message.method} was not dealt with:`, error)
         }
       }
+      if (message.method === 'Target.detachedFromTarget')
+        this.forget((message.params as Protocol.Target.DetachedFromTargetEvent).sessionId)
       return
     }
     const command = this.pending.get(message.id)
     this.pending.delete(message.id)
     if (message.error) command?.reject(new Error(`${command.method}: ${message.error.message}`))
     else command?.resolve(message.result)
+  }
+
+  /** The page or frame is gone. */
+  private forget(sessionId: string): void {
+    for (const key of this.listeners.keys()) if (key.startsWith(`${sessionId} `)) this.listeners.delete(key)
   }
 
   private close(): void {
