@@ -16,6 +16,11 @@ test('passes over sessions that have ended', () => {
   expect(historyBack(viewed('a', 'b', 'c'), id => id !== 'b')).toMatchObject({ back: [], current: 'a' })
   const history = viewed('a', 'b')
   expect(historyBack(history, () => false)).toBe(history)
+  // The one that ended was all that lay between.
+  const returned = viewed('a', 'b', 'a')
+  expect(historyBack(returned, id => id !== 'b')).toBe(returned)
+  const back = historyBack(historyBack(returned, all), all)
+  expect(historyForward(back, id => id !== 'b')).toBe(back)
 })
 
 test('remembers the last fifty', () => {

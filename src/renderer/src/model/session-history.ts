@@ -26,17 +26,21 @@ export function historyAfterView(history: SessionHistory, id: string | null): Se
   return { back: withCurrent(history), forward: [], current: id }
 }
 
+/** Without the sessions between them, which have ended, a step could lead to where the person is. */
 export function historyBack(history: SessionHistory, exists: Exists): SessionHistory {
+  const { current } = history
   const back = history.back.filter(exists)
-  const target = back.pop()
-  if (target === undefined) return history
-  const forward = history.current === null ? history.forward : [history.current, ...history.forward]
-  return { back, forward, current: target }
+  const place = back.findLastIndex(id => id !== current)
+  if (place < 0) return history
+  const forward = current === null ? history.forward : [current, ...history.forward]
+  return { back: back.slice(0, place), forward, current: back[place]! }
 }
 
 export function historyForward(history: SessionHistory, exists: Exists): SessionHistory {
-  const [target, ...forward] = history.forward.filter(exists)
-  return target === undefined ? history : { back: withCurrent(history), forward, current: target }
+  const forward = history.forward.filter(exists)
+  const place = forward.findIndex(id => id !== history.current)
+  if (place < 0) return history
+  return { back: withCurrent(history), forward: forward.slice(place + 1), current: forward[place]! }
 }
 
 const useHistory = create<SessionHistory>(() => EMPTY_HISTORY)
@@ -60,7 +64,10 @@ export function goThroughHistory(direction: 'back' | 'forward'): string | null {
 }
 
 export function useSessionHistory(): { canGoBack: boolean; canGoForward: boolean } {
-  const { back, forward } = useHistory()
+  const history = useHistory()
   const exists = existsIn({ workspaces: useWindow(model => model.workspaces) })
-  return { canGoBack: back.some(exists), canGoForward: forward.some(exists) }
+  return {
+    canGoBack: historyBack(history, exists) !== history,
+    canGoForward: historyForward(history, exists) !== history,
+  }
 }

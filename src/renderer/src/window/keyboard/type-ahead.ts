@@ -6,14 +6,14 @@ const PATIENCE_MS = 2000
 
 const KEYS: Readonly<Record<string, string | undefined>> = { Enter: '\r', Tab: '\t', Backspace: '\x7f' }
 
-/** What was typed for a terminal that is on its way; null while none is. */
-let typed: string | null = null
+/** What was typed for the newest terminal that is on its way; null while none is. */
+let typed: { text: string } | null = null
 
 /** Keeps the key for the terminal that is on its way. Answers whether it did. */
 export function typedAhead({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   const text = key.length === 1 ? key : KEYS[key]
   if (typed === null || text === undefined || ctrlKey || altKey || metaKey) return false
-  typed += text
+  typed.text += text
   return true
 }
 
@@ -22,14 +22,15 @@ export function typedAhead({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): bo
  * new one, perhaps as an answer.
  */
 export async function typeAheadInto(opening: Promise<TerminalSession | null>): Promise<void> {
-  typed = ''
+  const own = { text: '' }
+  typed = own
   try {
     const session = await opening
     if (!session) return
     await keyboardIn(session.id)
-    if (typed) requestTerminalInput(session.id, typed)
+    if (own.text) requestTerminalInput(session.id, own.text)
   } finally {
-    typed = null
+    if (typed === own) typed = null
   }
 }
 
