@@ -76,7 +76,8 @@ async function readRecords(): Promise<Partial<WindowModel>> {
   }
   const settings = await readSettings()
   try {
-    if (settings?.showWorktrees ?? true) await syncWorktrees()
+    // The main window wouldn't hear of what another one changes.
+    if (isMainAppWindow && (settings?.showWorktrees ?? true)) await syncWorktrees()
     records.workspaces = await window.api.getWorkspaces()
     records.folders = await window.api.getFolders()
   } catch (error) {
