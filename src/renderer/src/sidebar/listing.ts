@@ -12,13 +12,11 @@ import { useSessionRelations } from '../model/pushed/session-relations'
 /** The workspaces as they are listed: without the sessions that no list shows, unless they are on screen. */
 export function useListedWorkspaces(): readonly Workspace[] {
   const workspaces = useWindow(sortedWorkspaces)
-  const onScreen = useWindow(useShallow(onScreenSessionIds))
   const relations = useSessionRelations()
   const unlisted = useMemo(() => unlistedSessionIds(relations, workspaces), [relations, workspaces])
-  return useMemo(
-    () => withoutThreadSessions(workspaces, unlisted, onScreen),
-    [workspaces, unlisted, onScreen],
-  )
+  // The lists stay the same ones while the person goes from one listed session to the next.
+  const shown = useWindow(useShallow(model => onScreenSessionIds(model).filter(id => unlisted.has(id))))
+  return useMemo(() => withoutThreadSessions(workspaces, unlisted, shown), [workspaces, unlisted, shown])
 }
 
 /** The sessions of workspaces, in the order in which the sidebar shows those. */

@@ -14,19 +14,18 @@ const entry = (id: string, sessionFolderId?: string) => ({
   session: testSession(id, sessionFolderId ? { sessionFolderId } : {}),
 })
 
-test('folds what is below a row, and says whether the session on screen is among it', () => {
+test('folds what is below a row', () => {
   const depths = { a: 0, b: 1, c: 2, d: 1, e: 0 }
   const rows = Object.entries(depths).map(([id, depth]) => ({ ...entry(id), depth }))
-  const fold = (collapsed: string[], activeId: string | null) =>
-    foldRows(rows, new Set(collapsed), activeId, () => {})
-  const folded = fold(['a', 'b', 'e'], 'c')
+  const fold = (...collapsed: string[]) => foldRows(rows, new Set(collapsed), () => {})
+  const folded = fold('a', 'b', 'e')
   expect(folded.map(({ session }) => session.id)).toEqual(['a', 'e'])
-  expect(folded[0]!.branch).toMatchObject({ hiddenCount: 3, hiddenIds: ['b', 'c', 'd'], holdsActive: true })
+  expect(folded[0]!.branch).toMatchObject({ hiddenCount: 3, hiddenIds: ['b', 'c', 'd'] })
   // A session that has lost what was below it folds nothing.
   expect(folded[1]).toMatchObject({ branch: null, guide: { opensDown: false } })
-  const open = fold(['b'], 'a')
+  const open = fold('b')
   expect(open.map(({ session }) => session.id)).toEqual(['a', 'b', 'd', 'e'])
-  expect(open[0]!.branch).toMatchObject({ collapsed: false, hiddenCount: 3, holdsActive: false })
+  expect(open[0]!.branch).toMatchObject({ collapsed: false, hiddenCount: 3 })
 })
 
 test('a session whose folder is gone is in none', () => {

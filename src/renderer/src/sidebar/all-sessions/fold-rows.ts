@@ -11,7 +11,6 @@ export interface ShownTreeRow extends ForestRow {
 export function foldRows(
   rows: readonly ForestRow[],
   collapsed: ReadonlySet<string>,
-  activeSessionId: string | null,
   onToggle: (sessionId: string) => void,
 ): ShownTreeRow[] {
   const shown: Omit<ShownTreeRow, 'guide'>[] = []
@@ -26,7 +25,6 @@ export function foldRows(
       collapsed: isFolded,
       hiddenCount: below.length,
       ...(hiddenIds && { hiddenIds }),
-      holdsActive: activeSessionId !== null && (hiddenIds?.includes(activeSessionId) ?? false),
       onToggle: () => onToggle(id),
     }
     shown.push({ ...row, branch: branch || null })

@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
 import type { SessionForest } from '../../../../shared/organisation/session-forest'
-import { useWindow } from '../../model/model'
 import { RowsHeading } from '../../ui/rows/row'
 import { RowBoundary } from '../row-boundary'
 import { SessionItem } from '../session-row/session-item'
@@ -19,14 +18,13 @@ interface SidebarSessionTreeProps {
 export function SidebarSessionTree({ forest, knownIds, canPick }: SidebarSessionTreeProps) {
   const { rows, unlinked } = forest
   const folded = useStoredView(view => view.foldedBranches)
-  const activeSessionId = useWindow(model => model.activeSessionId)
   const shown = useMemo(() => {
     const toggle = (sessionId: string) => {
       const others = new Set([...folded].filter(id => id !== sessionId && knownIds.has(id)))
       changeView({ foldedBranches: folded.has(sessionId) ? others : others.add(sessionId) })
     }
-    return foldRows(rows, folded, activeSessionId, toggle)
-  }, [rows, folded, activeSessionId, knownIds])
+    return foldRows(rows, folded, toggle)
+  }, [rows, folded, knownIds])
 
   return (
     <>

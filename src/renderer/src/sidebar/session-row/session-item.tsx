@@ -54,6 +54,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { id } = session
   const { treeDepth = 0, treeBranch, treeGuide, canPick = false } = props
   const isActive = useWindow(model => model.activeSessionId === id)
+  const holdsActive = useWindow(model => treeBranch?.hiddenIds?.includes(model.activeSessionId ?? ''))
   const isBesideOthers = useWindow(model => isInSplit(model, id))
   const fontSize = useWindow(model => model.settings.fontSize)
   const previewSettings = useWindow(model => model.settings.terminalPreview)
@@ -77,7 +78,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       isActive={isActive}
       isAi={session.aiControl !== undefined}
       data-in-split={isBesideOthers}
-      data-holds-active={treeBranch?.holdsActive}
+      data-holds-active={holdsActive}
       data-picking={isPicking}
       data-revealed={isRevealed}
       style={{ fontSize, paddingLeft: treeBranch === undefined ? undefined : treeIndent(treeDepth) }}

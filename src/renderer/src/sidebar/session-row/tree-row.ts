@@ -7,8 +7,6 @@ export interface TreeBranch {
   hiddenCount: number
   /** The sessions folded away. */
   hiddenIds?: readonly string[]
-  /** One of them is on screen. */
-  holdsActive?: boolean
   onToggle(): void
 }
 
