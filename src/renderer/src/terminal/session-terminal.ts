@@ -73,7 +73,7 @@ export class SessionTerminal {
 
   constructor(
     private readonly id: string,
-    cwd: string,
+    private readonly cwd: string,
     private readonly host: HTMLElement,
     private readonly props: () => TerminalViewProps,
   ) {
@@ -112,11 +112,7 @@ export class SessionTerminal {
 
     const { cols, rows } = this.initialSize()
     terminal.resize(cols, rows)
-    const attached = window.api
-      .createTerminal(id, cwd, cols, rows, props().shell)
-      .then(answer => this.attach(answer))
-      .catch(error => this.warn('the terminal could not be opened:', error))
-    void holdTurns(attached)
+    this.open()
   }
 
   dispose(): void {
@@ -189,6 +185,29 @@ export class SessionTerminal {
       console.error('Failed to fit terminal initially:', error)
       return fallback
     }
+  }
+
+  private open(): void {
+    const { id, cwd, emulator } = this
+    const attached = window.api
+      .createTerminal(id, cwd, emulator.cols, emulator.rows, this.props().shell)
+      .then(answer => this.attach(answer))
+      .catch(error => this.offerToOpenAgain(error))
+    void holdTurns(attached)
+  }
+
+  private offerToOpenAgain(error: Error): void {
+    this.warn('the terminal could not be opened:', error)
+    if (this.gone.signal.aborted) return
+    const notice = `The terminal could not be opened: ${error.message} · Press Enter to try again`
+    this.emulator.write(`\x1b[2m── ${notice} ──\x1b[0m\r\n`)
+    const enter = this.emulator.onData(data => {
+      if (data !== '\r') return
+      enter.dispose()
+      this.emulator.reset()
+      this.typedEarly = ''
+      this.open()
+    })
   }
 
   private async attach(answer: TerminalAttachResult): Promise<void> {
