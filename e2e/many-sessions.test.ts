@@ -144,6 +144,9 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.press('Enter')
   await hasKeyboard('Notes')
+  const tabRow = (await (await page.$('[role="tablist"]'))!.boundingBox())!
+  await page.mouse.click(tabRow.x + tabRow.width - 5, tabRow.y + 5)
+  await hasKeyboard('Notes')
   await page.keyboard.type(`cat > ${home}/typed\nfirst `)
 
   // What is typed while a page is in front reaches no session.

@@ -10,7 +10,13 @@ interface TabsProps extends ComponentProps<'div'> {
 }
 
 export const Tabs = ({ isCompact, className, ...props }: TabsProps) => (
-  <div role="tablist" className={classes(styles.tabs, isCompact && styles.compact, className)} {...props} />
+  <div
+    role="tablist"
+    className={classes(styles.tabs, isCompact && styles.compact, className)}
+    // A press beside them leaves the keyboard where it is.
+    onMouseDown={event => (event.target as Element).closest('[role="tab"]') || event.preventDefault()}
+    {...props}
+  />
 )
 
 interface TabProps extends ComponentProps<'div'> {

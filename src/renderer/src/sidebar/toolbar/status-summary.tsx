@@ -37,7 +37,7 @@ export function SidebarStatusSummary({ sessionIds, filter, onFilter }: SidebarSt
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys come from the buttons inside
-    <div className={styles.place} onKeyDown={handleKey} data-takes-keyboard>
+    <div className={styles.place} onKeyDown={handleKey}>
       <div className={styles.summary}>
         {PILLS.filter(({ state }) => state !== 'done' || markUnseenDone).map(({ state, words }) => (
           <FilterPill
@@ -45,6 +45,7 @@ export function SidebarStatusSummary({ sessionIds, filter, onFilter }: SidebarSt
             state={state}
             count={counts[state]}
             isOn={filter === state}
+            data-takes-keyboard
             aria-label={`${counts[state]} ${state}`}
             title={
               filter === state
