@@ -5,7 +5,7 @@ import { DEFAULT_CONTROL_API } from '../../../shared/records/settings'
 import { storeAtOnce } from '../model/edits/settings'
 import { Button } from '../ui/button'
 import { CopyButton } from '../ui/copy-button'
-import { isMac } from '../ui/mac'
+import { computerWord } from '../ui/mac'
 import { showToast } from '../ui/notices/toast'
 import { refreshGettingStarted } from './getting-started'
 import styles from './getting-started-card.module.css'
@@ -27,9 +27,8 @@ export function ConnectAiActions({ reading }: { reading: ConnectAiReading | unde
     <>
       {!isOn && (
         <p>
-          Turning it on starts a server on this {isMac ? 'Mac' : 'computer'} only (127.0.0.1,
-          token-protected). An agent can then open, read and type into sessions here — including ones you
-          opened.
+          Turning it on starts a server on this {computerWord} only (127.0.0.1, token-protected). An agent can
+          then open, read and type into sessions here — including ones you opened.
         </p>
       )}
       <div className={styles.buttons}>

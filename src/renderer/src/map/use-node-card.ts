@@ -5,7 +5,8 @@ import type { SessionEntry } from '../../../shared/records/lists'
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { SessionScreenStatus } from '../../../shared/session-screen-status'
 import { cardModelOf } from '../board/card-model'
-import { useBoardPeeks, useNow } from '../page-sessions/peeks'
+import { useBoardPeeks } from '../page-sessions/peeks'
+import { useNow } from '../ui/use-now'
 import type { MapCardModel } from './canvas/node-card'
 
 /** The screen of a session is read once the pointer has rested on it for so long. */

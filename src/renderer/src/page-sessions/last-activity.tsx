@@ -1,5 +1,5 @@
 import { formatAgo } from '../../../shared/text/ago'
-import { useNow } from './peeks'
+import { useNow } from '../ui/use-now'
 import styles from './session-peek-panel.module.css'
 
 /** "5m ago"; empty when nothing was ever printed. */
@@ -11,7 +11,7 @@ export function lastActivityWords(lastOutputAt: number | undefined, now: number)
 
 /** When the session last printed something, behind what it does. */
 export function LastActivity({ lastOutputAt }: { lastOutputAt: number | undefined }) {
-  const words = lastActivityWords(lastOutputAt, useNow(true))
+  const words = lastActivityWords(lastOutputAt, useNow())
   if (words === '') return null
   return (
     <span className={styles.activity} title={`Last output ${new Date(lastOutputAt!).toLocaleString()}`}>

@@ -2,8 +2,6 @@ import { useEffect, useState } from 'react'
 import type { SessionPeek } from '../../../shared/session-peek'
 
 export const BOARD_PEEK_INTERVAL_MS = 3000
-/** How often words such as "5m" move on by themselves. */
-export const AGO_REFRESH_MS = 30_000
 
 export type Peeks = ReadonlyMap<string, SessionPeek>
 
@@ -69,15 +67,3 @@ export const samePeeks = (previous: Peeks, next: readonly SessionPeek[]): boolea
 /** The state in one word; none for a session that nobody has looked at yet. */
 export const peekState = (peek: SessionPeek | undefined): SessionPeek['state'] | 'awaiting' | null =>
   peek ? (peek.awaitingInput ? 'awaiting' : peek.state) : null
-
-/** The time, for words such as "5m": it moves on every half minute while the page is in front. */
-export function useNow(active: boolean): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    if (!active) return
-    setNow(Date.now())
-    const timer = setInterval(() => setNow(Date.now()), AGO_REFRESH_MS)
-    return () => clearInterval(timer)
-  }, [active])
-  return now
-}

@@ -4,7 +4,7 @@ import type { PhoneState } from '../../../shared/phone-state'
 import { openSettings } from '../settings/open-settings'
 import { IconButton } from '../ui/button'
 import { ConfirmationModal } from '../ui/layers/confirmation-modal'
-import { isMac } from '../ui/mac'
+import { computerWord } from '../ui/mac'
 import styles from './phone-badge.module.css'
 
 /** What the phone server does; null until it has been asked. The function puts in what a request answered. */
@@ -82,6 +82,5 @@ export function PhoneBadge() {
 function whatIsCutOff(connected: number): string {
   if (connected === 1) return 'The 1 connected phone will be cut off.'
   if (connected > 1) return `All ${connected} connected phones will be cut off.`
-  const machine = isMac ? 'Mac' : 'computer'
-  return `No phone is connected now. Phones cannot reach this ${machine} until you turn it on again.`
+  return `No phone is connected now. Phones cannot reach this ${computerWord} until you turn it on again.`
 }

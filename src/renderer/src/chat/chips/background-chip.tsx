@@ -15,6 +15,7 @@ import type { ConversationMeta } from '../../../../shared/conversation/snapshot'
 import { formatElapsed } from '../../../../shared/text/elapsed'
 import { MenuHeading, MenuNote } from '../../ui/layers/menu'
 import { Spinner } from '../../ui/measures'
+import { useNow } from '../../ui/use-now'
 import styles from './background-chip.module.css'
 import { PanelRow, Popover } from './popover'
 import { StatusChip } from './status-chip'
@@ -99,7 +100,7 @@ export const describeBackground = ({ shells, agents }: SessionBackgroundProps['b
 
 function TaskPanel({ list, hasFailed }: { list: TaskList | null; hasFailed: boolean }) {
   const [showsEnded, setShowsEnded] = useState(false)
-  const now = useNow() + (list?.clockOffset ?? 0)
+  const now = useNow(true, 1000) + (list?.clockOffset ?? 0)
   const running = list?.tasks.filter(({ status }) => status === 'running') ?? []
   const ended = list?.tasks.filter(({ status }) => status !== 'running') ?? []
   const failed = ended.filter(({ status }) => status === 'failed' || status === 'lost').length
@@ -135,16 +136,6 @@ function TaskPanel({ list, hasFailed }: { list: TaskList | null; hasFailed: bool
       <MenuNote>↓ in the terminal manages them</MenuNote>
     </>
   )
-}
-
-/** The time, second by second. */
-function useNow(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }
 
 const STATUS_WORDS = {

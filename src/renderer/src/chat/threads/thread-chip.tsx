@@ -4,11 +4,10 @@ import { createPortal } from 'react-dom'
 import { type ChatThread, threadDisplayName, threadStatus } from '../../../../shared/conversation/threads'
 import { SUBMENU_ATTRIBUTE, useCloseOnOutside } from '../../ui/layers/close-on-outside'
 import { StatusDot } from '../../ui/marks/status-dot'
+import { useNow } from '../../ui/use-now'
 import { PanelRow } from '../chips/popover'
 import { activityTime, repliesLabel, STATUS_WORDS, threadChipLabel } from './thread-groups'
 import styles from './threads.module.css'
-
-const TIME_REFRESH_MS = 30_000
 
 interface ThreadChipProps {
   threads: readonly ChatThread[]
@@ -19,7 +18,7 @@ interface ThreadChipProps {
 export function ThreadChip({ threads, onOpen }: ThreadChipProps) {
   const [isOpen, setIsOpen] = useState(false)
   const chip = useRef<HTMLButtonElement>(null)
-  const now = useMinutes()
+  const now = useNow()
   const status = threadStatus(threads)
   const isList = threads.length > 1
   if (!isList && isOpen) setIsOpen(false)
@@ -59,16 +58,6 @@ export function ThreadChip({ threads, onOpen }: ThreadChipProps) {
       )}
     </>
   )
-}
-
-/** Times that say how long ago something was grow old. */
-function useMinutes(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), TIME_REFRESH_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }
 
 interface ThreadListProps {

@@ -8,7 +8,7 @@ import { Button, IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
 import { FieldNote, TextArea, TextField } from '../../ui/field'
 import { Select } from '../../ui/layers/select'
-import { isMac } from '../../ui/mac'
+import { computerWord, isMac } from '../../ui/mac'
 import styles from './autocron.module.css'
 import { draftOf, inputOf, type JobDraft } from './draft'
 import { formatWhen, MISSED_LABELS } from './words'
@@ -292,7 +292,7 @@ function When({ draft: { schedule }, change }: PartProps) {
 function IfMissed({ draft: { policy, withinHours }, change }: PartProps) {
   const hours = useId()
   return (
-    <Labelled label={`If it could not run on time (${isMac ? 'Mac' : 'computer'} off, asleep, app closed)`}>
+    <Labelled label={`If it could not run on time (${computerWord} off, asleep, app closed)`}>
       {id => (
         <div className={styles.pair}>
           <div style={{ width: 200 }}>

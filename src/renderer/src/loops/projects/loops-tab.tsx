@@ -1,7 +1,7 @@
 import { PanelLeft } from 'lucide-react'
 import { useState } from 'react'
 import type { LoopState } from '../../../../shared/schedule/loops'
-import { useNow } from '../../page-sessions/peeks'
+import { useNow } from '../../ui/use-now'
 import { ListBeside } from '../list/list-beside'
 import { type LoopLayout, useLoopPageActive } from '../page-layout'
 import { LoopList } from './loop-list'

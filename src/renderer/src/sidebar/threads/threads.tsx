@@ -13,12 +13,11 @@ import { IconButton } from '../../ui/button'
 import { StatusDot } from '../../ui/marks/status-dot'
 import { NameField } from '../../ui/rows/name-field'
 import { Row, RowActions, RowButton } from '../../ui/rows/row'
+import { useNow } from '../../ui/use-now'
 import { editName, openMenu, useSidebar } from '../sidebar-state'
 import { closingLanding } from '../sidebar-view'
 import styles from './threads.module.css'
 import { shortActivityTime } from './use-chat-threads'
-
-const TIME_REFRESH_MS = 30_000
 
 const STATUS_WORDS = { waiting: 'Waiting for you', working: 'Working', idle: null }
 
@@ -190,14 +189,4 @@ function useSteadyOrder(threads: readonly ListedThread[], list: RefObject<HTMLEl
   const isHeld = list.current?.matches(':hover') ?? false
   shown.current = isHeld ? threads.toSorted((a, b) => placeOf(a) - placeOf(b)) : threads
   return shown.current
-}
-
-/** For times that say how long ago something was. */
-function useNow(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), TIME_REFRESH_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }

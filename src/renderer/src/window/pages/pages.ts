@@ -11,7 +11,7 @@ import { BoardPage } from '../../board/board-page'
 import { LoopPage } from '../../loops/loop-page'
 import { MapPage } from '../../map/map-page'
 import { SystemMonitorPage } from '../../system-monitor/system-monitor-page'
-import { isMac } from '../../ui/mac'
+import { computerWord } from '../../ui/mac'
 import type { PageProps } from '../../ui/page/page'
 
 interface AppPage {
@@ -44,7 +44,7 @@ export const APP_PAGES: Readonly<Record<string, AppPage | undefined>> = {
   },
   [MONITOR_TAB_ID]: {
     title: 'System Monitor',
-    description: `this ${isMac ? 'Mac' : 'computer'}'s CPU, memory, disk and queues`,
+    description: `this ${computerWord}'s CPU, memory, disk and queues`,
     icon: Monitor,
     Page: SystemMonitorPage,
   },

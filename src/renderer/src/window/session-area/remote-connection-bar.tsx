@@ -1,11 +1,12 @@
 import { X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { RemoteConnectionInfo } from '../../../../shared/remote/connection'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { useRemoteConnectionInfo } from '../../model/pushed/remote-states'
 import { Button, IconButton } from '../../ui/button'
 import { StatusDot } from '../../ui/marks/status-dot'
 import { Banner } from '../../ui/places'
+import { useNow } from '../../ui/use-now'
 import { ago } from './ago'
 import styles from './remote-connection-bar.module.css'
 
@@ -24,7 +25,7 @@ export function RemoteConnectionBar({ sessionId, host }: { sessionId: string; ho
   const isDown = info?.state === 'waiting' || info?.state === 'failing'
   const restartedAt = info?.state === 'connected' ? info.restartedAt : undefined
   const isUntold = restartedAt !== undefined && restartedAt !== closedAt
-  const now = useClock(isDown || isUntold)
+  const now = useNow(isDown || isUntold, TICK_MS)
   const label = remoteHostLabel(host)
 
   if (info && isDown) return <DownBar sessionId={sessionId} label={label} info={info} now={now} />
@@ -106,17 +107,4 @@ const DOWN_HINTS = {
 function useAsking(info: RemoteConnectionInfo) {
   const [askedAt, setAskedAt] = useState<RemoteConnectionInfo | null>(null)
   return { value: askedAt === info, set: (isAsking: boolean) => setAskedAt(isAsking ? info : null) }
-}
-
-/** The time, as long as something shows it. */
-function useClock(isRunning: boolean): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    if (!isRunning) return
-    const tick = () => setNow(Date.now())
-    tick()
-    const timer = setInterval(tick, TICK_MS)
-    return () => clearInterval(timer)
-  }, [isRunning])
-  return now
 }
