@@ -14,8 +14,6 @@ const ARROWS_AND_PAGES = {
 const symbolsOn = (mac: boolean): Readonly<Record<string, string | undefined>> =>
   mac ? { ...ARROWS_AND_PAGES, Backspace: '⌫', Delete: '⌦', Enter: '↩' } : ARROWS_AND_PAGES
 
-export const KEY_SYMBOLS = symbolsOn(isMac)
-
 const MAC_MODIFIERS = { mod: '⌘', shift: '⇧', alt: '⌥' }
 const OTHER_MODIFIERS = { mod: 'Ctrl', shift: 'Shift', alt: 'Alt' }
 

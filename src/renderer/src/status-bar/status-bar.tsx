@@ -86,7 +86,7 @@ function RefreshButton() {
       disabled={isRefreshing}
       onClick={refresh}
     >
-      <RefreshCw size={12} />
+      <RefreshCw size={12} className={isRefreshing ? 'turning' : undefined} />
     </button>
   )
 }

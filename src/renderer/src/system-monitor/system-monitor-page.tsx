@@ -20,13 +20,8 @@ export function SystemMonitorPage(props: PageProps) {
       title="System Monitor"
       data-system-monitor-page
       actions={
-        <IconButton
-          title="Refresh"
-          disabled={isLoading}
-          className={isLoading ? styles.refreshing : undefined}
-          onClick={() => setRefreshKey(key => key + 1)}
-        >
-          <RefreshCw size={16} />
+        <IconButton title="Refresh" disabled={isLoading} onClick={() => setRefreshKey(key => key + 1)}>
+          <RefreshCw size={16} className={isLoading ? 'turning' : undefined} />
         </IconButton>
       }
       {...props}

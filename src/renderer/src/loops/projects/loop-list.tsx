@@ -90,7 +90,7 @@ function RestartButton({ session }: { session: LoopSession }) {
   if (session.status !== 'stopped' && !isRestarting) return null
   return (
     <IconButton size="tiny" title="Restart loop" disabled={isRestarting} onClick={restart}>
-      <RotateCw size={14} className={isRestarting ? styles.turning : undefined} />
+      <RotateCw size={14} className={isRestarting ? 'turning' : undefined} />
     </IconButton>
   )
 }

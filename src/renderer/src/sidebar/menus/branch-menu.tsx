@@ -28,7 +28,7 @@ export function BranchMenu({ at, branches, onCheckout, onRefresh, onClose }: Bra
       <div className={styles.head}>
         <MenuHeading>Switch Branch</MenuHeading>
         <IconButton size="tiny" title="Refresh branches" disabled={isLoading} onClick={refresh}>
-          <RefreshCw size={12} className={isLoading ? styles.loading : undefined} />
+          <RefreshCw size={12} className={isLoading ? 'turning' : undefined} />
         </IconButton>
       </div>
       {all.map(branch => {
