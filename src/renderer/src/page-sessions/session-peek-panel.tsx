@@ -3,7 +3,7 @@ import type { BoardState } from '../../../shared/organisation/board'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { ThreadPanel } from '../chat/threads/thread-panel'
 import { renameSessionById } from '../model/edits/sessions'
-import { isAgentSession } from '../model/session-view/agent-sessions'
+import { isAgentSession, useAgentPendingVersion } from '../model/session-view/agent-sessions'
 import { PeekChat } from '../session-chat/peek-chat'
 import { RemoteHostMark } from '../sidebar/remote/remote-host-mark'
 import { LastActivity } from './last-activity'
@@ -25,6 +25,7 @@ interface SessionPeekPanelProps {
 export function SessionPeekPanel(props: SessionPeekPanelProps) {
   const { session, state, lastOutputAt, onClose, onGoToSession } = props
   const { id, name, remote } = session
+  useAgentPendingVersion()
   return (
     <ThreadPanel
       kind="session"

@@ -25,10 +25,10 @@ export function useHiddenStatus(terminal: SessionTerminal | null, props: Termina
   }, [terminal, isRead, isReported])
 
   useEffect(() => {
-    if (visible || !isReported) return
+    if (visible || !isRead || !isReported) return
     const timer = setInterval(() => report(), status.current!.pollInterval)
     return () => clearInterval(timer)
-  }, [visible, isReported])
+  }, [visible, isRead, isReported])
 
   const wasVisible = useRef(visible)
   useEffect(() => {

@@ -27,6 +27,7 @@ export function DictationLogSettings({ logOn, audioOn, onChange }: DictationLogS
       setNote('Deleted the dictation log.')
     } catch (error) {
       console.error('[Settings] The dictation log was not deleted:', error)
+      setNote(`Could not delete the dictation log: ${(error as Error).message}`)
     }
   }
   return (
