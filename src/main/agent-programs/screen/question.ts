@@ -6,6 +6,8 @@ const REGION_ROWS = 15
 /** In characters, not in code units: East Asian text and emoji count one each. */
 const QUESTION_LINE_MAX = 160
 
+const OPENCODE_PERMISSION = /┃\s*△ Permission required/
+
 const AWAITING_INPUT_PATTERNS = [
   /Enter to confirm/i,
   /Esc to cancel/i,
@@ -20,7 +22,7 @@ const AWAITING_INPUT_PATTERNS = [
   /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
   // OpenCode's question and permission prompt, each inside its panel
   /┃\s*↑↓ select\s+enter (?:submit|confirm|toggle)\s+esc dismiss/,
-  /┃\s*△ Permission required/,
+  OPENCODE_PERMISSION,
 ]
 
 const CODEX_MENU_FOOTER = /^\s*enter (?:select|default)\b.*\besc back\s*$/i
@@ -50,7 +52,10 @@ export function questionLine(region: readonly string[]): string {
 
   const end = above.findLastIndex(line => QUESTION_END.test(line))
   const asked = end < 0 ? undefined : above.slice(startOfSentence(region, lines, end), end + 1).join(' ')
-  const matched = lines.find((line, index) => !isAgyCancelFooter(region[index]!) && hasDialogWords(line))
+  const matched = lines.find((line, index) => {
+    const row = region[index]!
+    return OPENCODE_PERMISSION.test(row) || (!isAgyCancelFooter(row) && hasDialogWords(line))
+  })
   const heading = firstOption > 0 ? above.findLast(line => line !== '') : undefined
   return cutLine(asked ?? matched ?? heading ?? lines.at(-1) ?? '')
 }

@@ -47,6 +47,16 @@ const MENU = ['❯ 1. Yes', '  2. No']
 
 test.each<[string, string | null, string[]]>([
   [
+    "OpenCode's permission, whose answers stand in one row",
+    '△ Permission required',
+    [
+      '  ┃  △ Permission required',
+      '  ┃    $ npm test',
+      '  ┃',
+      '  ┃   Allow once   Reject    ⇆ select  enter confirm',
+    ],
+  ],
+  [
     'dialog words above a waiting input box',
     null,
     ['Press Esc to cancel the timer.', ...EMPTY_BOX, '  ? for shortcuts'],
