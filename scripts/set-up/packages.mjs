@@ -2,7 +2,7 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT, Refusal, readJson, run } from '../project.mjs'
 import { installDebianPackages } from './debian.mjs'
-import { protectTerminals } from './terminals.mjs'
+import { prepareTerminals } from './terminals.mjs'
 
 const INSTALLED = 'node_modules/.package-lock.json'
 /** Compiled packages fit one version of Node.js's binary interface; this file says which. */
@@ -17,7 +17,7 @@ export async function ensurePackages() {
     }
   }
   noteCompiledFor(process.versions.modules)
-  await protectTerminals()
+  await prepareTerminals()
 }
 
 /** Whoever reads the file finds a version in it, never an empty one: that would have the packages installed anew. */

@@ -1,11 +1,13 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { PROJECT } from '../project.mjs'
 import { stateOf } from './build.mjs'
 import { oneAtATime } from './one-at-a-time.mjs'
 import { holdsLockedPackages } from './packages.mjs'
+import { letHelperRun } from './terminals.mjs'
 
 const locked = { '': {}, a: { version: '1' }, 'for-another-system': { version: '2', optional: true } }
 test.each([
@@ -59,5 +61,19 @@ test('starts of one working tree prepare it in turn, also after one that was kil
   await Promise.all([start('second'), start('third')])
   const order = steps[2] === 'second begins' ? ['second', 'third'] : ['third', 'second']
   expect(steps).toEqual(['first', ...order].flatMap(name => [`${name} begins`, `${name} ends`]))
+  rmSync(folder, { recursive: true })
+})
+
+test('the program that starts the shells on macOS may run', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'node-pty-'))
+  cpSync(
+    join(PROJECT, 'node_modules/node-pty/prebuilds/darwin-arm64'),
+    join(folder, 'prebuilds/darwin-arm64'),
+    {
+      recursive: true,
+    },
+  )
+  letHelperRun(folder, 'arm64')
+  expect(statSync(join(folder, 'prebuilds/darwin-arm64/spawn-helper')).mode & 0o111).toBe(0o111)
   rmSync(folder, { recursive: true })
 })
