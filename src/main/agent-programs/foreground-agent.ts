@@ -6,7 +6,7 @@ import { isShell } from './shells/is-shell'
 
 /** What runs in front of a terminal's shell. */
 export interface ForegroundAgent {
-  /** "none": there is no such terminal. "other": a program that is no agent we can tell by its process. */
+  /** "none": no shell runs in the terminal, or there is none. "other": a program that is no agent we can tell by its process. */
   kind: 'claude' | 'codex' | 'other' | 'shell' | 'unknown' | 'none'
   /** The conversation that the agent has open, when it says so. */
   runningId: string | null

@@ -98,6 +98,8 @@ test('One shell serves all views, stays readable after its end, and is followed 
     true,
   ])
   host.releaseHold('a', token)
+  // The number of its shell may be another process's by now.
+  expect([host.shellPid('a'), host.listPtyPids().size]).toEqual([null, 0])
 
   host.killTerminal('a')
   host.killTerminal('a')

@@ -357,14 +357,16 @@ export class TerminalManager {
     return this.terminals.get(id)?.typedAt ?? 0
   }
 
-  /** The process of the terminal's shell. */
+  /** The process of the terminal's shell, while that runs: afterwards its number may be another one's. */
   shellPid(id: string): number | null {
-    return this.terminals.get(id)?.pty.pid ?? null
+    const terminal = this.terminals.get(id)
+    return terminal && !terminal.exited ? terminal.pty.pid : null
   }
 
-  /** Shell process to terminal. */
+  /** Shell process to terminal, for all shells that run. */
   listPtyPids(): Map<number, string> {
-    return new Map([...this.terminals].map(([id, terminal]) => [terminal.pty.pid, id]))
+    const running = [...this.terminals].filter(([, { exited }]) => !exited)
+    return new Map(running.map(([id, { pty }]) => [pty.pid, id]))
   }
 
   /** The last telling lines of output. */
@@ -379,10 +381,10 @@ export class TerminalManager {
 
   async getRunningProcessCount(): Promise<number> {
     const parents = await parentProcesses()
-    return [...this.terminals.values()].filter(({ pty }) => parents.has(pty.pid)).length
+    return [...this.listPtyPids().keys()].filter(pid => parents.has(pid)).length
   }
 
-  /** Null while the shell itself is in front, or without a terminal; "unknown" when that cannot be told. */
+  /** Null while the shell itself is in front, or when there is none; "unknown" when that cannot be told. */
   async foregroundProgram(id: string): Promise<string | null> {
     const pid = this.shellPid(id)
     return pid === null ? null : readForegroundProgram(pid)
