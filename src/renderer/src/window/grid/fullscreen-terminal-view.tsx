@@ -15,6 +15,10 @@ export function FullscreenTerminalView() {
   const ids = useWindow(model => model.gridViewSessionIds)
   const isLoaded = useWindow(model => model.sessionsRestored)
   useUnknownSessions(ids)
+  // Tells the two windows apart where the desktop lists them.
+  useEffect(() => {
+    document.title = 'Grid View – Orvane'
+  }, [])
   // A terminal that is there from the beginning doesn't ask for the keyboard, and one that goes leaves it to nobody.
   useEffect(() => {
     if (isLoaded && ids[0] && keyboardIsLost()) focusSessionInput(ids[0])
@@ -30,7 +34,10 @@ export function FullscreenTerminalView() {
   return (
     <>
       <div className={styles.window}>
-        <header className={styles.title}>Grid View ({ids.length})</header>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: a press leaves the keyboard in its terminal */}
+        <header className={styles.title} onMouseDown={event => event.preventDefault()}>
+          Grid View ({ids.length})
+        </header>
         <main className={styles.grid} data-shape={getGridClass(ids.length)}>
           {isLoaded &&
             // In an order that never changes: a terminal that moved within the page would lose its screen.
