@@ -149,10 +149,21 @@ test('sessions are found, narrowed, filed and shown side by side, and a restart 
   await page.keyboard.type('notes\n')
   await becomes(['Today', 'notes', 'prices', 'No folder', 'refunds', 'webhooks', 'cents', 'typos'])
 
-  await (await named('Filter by role or tag')).click()
-  await (await named('Lead', 'menuitemradio')).click()
+  const showLeads = async () => {
+    await (await named('Filter by role or tag')).click()
+    await (await named('Lead', 'menuitemradio')).click()
+    await page.keyboard.press('Escape')
+    await becomes(['refunds', 'typos'])
+  }
+  await showLeads()
+  // The session on screen is renamed in its row, which has to be there for that.
+  await page.keyboard.down('Shift')
+  await chord('r')
+  await page.keyboard.up('Shift')
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Session name')
   await page.keyboard.press('Escape')
-  await becomes(['refunds', 'typos'])
+  await becomes(['Today', 'notes', 'prices', 'No folder', 'refunds', 'webhooks', 'cents', 'typos'])
+  await showLeads()
 
   for (const name of ['typos', 'refunds']) {
     await (await named(name)).hover()

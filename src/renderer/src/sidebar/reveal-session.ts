@@ -1,3 +1,4 @@
+import { threadSessionIds } from '../../../shared/organisation/relations'
 import { sessionTreeFor } from '../../../shared/organisation/session-tree'
 import { findSession } from '../../../shared/records/lists'
 import { changeModel, readModel } from '../model/model'
@@ -30,14 +31,16 @@ export function renameInPlace(sessionId: string): void {
   const entry = findSession(readModel().workspaces, sessionId)
   if (!entry) return
   closeSearch()
-  const { mode, foldedBranches, noFolderExpanded } = useStoredView.getState()
+  const { mode, foldedBranches, noFolderExpanded, threadsOpen } = useStoredView.getState()
   if (mode === 'folders') openUp(entry.workspace)
   else {
     const folder = readSessionFolders().find(({ id }) => id === entry.session.sessionFolderId)
-    const above = sessionTreeFor(readSessionRelations(), sessionId, readModel().workspaces).ancestors
+    const relations = readSessionRelations()
+    const above = sessionTreeFor(relations, sessionId, readModel().workspaces).ancestors
     const open = new Set(above.map(({ session }) => session.id))
     if (folder) void sessionFolderActions.setExpanded([folder.id], true)
     changeView({
+      threadsOpen: threadsOpen && threadSessionIds(relations).has(sessionId),
       noFolderExpanded: noFolderExpanded || !folder,
       foldedBranches: new Set([...foldedBranches].filter(id => !open.has(id))),
     })

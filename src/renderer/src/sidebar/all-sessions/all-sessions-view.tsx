@@ -1,5 +1,5 @@
 import { MessagesSquare } from 'lucide-react'
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { orderForAllSessions } from '../../../../shared/organisation/sidebar-order'
 import type { SessionEntry } from '../../../../shared/records/lists'
 import { useScreenStatusCounts, useScreenStatusOptions } from '../../model/pushed/screen-status'
@@ -60,6 +60,18 @@ export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
 
   const picked = pickedIds.filter(id => knownIds.has(id))
   const shownIds = new Set(shown.map(({ session }) => session.id))
+  const clearFilters = () => {
+    changeView({ labels: NO_LABELS })
+    setStatusFilter(null)
+  }
+  // The session on screen can be renamed by keys, whatever the filters leave of the list.
+  const isNameHidden = useSidebar(
+    ({ renamingId: id }) => !threadsOpen && id !== null && knownIds.has(id) && !shownIds.has(id),
+  )
+  const showName = useEffectEvent(clearFilters)
+  useEffect(() => {
+    if (isNameHidden) showName()
+  }, [isNameHidden])
   const shownPicks = picked.filter(id => shownIds.has(id))
   return (
     <>
@@ -86,13 +98,7 @@ export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
         ) : shown.length === 0 ? (
           <div className={styles.empty}>
             No session matches the filter.
-            <Button
-              size="small"
-              onClick={() => {
-                changeView({ labels: NO_LABELS })
-                setStatusFilter(null)
-              }}
-            >
+            <Button size="small" onClick={clearFilters}>
               Clear filter
             </Button>
           </div>
