@@ -5,6 +5,7 @@ import { useWindow } from '../model/model'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import { Button } from '../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../ui/layers/close-on-outside'
+import { useNow } from '../ui/use-now'
 import { ChecklistPanel } from './checklist-panel'
 import styles from './checklists.module.css'
 import { useCurrentChecklist } from './current-checklist'
@@ -26,7 +27,7 @@ export function HeaderChecklists({ hidden, compact, onShowSession }: HeaderCheck
   const chip = useRef<HTMLButtonElement>(null)
   useResizes(isOpen)
 
-  const todayKey = localDateKey(new Date())
+  const todayKey = localDateKey(new Date(useNow()))
   const { checklist } = current
   const isDone = checklist !== null && isComplete(checklist)
   const due = checklist?.due && !isDone ? describeDue(checklist.due, todayKey) : null

@@ -1,17 +1,18 @@
 import { Gauge } from 'lucide-react'
-import { useEffect, useReducer, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { DEFAULT_USAGE_ALERTS } from '../../../shared/records/settings'
 import type { UsageSnapshot, UsageWindow } from '../../../shared/usage'
 import { useWindow } from '../model/model'
 import { openSettings } from '../settings/open-settings'
+import { useNow } from '../ui/use-now'
 import styles from './status-bar.module.css'
 import { formatReset, usageLevel } from './usage'
-
-const REDRAW_MS = 60_000
 
 /** How much of the agents' limits is used, as far as the agents tell. */
 export function UsageIndicator() {
   const { claude, codex } = useUsage()
+  // The time until a reset passes by itself.
+  useNow(Boolean(claude ?? codex))
   const alerts = useWindow(model => model.settings.usageAlerts) ?? DEFAULT_USAGE_ALERTS
   if (!claude && !codex) return null
   return (
@@ -69,12 +70,6 @@ function useUsage(): UsageSnapshot {
       isFollowed = false
       release()
     }
-  }, [])
-  // The time until a reset passes by itself.
-  const [, redraw] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => {
-    const timer = setInterval(redraw, REDRAW_MS)
-    return () => clearInterval(timer)
   }, [])
   return usage
 }
