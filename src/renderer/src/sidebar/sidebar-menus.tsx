@@ -5,10 +5,10 @@ import { reloadBranches, tryReloadBranches, useBranchInfo } from '../model/branc
 import { sortedWorkspaces } from '../model/display-order'
 import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/folders'
 import {
-  handleAddSession,
   handleClearSession,
   handleSetSessionLabels,
   handleToggleSessionPin,
+  openTerminal,
 } from '../model/edits/sessions'
 import { handleReloadWorktrees, handleTogglePin } from '../model/edits/workspaces'
 import { handleRemoveSession } from '../model/ending/end-sessions'
@@ -189,7 +189,7 @@ function WorkspaceMenu({ menu, templates, onClose }: MenuProps & Pick<SidebarMen
         {...common}
         onMergeToMain={() => void handleMergeToMain(workspace)}
         onPullFromMain={() => void handlePullFromMain(workspace)}
-        onAddSession={template => void addSession(workspace, template)}
+        onAddSession={template => addSession(workspace, template)}
       />
     )
   }
@@ -202,7 +202,7 @@ function WorkspaceMenu({ menu, templates, onClose }: MenuProps & Pick<SidebarMen
       onMoveToFolder={folderId => handleMoveWorkspaceToFolder(workspace.id, folderId)}
       onTerminateAll={() => void terminateAll(workspace)}
       onPromoteToLoop={() => promoteToLoop(workspace)}
-      onAddSession={template => void addSession(workspace, template)}
+      onAddSession={template => addSession(workspace, template)}
       onNewWorktree={() => openDialog({ kind: 'new-worktree', workspaceId: workspace.id })}
     />
   )
@@ -222,9 +222,7 @@ async function reloadWorktrees(): Promise<void> {
   }
 }
 
-async function addSession(workspace: Workspace, template?: CustomTemplate): Promise<void> {
+function addSession(workspace: Workspace, template?: CustomTemplate): void {
   openUp(workspace)
-  const { command, name, id } = template ?? {}
-  const session = await handleAddSession(workspace.id, 'regular', undefined, command, name, id)
-  if (!session) showToast({ tone: 'failed', text: `No terminal could be opened in ${workspace.name}.` })
+  void openTerminal(workspace.id, template)
 }

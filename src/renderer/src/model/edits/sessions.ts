@@ -1,7 +1,7 @@
 import { pinnedSession, renamed, sessionWithMemo } from '../../../../shared/records/changes'
 import { applySessionLabels, type SessionLabelChange } from '../../../../shared/records/labels'
-import { findSession, withNewSession, withSession } from '../../../../shared/records/lists'
-import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { findSession, findWorkspace, withNewSession, withSession } from '../../../../shared/records/lists'
+import type { CustomTemplate, TerminalSession } from '../../../../shared/records/workspaces'
 import { showToast } from '../../ui/notices/toast'
 import { changeModel, readModel } from '../model'
 import { onScreenSessionIds, viewedSessionId } from '../on-screen'
@@ -46,6 +46,18 @@ export async function handleAddSession(
   if (!keepPage && viewedSessionId(readModel()) === session.id) focusSessionInput(session.id)
   if (!keepPage && !onScreenSessionIds(readModel()).includes(session.id)) offerToShow(workspaceId, session)
   return session
+}
+
+/** Opens a terminal, perhaps with a template's command. A notice says when there is none. */
+export async function openTerminal(
+  workspaceId: string,
+  { id, name, command }: Partial<CustomTemplate> = {},
+): Promise<TerminalSession | null> {
+  const session = await handleAddSession(workspaceId, 'regular', undefined, command, name, id)
+  if (session) return session
+  const place = findWorkspace(readModel().workspaces, workspaceId)?.name ?? 'this workspace'
+  showToast({ tone: 'failed', text: `No terminal could be opened in ${place}.` })
+  return null
 }
 
 /** A split stays as it is, and without a word the person would type on into one of its panes. */

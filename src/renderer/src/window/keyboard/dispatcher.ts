@@ -8,7 +8,7 @@ import { type ChatCommand, sendChatCommand } from '../../chat/chat-commands'
 import { toggleChecklists } from '../../checklists/panel-open'
 import { MEMO_ACTIONS, type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { sortedWorkspaces } from '../../model/display-order'
-import { handleAddSession, handleClearSession } from '../../model/edits/sessions'
+import { handleClearSession, openTerminal } from '../../model/edits/sessions'
 import { handleCloseSession, handleEndFromPage } from '../../model/ending/end-sessions'
 import { changeModel, readModel, type WindowModel } from '../../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../../model/on-screen'
@@ -207,8 +207,7 @@ function toggleSidebar(): void {
 const newTab = new NewTabChord(
   () => window.api.getTemplates(),
   (workspaceId: string, template?: CustomTemplate) => {
-    const { command, name, id } = template ?? {}
-    const opening = handleAddSession(workspaceId, 'regular', undefined, command, name, id)
+    const opening = openTerminal(workspaceId, template)
     // A split keeps the new session out of sight, and a template's command is typed first.
     if (!template && readModel().splitLayout === null) void typeAheadInto(opening)
   },

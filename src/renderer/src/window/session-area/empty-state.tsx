@@ -2,7 +2,7 @@ import { FolderPlus, Plus, SquareTerminal } from 'lucide-react'
 import { findWorkspace } from '../../../../shared/records/lists'
 import { GettingStartedCard } from '../../first-run/getting-started-card'
 import { sortedWorkspaces } from '../../model/display-order'
-import { handleAddSession } from '../../model/edits/sessions'
+import { openTerminal } from '../../model/edits/sessions'
 import { useWindow } from '../../model/model'
 import { handleSelect } from '../../model/select-session'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
@@ -41,7 +41,7 @@ export function EmptyState() {
             // The keys need a workspace that is chosen.
             title={chosen ? hint(newTerminal, 'newSession', false) : newTerminal}
             // A double click makes one.
-            onClick={({ detail }) => detail < 2 && handleAddSession(home.id)}
+            onClick={({ detail }) => detail < 2 && openTerminal(home.id)}
           >
             New Terminal
           </Button>
