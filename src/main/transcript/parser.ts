@@ -55,7 +55,8 @@ function turnsWithParts(state: ParseState): ConversationTurn[] {
   return state.turns.filter(turn => turn.parts.length > 0)
 }
 
-function* recordsIn(text: string): Generator<JsonRecord> {
+/** The records on whole lines; the others are skipped. */
+export function* recordsIn(text: string): Generator<JsonRecord> {
   for (const line of text.split('\n')) {
     const record = line && parseRecord(line)
     if (record) yield record

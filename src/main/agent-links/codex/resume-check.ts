@@ -1,3 +1,4 @@
+import { isSameId } from '../../../shared/conversation-ids'
 import { findSession } from '../../../shared/records/lists'
 import { codexResumeFromArgv } from '../../agent-programs/codex/arguments'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
@@ -49,10 +50,6 @@ export class CodexResumeCheck {
 
   private isLinked(sessionId: string, id: string): boolean {
     const session = findSession(storedWorkspaces(this.dependencies.store), sessionId)?.session
-    return session?.cliToolName === 'codex' && isSameId(session.cliSessionId ?? null, id)
+    return session?.cliToolName === 'codex' && isSameId(session.cliSessionId, id)
   }
-}
-
-function isSameId(a: string | null, b: string): boolean {
-  return a?.toLowerCase() === b.toLowerCase()
 }

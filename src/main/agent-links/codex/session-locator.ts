@@ -8,7 +8,7 @@ import { readOpenFiles } from '../../agent-programs/processes/open-files'
 import { isAlive } from '../../agent-programs/processes/process-table'
 import { realPath } from '../../disk/paths'
 
-/** A conversation may start this long before the start that was watched ... */
+/** A conversation may begin this long before its agent, as the process table has it ... */
 const START_SLACK_MS = 2_000
 /** ... and at most this long after it. */
 const START_WINDOW_MS = 30_000
@@ -304,8 +304,13 @@ async function findCodex(shellPid: number): Promise<RunningCodex | null> {
 
 function fits(rollout: CodexRolloutMeta, { start, shellPid, process }: Watch): boolean {
   if (shellPid !== null && !process) return false
-  const delta = rollout.startedAt - start.startedAt
-  return rollout.cwd === start.cwd && delta >= -START_SLACK_MS && delta <= START_WINDOW_MS
+  return rollout.cwd === start.cwd && beganTogether(rollout.startedAt, start.startedAt)
+}
+
+/** Whether a conversation can be the one that an agent began when it was started. */
+export function beganTogether(conversation: number, agent: number): boolean {
+  const delta = conversation - agent
+  return delta >= -START_SLACK_MS && delta <= START_WINDOW_MS
 }
 
 function areClose(a: StartRecord, b: StartRecord): boolean {

@@ -12,20 +12,16 @@ import {
 import type { CommandAgent } from '../../../shared/commands/agent-flags'
 import { commandIn, isQuotable, leavesFolder } from '../../../shared/commands/agent-folder'
 import { isPlainWord } from '../../../shared/commands/plain-start-command'
-import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { CONVERSATION_ID, isSameId } from '../../../shared/conversation-ids'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import type { ForegroundAgent } from '../../agent-programs/foreground-agent'
 import { splitWords } from '../../agent-programs/processes/process-table'
 import { asRecord } from '../../disk/json-record'
 import { realPath } from '../../disk/paths'
+import { beganTogether } from '../codex/session-locator'
 import { AgentConversationError } from './agent-conversation-error'
 import type { ConversationCandidate } from './candidate'
 import { ConversationFiles, LIST_LIMIT } from './conversation-files'
-
-/** A conversation belongs to the agent in front when it began this long before it at most ... */
-const START_SLACK_MS = 2_000
-/** ... or this long after it. */
-const START_WINDOW_MS = 30_000
 
 interface ConversationLink {
   cliSessionId: string
@@ -256,16 +252,10 @@ function hasStartedWith(
   { kind, startedAt }: ForegroundAgent,
   conversation: Pick<ConversationCandidate, 'agent' | 'startedAt'>,
 ): boolean {
-  if (kind !== conversation.agent || startedAt === null) return false
-  const delta = conversation.startedAt - startedAt
-  return delta >= -START_SLACK_MS && delta <= START_WINDOW_MS
+  return kind === conversation.agent && startedAt !== null && beganTogether(conversation.startedAt, startedAt)
 }
 
 /** A process's arguments have lost their quoting: they are of use only where none was needed. */
 function runningCommand({ argv = '' }: ForegroundAgent): string {
   return splitWords(argv).every(isPlainWord) ? argv : ''
-}
-
-function isSameId(a: string | undefined, b: string): boolean {
-  return a?.toLowerCase() === b.toLowerCase()
 }

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { CommandAgent } from '../../../shared/commands/agent-flags'
-import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { CONVERSATION_ID, isSameId } from '../../../shared/conversation-ids'
 import { claudeProjectSlug } from '../../agent-programs/claude/files'
 import { isRolloutOf, rolloutDays } from '../../agent-programs/codex/rollouts'
 import { realPath } from '../../disk/paths'
@@ -72,7 +72,7 @@ export class ConversationFiles {
     const files = agent === 'codex' ? this.rolloutsOf(id) : this.claudeFilesOf(id, cwd)
     for await (const file of files) {
       const candidate = await readCandidate(file, agent)
-      if (candidate?.id.toLowerCase() === id.toLowerCase()) return candidate
+      if (isSameId(candidate?.id, id)) return candidate
     }
     return null
   }

@@ -1,6 +1,6 @@
 import { keepUnchanged } from '../../../shared/conversation/keep-unchanged'
-import type { RecordParser } from '../parser'
-import { addStep, addSteps, type Step } from './step'
+import { type RecordParser, recordsIn } from '../parser'
+import { addStep, type Step } from './step'
 import { turnsOf } from './turns'
 
 /**
@@ -11,11 +11,13 @@ export function createAgyTranscriptParser(): RecordParser {
   const steps: Step[] = []
   return {
     take: record => addStep(steps, record),
-    write: text => addSteps(steps, text),
+    write(text) {
+      for (const record of recordsIn(text)) addStep(steps, record)
+    },
     snapshot(tail = '', earlier = []) {
       if (tail.trim() === '') return keepUnchanged(earlier, turnsOf(steps))
       const preview = [...steps]
-      addSteps(preview, tail)
+      for (const record of recordsIn(tail)) addStep(preview, record)
       return keepUnchanged(earlier, turnsOf(preview))
     },
   }

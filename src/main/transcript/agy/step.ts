@@ -1,5 +1,5 @@
 import type { ToolPart } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
+import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { beginning } from '../beginning'
 import { SUMMARY_CHARS } from '../tool-part'
 
@@ -50,14 +50,6 @@ const SUMMARY_ARGS = ['toolSummary', 'CommandLine', 'Path', 'AbsolutePath', 'Tar
 export function callSummary(name: string, args: JsonRecord): string {
   const told = SUMMARY_ARGS.map(key => textOf(args[key])).find(text => text.trim() !== '')
   return beginning(told ?? name, SUMMARY_CHARS)
-}
-
-/** Adds the steps of complete lines. */
-export function addSteps(steps: Step[], text: string): void {
-  for (const line of text.split('\n')) {
-    const record = line && parseRecord(line)
-    if (record) addStep(steps, record)
-  }
 }
 
 /** A step that is logged again takes the place of its earlier record, and with it goes all that came after. */

@@ -1,5 +1,5 @@
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
-import { asRecord } from '../../disk/json-record'
+import { tokenCount } from '../metadata/context-use'
 import type { ShownMessage } from './shown-message'
 
 /** Model and use of the context as the latest of the first `end` messages tell them. */
@@ -12,15 +12,13 @@ export function opencodeMeta(
   const tokens = steps.findLast(step => step.tokens !== undefined)?.tokens
   if (model === undefined && tokens === undefined) return null
 
-  const cache = asRecord(tokens?.cache)
-  const used = [tokens?.input, tokens?.output, tokens?.reasoning, cache.read, cache.write]
-    .map(tokenCount)
-    .reduce((sum, count) => sum + count, 0)
+  const used =
+    tokenCount(tokens, 'input') +
+    tokenCount(tokens, 'output') +
+    tokenCount(tokens, 'reasoning') +
+    tokenCount(tokens?.cache, 'read') +
+    tokenCount(tokens?.cache, 'write')
   const meta: TranscriptMeta = { model: model ?? null, effort: null }
   if (used > 0) meta.context = { used, window: null }
   return meta
-}
-
-function tokenCount(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0
 }
