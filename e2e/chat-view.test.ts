@@ -87,6 +87,38 @@ test('follows its end until the person reads further up, and keeps what they rea
   await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
 })
 
+test('who goes to the end while earlier turns are on their way stays there', async () => {
+  await show('long')
+  const first = Number(await page.$eval('[data-turn]', turn => turn.getAttribute('data-turn')))
+  await page.evaluate(() => {
+    const example = conversation as unknown as {
+      getConversation(id: string, limit: number): Promise<unknown>
+    }
+    const read = example.getConversation
+    example.getConversation = async (...args) => {
+      await new Promise(resolve => setTimeout(resolve, 500))
+      return read(...args)
+    }
+  })
+  await press('Show earlier')
+  await press('Jump to the latest message')
+  await page.waitForSelector(`[data-turn="${first - 200}"]`)
+  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+  await say('One more thing.\n\n'.repeat(30))
+  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'))
+  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+})
+
+test('a thread speaks of its own turns only', async () => {
+  await show('long&thread')
+  expect(await page.$$eval('[data-turn]', turns => turns.length)).toBeLessThan(12)
+  expect(await chatText()).not.toContain('Showing the last')
+  await press('Find in Chat')
+  await page.keyboard.type('area')
+  await vi.waitFor(async () => expect(await chatText()).toMatch(/1 \/ \d+/))
+  expect(await chatText()).not.toContain('shown turns')
+})
+
 test('leads back to what the person wrote, however far above', async () => {
   await show('long')
   await press('Go to: Message 376: mend the area of shape 376.')

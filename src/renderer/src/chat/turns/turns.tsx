@@ -15,9 +15,10 @@ interface TurnsProps extends Pick<ChatTurnProps, 'foldWork' | 'onFork' | 'onOpen
   answerNumbers: ReadonlyMap<ConversationTurn, number> | null
   onShowEarlier(): void
   threads: readonly ChatThread[]
-  /** The list is a thread's own. */
-  threadView: boolean
-  hasEarlierThreadReplies: boolean
+  /** The turns are those of a thread, without its parent's. */
+  isThread: boolean
+  /** More can be read. */
+  hasEarlier: boolean
   /** Only what the person wrote here. */
   onlyMine: boolean
   /** By their places among the loaded turns. */
@@ -110,23 +111,20 @@ function useThreadGroups(threads: readonly ChatThread[]): ThreadGroups {
   return groups
 }
 
-type EarlierNoteProps = Pick<
-  TurnsProps,
-  'snapshot' | 'threadView' | 'hasEarlierThreadReplies' | 'onShowEarlier'
->
+type EarlierNoteProps = Pick<TurnsProps, 'snapshot' | 'isThread' | 'hasEarlier' | 'onShowEarlier'>
 
-function EarlierNote({ snapshot, threadView, hasEarlierThreadReplies, onShowEarlier }: EarlierNoteProps) {
+function EarlierNote({ snapshot, isThread, hasEarlier, onShowEarlier }: EarlierNoteProps) {
   const { turns, totalTurns, truncated } = snapshot
-  if (threadView) {
+  if (isThread) {
     return (
-      hasEarlierThreadReplies && (
+      hasEarlier && (
         <p className={styles.earlier}>
           <TextButton onClick={onShowEarlier}>Show earlier replies</TextButton>
         </p>
       )
     )
   }
-  if (totalTurns > turns.length) {
+  if (hasEarlier) {
     return (
       <p className={styles.earlier}>
         Showing the last {turns.length} of {totalTurns} turns.{' '}

@@ -58,7 +58,8 @@ function SessionChat(props: ChatViewProps) {
   const { snapshot, turns, transport, messages, sending, hidesAgents } = chat
   const scrolling = useScrolling({
     placeKey,
-    limit: Math.max(limit, turns.length),
+    limit,
+    turnCount: turns.length,
     content: useMemo(
       () => [turns, sending.waiting.length, chat.working],
       [turns, sending.waiting.length, chat.working],
@@ -198,7 +199,7 @@ function SessionChat(props: ChatViewProps) {
               scroller={scroller}
               version={[turns.length, snapshot?.revision, onlyMine, chat.hidesOtherSessions].join()}
               focusCount={find.count}
-              isPartial={snapshot !== null && (snapshot.truncated || turns.length < snapshot.totalTurns)}
+              isPartial={chat.hasEarlier || snapshot?.truncated === true}
               onClose={() => {
                 setFind(null)
                 if (!touch) focusComposer()

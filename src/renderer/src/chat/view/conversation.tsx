@@ -1,5 +1,4 @@
 import type { Ref } from 'react'
-import { hasEarlierThreadReplies } from '../../../../shared/conversation/threads'
 import { Spinner } from '../../ui/measures'
 import { sendKeyName } from '../composer/keys'
 import { QueuedMessages, type QueueHandle } from '../queue/queued-messages'
@@ -63,19 +62,18 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
 type MainContentProps = Omit<ConversationProps, 'queue' | 'isBoxEmpty' | 'onEdit'>
 
 function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) {
-  const { snapshot, whole, sending } = chat
+  const { snapshot, hasEarlier, sending } = chat
   const { embedded = false, forkedAt, preferences } = view
   const openTerminal = () => view.onOpenTerminal()
-  if (!snapshot || !whole) return <ReadingNote />
+  if (!snapshot) return <ReadingNote />
   const { unavailable, agent } = snapshot
-  const hasEarlier = forkedAt !== undefined && hasEarlierThreadReplies(whole, forkedAt)
   if (embedded && unavailable && unavailable !== 'read-failed') {
     return <ThreadStarting hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />
   }
   if (embedded && !unavailable && chat.turns.length === 0) {
     return <NoReplies hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />
   }
-  const isNew = unavailable === 'not-found' ? agent !== null : !unavailable && snapshot.totalTurns === 0
+  const isNew = unavailable === 'not-found' ? agent !== null : !unavailable && chat.turns.length === 0
   if (isNew) return sending.waiting.length === 0 && <FirstMessageNote onOpenTerminal={openTerminal} />
   if (unavailable) return <UnavailableNote reason={unavailable} onOpenTerminal={openTerminal} />
   return (
@@ -85,8 +83,8 @@ function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) 
       answerNumbers={chat.answerNumbers}
       foldWork={preferences?.foldWork !== false}
       onShowEarlier={onShowEarlier}
-      threadView={embedded}
-      hasEarlierThreadReplies={hasEarlier}
+      isThread={forkedAt !== undefined}
+      hasEarlier={hasEarlier}
       hiddenTurns={chat.hidden}
       apiReplies={chat.apiReplies}
       hideOtherSessions={chat.hidesOtherSessions}

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { agentName } from '../../../../shared/conversation/agent-names'
 import { apiReplyTurns } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
-import { turnsAfterFork } from '../../../../shared/conversation/threads'
+import { hasEarlierThreadReplies, turnsAfterFork } from '../../../../shared/conversation/threads'
 import { useHidesAgents } from '../find/hide-agents'
 import { useStopping } from '../hand-off/use-stopping'
 import { remoteTransport } from '../reading/remote-transport'
@@ -44,9 +44,9 @@ export function useChat(props: ChatViewProps, limit: number) {
   const neverShowsAgents = preferences?.otherSessionMessages === 'hide'
   return {
     snapshot,
-    /** Also what a thread has of its parent. */
-    whole,
     turns,
+    /** More can be read. What a thread has of its parent doesn't count. */
+    hasEarlier: whole !== null && hasEarlierTurns(whole, forkedAt),
     transport,
     refresh,
     agentName: agentName(agent),
@@ -62,6 +62,9 @@ export function useChat(props: ChatViewProps, limit: number) {
     hidesAgents: !neverShowsAgents && turns.some(({ via }) => via) ? isHidingAgents : null,
   }
 }
+
+const hasEarlierTurns = (whole: ConversationSnapshot, forkedAt: number | undefined) =>
+  forkedAt === undefined ? whole.turns.length < whole.totalTurns : hasEarlierThreadReplies(whole, forkedAt)
 
 /** A queued command that went out may need the terminal's own screen. One that went before the chat came doesn't count. */
 function useOpenedTerminal(snapshot: ConversationSnapshot | null, open: (command: string) => void): void {

@@ -22,7 +22,10 @@ export const rememberedLimit = (key: string) => places.get(key)?.limit
 interface ScrollingOptions {
   /** Under which its place is remembered. */
   placeKey: string
+  /** How many turns are read. */
   limit: number
+  /** How many are shown: more than that, once the conversation has gone on. */
+  turnCount: number
   /** Changes with everything that may put something new at the end. */
   content: unknown
   /** The place of the first turn that is shown; null while nothing is. */
@@ -30,13 +33,12 @@ interface ScrollingOptions {
 }
 
 /** Keeps a chat at its end while the person is there, and everything in its place while they are not. */
-export function useScrolling({ placeKey, limit, content, firstTurn }: ScrollingOptions) {
+export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }: ScrollingOptions) {
   const scroller = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
   const isPinned = useRef(places.get(placeKey)?.isPinned ?? true)
   const isPlaced = useRef(false)
-  /** While earlier turns load: how far it was to the end, and which turn was the first. */
-  const anchor = useRef<{ toEnd: number; firstTurn: number } | null>(null)
+  const firstDrawn = useRef(firstTurn)
   const isHeld = useHands(scroller)
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
   /** A turn that the person is led to. It may be drawn only now. */
@@ -48,11 +50,15 @@ export function useScrolling({ placeKey, limit, content, firstTurn }: ScrollingO
     const below = area.scrollHeight - area.scrollTop - area.clientHeight
     isPinned.current = below < STICK_PX
     setIsAtEnd(isPinned.current)
-    places.set(placeKey, { isPinned: isPinned.current, limit, ...upperTurn(area, column.current!) })
+    places.set(placeKey, {
+      isPinned: isPinned.current,
+      limit: isPinned.current ? limit : Math.max(limit, turnCount),
+      ...upperTurn(area, column.current!),
+    })
   })
   const follow = useEffectEvent(() => {
     const area = scroller.current
-    if (!area || !isPlaced.current || !isPinned.current || anchor.current) return
+    if (!area || !isPlaced.current || !isPinned.current) return
     // Whoever selects or opens something there doesn't want it to move away.
     if (isHeld()) note()
     else area.scrollTop = area.scrollHeight
@@ -62,14 +68,13 @@ export function useScrolling({ placeKey, limit, content, firstTurn }: ScrollingO
   useLayoutEffect(() => {
     const area = scroller.current!
     if (firstTurn === null) return
-    if (anchor.current && firstTurn < anchor.current.firstTurn) {
-      area.scrollTop = area.scrollHeight - anchor.current.toEnd
-      anchor.current = null
-    } else if (!isPlaced.current) {
-      isPlaced.current = true
-      if (isPinned.current) area.scrollTop = area.scrollHeight
-      else restore(area, places.get(placeKey)!)
-    } else follow()
+    const hasEarlier = firstDrawn.current !== null && firstTurn < firstDrawn.current
+    firstDrawn.current = firstTurn
+    const isNew = !isPlaced.current
+    isPlaced.current = true
+    if (!isPinned.current && (isNew || hasEarlier)) restore(area, places.get(placeKey)!)
+    else if (isNew) area.scrollTop = area.scrollHeight
+    else follow()
   }, [content, firstTurn, placeKey])
 
   useEffect(() => {
@@ -108,9 +113,8 @@ export function useScrolling({ placeKey, limit, content, firstTurn }: ScrollingO
     reveal: (turn: number) => setLit({ turn }),
     /** Before more turns are asked for. */
     holdForEarlier: () => {
-      const { scrollHeight, scrollTop } = scroller.current!
+      note()
       isPinned.current = false
-      anchor.current = { toEnd: scrollHeight - scrollTop, firstTurn: firstTurn ?? 0 }
     },
     toEnd: () => {
       isPinned.current = true

@@ -5,11 +5,12 @@ import { HandoffNoticeToast } from '../../ui/notices/handoff-notice'
 import { showToast, Toasts } from '../../ui/notices/toast'
 import '../../design/base.css'
 import { type ExampleConversation, exampleConversation } from './example-conversation'
+import { ago } from './example-turns'
 import { SCENES } from './scenes'
 
 /**
- * A whole chat over an example conversation: `conversation.html?work` shows the scene of that name, and `&touch` shows it as
- * on a phone. Tests lead the conversation from outside.
+ * A whole chat over an example conversation: `conversation.html?work` shows the scene of that name, `&touch` shows it as on
+ * a phone, and `&thread` what was said in the last twenty minutes, as a thread. Tests lead the conversation from outside.
  */
 declare global {
   var conversation: ExampleConversation
@@ -32,6 +33,7 @@ createRoot(document.getElementById('root')!).render(
       preferences={preferences}
       touch={options.has('touch')}
       readOnly={options.has('readOnly')}
+      forkedAt={options.has('thread') ? Date.parse(ago(20)) : undefined}
       fontSize={options.has('touch') ? 15 : 14}
     />
     <Toasts>
