@@ -26,7 +26,7 @@ test('A listener that fails takes no other message with it', async () => {
   expect(log).toHaveBeenCalledOnce()
 })
 
-test('Who listens to a page is let go with it', async () => {
+test('Who listens to a page is let go with it, and who waits for its answer hears that it is gone', async () => {
   const input = new PassThrough()
   const browser = new DevtoolsSession(new DevtoolsPipe(new PassThrough(), input, () => {}))
   const heard: string[] = []
@@ -36,7 +36,12 @@ test('Who listens to a page is let go with it', async () => {
     for (const sessionId of ['one', 'other']) tell({ method: 'Page.loadEventFired', params: {}, sessionId })
   }
   load()
+  const answer = browser.of('one').send('Runtime.evaluate', { expression: '0' })
+  const other = browser.of('other').send('Runtime.evaluate', { expression: '0' })
   tell({ method: 'Target.detachedFromTarget', params: { sessionId: 'one' } })
   load()
-  await vi.waitFor(() => expect(heard).toEqual(['one', 'other', 'other']))
+  await expect(answer).rejects.toThrow('Runtime.evaluate: the page is gone')
+  tell({ id: 2, result: {} })
+  expect(await other).toEqual({})
+  expect(heard).toEqual(['one', 'other', 'other'])
 })

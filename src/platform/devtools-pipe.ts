@@ -8,6 +8,7 @@ type Listener = (params: unknown) => void
 
 interface PendingCommand {
   method: string
+  sessionId: string | undefined
   resolve(result: unknown): void
   reject(error: Error): void
 }
@@ -44,7 +45,7 @@ export class DevtoolsPipe {
     if (this.closed) return Promise.reject(new Error(`${method}: the browser has ended`))
     const id = this.nextId++
     return new Promise((resolve, reject) => {
-      this.pending.set(id, { method, resolve, reject })
+      this.pending.set(id, { method, sessionId, resolve, reject })
       this.output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     })
   }
@@ -93,8 +94,13 @@ export class DevtoolsPipe {
     else command?.resolve(message.result)
   }
 
-  /** The page or frame is gone. */
+  /** The page or frame is gone, and the browser answers nothing for it any more. */
   private forget(sessionId: string): void {
+    for (const [id, command] of this.pending) {
+      if (command.sessionId !== sessionId) continue
+      this.pending.delete(id)
+      command.reject(new Error(`${command.method}: the page is gone`))
+    }
     for (const key of this.listeners.keys()) if (key.startsWith(`${sessionId} `)) this.listeners.delete(key)
   }
 
