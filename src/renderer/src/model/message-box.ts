@@ -1,3 +1,4 @@
+import { errorWords } from '../../../shared/text/error-words'
 import { returnFocusToSession } from './session-view/input-focus'
 
 export interface MessageBoxOptions {
@@ -22,6 +23,5 @@ export async function showMessageBox(options: MessageBoxOptions): Promise<number
 
 /** Tells the person that something they asked for did not happen, and why. */
 export async function showFailure(title: string, error: unknown): Promise<void> {
-  const message = error instanceof Error ? error.message : String(error)
-  await showMessageBox({ type: 'error', title, message, buttons: ['OK'] })
+  await showMessageBox({ type: 'error', title, message: errorWords(error), buttons: ['OK'] })
 }

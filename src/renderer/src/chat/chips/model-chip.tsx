@@ -3,6 +3,7 @@ import type { AgentKind } from '../../../../shared/agents'
 import type { ChatResult } from '../../../../shared/conversation/chat-result'
 import type { TranscriptMeta } from '../../../../shared/conversation/metadata'
 import { modelLabel } from '../../../../shared/conversation/model-label'
+import { errorWords } from '../../../../shared/text/error-words'
 import { Button } from '../../ui/button'
 import { MenuHeading, MenuNote, MenuRule } from '../../ui/layers/menu'
 import styles from './model-chip.module.css'
@@ -117,7 +118,7 @@ function ModelPanel(props: ModelPanelProps) {
       const result = await onCommand(command)
       if (result.status === 'rejected') problem = result.message
     } catch (error) {
-      problem = error instanceof Error ? error.message : String(error)
+      problem = errorWords(error)
     }
     if (!isShown.current) return
     setIsSending(false)

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AttachResult, SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import type { DictationEvent } from '../../../../shared/dictation'
@@ -59,7 +59,17 @@ class TestChat {
       leave()
       hide()
     }
+    this.opened.push({ box, close })
     return { box, close, contents: () => box.contents.getState() }
+  }
+  private readonly opened: { box: ComposerState; close(): void }[] = []
+
+  /** Leaves nothing in the boxes for the next test. */
+  end(): void {
+    for (const { box, close } of this.opened) {
+      for (const { id } of box.contents.getState().attachments) box.removeAttachment(id)
+      close()
+    }
   }
   selection: [number, number] = [0, 0]
 }
@@ -72,6 +82,7 @@ beforeEach(() => {
   for (const id of ['one', 'two']) replaceDraft(id, '')
   chat = new TestChat()
 })
+afterEach(() => chat.end())
 
 test('files wait in the box while another session is on screen, also one that is still on its way', async () => {
   let arrive = (_result: AttachResult) => {}
@@ -128,6 +139,17 @@ test('what is refused after the person has gone to another session comes back wh
     notice: { text: 'No connection' },
   })
   expect(chat.open().contents().notice).toBeNull()
+})
+
+test('who has come back before the refusal reads in the new box why the message is there again', async () => {
+  const first = chat.open()
+  first.box.write('for one')
+  first.box.submit()
+  first.close()
+  const again = chat.open()
+  chat.sent[0]!.answer(refusal)
+  await vi.waitFor(() => expect(again.contents().text).toBe('for one'))
+  expect(again.contents().notice?.text).toBe('Answer it first.')
 })
 
 test('a text in the way in the terminal is cleared only with its own words', async () => {

@@ -6,6 +6,7 @@ import {
   type SendResult,
 } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
+import { errorWords } from '../../../../shared/text/error-words'
 import { Dictation } from '../dictation/dictation'
 import { mayNameCommand, skillTriggerFor } from '../menus/commands'
 import { type Attachment, attachmentOutcome, newAttachment, outgoingMessage, previewOf } from './attachments'
@@ -59,8 +60,6 @@ const putAside = new Map<string, readonly Attachment[]>()
 
 const shownBoxes = new Set<ComposerState>()
 
-const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
 export const isBlank = (text: string) => text.trim() === ''
 
 /**
@@ -73,7 +72,6 @@ export class ComposerState {
   /** When the box last sent something; 0 if it never did. */
   lastSendAt = 0
   compositionEndAt = 0
-  private isShown = false
 
   constructor(
     readonly sessionId: string,
@@ -101,7 +99,7 @@ export class ComposerState {
         return { text: this.get().text, selectionStart, selectionEnd }
       },
       write: (text, caret) => this.write(text, caret, false),
-      showError: text => this.set({ notice: { tone: 'error', text } }),
+      showError: text => this.showError(text),
     })
   }
 
@@ -110,7 +108,6 @@ export class ComposerState {
 
   /** Answers the function for when the box goes away. */
   show(): () => void {
-    this.isShown = true
     shownBoxes.add(this)
     lateNotices.delete(this.sessionId)
     const kept = putAside.get(this.sessionId)
@@ -118,7 +115,6 @@ export class ComposerState {
     if (kept) this.set({ attachments: [...kept, ...this.get().attachments] })
     const stopListening = onDraftReplaced(this.sessionId, this.takeDraft)
     return () => {
-      this.isShown = false
       shownBoxes.delete(this)
       stopListening()
       const { attachments } = this.get()
@@ -186,7 +182,7 @@ export class ComposerState {
       const result = await this.host().transport.attachFile(this.sessionId, file)
       this.changeAttachment(id, attachmentOutcome(result))
     } catch (error) {
-      this.changeAttachment(id, { state: 'error', error: wordsOf(error) })
+      this.changeAttachment(id, { state: 'error', error: errorWords(error) })
     }
   }
 
@@ -216,8 +212,7 @@ export class ComposerState {
       onPick(Number(digits))
       this.write('')
     } else {
-      const advice = 'Answer the question above first — click an option or type its number.'
-      this.set({ notice: { tone: 'error', text: advice } })
+      this.showError('Answer the question above first — click an option or type its number.')
     }
   }
 
@@ -257,13 +252,13 @@ export class ComposerState {
     try {
       return await this.host().onSend(message, options)
     } catch (error) {
-      return { status: 'rejected', reason: 'not_running', message: wordsOf(error) }
+      return { status: 'rejected', reason: 'not_running', message: errorWords(error) }
     }
   }
 
   /** Nothing that was refused is lost, whatever was written meanwhile. */
   private giveBack(text: string, attachments: readonly Attachment[], runs: readonly number[]): void {
-    if (!this.isShown) {
+    if (!shownBoxes.has(this)) {
       if (readDraft(this.sessionId) === '') this.dictation.restore(runs)
       appendDraft(this.sessionId, outgoingMessage(attachments, text))
       return
@@ -277,10 +272,22 @@ export class ComposerState {
   }
 
   private showRefusal({ reason, message, draft }: ChatRejection, reply?: string): void {
-    const notice: Notice = { tone: 'error', text: message }
-    if (!this.isShown) lateNotices.set(this.sessionId, notice)
-    else if (reason === 'input_busy' && draft) this.set({ busy: { draft, reply } })
-    else this.set({ notice })
+    const box = this.boxOnScreen()
+    if (box && reason === 'input_busy' && draft) box.set({ busy: { draft, reply } })
+    else this.showError(message)
+  }
+
+  private showError(text: string): void {
+    const notice: Notice = { tone: 'error', text }
+    const box = this.boxOnScreen()
+    if (box) box.set({ notice })
+    else lateNotices.set(this.sessionId, notice)
+  }
+
+  /** The person may have left and come back: then the session has a new box. */
+  private boxOnScreen(): ComposerState | undefined {
+    if (shownBoxes.has(this)) return this
+    return [...shownBoxes].find(({ sessionId }) => sessionId === this.sessionId)
   }
 
   /** The person agreed that the agent's own input box is emptied first. */
@@ -297,8 +304,9 @@ export class ComposerState {
   }
 
   async stopAgent(): Promise<void> {
-    const refusal = await this.host().onInterrupt().catch(wordsOf)
-    this.set({ notice: refusal === null ? null : { tone: 'error', text: refusal } })
+    const refusal = await this.host().onInterrupt().catch(errorWords)
+    if (refusal === null) this.set({ notice: null })
+    else this.showError(refusal)
   }
 
   /** Answers at once; the box stays as it is. The commands are null while nobody has asked for them. */

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla'
 import type { DictationControls, DictationEvent } from '../../../../shared/dictation'
+import { errorWords } from '../../../../shared/text/error-words'
 import { type DictationAnchor, dictationAnchor, placeDictation } from './placing'
 
 /** "starting": the microphone isn't open yet. "finishing": the last words aren't in yet. */
@@ -72,7 +73,7 @@ export class Dictation {
     this.state.setState({ phase: 'starting' })
     const result = await controls.start({ agent: this.box.agent() }).catch((error: unknown) => ({
       status: 'rejected' as const,
-      message: error instanceof Error ? error.message : String(error),
+      message: errorWords(error),
     }))
     if (this.run !== run) {
       // The microphone must not stay open.

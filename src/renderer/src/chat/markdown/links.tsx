@@ -1,15 +1,11 @@
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
 import type { OpenMode } from '../../../../shared/conversation/chat-transport'
 import { SESSION_LINK_PROTOCOL, splitSessionLinks } from '../../../../shared/organisation/session-links'
-import { splitFilePaths } from '../../../../shared/text/file-paths'
+import { FILE_LINK_COUNT, FILE_LINK_LIMIT, splitFilePaths } from '../../../../shared/text/file-paths'
 import { classes } from '../../ui/classes'
 import { isMac } from '../../ui/mac'
 import { type ChatActions, useChatActions } from './chat-actions'
 import { inOrder } from './in-order'
-
-/** Texts with more than this are shown without links, so that they are drawn as fast as any other. */
-const FILE_LINK_LIMIT = 256 * 1024
-const FILE_LINK_COUNT = 500
 
 interface ChatLinkProps {
   className?: string

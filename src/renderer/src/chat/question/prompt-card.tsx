@@ -16,6 +16,7 @@ import type {
   PromptStep,
 } from '../../../../shared/conversation/agent-prompt'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import { errorWords } from '../../../../shared/text/error-words'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { TextField } from '../../ui/field'
@@ -57,7 +58,7 @@ export function PromptCard(props: PromptCardProps) {
       if (result.status === 'rejected') setError(result.message)
       else setCustomText('')
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure))
+      setError(errorWords(failure))
     }
     setIsSending(false)
     onAnswered()

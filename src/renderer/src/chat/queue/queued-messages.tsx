@@ -3,6 +3,7 @@ import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } fr
 import type { UnsentMessage } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import { errorWords } from '../../../../shared/text/error-words'
 import { Button, IconButton } from '../../ui/button'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { keepKeyboard } from '../turns/copy-buttons'
@@ -30,8 +31,6 @@ interface QueuedMessagesProps {
 const ALREADY_SENT = 'It was already sent.'
 /** These may stand in the agent's input box still: sent again, they would be there twice. */
 const NOT_RETRIED: readonly UnsentMessage['reason'][] = ['not_submitted', 'left_input']
-
-const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** Messages that wait for the end of the agent's turn, and those that can't go any more. */
 export function QueuedMessages(props: QueuedMessagesProps) {
@@ -62,7 +61,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
       }
     } catch (failure) {
       mark(id, null)
-      setError(wordsOf(failure))
+      setError(errorWords(failure))
     }
     onChanged()
   }
@@ -75,7 +74,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
       if (!isWithdrawn) setError(ALREADY_SENT)
     } catch (failure) {
       mark(id, null)
-      setError(`Not withdrawn — it is still queued. ${wordsOf(failure)}`)
+      setError(`Not withdrawn — it is still queued. ${errorWords(failure)}`)
     }
     onChanged()
     return isWithdrawn

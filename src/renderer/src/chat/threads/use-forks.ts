@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import type { ForkResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ForkRequest } from '../../../../shared/conversation/threads'
+import { errorWords } from '../../../../shared/text/error-words'
 import type { ForkChoice } from './fork-dialog'
 import type { ForkProgress } from './fork-notice'
 
@@ -24,11 +25,7 @@ export function useForks(transport: ChatTransport, sessionId: string, onForked: 
     latest.current = id
     setProgress({ id, result: null })
     const result = await transport.fork!(sessionId, { ...target, ...choice }).catch(
-      (error): ForkResult => ({
-        status: 'rejected',
-        reason: 'failed',
-        message: String(error?.message ?? error),
-      }),
+      (error): ForkResult => ({ status: 'rejected', reason: 'failed', message: errorWords(error) }),
     )
     if (id === latest.current) setProgress({ id, result })
     onForked()

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { latestTodos } from '../../../../shared/conversation/todos'
+import { errorWords } from '../../../../shared/text/error-words'
 import { showToast } from '../../ui/notices/toast'
 import { ArtifactsChip } from '../chips/artifacts-chip'
 import { BackgroundChip } from '../chips/background-chip'
@@ -96,6 +97,6 @@ async function compact(send: StatusChipsProps['onSend']): Promise<void> {
     const result = await send('/compact')
     if (result.status === 'rejected') failed(result.message)
   } catch (error) {
-    failed(error instanceof Error ? error.message : String(error))
+    failed(errorWords(error))
   }
 }
