@@ -180,6 +180,39 @@ test('a question with several answers goes off with what was ticked and typed', 
   )
 })
 
+test('a command for the terminal’s own screen leads there, also when the commands could not be read before', async () => {
+  await show('long')
+  await page.evaluate(() => {
+    const example = conversation as unknown as { listCommands(): Promise<unknown>; restore(): void }
+    const { listCommands } = example
+    example.listCommands = () => Promise.reject(new Error('The connection was lost.'))
+    example.restore = () => Object.assign(example, { listCommands })
+  })
+  const resume = async () => {
+    await page.keyboard.type('/resume ')
+    await page.keyboard.press('Enter')
+  }
+  await resume()
+  await vi.waitFor(async () => expect(await calls()).toHaveLength(1))
+  await page.evaluate(() => (conversation as unknown as { restore(): void }).restore())
+  await resume()
+  await page.waitForFunction(() => document.body.textContent.includes('Terminal /resume'), { timeout: 5000 })
+})
+
+test('a list of files stays where the person has scrolled it while the agent goes on', async () => {
+  await show('long')
+  await page.evaluate(() => {
+    const files = Array.from({ length: 30 }, (_, index) => `src/shape-${index}.ts`)
+    Object.assign(conversation, { searchFiles: async () => files })
+  })
+  await page.keyboard.type('See @sh')
+  await page.waitForSelector('[role="option"]:nth-of-type(30)')
+  await page.$eval('[role="listbox"]', list => list.scrollTo(0, 200))
+  await say('One more thing.')
+  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'))
+  expect(await page.$eval('[role="listbox"]', list => list.scrollTop)).toBe(200)
+})
+
 test('a waiting message comes back into the box, unless it has gone meanwhile', async () => {
   await show('queue')
   const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)

@@ -25,8 +25,8 @@ export function useCommandList(
     const own = ++lastAsk.current
     const rows = await transport.listCommands(sessionId).catch(() => null)
     if (own !== lastAsk.current) return
-    // What was read before still holds.
-    if (!rows) setList({ commands: [], notice: null, ...list })
+    // What was read before still holds. Without any, the next wish asks again.
+    if (!rows) setList(list && { ...list })
     else {
       setList({
         commands: rows.filter(({ source }) => source !== 'notice'),

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { Choice } from './choices'
 
@@ -12,7 +12,11 @@ interface Found {
 const NOTHING: Found = { query: '', choices: [] }
 
 /** What may be meant by the words behind an "@"; null when there is none. */
-export function useMentions(transport: ChatTransport, sessionId: string, query: string | null): Choice[] {
+export function useMentions(
+  transport: ChatTransport,
+  sessionId: string,
+  query: string | null,
+): readonly Choice[] {
   const [sessions, setSessions] = useState(NOTHING)
   const [plugins, setPlugins] = useState(NOTHING)
   const [files, setFiles] = useState(NOTHING)
@@ -65,7 +69,9 @@ export function useMentions(transport: ChatTransport, sessionId: string, query: 
     }
   }, [transport, sessionId, query])
 
-  if (query === null) return []
-  const answering = (found: Found) => (found.query === query ? found.choices : [])
-  return [...answering(sessions), ...answering(plugins), ...files.choices]
+  return useMemo(() => {
+    if (query === null) return []
+    const answering = (found: Found) => (found.query === query ? found.choices : [])
+    return [...answering(sessions), ...answering(plugins), ...files.choices]
+  }, [query, sessions, plugins, files])
 }

@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import type { ChatCommand } from '../../../../shared/conversation/chat-command'
-import { terminalCommand } from '../../../../shared/conversation/chat-command'
+import { type ChatCommand, terminalCommand } from '../../../../shared/conversation/chat-command'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import { isCommandText, userTurnWords } from '../../../../shared/conversation/own-words'
@@ -117,19 +116,11 @@ function isWritten({ text, at }: SentMessage, turns: readonly ConversationTurn[]
   })
 }
 
-/** Asked for once a session. */
-const commandLists = new Map<string, Promise<ChatCommand[]>>()
-
-function commandsOf(transport: ChatTransport, sessionId: string): Promise<ChatCommand[]> {
-  const known = commandLists.get(sessionId)
-  if (known) return known
-  const list = transport.listCommands(sessionId).then(
-    commands => commands.filter(({ source }) => source !== 'notice'),
-    error => {
-      console.warn('[chat] The commands could not be read:', error)
-      return []
-    },
-  )
-  commandLists.set(sessionId, list)
-  return list
+async function commandsOf(transport: ChatTransport, sessionId: string): Promise<readonly ChatCommand[]> {
+  try {
+    return await transport.listCommands(sessionId)
+  } catch (error) {
+    console.warn('[chat] The commands could not be read:', error)
+    return []
+  }
 }
