@@ -170,12 +170,8 @@ export class TranscriptReader {
   private *updateFromStore(key: string, id: string): Steps<OpencodeReading | null> {
     const known = this.readings.get(key)
     const reading = known?.agent === 'opencode' && known.id === id ? known : new OpencodeReading(id)
-    if (yield* reading.advance(this.deps.opencodeStore?.() ?? null)) {
-      this.readings.set(key, reading)
-      return reading
-    }
-    this.readings.delete(key)
-    return null
+    this.readings.set(key, reading)
+    return (yield* reading.advance(this.deps.opencodeStore?.() ?? null)) ? reading : null
   }
 
   private *start(

@@ -55,12 +55,14 @@ export class KnownMessages {
   }
 }
 
+let unsettled = 0
+
 /** Equal only for rows that nobody wrote to in between. */
 function stateOf(rows: readonly RowState[]): string {
   const now = Date.now()
   const times = rows.map(row => row.time_updated ?? 0)
   const isSettled = times.every(time => now - time > SETTLED_MS)
-  return `${times.join()}${isSettled ? '' : ` at ${now}`}`
+  return isSettled ? times.join() : `unsettled ${++unsettled}`
 }
 
 export function groupBy<Row>(rows: readonly Row[], keyOf: (row: Row) => string): Map<string, Row[]> {

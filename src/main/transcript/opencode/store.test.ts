@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { finish } from '../../disk/steps'
 import { OpencodeReading } from './reading'
 import { hasSession, image, readSession, sessionsIn, sessionsTitled, toolOutput } from './store'
@@ -270,6 +270,15 @@ test('a session of more than 10,000 rows or 64 MiB is not loaded', () => {
   writer.exec("DELETE FROM part WHERE id <> 'one more'")
   writer.prepare('UPDATE part SET data = zeroblob(?)').run(64 * 1024 * 1024)
   expect(texts('ses_1')).toBe('too_large')
+
+  // A chat asks every second, and measuring takes long.
+  const reading = new OpencodeReading('ses_1')
+  expect(finish(reading.advance(path))).toBe(false)
+  writer.exec('DELETE FROM part')
+  expect(finish(reading.advance(path))).toBe(false)
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  expect(finish(reading.advance(path))).toBe(true)
 })
 
 test('without a store, or with one of another kind, every answer is empty', () => {
