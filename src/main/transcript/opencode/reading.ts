@@ -27,7 +27,11 @@ export class OpencodeReading {
     const session = yield* readSessionInSteps(store, this.id, this.signature, this.messages)
     if (session.kind === 'unchanged') return true
     if (session.kind === 'too_large') this.tooLargeAt = performance.now()
-    if (session.kind !== 'session') return false
+    if (session.kind !== 'session') {
+      // Whatever comes back is news.
+      this.signature = undefined
+      return false
+    }
     const { messages, end, signature } = session
     const turns = keepUnchanged(this.known.turns, opencodeTurns(messages, end))
     this.known = { turns, truncated: false, meta: opencodeMeta(messages, end) }

@@ -281,6 +281,19 @@ test('a session of more than 10,000 rows or 64 MiB is not loaded', () => {
   expect(finish(reading.advance(path))).toBe(true)
 })
 
+test('a session that is back where its store was missing is told as changed', () => {
+  writer.exec(LAYOUT_1)
+  insert('session', { id: 'ses_1' })
+  const reading = new OpencodeReading('ses_1')
+  const look = (store: string | null) => [finish(reading.advance(store)), reading.answer().changed]
+  expect([look(path), look(path), look(null), look(path)]).toEqual([
+    [true, true],
+    [true, false],
+    [false, false],
+    [true, true],
+  ])
+})
+
 test('without a store, or with one of another kind, every answer is empty', () => {
   const emptyAnswers = (store: string | null) => {
     expect(hasSession(store, 'ses_1')).toBe(false)
