@@ -23,20 +23,24 @@ let browser: Browser
 let layer: WindowLayer
 let page = ''
 
-beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'orvane-layer-'))
+const startLayer = (profileFolder: string, isMac: boolean) => {
   const start = async () => {
-    browser = await Browser.start({ program: findBrowser()!, profileFolder: folder, headless: true })
+    browser = await Browser.start({ program: findBrowser()!, profileFolder, headless: true })
     return browser
   }
-  layer = await WindowLayer.over(start, {
+  return WindowLayer.over(start, {
     pages: () => html(page),
     takenKeys: [{ keys: ['w'], primary: true, inFrameOf: 'orvane-doc' }],
-    isMac: false,
+    isMac,
     facts: { answer: 42 },
     channelScript: builtScript('channel'),
     frameGuardScript: builtScript('frame-guard'),
   })
+}
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvane-layer-'))
+  layer = await startLayer(folder, false)
   layer.registerScheme('orvane-doc', ({ address }: PageRequest) => {
     if (address.endsWith('/frame.js')) {
       return {
@@ -241,3 +245,33 @@ test('a crashed page is reported, lets go of what it was sent, and comes back; a
   expect(await end).toEqual(['clean-exit', 0])
   await until(() => layer.all().length === 0)
 })
+
+test('on macOS, what the system brings to the browser is sent away, and quitting it closes the windows', async () => {
+  const other = layer
+  const profile = mkdtempSync(join(tmpdir(), 'orvane-layer-'))
+  layer = await startLayer(profile, true)
+  try {
+    const strays: string[] = []
+    layer.on('stray-page', address => strays.push(address))
+    const { window } = await open('')
+    const { devtools } = browser
+    const addresses = ['https://login.invalid/once', 'chrome://newtab/']
+    for (const url of addresses) await devtools.send('Target.createTarget', { url, newWindow: true })
+    expect(strays).toEqual(addresses)
+    const pages = async () => (await devtools.send('Target.getTargets')).targetInfos.filter(isPage)
+    await until(async () => (await pages()).length === 1)
+    expect(window.isDestroyed).toBe(false)
+
+    const quit = new Promise(resolve => layer.once('quit', resolve as () => void))
+    devtools.send('Browser.close').catch(() => {})
+    await quit
+    expect(window.isDestroyed).toBe(true)
+    await open('')
+  } finally {
+    await layer.stop()
+    rmSync(profile, { recursive: true, force: true, maxRetries: 10 })
+    layer = other
+  }
+})
+
+const isPage = ({ type }: { type: string }) => type === 'page'

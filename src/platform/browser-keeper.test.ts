@@ -3,7 +3,7 @@ import type { Browser } from './browser'
 import { BrowserKeeper, MOST_FAILURES, SOUND_AFTER_MS } from './browser-keeper'
 
 /** Ends each browser that was started. */
-let ends: (() => void)[]
+let ends: ((status?: number) => void)[]
 let keeper: BrowserKeeper
 let heard: string[]
 let start: () => Promise<Browser>
@@ -14,15 +14,15 @@ beforeEach(async () => {
   ends = []
   heard = []
   start = async () => {
-    let end = () => {}
-    const ended = new Promise<void>(resolve => {
-      end = resolve
+    let end = (_status?: number) => {}
+    const ended = new Promise<number | null>(resolve => {
+      end = (status = 1) => resolve(status)
     })
     ends.push(end)
     return { ended, stop: async () => end() } as Browser
   }
-  keeper = new BrowserKeeper(() => start())
-  for (const event of ['lost', 'back', 'given-up'] as const) keeper.on(event, () => heard.push(event))
+  keeper = new BrowserKeeper(() => start(), true)
+  for (const event of ['lost', 'back', 'given-up', 'quit'] as const) keeper.on(event, () => heard.push(event))
   await keeper.get()
 })
 afterEach(() => {
@@ -65,6 +65,15 @@ test('a browser that does not start is tried again', async () => {
   expect(heard).toEqual(['lost'])
   await vi.advanceTimersByTimeAsync(1000)
   expect(heard).toEqual(['lost', 'back'])
+})
+
+test('a browser that the person has quit comes back when a window is needed', async () => {
+  ends[0]!(0)
+  await vi.advanceTimersByTimeAsync(SOUND_AFTER_MS)
+  expect(heard).toEqual(['quit'])
+  expect(ends).toHaveLength(1)
+  await keeper.get()
+  expect(ends).toHaveLength(2)
 })
 
 test('what we end ourselves stays ended', async () => {

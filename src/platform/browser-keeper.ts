@@ -13,6 +13,8 @@ interface BrowserKeeperEvents {
   /** There is another one. */
   back: [browser: Browser]
   'given-up': []
+  /** The person has quit it. */
+  quit: []
 }
 
 /** Keeps a browser running: where one ends by itself, the next takes its place. */
@@ -23,7 +25,11 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
   private failures = 0
   private isClosing = false
 
-  constructor(private readonly start: () => Promise<Browser>) {
+  constructor(
+    private readonly start: () => Promise<Browser>,
+    /** On macOS it has an icon in the dock and a menu of its own, and the person can quit it there. */
+    private readonly canBeQuit = false,
+  ) {
     super()
   }
 
@@ -45,7 +51,12 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
       const browser = await this.start()
       this.startedAt = Date.now()
       this.hasGivenUp = false
-      void browser.ended.then(() => this.startAgain())
+      void browser.ended.then(status => {
+        this.running = null
+        if (this.isClosing) return
+        if (this.canBeQuit && status === 0) this.emit('quit')
+        else void this.startAgain()
+      })
       return browser
     } catch (error) {
       this.running = null
@@ -54,8 +65,6 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
   }
 
   private async startAgain(): Promise<void> {
-    this.running = null
-    if (this.isClosing) return
     if (Date.now() - this.startedAt > SOUND_AFTER_MS) this.failures = 0
     this.emit('lost')
     while (!this.isClosing && ++this.failures <= MOST_FAILURES) {

@@ -53,8 +53,8 @@ const WINDOW_SIZE = '--window-size=1200,800'
 
 /** The browser process behind the windows, and its DevTools connection. */
 export class Browser {
-  /** By itself or because we ended it. */
-  readonly ended: Promise<void>
+  /** By itself or because we ended it; with its status, or null when it was killed. */
+  readonly ended: Promise<number | null>
   readonly devtools: DevtoolsSession
   private isClosing = false
   /** Programs that ask the running browser for a window. */
@@ -68,7 +68,7 @@ export class Browser {
     // One that no longer listens is about to end, or else would keep the profile from the next.
     const end = () => setTimeout(() => process.kill('SIGKILL'), END_TIMEOUT_MS).unref()
     this.devtools = new DevtoolsSession(new DevtoolsPipe(output as Writable, input as Readable, end))
-    this.ended = new Promise(resolve => process.once('exit', () => resolve()))
+    this.ended = new Promise(resolve => process.once('exit', resolve))
   }
 
   /** Its windows are on no screen. */

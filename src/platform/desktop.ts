@@ -33,7 +33,7 @@ export class Desktop {
   private shownTray: Tray | null = null
 
   private constructor(
-    app: Application,
+    private readonly app: Application,
     readonly windows: WindowLayer,
     dialogScript: string,
   ) {
@@ -65,6 +65,8 @@ export class Desktop {
       })
       window.on('shown-by-person', () => this.shownTray?.onClick())
     })
+    windows.on('quit', () => app.quit())
+    windows.on('stray-page', address => this.sendOn(address))
     if (isTest) {
       openTestChannel(app.paths.userData, {
         dialogs: this.dialogs,
@@ -100,6 +102,15 @@ export class Desktop {
 
   removeTray(): void {
     this.shownTray = null
+  }
+
+  /** What macOS brought to our browser goes to the person's own, unless it was a click to see Orvane again. */
+  private sendOn(address: string): void {
+    const isLink = /^(?:https?|file):/.test(address)
+    const isShown = this.windows.all().some(({ isVisible, isMinimised }) => isVisible && !isMinimised)
+    const program = findBrowser(process.env, this.app.system)
+    if (!isLink && !isShown) this.app.emit('activate')
+    else if (program) void this.openers.openOwnBrowser(program, isLink ? address : undefined)
   }
 
   async stop(): Promise<void> {

@@ -8,7 +8,7 @@ import { Openers, openWithSystem } from './openers'
 let folder: string
 /** Stands in for the system's opener: writes down its arguments and ends with a status. */
 const opener = (name: string, status = 0) => {
-  const script = `#!/bin/sh\nfor a; do echo "$a" >> '${folder}/opened'; done\nexit ${status}\n`
+  const script = `#!/bin/sh\nfor a; do printf '%s\\n' "$a" >> '${folder}/opened'; done\nexit ${status}\n`
   writeFileSync(join(folder, name), script, { mode: 0o755 })
 }
 const opened = () => readFileSync(join(folder, 'opened'), 'utf8').split('\n').slice(0, -1)
@@ -34,6 +34,17 @@ test.each([
   expect(await openers.openPath(file)).toBe('')
   expect(await openers.revealFile(file)).toBe('')
   expect(opened()).toEqual(['https://example.org/a?b=1&c=$(touch%20x)', file, ...system.reveal(file)])
+})
+
+test('on macOS, the person’s browser runs beside the copy of it that draws the windows', async () => {
+  opener('open')
+  const openers = new Openers(openWithSystem('darwin'))
+  const application = '/Applications/Google Chrome.app'
+  const program = `${application}/Contents/MacOS/Google Chrome`
+  expect(await openers.openOwnBrowser(program)).toBe('')
+  expect(await openers.openOwnBrowser(program, 'https://example.org/')).toBe('')
+  const start = ['-n', '-a', application, '--args']
+  expect(opened()).toEqual([...start, ...start, 'https://example.org/'])
 })
 
 test('the address of a file shows it in its folder, and never opens or runs it', async () => {

@@ -6,9 +6,11 @@ import { dirname, isAbsolute } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export interface OpenRequest {
-  /** An address for its own program, a file or folder for its own program, or a file to be shown in its folder. */
-  kind: 'address' | 'path' | 'reveal'
+  /** An address for its own program, a file or folder for its own program, a file to be shown in its folder, or a browser. */
+  kind: 'address' | 'path' | 'reveal' | 'browser'
   target: string
+  /** What the browser is to show. */
+  address?: string
 }
 
 /** Hands a request to the system; answers an error text, empty when it worked. */
@@ -44,6 +46,11 @@ export class Openers {
     return missing(path) ?? ((await wouldRun(path)) ? this.revealFile(path) : this.openPath(path))
   }
 
+  /** The browser as the person uses it, beside the copy of it that draws our windows. macOS only. */
+  async openOwnBrowser(program: string, address?: string): Promise<string> {
+    return this.open({ kind: 'browser', target: program, address })
+  }
+
   async revealFile(path: string): Promise<string> {
     return missing(path) ?? this.open({ kind: 'reveal', target: path })
   }
@@ -68,7 +75,11 @@ function missing(path: string): string | undefined {
 const OPENED_AFTER_MS = 3000
 
 export function openWithSystem(platform: NodeJS.Platform): OpenWithSystem {
-  return ({ kind, target }) => {
+  return ({ kind, target, address = [] }) => {
+    if (kind === 'browser') {
+      const application = target.replace(/(\.app)\/.*/, '$1')
+      return start('open', ['-n', '-a', application, '--args'].concat(address))
+    }
     if (platform === 'darwin') return start('open', kind === 'reveal' ? ['-R', target] : [target])
     return start('xdg-open', [kind === 'reveal' ? dirname(target) : target])
   }

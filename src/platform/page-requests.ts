@@ -76,8 +76,8 @@ export class PageRequests {
     }
     const address = fromBrowserAddress(request.url)
     if (resourceType === 'Document' && !this.mayNavigate(frameId, address)) {
-      // The frame stays as it is.
-      await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      // The frame stays as it is, if it is still there.
+      await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
       return
     }
     const handler = request.url.startsWith(`${APP_ORIGIN}/`)

@@ -5,6 +5,7 @@ import { APP_ORIGIN, NEW_WINDOW_ORIGIN } from './addresses'
 import { AppWindow, type PageScripts } from './app-window'
 import type { Browser } from './browser'
 import { BrowserKeeper } from './browser-keeper'
+import type { DevtoolsSession } from './devtools-pipe'
 import type { TakenKey } from './keys'
 import { type AddressHandler, type FirstRequest, PageRequests } from './page-requests'
 
@@ -45,12 +46,17 @@ interface WindowLayerEvents {
   opened: [window: AppWindow]
   /** The last window closed. */
   'all-closed': []
+  /** The person has quit the browser, as any application of macOS, and with it all windows. */
+  quit: []
+  /** The browser was asked for a page that is none of ours: see `sendAway`. */
+  'stray-page': [address: string]
 }
 
 /** All windows of the application. They outlive their browser. */
 export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   private readonly windows = new Set<AppWindow>()
   private readonly dialogWindows = new Set<AppWindow>()
+  private readonly strayPages = new Set<string>()
   private readonly scripts: PageScripts
   private readonly requests: PageRequests
   private readonly browsers: BrowserKeeper
@@ -69,17 +75,22 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       guardSecret,
     }
     this.requests = new PageRequests(options.pages, frameId => {
+      if (this.strayPages.has(frameId)) return () => {}
       const window = this.windowAt(frameId)
       return window && (address => window.emit('open-request', address))
     })
     this.browsers = new BrowserKeeper(async () => {
       const browser = await start()
-      await this.attach(browser)
+      await this.attach(browser, options.isMac)
       return browser
-    })
+    }, options.isMac)
     this.browsers.on('lost', () => this.browserLost())
     this.browsers.on('back', browser => this.bringBack(browser))
     this.browsers.on('given-up', () => this.gaveUp())
+    this.browsers.on('quit', () => {
+      for (const window of [...this.windows, ...this.dialogWindows]) window.targetDestroyed()
+      this.emit('quit')
+    })
   }
 
   /** Starts the browser, and another one whenever it ends by itself. */
@@ -141,7 +152,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     await this.browsers.stop()
   }
 
-  private async attach({ devtools }: Browser): Promise<void> {
+  private async attach({ devtools }: Browser, isMac: boolean): Promise<void> {
     devtools.on('Target.targetDestroyed', ({ targetId }) => {
       for (const window of [...this.windows, ...this.dialogWindows]) {
         if (window.targetId === targetId) window.targetDestroyed()
@@ -155,9 +166,22 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       if (targetInfo.type === 'page' && targetInfo.openerId && this.windowAt(targetInfo.openerId)) {
         devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
       }
+      const isOurs = targetInfo.openerId || targetInfo.url.startsWith(`${NEW_WINDOW_ORIGIN}/`)
+      if (isMac && targetInfo.type === 'page' && !isOurs) this.sendAway(devtools, targetInfo)
     })
     await this.requests.attach(devtools)
     await devtools.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: PERMISSIONS })
+  }
+
+  /**
+   * macOS has one browser of each name. Links and clicks in the dock that are meant for the person's own reach ours when
+   * that runs alone.
+   */
+  private sendAway(devtools: DevtoolsSession, { targetId, url }: Protocol.Target.TargetInfo): void {
+    // Not loaded here, since many a link works only once.
+    this.strayPages.add(targetId)
+    devtools.send('Target.closeTarget', { targetId }).catch(() => {})
+    this.emit('stray-page', url)
   }
 
   private windowAt(targetId: string): AppWindow | undefined {
