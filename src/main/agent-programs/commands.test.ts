@@ -45,8 +45,8 @@ test.each<[argv: string, interactive: boolean, command?: string, session?: strin
 })
 
 test('the working folder is not among the open files', () => {
-  expect(parseOpenFiles('p12\nfcwd\nn/my/app\nftxt\nn/bin/x\nf3\nn/a b.db\n')).toEqual({
-    cwd: '/my/app',
+  expect(parseOpenFiles('p12\nfcwd\nn/my/\\xc3\\xa9t\\xc3\\xa9\nftxt\nn/bin/x\nf3\nn/a b.db\n')).toEqual({
+    cwd: '/my/été',
     files: ['/bin/x', '/a b.db'],
   })
 })

@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises'
 import type { ListeningPort } from '../../shared/listening-port'
-import { readOpenFiles } from '../agent-programs/processes/open-files'
+import { readOpenFiles, unescapeLsof } from '../agent-programs/processes/open-files'
 import { type CommandFailure, runProgram } from '../login-shell/run-command'
 
 export type Listener = Omit<ListeningPort, 'cwd'>
@@ -27,7 +27,9 @@ export function parseLsof(output: string): Listener[] {
   return lines.flatMap(line => {
     const fields = line.trim().split(/\s+/)
     const port = LOCAL_ADDRESS.exec(fields[8] ?? '')?.[1]
-    return port ? { port: Number(port), pid: Number.parseInt(fields[1]!, 10), command: fields[0]! } : []
+    return port
+      ? { port: Number(port), pid: Number.parseInt(fields[1]!, 10), command: unescapeLsof(fields[0]!) }
+      : []
   })
 }
 

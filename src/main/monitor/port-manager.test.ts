@@ -17,10 +17,10 @@ test.each([
   ['[::1]:5173', undefined],
 ])('of what lsof lists at %s, the port is %s', (address, port) => {
   const listing = `COMMAND PID USER FD TYPE DEVICE SIZE/OFF NODE NAME
-node 4711 me 21u IPv4 0xabc 0t0 TCP ${address} (LISTEN)
+My\\x20App 4711 me 21u IPv4 0xabc 0t0 TCP ${address} (LISTEN)
 short line
 `
-  expect(parseLsof(listing)).toEqual(port ? [{ port, pid: 4711, command: 'node' }] : [])
+  expect(parseLsof(listing)).toEqual(port ? [{ port, pid: 4711, command: 'My App' }] : [])
 })
 
 describe('with real programs', () => {

@@ -38,11 +38,15 @@ function lsof(pid: number): Promise<string> {
   })
 }
 
+/** Where the locale has no UTF-8, as in an application started from the Finder, lsof writes other bytes as "\xc3". */
+export const unescapeLsof = (output: string): string =>
+  output.replace(/(?:\\x[0-9a-f]{2})+/g, bytes => Buffer.from(bytes.replaceAll('\\x', ''), 'hex').toString())
+
 /** A line "f…" names a descriptor, the "n…" after it the file. */
 export function parseOpenFiles(output: string): OpenFiles {
   const open: OpenFiles = { cwd: null, files: [] }
   let descriptor = ''
-  for (const line of output.split('\n')) {
+  for (const line of unescapeLsof(output).split('\n')) {
     if (line.startsWith('f')) descriptor = line.slice(1)
     else if (line.startsWith('n') && descriptor === 'cwd') open.cwd = line.slice(1)
     else if (line.startsWith('n')) open.files.push(line.slice(1))
