@@ -246,7 +246,7 @@ test('a crashed page is reported, lets go of what it was sent, and comes back; a
   await until(() => layer.all().length === 0)
 })
 
-test('on macOS, what the system brings to the browser is sent away, and quitting it closes the windows', async () => {
+test('on macOS, the browser keeps neither its own keys nor what the system brings to it, and closes all windows when it is quit', async () => {
   const other = layer
   const profile = mkdtempSync(join(tmpdir(), 'orvane-layer-'))
   layer = await startLayer(profile, true)
@@ -254,6 +254,20 @@ test('on macOS, what the system brings to the browser is sent away, and quitting
     const strays: string[] = []
     layer.on('stray-page', address => strays.push(address))
     const { window } = await open('')
+    const browserKeys = [
+      { key: 'ˆ', code: 'KeyI', altKey: true },
+      { key: 'Backspace', shiftKey: true },
+      { key: ',' },
+      { key: 'q' },
+    ]
+    const systemKeys = [{ key: 'h' }, { key: '˙', code: 'KeyH', altKey: true }, { key: 'm' }, { key: 'c' }]
+    const leftAlone = await run(
+      window,
+      `${JSON.stringify([...browserKeys, ...systemKeys])}.filter(key =>
+        dispatchEvent(new KeyboardEvent('keydown', { ...key, metaKey: true, cancelable: true })))`,
+    )
+    expect(leftAlone).toEqual(systemKeys)
+
     const { devtools } = browser
     const addresses = ['https://login.invalid/once', 'chrome://newtab/']
     for (const url of addresses) await devtools.send('Target.createTarget', { url, newWindow: true })

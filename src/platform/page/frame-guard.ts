@@ -41,7 +41,7 @@ if (report && settings) {
   window.addEventListener(
     'keydown',
     event => {
-      if (!isBrowserKey(event, primaryIn(event))) return
+      if (!(isMac ? isMacBrowserKey(event) : isBrowserKey(event, event.ctrlKey))) return
       cancelQuietly(event, () => {
         if (event.repeat || isDialogOpen()) return
         const key = event.key.toUpperCase()
@@ -146,6 +146,20 @@ const ALONE = ['f1', 'f3', 'f5', 'f6', 'f7', 'f11', 'f12', 'browserrefresh']
 const WITH_PRIMARY = [...'rpfgsoujdhwtnlq[]+-=0', 'f4']
 /** Its developer tools, and the page that deletes what we keep in it. */
 const WITH_PRIMARY_AND_SHIFT = ['i', 'c', 'delete']
+
+/** Its tools and pages of its own. Option makes other characters of the letters, which stay where they are. */
+const WITH_COMMAND_AND_OPTION = [...'BCFIJLPU'].map(letter => `Key${letter}`)
+
+function isMacBrowserKey(event: KeyboardEvent): boolean {
+  const { code, metaKey, altKey, shiftKey } = event
+  if (!metaKey) return isBrowserKey(event, false)
+  if (altKey) return WITH_COMMAND_AND_OPTION.includes(code)
+  const name = event.key.toLowerCase()
+  // The system hides the application with it.
+  if (name === 'h' && !shiftKey) return false
+  // Settings, history, and the page that deletes what we keep in the browser.
+  return name === ',' || name === 'y' || (shiftKey && name === 'backspace') || isBrowserKey(event, true)
+}
 
 /** Whether the browser would do something of its own with the key. */
 function isBrowserKey({ key, shiftKey }: KeyboardEvent, withPrimary: boolean): boolean {
