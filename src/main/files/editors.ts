@@ -1,4 +1,6 @@
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { AppSettings } from '../../shared/records/settings'
 import { execWithShell, runProgramWithShell, shellWord } from '../login-shell/login-shell'
 import type { CommandFailure } from '../login-shell/run-command'
@@ -74,6 +76,20 @@ function isApplicationOpener(command: string): boolean {
 /** What a shell ends with when it finds no such program. */
 const NOT_FOUND = 127
 
+/** On macOS, these commands are on the PATH only once the person has had the editor put them there. */
+const INSIDE_APPLICATIONS: Readonly<Record<string, string | undefined>> = {
+  code: 'Visual Studio Code.app/Contents/Resources/app/bin/code',
+  cursor: 'Cursor.app/Contents/Resources/app/bin/cursor',
+}
+
+function findInApplications(command: string): string | undefined {
+  const place = INSIDE_APPLICATIONS[command]
+  if (!place) return undefined
+  return ['/Applications', join(homedir(), 'Applications')]
+    .map(folder => join(folder, place))
+    .find(existsSync)
+}
+
 async function start(editor: Editor, args: string[], cwd?: string): Promise<void> {
   try {
     if ('program' in editor) {
@@ -83,6 +99,8 @@ async function start(editor: Editor, args: string[], cwd?: string): Promise<void
     }
   } catch (error) {
     if ((error as CommandFailure).code !== NOT_FOUND) throw error
+    const program = 'program' in editor && findInApplications(editor.program)
+    if (program) return start({ program }, args, cwd)
     const name = 'program' in editor ? editor.program : editor.commandLine.split(' ', 1)[0]
     throw new Error(`“${name}” was not found.`, { cause: error })
   }

@@ -1,4 +1,13 @@
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -83,6 +92,14 @@ test('a folder opens in the editor of the settings', async () => {
   settings.customEditorPath = 'gone editor'
   expect(await ask('openInEditor', project)).toMatchObject({ error: '“gone editor” was not found.' })
   expect(await ask('openInEditor', '/gone')).toMatchObject({ error: 'The folder “/gone” was not found.' })
+})
+
+test('an editor whose command is not on the PATH is found in its application', async () => {
+  const inside = join(home, 'Applications/Visual Studio Code.app/Contents/Resources/app/bin')
+  mkdirSync(inside, { recursive: true })
+  renameSync(join(home, 'bin/code'), join(inside, 'code'))
+  expect(await ask('openInEditor', project)).toEqual({ success: true, editor: 'vscode' })
+  expect(await started()).toEqual(['code', project, '.'])
 })
 
 test.each<[string, number | undefined, number | undefined, string[]]>([
