@@ -43,6 +43,11 @@ test('finds files by name and by path, also behind links, but none that programs
   expect(await find('')).toEqual([])
 })
 
+test('an accent is one however the file system writes it', async () => {
+  write('résumé.md'.normalize('NFD'))
+  expect(await find('RÉSUMÉ'.normalize('NFC'))).toHaveLength(1)
+})
+
 test('stops at the hundredth', async () => {
   write(...Array.from({ length: 120 }, (_, index) => `many/${index}.txt`))
   expect(await find('txt')).toHaveLength(100)

@@ -13,11 +13,11 @@ export interface FoundFile {
   name: string
 }
 
-/** The first files below a folder whose name or path holds the words, whatever their case. */
+/** The first files below a folder whose name or path holds the words, whatever their case and the form of their accents. */
 export async function searchFiles(folder: string, words: string): Promise<FoundFile[]> {
   const found: FoundFile[] = []
   if (words === '') return found
-  const wanted = words.toLowerCase()
+  const wanted = comparable(words)
 
   /** `above` are the folders that lead here: a link back to one of them would never end. */
   const walk = async (below: string, above: readonly string[]): Promise<void> => {
@@ -34,7 +34,7 @@ export async function searchFiles(folder: string, words: string): Promise<FoundF
         if (!name.startsWith('.') && !LEFT_OUT.has(name)) {
           await walk(relativePath, [...above, place]).catch(() => {})
         }
-      } else if (kind?.isFile() && relativePath.toLowerCase().includes(wanted)) {
+      } else if (kind?.isFile() && comparable(relativePath).includes(wanted)) {
         found.push({ path: join(path, name), relativePath, name })
       }
     }
@@ -42,3 +42,6 @@ export async function searchFiles(folder: string, words: string): Promise<FoundF
   await walk('', [])
   return found
 }
+
+/** Many programs of macOS name files with accents apart from their letters. */
+const comparable = (text: string) => text.normalize().toLowerCase()
