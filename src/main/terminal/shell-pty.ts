@@ -21,6 +21,11 @@ const OUTER_TERMINAL = [
   'VTE_VERSION',
   'KITTY_WINDOW_ID',
   'TERM_PROGRAM_VERSION',
+  'TERM_SESSION_ID',
+  'ITERM_SESSION_ID',
+  'ITERM_PROFILE',
+  'LC_TERMINAL',
+  'LC_TERMINAL_VERSION',
 ]
 
 /** Starts a login shell for the terminal of a session. */

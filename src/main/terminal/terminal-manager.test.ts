@@ -66,9 +66,10 @@ test('A shell knows its own terminal, not the one that Orvane was started in', a
   const { openView, run } = startHost()
   vi.stubEnv('TMUX', '/tmp/tmux-0/default,1,0')
   vi.stubEnv('COLUMNS', '200')
+  vi.stubEnv('LC_TERMINAL', 'iTerm2')
   onTestFinished(() => void vi.unstubAllEnvs())
   const view = await openView()
-  run('echo "[$(printenv TMUX COLUMNS TERM TERM_PROGRAM COLORTERM | xargs)]"')
+  run('echo "[$(printenv TMUX COLUMNS LC_TERMINAL TERM TERM_PROGRAM COLORTERM | xargs)]"')
   await showsLine(view, '[xterm-256color Orvane truecolor]')
 })
 
