@@ -6,6 +6,7 @@ import { DEFAULT_SETTINGS } from '../../shared/records/settings'
 import { openStore } from '../records/store'
 import { readLinuxBattery } from './battery'
 import { formatStorage, parseDiskUsage } from './disk'
+import { parseFreeMemory } from './memory'
 import { cpuUsageBetween, describeCores, parsePerfLevels } from './processor'
 import { formatUptime, SystemMonitor } from './system-monitor'
 
@@ -71,6 +72,17 @@ describe('the disk', () => {
   ])('%d bytes are %s', (bytes, text) => {
     expect(formatStorage(bytes)).toBe(text)
   })
+})
+
+test('on macOS, memory that keeps files at hand is free', () => {
+  const printed = `Mach Virtual Memory Statistics: (page size of 16384 bytes)
+Pages free:                               10000.
+Pages active:                            400000.
+Pages purgeable:                           2000.
+File-backed pages:                       300000.
+`
+  expect(parseFreeMemory(printed)).toBe(312_000 * 16_384)
+  expect(parseFreeMemory('')).toBeNull()
 })
 
 test.each([

@@ -1,11 +1,10 @@
-import { freemem, totalmem, uptime } from 'node:os'
+import { uptime } from 'node:os'
 import type { SystemInfo } from '../../shared/system-info'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import { readBattery } from './battery'
 import { readDisk } from './disk'
+import { readMemory } from './memory'
 import { readProcessor } from './processor'
-
-const BYTES_PER_GB = 1024 ** 3
 
 /** How many agents are at work, and how many wait for the person. */
 export interface SessionActivity {
@@ -21,12 +20,17 @@ export class SystemMonitor {
   ) {}
 
   async getSystemInfo(): Promise<SystemInfo> {
-    const [cpu, disk, battery] = await Promise.all([readProcessor(), readDisk(), readBattery()])
+    const [cpu, memory, disk, battery] = await Promise.all([
+      readProcessor(),
+      readMemory(),
+      readDisk(),
+      readBattery(),
+    ])
     return {
       cpu,
+      memory,
       disk,
       battery,
-      memory: readMemory(),
       uptime: { formatted: formatUptime(uptime()), seconds: uptime() },
       terminal: this.readSessions(),
     }
@@ -50,18 +54,6 @@ export class SystemMonitor {
       console.error('[SystemMonitor] Failed to read session activity:', error)
       return { working: 0, waiting: 0 }
     }
-  }
-}
-
-function readMemory(): SystemInfo['memory'] {
-  const total = totalmem()
-  const free = freemem()
-  const inGB = (bytes: number) => (bytes / BYTES_PER_GB).toFixed(1)
-  return {
-    totalGB: inGB(total),
-    usedGB: inGB(total - free),
-    freeGB: inGB(free),
-    usagePercent: Math.round(((total - free) / total) * 100),
   }
 }
 
