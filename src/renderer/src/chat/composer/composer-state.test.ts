@@ -4,7 +4,7 @@ import type { ChatTransport, SendOptions } from '../../../../shared/conversation
 import type { DictationEvent } from '../../../../shared/dictation'
 import { type ComposerHost, ComposerState } from './composer-state'
 import { appendDraft, hearOtherWindows, readDraft, replaceDraft } from './drafts'
-import { sendsQueuedNow } from './keys'
+import { sendsQueuedNow, writesText } from './keys'
 
 /** A chat whose answers the test gives when it wants to. */
 class TestChat {
@@ -346,4 +346,15 @@ test('the send key sends a waiting message only when nothing else was just sent'
     { compositionEndAt: 9601 },
   ]
   for (const obstacle of obstacles) expect(sendsQueuedNow({ ...press, ...obstacle })).toBe(false)
+})
+
+test.each([
+  ['a letter', { key: 'a' }, true, true],
+  ['a character that needs Option', { key: '@', altKey: true }, true, false],
+  ['a paste', { key: 'v', metaKey: true }, true, true],
+  ['a shortcut', { key: 'k', metaKey: true }, false, false],
+  ['a key without a character', { key: 'ArrowUp' }, false, false],
+])('%s is written', (_, press, onMac, elsewhere) => {
+  const event = { ctrlKey: false, metaKey: false, altKey: false, ...press }
+  expect([writesText(event, true), writesText(event, false)]).toEqual([onMac, elsewhere])
 })

@@ -60,9 +60,12 @@ export function sendsQueuedNow(press: QueuedSendKey): boolean {
   )
 }
 
-/** Whether the key writes something, or pastes it. */
-export function writesText({ key, ctrlKey, metaKey, altKey }: Omit<KeyPress, 'shiftKey'>): boolean {
+/** Whether the key writes something, or pastes it. On macOS, Option makes characters such as the @ of many keyboards. */
+export function writesText(
+  { key, ctrlKey, metaKey, altKey }: Omit<KeyPress, 'shiftKey'>,
+  mac = isMac,
+): boolean {
   if (ctrlKey || metaKey) return !altKey && key.toLowerCase() === 'v'
   // A space scrolls, and presses buttons.
-  return !altKey && key.length === 1 && key !== ' '
+  return (mac || !altKey) && key.length === 1 && key !== ' '
 }

@@ -1,5 +1,6 @@
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { requestTerminalInput } from '../../terminal/page-events'
+import { isMac } from '../../ui/mac'
 
 /** How long a new terminal may take until it has the keyboard. */
 const PATIENCE_MS = 2000
@@ -12,7 +13,7 @@ let typed: { text: string } | null = null
 /** Keeps the key for the terminal that is on its way. Answers whether it did. */
 export function typedAhead({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   const text = key.length === 1 ? key : KEYS[key]
-  if (typed === null || text === undefined || ctrlKey || altKey || metaKey) return false
+  if (typed === null || text === undefined || ctrlKey || metaKey || (altKey && !isMac)) return false
   typed.text += text
   return true
 }
