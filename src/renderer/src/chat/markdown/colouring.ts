@@ -65,6 +65,8 @@ export type CodeLine = readonly CodePiece[]
 
 /** Longer texts would hold up the page; they stay plain. */
 const SYNC_LIMIT = 8 * 1024
+/** The grammar of Markdown looks for the ends of links from each bracket of a line again: longer lines take seconds. */
+const MARKDOWN_LINE_LIMIT = 2000
 /** Beyond it, lines are no elements of their own. */
 export const LINE_ELEMENT_LIMIT = 20_000
 
@@ -74,7 +76,10 @@ export function countLines(text: string): number {
   return count
 }
 
-export const isTooLong = (code: string) => code.length > SYNC_LIMIT || countLines(code) > LINE_ELEMENT_LIMIT
+export const isTooLong = (code: string, language: LanguageName) =>
+  code.length > SYNC_LIMIT ||
+  countLines(code) > LINE_ELEMENT_LIMIT ||
+  (language === 'markdown' && code.split('\n').some(line => line.length > MARKDOWN_LINE_LIMIT))
 
 export const plainLines = (code: string): CodeLine[] =>
   code.split('\n').map(text => (text === '' ? [] : [{ text, role: null }]))

@@ -13,7 +13,7 @@ interface HighlightedCodeProps {
 export const HighlightedCode = memo(function HighlightedCode({ code, language }: HighlightedCodeProps) {
   const { lines, note } = useMemo(() => {
     const text = code.replaceAll('\r\n', '\n')
-    const note = canHighlight(language) && isTooLong(text)
+    const note = canHighlight(language) && isTooLong(text, language)
     return { lines: canHighlight(language) && !note ? colouredLines(text, language) : plainLines(text), note }
   }, [code, language])
   return (

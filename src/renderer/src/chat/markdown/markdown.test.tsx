@@ -128,6 +128,8 @@ test('code that is too long to colour says so', () => {
   expect(draw(json, 'json')).not.toContain('hl-number')
   expect(draw(json, 'text')).not.toContain('Too long')
   expect(draw('\n'.repeat(20_001), '')).not.toContain('hl-line')
+  // It would hold up the page for more than a second.
+  expect(draw('[a](b'.repeat(1600), 'md')).toContain('Too long to highlight')
 })
 
 test.each([

@@ -3,6 +3,7 @@ import { fileLineTarget, resolveChatPath } from '../../../../shared/text/file-pa
 import { isMac } from '../../ui/mac'
 import { type ChatActions, ChatActionsContext, type ChatImage } from '../markdown/chat-actions'
 import { ImageLightbox } from '../pictures/image-lightbox'
+import { useSteady } from '../steady'
 import type { ChatViewProps } from './chat-props'
 import { chatOpenTitle } from './open-title'
 import type { Chat } from './use-chat'
@@ -15,7 +16,8 @@ interface ChatActionsHostProps {
 
 /** Hands everything in a chat what it needs to open files, links and pictures. It changes seldom: all would be drawn anew. */
 export function ChatActionsHost({ chat: { transport, snapshot }, view, children }: ChatActionsHostProps) {
-  const { sessionId, canOpenFiles = true, touch = false, onSessionLink } = view
+  const { sessionId, canOpenFiles = true, touch = false } = view
+  const openSessionLink = useSteady(view.onSessionLink)
   const { remoteHost, cwd, home } = snapshot ?? {}
   const [gallery, setGallery] = useState<{ images: readonly ChatImage[]; index: number } | null>(null)
   const actions = useMemo<ChatActions>(
@@ -30,10 +32,10 @@ export function ChatActionsHost({ chat: { transport, snapshot }, view, children 
           .catch(error => console.error('[chat] A file could not be opened:', error))
       },
       openTitle: target => (touch ? `Open ${target}` : chatOpenTitle(target, isMac)),
-      openSessionLink: onSessionLink,
+      openSessionLink,
       openGallery: (images, index) => setGallery({ images, index }),
     }),
-    [sessionId, transport, canOpenFiles, remoteHost, cwd, home, touch, onSessionLink],
+    [sessionId, transport, canOpenFiles, remoteHost, cwd, home, touch, openSessionLink],
   )
   return (
     <ChatActionsContext value={actions}>

@@ -153,12 +153,15 @@ function useHands(scroller: RefObject<HTMLElement | null>): () => boolean {
     window.addEventListener('pointerup', letGo)
     window.addEventListener('pointercancel', letGo)
     window.addEventListener('keyup', letGo)
+    // Whoever goes to another window lets go of the keys there.
+    window.addEventListener('blur', letGo)
     return () => {
       area.removeEventListener('pointerdown', press)
       area.removeEventListener('keydown', press)
       window.removeEventListener('pointerup', letGo)
       window.removeEventListener('pointercancel', letGo)
       window.removeEventListener('keyup', letGo)
+      window.removeEventListener('blur', letGo)
     }
   }, [scroller])
   return () => {
