@@ -18,6 +18,11 @@ export const SESSION_LINK_REGEX = new RegExp(
   'g',
 )
 
+export const sessionLink = (id: string) => `${SESSION_LINK_PROTOCOL}//${SESSION_LINK_HOST}/${id}`
+
+/** For people and agents to read: the beginning of an id tells sessions apart. */
+export const shortSessionLink = (id: string) => sessionLink(id.slice(0, MIN_REF_LENGTH))
+
 export const MIN_ID_QUERY_LENGTH = 4
 export const ID_QUERY_REGEX = /^[0-9a-f-]+$/
 

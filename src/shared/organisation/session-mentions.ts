@@ -3,7 +3,7 @@ import type { Workspace } from '../records/workspaces'
 import { splitGraphemes } from '../text/graphemes'
 import { wordSearch } from '../text/word-search'
 import { type SessionRelation, sessionIndex, unlistedSessionIds } from './relations'
-import { MIN_REF_LENGTH, SESSION_LINK_HOST, SESSION_LINK_PROTOCOL } from './session-links'
+import { shortSessionLink } from './session-links'
 import { sessionTreeFor } from './session-tree'
 
 export const MAX_SESSION_MENTIONS = 8
@@ -65,8 +65,7 @@ export function sessionMentionsFor({
 
 /** What stands in a message for a session: its name, and a link that holds the beginning of its id. */
 export function sessionMentionText({ id, name }: Pick<SessionMention, 'id' | 'name'>): string {
-  const link = `${SESSION_LINK_PROTOCOL}//${SESSION_LINK_HOST}/${id.slice(0, MIN_REF_LENGTH)}`
-  return `${shortMentionName(name)} (${link})`
+  return `${shortMentionName(name)} (${shortSessionLink(id)})`
 }
 
 export function shortMentionName(name: string): string {

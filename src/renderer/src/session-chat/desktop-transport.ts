@@ -116,7 +116,7 @@ export const desktopTransport: ChatTransport = {
   },
   getImage: (sessionId, ref) => window.api.getChatImage(sessionId, ref),
   getToolOutput: (sessionId, ref) => window.api.getChatToolOutput(sessionId, ref),
-  listCommands: async sessionId => [...(await window.api.listChatCommands(sessionId))],
+  listCommands: sessionId => window.api.listChatCommands(sessionId),
   listBackgroundTasks: sessionId => window.api.listChatBackgroundTasks(sessionId),
   async searchFiles(sessionId, query) {
     const cwd = cwdBySession.get(sessionId)

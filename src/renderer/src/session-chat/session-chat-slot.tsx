@@ -1,6 +1,7 @@
 import { MessageSquare, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ChatPreferences } from '../../../shared/conversation/preferences'
+import { sessionLink } from '../../../shared/organisation/session-links'
 import { forgetReturnedPrompt } from '../chat/hand-off/use-stopping'
 import { ChatView } from '../chat/view/chat-view'
 import { isShownByApi } from '../model/session-view/input-focus'
@@ -47,7 +48,7 @@ function Chat({ sessionId, ...props }: Omit<SessionChatSlotProps, 'visible' | 'e
   const [takesKeyboard] = useState(() => !isShownByApi(sessionId))
   const openThreadTerminal = (childId: string, command?: string) => {
     showSessionTerminal(childId, command)
-    props.onSessionLink(`orvane://session/${childId}`)
+    props.onSessionLink(sessionLink(childId))
   }
   // Shortcuts mean the pane that was used last.
   const activate = () => activatePane(sessionId)

@@ -1,4 +1,4 @@
-import { SESSION_LINK_HOST, SESSION_LINK_PROTOCOL } from '../../../../shared/organisation/session-links'
+import { shortSessionLink } from '../../../../shared/organisation/session-links'
 
 /** Where an answer stands. */
 export interface AnswerPlace {
@@ -11,16 +11,13 @@ export interface AnswerPlace {
   answerTotal?: number
 }
 
-const ID_START = 8
-
 /** Leads to an answer, for another agent or for oneself. */
 export function answerMeta({ sessionName, sessionId, at, answerNumber, answerTotal }: AnswerPlace): string {
-  const link = `${SESSION_LINK_PROTOCOL}//${SESSION_LINK_HOST}/${sessionId.slice(0, ID_START)}`
   const details = [
     answerNumber && answerTotal && `Answer ${answerNumber} of ${answerTotal}`,
     answeredAt(at),
   ].filter(Boolean)
-  const first = `From ${sessionName ? `"${sessionName}"` : 'a session'} in Orvane · ${link}`
+  const first = `From ${sessionName ? `"${sessionName}"` : 'a session'} in Orvane · ${shortSessionLink(sessionId)}`
   return details.length > 0 ? `${first}\n${details.join(' · ')}` : first
 }
 

@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { sessionLink } from '../../../../shared/organisation/session-links'
 import { IconButton } from '../../ui/button'
 import { menuPointOf } from '../../ui/layers/menu-point'
 import { isMac } from '../../ui/mac'
@@ -35,7 +36,7 @@ import { Conversation } from './conversation'
 import { OwnMessages } from './own-messages'
 import { commentOnPicked } from './picked-words'
 import { scrollStepFor } from './scroll-keys'
-import { SideThread, sessionLink, useThreadReveals } from './side-thread'
+import { SideThread, useThreadReveals } from './side-thread'
 import { useChat } from './use-chat'
 import { rememberedLimit, useScrolling } from './use-scrolling'
 import { useStrayKeys } from './use-stray-keys'

@@ -3,6 +3,7 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import { replyQuote } from '../../../../shared/conversation/thread-quote'
 import { replyForThread } from '../../../../shared/conversation/thread-replies'
 import type { ChatThread } from '../../../../shared/conversation/threads'
+import { sessionLink } from '../../../../shared/organisation/session-links'
 import { useMemoHostRef } from '../memo-hosts'
 import { firstPlace } from '../reading/held-turns'
 import { clearThreadReveal, onThreadRevealRequest, pendingThreadReveal } from '../threads/open-threads'
@@ -54,8 +55,6 @@ export function SideThread({ thread, chat: { snapshot, agentName }, view, onClos
     </ThreadPanel>
   )
 }
-
-export const sessionLink = (sessionId: string) => `orvane://session/${sessionId}`
 
 interface RevealOptions {
   sessionId: string
