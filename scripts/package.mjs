@@ -99,6 +99,12 @@ function isNeededToRun(path) {
 
 /** The compiled packages fit the Node.js that they were compiled for, so it goes with them. */
 function copyRuntime() {
+  const { variables } = process.config
+  if (Object.keys(variables).some(name => /^node_shared/.test(name) && variables[name] === true)) {
+    console.log(
+      'This Node.js needs libraries of this machine, and so will the package. One from nodejs.org does not.',
+    )
+  }
   const node = realpathSync(process.execPath)
   cpSync(node, join(APPLICATION, 'runtime/node'))
   const license = join(dirname(node), '../LICENSE')
