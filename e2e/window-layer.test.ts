@@ -260,7 +260,14 @@ test('on macOS, the browser keeps neither its own keys nor what the system bring
       { key: ',' },
       { key: 'q' },
     ]
-    const systemKeys = [{ key: 'h' }, { key: '˙', code: 'KeyH', altKey: true }, { key: 'm' }, { key: 'c' }]
+    const systemKeys = [
+      { key: 'h' },
+      { key: '˙', code: 'KeyH', altKey: true },
+      { key: 'q', ctrlKey: true },
+      { key: 'q', shiftKey: true },
+      { key: 'm' },
+      { key: 'c' },
+    ]
     const leftAlone = await run(
       window,
       `${JSON.stringify([...browserKeys, ...systemKeys])}.filter(key =>

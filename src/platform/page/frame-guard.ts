@@ -151,12 +151,14 @@ const WITH_PRIMARY_AND_SHIFT = ['i', 'c', 'delete']
 const WITH_COMMAND_AND_OPTION = [...'BCFIJLPU'].map(letter => `Key${letter}`)
 
 function isMacBrowserKey(event: KeyboardEvent): boolean {
-  const { code, metaKey, altKey, shiftKey } = event
+  const { code, metaKey, ctrlKey, altKey, shiftKey } = event
+  // The whole screen, its lock, emoji and the dictionary: all the system's.
+  if (metaKey && ctrlKey) return false
   if (!metaKey) return isBrowserKey(event, false)
   if (altKey) return WITH_COMMAND_AND_OPTION.includes(code)
   const name = event.key.toLowerCase()
-  // The system hides the application with it.
-  if (name === 'h' && !shiftKey) return false
+  // The system hides the application with the one, and logs the person out with the other.
+  if (name === 'h' ? !shiftKey : name === 'q' && shiftKey) return false
   // Settings, history, and the page that deletes what we keep in the browser.
   return name === ',' || name === 'y' || (shiftKey && name === 'backspace') || isBrowserKey(event, true)
 }
