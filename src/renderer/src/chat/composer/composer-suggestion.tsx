@@ -1,4 +1,5 @@
 import { Button } from '../../ui/button'
+import { Key } from '../../ui/marks/labels'
 import styles from './composer-suggestion.module.css'
 
 interface ComposerSuggestionProps {
@@ -21,7 +22,7 @@ export const ComposerSuggestion = ({ text, touch, onUse }: ComposerSuggestionPro
       'Use'
     ) : (
       <>
-        <kbd className={styles.key}>Tab</kbd> to use
+        <Key>Tab</Key> to use
       </>
     )}
   </Button>

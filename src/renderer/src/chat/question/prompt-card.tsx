@@ -20,7 +20,7 @@ import { errorWords } from '../../../../shared/text/error-words'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { TextField } from '../../ui/field'
-import { Chip } from '../../ui/marks/labels'
+import { Chip, Key } from '../../ui/marks/labels'
 import { inOrder } from '../markdown/in-order'
 import styles from './prompt-card.module.css'
 
@@ -241,7 +241,7 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
       {props.picked !== null && (
         <div ref={scrollIntoSight} className={styles.picked} role="status">
           <span>
-            Option {props.picked} picked — <kbd>Enter</kbd> confirms · <kbd>Esc</kbd> cancels
+            Option {props.picked} picked — <Key>Enter</Key> confirms · <Key>Esc</Key> cancels
           </span>
           <span>
             <Button size="small" icon={<Check size={14} />} disabled={isBusy} onClick={props.onConfirmPick}>

@@ -5,6 +5,7 @@ import type { ChatTransport } from '../../../../shared/conversation/chat-transpo
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Button, IconButton } from '../../ui/button'
+import { Key } from '../../ui/marks/labels'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { keepKeyboard } from '../turns/copy-buttons'
 import styles from './queued-messages.module.css'
@@ -164,7 +165,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
           {props.sendNowKey && (
             <>
               {' · '}
-              <kbd>{props.sendNowKey}</kbd> sends {waiting === 1 ? 'it' : 'the first'} now
+              <Key>{props.sendNowKey}</Key> sends {waiting === 1 ? 'it' : 'the first'} now
             </>
           )}
         </p>

@@ -80,5 +80,8 @@ export const FilterPill = ({ state, count, isOn = false, children, ...props }: F
   </button>
 )
 
+/** A key to press, within a sentence. */
+export const Key = ({ children }: { children: ReactNode }) => <kbd className={styles.key}>{children}</kbd>
+
 /** The keys of an action, wherever it stands. */
 export const Keys = ({ children }: { children: ReactNode }) => <kbd className={styles.keys}>{children}</kbd>
