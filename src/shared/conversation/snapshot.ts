@@ -4,6 +4,9 @@ import type { UnsentMessage } from './chat-result'
 import type { TranscriptMeta } from './metadata'
 import type { ConversationTurn } from './turns'
 
+/** However many are asked for, no snapshot holds more. */
+export const MOST_TURNS = 2000
+
 /** A session's conversation as a chat shows it. */
 export interface ConversationSnapshot {
   sessionId: string

@@ -1,6 +1,10 @@
 import type { ChangedTurn, ConversationChanges } from '../../../shared/conversation/changes'
 import { keepUnchanged } from '../../../shared/conversation/keep-unchanged'
-import type { ConversationMeta, ConversationSnapshot } from '../../../shared/conversation/snapshot'
+import {
+  type ConversationMeta,
+  type ConversationSnapshot,
+  MOST_TURNS,
+} from '../../../shared/conversation/snapshot'
 import { stripThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
@@ -11,7 +15,6 @@ import type { Transcripts } from './transcripts'
 import type { Watch, Watches } from './watches'
 
 const DEFAULT_TURNS = 200
-const MOST_TURNS = 2000
 /** Of turns' texts in one answer: to write out and send more would keep the terminals waiting. */
 const MOST_CHARACTERS = 500_000
 

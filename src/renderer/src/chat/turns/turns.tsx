@@ -1,5 +1,5 @@
 import { type ReactElement, useMemo, useRef } from 'react'
-import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import { type ConversationSnapshot, MOST_TURNS } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
 import { firstPlace } from '../reading/held-turns'
@@ -128,7 +128,7 @@ function EarlierNote({ snapshot, isThread, hasEarlier, onShowEarlier }: EarlierN
     return (
       <p className={styles.earlier}>
         Showing the last {turns.length} of {totalTurns} turns.{' '}
-        <TextButton onClick={onShowEarlier}>Show earlier</TextButton>
+        {turns.length < MOST_TURNS && <TextButton onClick={onShowEarlier}>Show earlier</TextButton>}
       </p>
     )
   }
