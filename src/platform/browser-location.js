@@ -1,7 +1,7 @@
 // Plain JavaScript, because the set-up scripts use it before anything is built.
 import { accessSync, constants, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { delimiter, isAbsolute, join } from 'node:path'
+import { basename, delimiter, isAbsolute, join } from 'node:path'
 
 const MAC_BROWSERS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser', 'Google Chrome Canary']
 const COMMANDS = [
@@ -19,10 +19,15 @@ export function findBrowser(env = process.env, platform = process.platform) {
   const onPath = command => folders.map(folder => join(folder, command)).find(isProgram)
 
   const wanted = env.ORVANE_BROWSER
-  if (wanted) return wanted.includes('/') ? [wanted].find(isProgram) : onPath(wanted)
+  if (wanted?.includes('/')) {
+    // On macOS, people know the application and not the program in it.
+    const inside = join(wanted, 'Contents', 'MacOS', basename(wanted, '.app'))
+    return [wanted, inside].find(isProgram)
+  }
+  if (wanted) return onPath(wanted)
 
   if (platform === 'darwin') {
-    const applications = ['/Applications', join(env.HOME ?? homedir(), 'Applications')]
+    const applications = [join(env.HOME ?? homedir(), 'Applications'), '/Applications']
     const places = MAC_BROWSERS.flatMap(name =>
       applications.map(folder => join(folder, `${name}.app`, 'Contents', 'MacOS', name)),
     )

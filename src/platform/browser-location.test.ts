@@ -18,11 +18,14 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-test('ORVANE_BROWSER decides alone, as a path or as a command', () => {
+test('ORVANE_BROWSER decides alone, as a path, an application or a command', () => {
   const own = program('own browser')
   program('chromium')
   expect(findBrowser({ PATH: folder, ORVANE_BROWSER: own })).toBe(own)
   expect(findBrowser({ PATH: folder, ORVANE_BROWSER: 'own browser' })).toBe(own)
+
+  const edge = program('Microsoft Edge.app/Contents/MacOS/Microsoft Edge')
+  expect(findBrowser({ PATH: folder, ORVANE_BROWSER: join(folder, 'Microsoft Edge.app/') })).toBe(edge)
 
   const env = { PATH: folder, ORVANE_BROWSER: join(folder, 'missing') }
   expect(findBrowser(env)).toBeUndefined()

@@ -85,7 +85,7 @@ const INSIDE_APPLICATIONS: Readonly<Record<string, string | undefined>> = {
 function findInApplications(command: string): string | undefined {
   const place = INSIDE_APPLICATIONS[command]
   if (!place) return undefined
-  return ['/Applications', join(homedir(), 'Applications')]
+  return [join(homedir(), 'Applications'), '/Applications']
     .map(folder => join(folder, place))
     .find(existsSync)
 }

@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   realpathSync,
@@ -94,7 +95,9 @@ test('a folder opens in the editor of the settings', async () => {
   expect(await ask('openInEditor', '/gone')).toMatchObject({ error: 'The folder “/gone” was not found.' })
 })
 
-test('an editor whose command is not on the PATH is found in its application', async () => {
+// A real one would be found first.
+const hasEditor = existsSync('/usr/local/bin/code')
+test.skipIf(hasEditor)('an editor whose command is not on the PATH is found in its application', async () => {
   const inside = join(home, 'Applications/Visual Studio Code.app/Contents/Resources/app/bin')
   mkdirSync(inside, { recursive: true })
   renameSync(join(home, 'bin/code'), join(inside, 'code'))
