@@ -23,6 +23,7 @@ test('a folded message shows whole words of its first lines', () => {
     hiddenLines: 1,
   })
   expect(foldUserMessage('x'.repeat(1000))?.head).toHaveLength(400)
+  expect(foldUserMessage(`x${'😀'.repeat(500)}`)?.head).toBe(`x${'😀'.repeat(199)}`)
 })
 
 test('no brackets take long', () => {

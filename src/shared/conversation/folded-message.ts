@@ -1,3 +1,5 @@
+import { cutText } from '../text/clean-line'
+
 const FOLD_LINES = 6
 const FOLD_CHARACTERS = 900
 const SHOWN_LINES = 4
@@ -18,7 +20,7 @@ export function foldUserMessage(text: string): { head: string; hiddenLines: numb
   let head = message.split('\n').slice(0, SHOWN_LINES).join('\n')
   if (head.length > SHOWN_CHARACTERS) {
     const blank = head.lastIndexOf(' ', SHOWN_CHARACTERS)
-    head = head.slice(0, blank > 0 ? blank : SHOWN_CHARACTERS)
+    head = cutText(head, blank > 0 ? blank : SHOWN_CHARACTERS)
   }
   return { head, hiddenLines: lineCount(message) - lineCount(head) }
 }

@@ -36,4 +36,5 @@ test('a comment quotes the picked words, cut when they are many', () => {
     `> ${'a'.repeat(1490)}…\n\n`,
   )
   expect(quote('a'.repeat(1600))).toBe(`> ${'a'.repeat(1499)}…\n\n`)
+  expect(quote('😀'.repeat(800))).toBe(`> ${'😀'.repeat(749)}…\n\n`)
 })

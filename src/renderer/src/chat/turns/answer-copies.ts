@@ -1,4 +1,5 @@
 import { shortSessionLink } from '../../../../shared/organisation/session-links'
+import { cutText } from '../../../../shared/text/clean-line'
 
 /** Where an answer stands. */
 export interface AnswerPlace {
@@ -42,7 +43,7 @@ const MAX_COMMENT_QUOTE = 1500
 export function commentInChat(place: AnswerPlace, picked: string): string {
   const words = picked.trim()
   const quoted =
-    words.length > MAX_COMMENT_QUOTE ? `${words.slice(0, MAX_COMMENT_QUOTE - 1).trimEnd()}…` : words
+    words.length > MAX_COMMENT_QUOTE ? `${cutText(words, MAX_COMMENT_QUOTE - 1).trimEnd()}…` : words
   const lines = quoted.split('\n').map(line => `> ${line}`.trimEnd())
   return `${answerMeta(place)}\n\n${lines.join('\n')}\n\n`
 }
