@@ -213,6 +213,23 @@ test('a list of files stays where the person has scrolled it while the agent goe
   expect(await page.$eval('[role="listbox"]', list => list.scrollTop)).toBe(200)
 })
 
+test('who has closed a panel before its command was refused hears of it all the same', async () => {
+  await show('long')
+  await page.evaluate(() => {
+    const send = async () => {
+      await new Promise(resolve => setTimeout(resolve, 300))
+      return { status: 'rejected', reason: 'awaiting_input', message: 'Answer the question first.' }
+    }
+    Object.assign(conversation, { send })
+  })
+  await (await page.waitForSelector('[data-effort]'))!.click()
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => document.body.textContent.includes('Answer the question first.'))
+})
+
 test('a waiting message comes back into the box, unless it has gone meanwhile', async () => {
   await show('queue')
   const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { AgentKind } from '../../../../shared/agents'
 import type { ChatResult } from '../../../../shared/conversation/chat-result'
 import type { TranscriptMeta } from '../../../../shared/conversation/metadata'
@@ -6,6 +6,8 @@ import { modelLabel } from '../../../../shared/conversation/model-label'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Button } from '../../ui/button'
 import { MenuHeading, MenuNote, MenuRule } from '../../ui/layers/menu'
+import { showToast } from '../../ui/notices/toast'
+import { useIsShown } from '../is-shown'
 import styles from './model-chip.module.css'
 import { PanelButtons, PanelRow, PanelText, PanelTitle, Popover } from './popover'
 import { StatusChip } from './status-chip'
@@ -103,13 +105,7 @@ function ModelPanel(props: ModelPanelProps) {
   const [choice, setChoice] = useState<Choice | null>(null)
   const [refusal, setRefusal] = useState<string | null>(null)
   const [isSending, setIsSending] = useState(false)
-  const isShown = useRef(true)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
 
   const run = async (command: string) => {
     setIsSending(true)
@@ -120,7 +116,10 @@ function ModelPanel(props: ModelPanelProps) {
     } catch (error) {
       problem = errorWords(error)
     }
-    if (!isShown.current) return
+    if (!isShown.current) {
+      if (problem !== null) showToast({ tone: 'failed', text: problem })
+      return
+    }
     setIsSending(false)
     if (problem === null) onClose()
     else setRefusal(problem)

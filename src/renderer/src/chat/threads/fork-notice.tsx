@@ -60,12 +60,12 @@ export function ForkNotice({ progress: { result }, onShow, onDismiss }: ForkNoti
         </>
       }
     >
-      {describe(result)}
+      {forkWords(result)}
     </Toast>
   )
 }
 
-function describe(result: ForkResult): string {
+export function forkWords(result: ForkResult): string {
   if (result.status === 'rejected') return `No thread started: ${result.message}`
   const more = result.note ?? (result.messageSent ? 'The first message went in.' : '')
   return `Thread «${result.name}» started. ${more}`.trimEnd()

@@ -3,8 +3,10 @@ import type { ForkResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ForkRequest } from '../../../../shared/conversation/threads'
 import { errorWords } from '../../../../shared/text/error-words'
+import { showToast } from '../../ui/notices/toast'
+import { useIsShown } from '../is-shown'
 import type { ForkChoice } from './fork-dialog'
-import type { ForkProgress } from './fork-notice'
+import { type ForkProgress, forkWords } from './fork-notice'
 
 /** The answer that a thread begins at. */
 type ForkTarget = Required<Pick<ForkRequest, 'turnIndex' | 'turnTs'>>
@@ -19,6 +21,7 @@ export function useForks(transport: ChatTransport, sessionId: string, onForked: 
   const [target, setTarget] = useState<ForkTarget | null>(null)
   const [progress, setProgress] = useState<ForkProgress | null>(null)
   const latest = useRef(0)
+  const isShown = useIsShown()
 
   const fork = async (target: ForkTarget, choice: ForkChoice) => {
     const id = ++forkCount
@@ -27,6 +30,11 @@ export function useForks(transport: ChatTransport, sessionId: string, onForked: 
     const result = await transport.fork!(sessionId, { ...target, ...choice }).catch(
       (error): ForkResult => ({ status: 'rejected', reason: 'failed', message: errorWords(error) }),
     )
+    // Who has gone to another session meanwhile wants to know, too.
+    if (!isShown.current) {
+      showToast({ tone: result.status === 'rejected' ? 'failed' : 'done', text: forkWords(result) })
+      return
+    }
     if (id === latest.current) setProgress({ id, result })
     onForked()
   }

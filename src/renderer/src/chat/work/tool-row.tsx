@@ -8,7 +8,7 @@ import {
   SquareTerminal,
   Wrench,
 } from 'lucide-react'
-import { type MouseEvent, memo, useEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, memo, useMemo, useState } from 'react'
 import { type TodoItem, todoProgress, todoSnapshot, todoText } from '../../../../shared/conversation/todos'
 import { readToolInput, toolFile } from '../../../../shared/conversation/tool-input'
 import type { ToolPart } from '../../../../shared/conversation/turns'
@@ -17,6 +17,7 @@ import { IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
 import { TodoList } from '../chips/todo-list'
+import { useIsShown } from '../is-shown'
 import { useChatActions } from '../markdown/chat-actions'
 import { FilePathText, openModeOf } from '../markdown/links'
 import { ChatImageStrip } from '../pictures/picture-strip'
@@ -117,13 +118,7 @@ function useWholeOutput({ output_ref, call_id }: ToolPart) {
   const actions = useChatActions()
   const [text, setText] = useState<string | null>(null)
   const [isReading, setIsReading] = useState(false)
-  const isShown = useRef(true)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   const ref = output_ref ?? call_id
   if (!actions || ref === undefined) return { text, isReading }
   const read = async () => {
