@@ -243,6 +243,21 @@ test('a waiting message comes back into the box, unless it has gone meanwhile', 
   expect(await box()).toBe('Name the key in the gateway’s docs, too.')
 })
 
+test('what went wrong with one waiting message is not said of the next', async () => {
+  await show('queue')
+  await page.evaluate(() => {
+    const discardQueued = () => Promise.reject(new Error('The connection was lost.'))
+    Object.assign(conversation, { discardQueued })
+  })
+  await press('Discard message not sent')
+  await vi.waitFor(async () => expect(await chatText()).toContain('Not withdrawn'))
+  await page.evaluate(() => conversation.change({ queued: [], unsent: [] }))
+  await page.waitForFunction(() => !document.querySelector('[aria-label="Queued messages"]'))
+  await page.evaluate(() => conversation.change({ queued: [{ id: '4', text: 'And the docs.' }] }))
+  await page.waitForSelector('[aria-label="Queued messages"]')
+  expect(await chatText()).not.toContain('Not withdrawn')
+})
+
 test('a message that left the queue stays in sight until it is in the conversation', async () => {
   await show('queue')
   const text = 'Then run the migration on staging.'

@@ -101,9 +101,9 @@ export function QueuedMessages(props: QueuedMessagesProps) {
 
   const isEmpty = shownQueued.length + shownUnsent.length === 0
   useEffect(() => {
+    if (!isEmpty || error === null) return
     // With the last message this list goes, and nobody would read what it says.
-    if (!isEmpty || error !== ALREADY_SENT) return
-    showHandoffNotice(sessionId, error)
+    if (error === ALREADY_SENT) showHandoffNotice(sessionId, error)
     setError(null)
   }, [isEmpty, error, sessionId])
 
