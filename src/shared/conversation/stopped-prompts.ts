@@ -19,11 +19,15 @@ export interface ReturnedPrompt {
 const sameWords = (a: string, b: string) => foldSpace(a) === foldSpace(b)
 const foldSpace = (text: string) => text.replace(/\s+/g, ' ').trim()
 
+/** Words for the agent that the person wrote here. */
+export const isPrompt = (turn: ConversationTurn) =>
+  !turn.via && isPersonTurn(turn) && !isCommandText(userTurnWords(turn))
+
 /** The places of prompts that were never answered because the person stopped them and wrote again, with their marks. */
 export function stoppedPromptTurns(turns: readonly ConversationTurn[]): Set<number> {
   const stopped = new Set<number>()
   for (const [index, turn] of turns.entries()) {
-    if (turn.via || !isPersonTurn(turn) || isCommandText(userTurnWords(turn))) continue
+    if (!isPrompt(turn)) continue
     let next = index + 1
     while (turns[next] && onlyInterruptMarker(turns[next]!)) next++
     if (turns[next] && isPersonTurn(turns[next]!)) {

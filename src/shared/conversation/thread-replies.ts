@@ -1,4 +1,5 @@
-import { isCommandText, isPersonTurn, onlyInterruptMarker, userTurnWords } from './own-words'
+import { onlyInterruptMarker } from './own-words'
+import { isPrompt, stoppedPromptTurns } from './stopped-prompts'
 import type { ChatThread } from './threads'
 import type { ConversationTurn } from './turns'
 
@@ -13,21 +14,10 @@ export function replyForThread(
   return turn && isReply(turn) ? turn : null
 }
 
-/** How many turns a thread shows: Claude Code keeps prompts that the person stopped and wrote anew. */
+/** How many turns a thread shows: Claude Code keeps prompts that the person stopped. */
 export function shownThreadTurnCount(turns: readonly ConversationTurn[], isClaude: boolean): number {
   if (!isClaude) return turns.length
-  let shown = turns.length
-  for (let index = 0; index < turns.length; index++) {
-    if (!isPrompt(turns[index]!)) continue
-    let next = index + 1
-    while (next < turns.length && onlyInterruptMarker(turns[next]!)) next++
-    const follower = turns[next]
-    const isStopped = follower ? isPersonTurn(follower) : next > index + 1
-    if (isStopped) shown -= next - index
-  }
-  return shown
-}
-
-function isPrompt(turn: ConversationTurn): boolean {
-  return !turn.via && isPersonTurn(turn) && !isCommandText(userTurnWords(turn))
+  const last = turns.findLastIndex(turn => !onlyInterruptMarker(turn))
+  const endsStopped = last >= 0 && last < turns.length - 1 && isPrompt(turns[last]!)
+  return (endsStopped ? last : turns.length) - stoppedPromptTurns(turns).size
 }
