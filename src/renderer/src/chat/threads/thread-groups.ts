@@ -1,4 +1,5 @@
 import { type ChatThread, threadStatus } from '../../../../shared/conversation/threads'
+import { formatAgo } from '../../../../shared/text/ago'
 
 /** The threads of one answer, which is known by its start and, for newer threads, by its place. */
 interface ThreadGroup {
@@ -83,9 +84,6 @@ export function threadChipLabel(threads: readonly ChatThread[], now: number): st
 }
 
 export function activityTime(at: number, now: number): string {
-  const minutes = Math.floor(Math.max(0, now - at) / 60_000)
-  if (minutes < 1) return 'just now'
-  if (minutes < 60) return `${minutes}m ago`
-  const hours = Math.floor(minutes / 60)
-  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
+  const ago = formatAgo(at, now)
+  return ago === 'now' ? 'just now' : `${ago} ago`
 }
