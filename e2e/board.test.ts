@@ -142,6 +142,12 @@ test('the menu of a card renames and ends sessions, and the board stays', async 
   await shows(peeked, undefined)
   expect(await page.$eval('[data-board-page]', page => page.ariaHidden)).toBe('false')
 
+  // The card that had the keyboard is gone.
+  await page.locator(card('Refunds')).click({ button: 'right' })
+  await (await named('Delete', 'menuitem')).click()
+  await shows(cards, 'Prices,Server')
+  await shows(() => page.evaluate(() => document.activeElement!.ariaLabel), 'Board')
+
   await choose('Group: Lead', 'status')
   await choose('Display — what the cards show', 'sessionId')
   const { userData } = app

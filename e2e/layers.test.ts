@@ -88,6 +88,14 @@ test('menus and dialogs keep their keys from the shell, and give it the keyboard
   await (await named('New Folder', 'menuitem')).click()
   await press('a', 'Enter')
   expect(await holder()).toBe('shell')
+
+  // The same button closes the search.
+  const search = await named('Search projects and sessions')
+  await search.click()
+  await page.waitForFunction(() => document.activeElement instanceof HTMLInputElement)
+  await press('a')
+  await search.click()
+  await app.until(async () => (await holder()) === 'shell', 'the shell to have the keyboard')
   expect(await heard()).toBe('')
   await press('x')
   expect(await heard()).toBe('x')

@@ -55,9 +55,12 @@ export function trackSessionInputFocus(): () => void {
     const holder = document.activeElement
     if (target instanceof Element && target.closest(':disabled')) setTimeout(returnKeyboard, 0, holder)
   }
-  // A button that is disabled while it works has the keyboard again afterwards.
   const noteLoss = ({ target }: FocusEvent) => {
-    if (!(target instanceof HTMLElement && target.matches(':disabled'))) return
+    if (!(target instanceof HTMLElement)) return
+    // What is typed into a field that somebody else takes away must not go on in a shell.
+    if (!target.matches('input, textarea')) setTimeout(() => target.isConnected || returnFocusToSession())
+    // A button that is disabled while it works has the keyboard again afterwards.
+    if (!target.matches(':disabled')) return
     tryEvery(RETRY_MS, WORK_TRIES, () => {
       if (keyboardIsLost()) target.focus({ preventScroll: true })
       return !keyboardIsLost() || !target.isConnected

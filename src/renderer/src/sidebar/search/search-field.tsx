@@ -18,13 +18,11 @@ export function SidebarSearchInput({ query, onSubmit }: SidebarSearchInputProps)
     field.current!.focus()
     field.current!.select()
   }, [requests])
+  useEffect(() => returnFocusToSession, [])
 
   const keys: Record<string, (() => void) | undefined> = {
     Enter: onSubmit,
-    Escape: () => {
-      closeSearch()
-      returnFocusToSession()
-    },
+    Escape: closeSearch,
     ArrowDown: () => {
       goToRows(query.trim() !== '')
       if (!query.trim()) closeSearch()

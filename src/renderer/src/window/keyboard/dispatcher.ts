@@ -13,7 +13,7 @@ import { handleCloseSession, handleEndFromPage } from '../../model/ending/end-se
 import { changeModel, readModel, type WindowModel } from '../../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../../model/on-screen'
 import { handleSelect } from '../../model/select-session'
-import { focusSessionNow, returnFocusToSession, showsChat } from '../../model/session-view/input-focus'
+import { focusSessionNow, showsChat } from '../../model/session-view/input-focus'
 import { isDocPaneId } from '../../model/split/split-rules'
 import { openAppPage, toggleMapAround } from '../../model/tabs/map-tab'
 import { closePageTab } from '../../model/tabs/page-tabs'
@@ -187,7 +187,7 @@ const ACTIONS: Record<OtherAction, () => unknown> = {
   prevWorkspace: () => goToWorkspace(-1),
   nextSplitPane: () => goToPane(1),
   prevSplitPane: () => goToPane(-1),
-  toggleSidebar,
+  toggleSidebar: () => changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen })),
   searchSessions: requestSidebarSearch,
   // Behind a page, nobody would see what is lost.
   clearSession: () => readModel().activePageId === null && withViewedSession(handleClearSession),
@@ -197,11 +197,6 @@ const ACTIONS: Record<OtherAction, () => unknown> = {
     ),
   revealInFinder: () => withViewedSession(sessionId => requestOpenTerminalPath(sessionId, 'finder')),
   openInEditor: () => withViewedSession(sessionId => requestOpenTerminalPath(sessionId, 'editor')),
-}
-
-function toggleSidebar(): void {
-  changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen }))
-  returnFocusToSession()
 }
 
 const newTab = new NewTabChord(
