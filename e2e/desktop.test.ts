@@ -135,3 +135,26 @@ test('a folder is found, made and chosen with the keyboard alone', async () => {
   await app.dispose()
   removeHome(home)
 })
+
+test('on macOS, the dock brings a closed window back and quits Orvane, and the person keeps their browser', async () => {
+  const onMac = `--import=data:text/javascript,Object.defineProperty(process,'platform',{value:'darwin'})`
+  app = await TestApplication.start({ env: { NODE_OPTIONS: onMac } })
+  const page = await app.page()
+  const browser = page.browser()
+  /** The browser does the same with a click in the dock. Its new page goes at once. */
+  const askForWindow = () => void browser.newPage().catch(() => {})
+  askForWindow()
+  const opened = async () => (await app.tell({ do: 'recorded' })).opened
+  await app.until(async () => (await opened()).length === 1, "the person's browser")
+
+  await page.close({ runBeforeUnload: true })
+  await app.until(async () => (await app.pages()).length === 0, 'the end of the window')
+  askForWindow()
+  await app.until(async () => (await app.pages()).length === 1, 'another window')
+  expect(await opened()).toHaveLength(1)
+
+  await browser.close()
+  const asked = async () => (await app.tell({ do: 'dialogs' })).dialogs
+  await app.until(async () => (await asked())[0]?.title === 'Quit Orvane', 'the question about its terminal')
+  await app.dispose()
+})
