@@ -49,6 +49,10 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
   await page.waitForSelector('.xterm-helper-textarea:focus')
   await (isMac ? press(SHORTCUT, 'j') : press(SHORTCUT, 'Alt', 'j'))
   await writing()
+  // An empty page that was left can be written in all the same.
+  await page.click('.xterm')
+  await page.waitForSelector('.xterm-helper-textarea:focus')
+  await page.click('textarea[aria-label="Memo"]')
   const address = 'https://docs.example.com/payments/guides/idempotent-refunds'
   await page.keyboard.type(`First ${address}.`)
   await press(SHORTCUT, 'Alt', 'n')

@@ -204,7 +204,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
               box={box}
               kept={kept}
               onChange={written => change(pages.with(index, written))}
-              onLeave={() => setIsEditing(false)}
+              onEditing={setIsEditing}
               onClose={close}
             />
           ) : (

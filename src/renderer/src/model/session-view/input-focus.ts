@@ -58,7 +58,8 @@ export function trackSessionInputFocus(): () => void {
   const noteLoss = ({ target }: FocusEvent) => {
     if (!(target instanceof HTMLElement)) return
     // What is typed into a field that somebody else takes away must not go on in a shell.
-    if (!target.matches('input, textarea')) setTimeout(() => target.isConnected || returnFocusToSession())
+    const isTypedInto = target.matches('textarea, input:not([type="checkbox"])')
+    if (!isTypedInto) setTimeout(() => target.isConnected || returnFocusToSession())
     // A button that is disabled while it works has the keyboard again afterwards.
     if (!target.matches(':disabled')) return
     tryEvery(RETRY_MS, WORK_TRIES, () => {
