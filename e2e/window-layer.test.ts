@@ -166,17 +166,14 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
       await window.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
     }
   }
-  // Until the browser has drawn the frame, a click on it reaches the page around it.
+  // Until the browser has drawn the frame, a click on it reaches the page around it, and may leave the keyboard there.
   await until(async () => {
     await click()
-    return window.focusedFrame?.isMain === false
-  })
-  expect(window.focusedFrame?.address).toBe('orvane-doc://token1/a.html')
-  // The browser brings the frame its keys a moment after the keyboard.
-  await until(async () => {
+    await rest(50)
     await press()
     return keys.length >= 2
   })
+  expect(window.focusedFrame).toEqual({ address: 'orvane-doc://token1/a.html', isMain: false })
   expect(keys.slice(0, 2)).toEqual([
     ['keyDown', 'w'],
     ['keyUp', 'w'],
