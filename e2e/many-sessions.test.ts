@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
@@ -277,13 +277,12 @@ test('a terminal that was hidden meanwhile comes back in the new size of letters
 })
 
 test('after a start, the session on screen gets its shell before all others', async () => {
-  const begun = join(home, 'begun')
-  writeFileSync(join(home, '.bash_profile'), `echo $$ $ORVANE_SESSION_ID >> ${begun}\n`)
   await page.locator(row('Mail')).click()
   await hasKeyboard('Mail')
   await app.quit()
-  rmSync(begun, { force: true })
 
+  const begun = join(home, 'begun')
+  writeFileSync(join(home, '.bash_profile'), `echo $$ $ORVANE_SESSION_ID >> ${begun}\n`)
   await start(app.userData)
   await hasKeyboard('Mail')
   const shells = () =>
