@@ -17,11 +17,11 @@ interface MemoEditorProps {
   box: RefObject<HTMLTextAreaElement | null>
   kept: RefObject<KeptCaret | null>
   onChange(text: string): void
-  onEditing(isEditing: boolean): void
+  onLeave(): void
   onClose(): void
 }
 
-export function MemoEditor({ sessionId, text, box, kept, onChange, onEditing, onClose }: MemoEditorProps) {
+export function MemoEditor({ sessionId, text, box, kept, onChange, onLeave, onClose }: MemoEditorProps) {
   const [caret, setCaret] = useState(text.length)
   const placeCaret = useRef<number | null>(null)
   const { menu, takeKey } = useMemoCommands({
@@ -72,9 +72,8 @@ export function MemoEditor({ sessionId, text, box, kept, onChange, onEditing, on
         }}
         onSelect={event => setCaret(event.currentTarget.selectionStart)}
         onKeyDown={press}
-        onFocus={() => onEditing(true)}
         // Whoever only turns to another program comes back to where they wrote.
-        onBlur={() => document.hasFocus() && onEditing(false)}
+        onBlur={() => document.hasFocus() && onLeave()}
       />
       {menu}
     </>

@@ -203,8 +203,12 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
               text={text}
               box={box}
               kept={kept}
-              onChange={written => change(pages.with(index, written))}
-              onEditing={setIsEditing}
+              onChange={written => {
+                // An empty page can be written in again after it was left.
+                setIsEditing(true)
+                change(pages.with(index, written))
+              }}
+              onLeave={() => setIsEditing(false)}
               onClose={close}
             />
           ) : (
