@@ -25,10 +25,7 @@ interface BoardCardProps {
   onShow: ShowSession
 }
 
-/**
- * One session at a glance. It is drawn again only when something in it changes. It has no spans: every terminal in the window
- * brings style rules for those, which hundreds of cards would all be tried against.
- */
+/** One session at a glance. It is drawn again only when something in it changes. */
 export const BoardCard = memo(function BoardCard({ card, display, depth = 0, onShow }: BoardCardProps) {
   const { id, name, state, sub, leadName, tags, agent, templateId, remoteHost } = card
   return (
