@@ -66,7 +66,7 @@ export class Desktop {
       window.on('shown-by-person', () => this.shownTray?.onClick())
     })
     windows.on('quit', () => app.quit())
-    windows.on('stray-page', address => this.sendOn(address))
+    windows.on('stray-page', address => void this.sendOn(address))
     if (isTest) {
       openTestChannel(app.paths.userData, {
         dialogs: this.dialogs,
@@ -105,12 +105,15 @@ export class Desktop {
   }
 
   /** What macOS brought to our browser goes to the person's own, unless it was a click to see Orvane again. */
-  private sendOn(address: string): void {
+  private async sendOn(address: string): Promise<void> {
     const isLink = /^(?:https?|file):/.test(address)
     const isShown = this.windows.all().some(({ isVisible, isMinimised }) => isVisible && !isMinimised)
     const program = findBrowser(process.env, this.app.system)
     if (!isLink && !isShown) this.app.emit('activate')
-    else if (program) void this.openers.openOwnBrowser(program, isLink ? address : undefined)
+    else if (program) {
+      const problem = await this.openers.openOwnBrowser(program, isLink ? address : undefined)
+      if (problem) console.error(`[browser] ${problem}`)
+    }
   }
 
   async stop(): Promise<void> {

@@ -154,6 +154,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   private async attach({ devtools }: Browser, isMac: boolean): Promise<void> {
     devtools.on('Target.targetDestroyed', ({ targetId }) => {
+      this.strayPages.delete(targetId)
       for (const window of [...this.windows, ...this.dialogWindows]) {
         if (window.targetId === targetId) window.targetDestroyed()
       }

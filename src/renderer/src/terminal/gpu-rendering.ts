@@ -51,7 +51,7 @@ export function endGpuDrawing(terminal: Terminal): void {
   terminals.delete(terminal)
   if (!known) return
   known.addon.dispose()
-  shareStyles(terminal)
+  shareStyles(terminal, known.isShown)
 }
 
 function makeRoom(): boolean {

@@ -10,15 +10,16 @@ let sharedFont = ''
 
 /**
  * Without a graphics processor, each emulator brings some 800 style rules of its own into the page, and every change
- * of the window would look through those of all sessions. They say the same, so one set serves all terminals.
+ * of the window would look through those of all sessions. They say the same, so one set serves all terminals. Only a
+ * hidden one may still have the font of before, which is not to be theirs.
  */
-export function shareStyles(terminal: Terminal): void {
+export function shareStyles(terminal: Terminal, hasFontOfNow = true): void {
   const own = [...terminal.element!.querySelectorAll('style')]
   if (own.length === 0) return
   // The emulator writes its rules anew when its size changes, which would take back `disabled`.
   for (const style of own) style.media = 'not all'
   const font = `${terminal.options.fontSize} ${terminal.options.fontFamily}`
-  if (font === sharedFont) return
+  if (font === sharedFont || !hasFontOfNow) return
   sharedFont = font
   const rules = own.map(style => style.textContent).join('\n')
   shared.textContent = rules
