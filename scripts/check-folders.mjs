@@ -2,8 +2,14 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { PROJECT } from './project.mjs'
 
-/** Folders whose own folders must not import each other in a circle, directly or by way of others. */
-const ROOMS = ['src/main', 'src/renderer/src']
+/**
+ * Folders whose own folders must not import each other in a circle, directly or by way of others. Those that are listed
+ * here import of each other only what stands further down.
+ */
+const ROOMS = {
+  'src/main': [],
+  'src/renderer/src': [['window'], ['board', 'map', 'sidebar'], ['session-parts'], ['model'], ['ui']],
+}
 
 const IMPORT = /^(?:import|export)\b[^'"]*?\bfrom '(\.[^']+)'|\bimport\('(\.[^']+)'\)/gms
 
@@ -34,8 +40,23 @@ function findCircle(imports, folder, way = [folder]) {
   return null
 }
 
-for (const room of ROOMS) {
+/** The imports that don't go down from one row to a lower one, in words. */
+function findWrongWays(imports, rows) {
+  const rowOf = new Map(rows.flatMap((folders, row) => folders.map(folder => [folder, row])))
+  return [...rowOf].flatMap(([folder, row]) =>
+    [...(imports.get(folder) ?? [])]
+      .filter(([other]) => rowOf.get(other) <= row)
+      .map(([other, file]) => `  ${file} imports ${other}/`),
+  )
+}
+
+for (const [room, rows] of Object.entries(ROOMS)) {
   const imports = importsIn(join(PROJECT, room))
+  const wrongWays = findWrongWays(imports, rows)
+  if (wrongWays.length > 0) {
+    console.error(`Imports in ${room} go the wrong way:\n${wrongWays.join('\n')}`)
+    process.exit(1)
+  }
   for (const folder of imports.keys()) {
     const circle = findCircle(imports, folder)
     if (!circle) continue

@@ -2,12 +2,12 @@ import { Flag } from 'lucide-react'
 import { type CSSProperties, type MouseEvent, memo } from 'react'
 import { shortSessionId } from '../../../shared/organisation/board'
 import type { BoardDisplay } from '../../../shared/organisation/board-display'
-import { BOARD_STATE_LABELS, BoardAgentMark, BoardStatusIcon } from '../page-sessions/marks'
-import { PEEK_KEYS, pressActionOf } from '../page-sessions/press-action'
-import { RemoteHostMark } from '../sidebar/remote/remote-host-mark'
+import { BOARD_STATE_LABELS, BoardAgentMark, BoardStatusIcon } from '../session-parts/board-marks'
+import type { BoardCardModel } from '../session-parts/card-model'
+import { RemoteHostMark } from '../session-parts/marks/remote-host-mark'
+import { PEEK_KEYS, pressActionOf } from '../session-parts/peek/press-action'
 import { isMac } from '../ui/mac'
 import styles from './board-card.module.css'
-import type { BoardCardModel } from './card-model'
 
 export const HOW_TO_OPEN = `Click to open it beside the Board · ${isMac ? '⌘ Click' : 'Ctrl+Click'} or Enter to go to the session · Right-click for its menu\n${PEEK_KEYS} opens it beside the Board, too`
 

@@ -10,9 +10,9 @@ import {
   parseBoardGroup,
 } from '../../../shared/organisation/board-display'
 import { BOARD_TAB_ID } from '../../../shared/organisation/page-tab-ids'
-import { requestPageSessionMenu } from '../page-sessions/page-session-menu'
-import { SessionPeekPanel } from '../page-sessions/session-peek-panel'
-import { usePeekedSession } from '../page-sessions/use-peeked-session'
+import { requestPageSessionMenu } from '../session-parts/menu/page-session-menu'
+import { SessionPeekPanel } from '../session-parts/peek/session-peek-panel'
+import { usePeekedSession } from '../session-parts/peek/use-peeked-session'
 import { menuPointOf } from '../ui/layers/menu-point'
 import { readStorage, writeStorage } from '../ui/local-storage'
 import { Page, type PageProps } from '../ui/page/page'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { BoardDisplay } from '../../../shared/organisation/board-display'
+import type { BoardCards } from '../session-parts/card-model'
 import { BoardCard, type ShowSession } from './board-card'
-import type { BoardCards } from './card-model'
 
 /** With the gap below it. Cards that say less are a little lower, which the bars over the lanes make up for. */
 const CARD_HEIGHT = 66

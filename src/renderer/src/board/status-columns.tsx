@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import { STATUS_COLUMN_LIMIT, type StatusColumn, splitMore } from '../../../shared/organisation/board'
 import type { BoardDisplay } from '../../../shared/organisation/board-display'
-import { BoardStatusIcon } from '../page-sessions/marks'
+import { BoardStatusIcon } from '../session-parts/board-marks'
+import type { BoardCards } from '../session-parts/card-model'
 import { Button } from '../ui/button'
 import type { ShowSession } from './board-card'
 import styles from './board-page.module.css'
-import type { BoardCards } from './card-model'
 import { CardStack } from './card-stack'
 import { Lane, Lanes, LaneTitle } from './lanes'
 

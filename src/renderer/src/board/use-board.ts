@@ -18,10 +18,10 @@ import { sessionForestFor } from '../../../shared/organisation/session-forest'
 import { orderForAllSessions } from '../../../shared/organisation/sidebar-order'
 import { useAllSessionScreenStatuses } from '../model/pushed/screen-status'
 import { useSessionRelations } from '../model/pushed/session-relations'
-import { useBoardPeeks } from '../page-sessions/peeks'
-import { useListedSessions } from '../sidebar/listing'
+import { type BoardCards, cardModelOf, keepSameCards } from '../session-parts/card-model'
+import { useListedSessions } from '../session-parts/listing'
+import { useBoardPeeks } from '../session-parts/peek/peeks'
 import { useNow } from '../ui/use-now'
-import { type BoardCards, cardModelOf, keepSameCards } from './card-model'
 
 /** Every listed session with what it does, as lanes and as columns. Behind other pages it stays as it is. */
 export function useBoard(active: boolean, filter: BoardFilter) {

@@ -13,7 +13,7 @@ import { sortedWorkspaces } from '../model/display-order'
 import { useWindow } from '../model/model'
 import { useSessionRelations } from '../model/pushed/session-relations'
 import { setMapScope } from '../model/tabs/map-tab'
-import { useListedSessions } from '../sidebar/listing'
+import { useListedSessions } from '../session-parts/listing'
 import {
   storedRelatedOrder,
   storedRelationFilter,

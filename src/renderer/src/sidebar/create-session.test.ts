@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { changeModel } from '../model/model'
 import { openTestWindow, testSession, testWorkspace } from '../model/test-window'
+import { PLAIN_TERMINAL } from '../session-parts/new-session/plain-terminal'
 import { createSession } from './create-session'
 import { openDialog, useSidebar } from './sidebar-state'
-import { PLAIN_TERMINAL } from './templates/plain-terminal'
 
 vi.mock('../model/session-view/input-focus')
 afterEach(() => void vi.unstubAllGlobals())

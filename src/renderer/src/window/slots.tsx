@@ -2,9 +2,10 @@ import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { Welcome } from '../first-run/welcome'
 import { SessionMemo } from '../memo/session-memo'
-import { PageSessionMenuHost } from '../page-sessions/page-session-menu'
+import { SessionLabelsHost } from '../session-parts/labels/labels-host'
+import { PageSessionMenuHost } from '../session-parts/menu/page-session-menu'
 import { SettingsDialog } from '../settings/settings-dialog'
-import { SessionLabelsHost } from '../sidebar/labels/labels-host'
+import { requestGoToFolder } from '../sidebar/reveal-session'
 import { StatusBar } from '../status-bar/status-bar'
 import { Boundary } from '../ui/boundary'
 import { UpdateNotice } from '../updates/update-notice'
@@ -16,6 +17,8 @@ export interface SessionLayerProps {
   /** The session is on screen. */
   visible: boolean
 }
+
+const PageSessionMenu = () => <PageSessionMenuHost onGoToFolder={requestGoToFolder} />
 
 /**
  * The places of the window that features fill. A feature adds its component to a list here and reads what it needs
@@ -29,7 +32,7 @@ const SLOTS = {
   /** Below the session area. */
   statusBar: [StatusBar] as ComponentType[],
   /** Over the whole window: dialogs and panels that are closed most of the time. */
-  dialogs: [PageSessionMenuHost, SessionLabelsHost, SettingsDialog, Welcome, UpdateNotice] as ComponentType[],
+  dialogs: [PageSessionMenu, SessionLabelsHost, SettingsDialog, Welcome, UpdateNotice] as ComponentType[],
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */

@@ -1,7 +1,7 @@
-import type { BoardCardModel } from '../../board/card-model'
-import { BoardAgentMark, BoardStatusIcon } from '../../page-sessions/marks'
-import { PEEK_KEYS } from '../../page-sessions/press-action'
-import { RemoteHostMark } from '../../sidebar/remote/remote-host-mark'
+import { BoardAgentMark, BoardStatusIcon } from '../../session-parts/board-marks'
+import type { BoardCardModel } from '../../session-parts/card-model'
+import { RemoteHostMark } from '../../session-parts/marks/remote-host-mark'
+import { PEEK_KEYS } from '../../session-parts/peek/press-action'
 import { BESIDE_CLICK, GO_CLICK } from '../keys'
 import styles from './node-card.module.css'
 

@@ -1,5 +1,5 @@
 import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import { pressActionOf } from '../../page-sessions/press-action'
+import { pressActionOf } from '../../session-parts/peek/press-action'
 import { hasPrimaryModifier } from '../../shortcuts/platform-keys'
 import type { PillActions } from './map-pill'
 

@@ -4,7 +4,7 @@ import type { RelatedSession } from '../../../../shared/organisation/session-tre
 import { isTalkSession } from '../../../../shared/organisation/talk-sessions'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import type { SessionPeek } from '../../../../shared/session-peek'
-import { peekState } from '../../page-sessions/peeks'
+import { peekState } from '../../session-parts/peek/peeks'
 import { IconButton } from '../../ui/button'
 import { Checkbox } from '../../ui/choices'
 import { Chip } from '../../ui/marks/labels'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { changeModel } from '../../model/model'
 import { openTestWindow, testSession, testWorkspace } from '../../model/test-window'
-import { PLAIN_TERMINAL } from '../../sidebar/templates/plain-terminal'
+import { PLAIN_TERMINAL } from '../../session-parts/new-session/plain-terminal'
 import { sortPicks } from './picks'
 import { startRelatedSession } from './start-related-session'
 

@@ -1,7 +1,7 @@
 import { Play } from 'lucide-react'
 import type { RelationPart } from '../../../../shared/organisation/related-parts'
 import type { RelatedSession, SessionTree } from '../../../../shared/organisation/session-tree'
-import type { Peeks } from '../../page-sessions/peeks'
+import type { Peeks } from '../../session-parts/peek/peeks'
 import styles from './related-list.module.css'
 import { RelatedSessionRow, type RowActions } from './related-session-row'
 

@@ -7,7 +7,7 @@ import { tagsInUse } from '../../../../shared/records/tags'
 import { useWindow } from '../../model/model'
 import { useSessionIdsInState } from '../../model/pushed/screen-status'
 import { useSessionRelations } from '../../model/pushed/session-relations'
-import { useListedWorkspaces, useSessionsOf } from '../listing'
+import { useListedWorkspaces, useSessionsOf } from '../../session-parts/listing'
 import { useStoredView } from '../sidebar-view'
 import type { StatusFilter } from '../toolbar/status-summary'
 

@@ -1,9 +1,9 @@
 import { SquareTerminal } from 'lucide-react'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
+import { TemplateIcon } from '../../session-parts/marks/template-icon'
+import { PLAIN_TERMINAL } from '../../session-parts/new-session/plain-terminal'
 import { MenuHeading, MenuItem, useCloseMenu } from '../../ui/layers/menu'
-import { AgentTemplateRows } from '../templates/agent-template-rows'
-import { PLAIN_TERMINAL } from '../templates/plain-terminal'
-import { TemplateIcon } from '../templates/template-icon'
+import { AgentTemplateRows } from './agent-template-rows'
 
 interface NewTerminalItemsProps {
   templates: readonly CustomTemplate[]

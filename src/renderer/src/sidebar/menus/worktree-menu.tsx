@@ -1,8 +1,8 @@
 import { ArrowDownToLine, GitBranch, GitMerge, HardDrive } from 'lucide-react'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
+import { PLAIN_TERMINAL } from '../../session-parts/new-session/plain-terminal'
 import { Menu, MenuHeading, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
-import { PLAIN_TERMINAL } from '../templates/plain-terminal'
 import { NewTerminalItems } from './new-terminal-items'
 import { PathItems, ReloadWorktrees } from './path-items'
 

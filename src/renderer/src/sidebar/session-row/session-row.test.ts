@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { describeLabels, tagsText } from './labels'
+import { describeLabels, tagsText } from '../../session-parts/marks/label-words'
 import { pathWidth } from './name-with-path'
 import { treeLines } from './tree-row'
 

@@ -1,9 +1,9 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { FieldNote, TextField } from '../ui/field'
-import { useCloseOnOutside } from '../ui/layers/close-on-outside'
-import { returnKeyboard } from '../ui/layers/keyboard'
-import type { MenuPoint } from '../ui/layers/menu-point'
+import { FieldNote, TextField } from '../../ui/field'
+import { useCloseOnOutside } from '../../ui/layers/close-on-outside'
+import { returnKeyboard } from '../../ui/layers/keyboard'
+import type { MenuPoint } from '../../ui/layers/menu-point'
 import styles from './page-session-menu.module.css'
 
 const EDGE_MARGIN_PX = 8

@@ -1,5 +1,5 @@
-import { formatAgo } from '../../../shared/text/ago'
-import { useNow } from '../ui/use-now'
+import { formatAgo } from '../../../../shared/text/ago'
+import { useNow } from '../../ui/use-now'
 import styles from './session-peek-panel.module.css'
 
 /** "5m ago"; empty when nothing was ever printed. */

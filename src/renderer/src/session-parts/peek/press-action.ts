@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react'
-import { hasPrimaryModifier } from '../shortcuts/platform-keys'
-import { isMac } from '../ui/mac'
+import { hasPrimaryModifier } from '../../shortcuts/platform-keys'
+import { isMac } from '../../ui/mac'
 
 /**
  * What a press on a session does: a click looks at it beside the page. Enter and Space, which click without a pointer, and a

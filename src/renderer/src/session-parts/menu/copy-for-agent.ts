@@ -1,9 +1,9 @@
-import { sessionTreeFor } from '../../../shared/organisation/session-tree'
-import type { TerminalSession } from '../../../shared/records/workspaces'
-import { readModel } from '../model/model'
-import { readSessionRelations } from '../model/pushed/session-relations'
-import { relatedForAgent } from './all-sessions/related-for-agent'
-import type { SidebarNotices } from './notices'
+import { sessionTreeFor } from '../../../../shared/organisation/session-tree'
+import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { readModel } from '../../model/model'
+import { readSessionRelations } from '../../model/pushed/session-relations'
+import type { SidebarNotices } from '../notices'
+import { relatedForAgent } from './related-for-agent'
 
 /** Copies which sessions belong to one, in words for an agent. */
 export async function copyForAgent(session: TerminalSession, copy: SidebarNotices['copy']): Promise<void> {

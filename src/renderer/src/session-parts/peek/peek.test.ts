@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { SessionPeek } from '../../../shared/session-peek'
+import type { SessionPeek } from '../../../../shared/session-peek'
 import { lastActivityWords } from './last-activity'
 import { BOARD_PEEK_INTERVAL_MS, pollPeeks, samePeeks } from './peeks'
 import { shellTailLines } from './shell-tail'

@@ -1,11 +1,11 @@
 import { Bot, SquareTerminal } from 'lucide-react'
-import { BUILTIN_AGENT_TEMPLATES } from '../../../../shared/records/builtin-templates'
-import type { TerminalSession } from '../../../../shared/records/workspaces'
-import { useTemplateLogo } from '../../model/templates'
-import { AgentLogo } from '../../ui/marks/agent-logo'
-import { SessionRoleIcon } from '../../ui/marks/session-role-icon'
-import { LogoPicture } from '../templates/template-icon'
-import { describeLabels } from './labels'
+import { BUILTIN_AGENT_TEMPLATES } from '../../../shared/records/builtin-templates'
+import type { TerminalSession } from '../../../shared/records/workspaces'
+import { useTemplateLogo } from '../model/templates'
+import { AgentLogo } from '../ui/marks/agent-logo'
+import { SessionRoleIcon } from '../ui/marks/session-role-icon'
+import { describeLabels } from './marks/label-words'
+import { LogoPicture } from './marks/template-icon'
 
 /** What a session is for, else what it was started from, else who drives it. */
 export function SessionIcon({ session }: { session: TerminalSession }) {

@@ -1,8 +1,8 @@
 import type { AgentKind } from '../../../shared/agents'
 import type { BoardState } from '../../../shared/organisation/board'
 import { useTemplateLogo } from '../model/templates'
-import { LogoPicture } from '../sidebar/templates/template-icon'
 import { AgentLogo } from '../ui/marks/agent-logo'
+import { LogoPicture } from './marks/template-icon'
 
 export const BOARD_STATE_LABELS: Readonly<Record<BoardState, string>> = {
   waiting: 'Waiting for you',

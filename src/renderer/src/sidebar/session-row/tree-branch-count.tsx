@@ -1,7 +1,7 @@
 import { Fragment } from 'react'
 import { useScreenStatusCounts, useScreenStatusOptions } from '../../model/pushed/screen-status'
-import styles from './status.module.css'
-import { summarizeBranch } from './status-words'
+import { summarizeBranch } from '../../session-parts/marks/status-words'
+import styles from './tree-branch-count.module.css'
 
 const NONE: readonly string[] = []
 const NO_COUNTS = { waiting: 0, error: 0, done: 0, working: 0 }

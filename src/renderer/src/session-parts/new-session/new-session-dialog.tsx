@@ -8,8 +8,8 @@ import { FieldNote, TextField } from '../../ui/field'
 import { Dialog, DialogButtons, DialogTitle, FormRow, FormRows } from '../../ui/layers/dialog'
 import { Select } from '../../ui/layers/select'
 import { AgentLogo } from '../../ui/marks/agent-logo'
-import { PLAIN_TERMINAL } from '../templates/plain-terminal'
-import { getTemplateIcon, LogoPicture } from '../templates/template-icon'
+import { getTemplateIcon, LogoPicture } from '../marks/template-icon'
+import { PLAIN_TERMINAL } from './plain-terminal'
 
 interface NewSessionDialogProps {
   defaultWorkspaceId: string

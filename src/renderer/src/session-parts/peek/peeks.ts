@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { SessionPeek } from '../../../shared/session-peek'
+import type { SessionPeek } from '../../../../shared/session-peek'
 
 export const BOARD_PEEK_INTERVAL_MS = 3000
 

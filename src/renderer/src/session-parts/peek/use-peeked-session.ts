@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { setPagePeek } from '../model/tabs/page-tabs'
+import { setPagePeek } from '../../model/tabs/page-tabs'
 
 /** The session shown beside a page, for as long as the page is in front and has it. */
 export function usePeekedSession(pageId: string, active: boolean, has: (sessionId: string) => boolean) {

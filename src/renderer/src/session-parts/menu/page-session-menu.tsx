@@ -1,23 +1,22 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { findSession, sessionFolder } from '../../../shared/records/lists'
+import { findSession, sessionFolder } from '../../../../shared/records/lists'
 import {
   handleClearSession,
   handleSetSessionLabels,
   handleToggleSessionPin,
   renameSessionById,
-} from '../model/edits/sessions'
-import { handleEndFromPage } from '../model/ending/end-sessions'
-import { useWindow } from '../model/model'
-import { copyForAgent } from '../sidebar/copy-for-agent'
-import { requestEditSessionLabels } from '../sidebar/labels/labels-host'
-import { useListedSessions } from '../sidebar/listing'
-import { SessionContextMenu } from '../sidebar/menus/session-menu'
-import { requestGoToFolder } from '../sidebar/reveal-session'
-import type { MenuPoint } from '../ui/layers/menu-point'
-import { CopyNotice, useCopyWithNotice } from '../ui/notices/list-notices'
+} from '../../model/edits/sessions'
+import { handleEndFromPage } from '../../model/ending/end-sessions'
+import { useWindow } from '../../model/model'
+import type { MenuPoint } from '../../ui/layers/menu-point'
+import { CopyNotice, useCopyWithNotice } from '../../ui/notices/list-notices'
+import { requestEditSessionLabels } from '../labels/labels-host'
+import { useListedSessions } from '../listing'
+import { copyForAgent } from './copy-for-agent'
 import styles from './page-session-menu.module.css'
 import { RenameBox } from './rename-box'
+import { SessionContextMenu } from './session-menu'
 
 const OPEN_EVENT = 'orvane:page-session-menu'
 
@@ -30,8 +29,13 @@ export function requestPageSessionMenu(request: PageSessionMenuRequest): void {
   window.dispatchEvent(new CustomEvent(OPEN_EVENT, { detail: request }))
 }
 
+interface PageSessionMenuHostProps {
+  /** Shows a session's row among those of its workspace. */
+  onGoToFolder(sessionId: string): void
+}
+
 /** Shows that menu. The window has one of these, for all pages. */
-export function PageSessionMenuHost() {
+export function PageSessionMenuHost({ onGoToFolder }: PageSessionMenuHostProps) {
   const [menu, setMenu] = useState<PageSessionMenuRequest | null>(null)
   const [renaming, setRenaming] = useState<PageSessionMenuRequest | null>(null)
   const { notice, copy } = useCopyWithNotice()
@@ -50,6 +54,7 @@ export function PageSessionMenuHost() {
           request={menu}
           onCopy={copy}
           onRename={() => setRenaming(menu)}
+          onGoToFolder={onGoToFolder}
           // Another one may be open already.
           onClose={() => setMenu(open => (open === menu ? null : open))}
         />
@@ -66,14 +71,14 @@ export function PageSessionMenuHost() {
   )
 }
 
-interface PageSessionMenuProps {
+interface PageSessionMenuProps extends PageSessionMenuHostProps {
   request: PageSessionMenuRequest
   onCopy(text: string, label: string): void
   onRename(): void
   onClose(): void
 }
 
-function PageSessionMenu({ request, onCopy, onRename, onClose }: PageSessionMenuProps) {
+function PageSessionMenu({ request, onCopy, onRename, onGoToFolder, onClose }: PageSessionMenuProps) {
   const entry = findSession(
     useWindow(model => model.workspaces),
     request.sessionId,
@@ -89,7 +94,7 @@ function PageSessionMenu({ request, onCopy, onRename, onClose }: PageSessionMenu
       path={sessionFolder(entry)}
       showShortcuts={false}
       onClear={() => handleClearSession(id)}
-      onGoToFolder={hasRow ? () => requestGoToFolder(id) : undefined}
+      onGoToFolder={hasRow ? () => onGoToFolder(id) : undefined}
       onCopy={onCopy}
       onCopyForAgent={() => void copyForAgent(session, onCopy)}
       onSetRole={role => void handleSetSessionLabels(id, { role })}
