@@ -58,7 +58,7 @@ test.each<[Omit<MessageBoxOptions, 'message'>, Pick<MessageView, 'mainId' | 'can
 
 test('the folder chooser goes where a typed path leads, and says why it can not', async () => {
   const home = mkdtempSync(join(tmpdir(), 'orvane-folders-'))
-  const work = join(home, 'work')
+  const work = join(home, 'code')
   mkdirSync(join(work, 'shop'), { recursive: true })
   mkdirSync(join(work, '.git'))
   writeFileSync(join(work, 'notes.txt'), '')
@@ -69,9 +69,9 @@ test('the folder chooser goes where a typed path leads, and says why it can not'
   const chosen = dialogs.pickFolder()
   await vi.waitFor(() => expect(dialogs.open).toHaveLength(1))
   const dialog = dialogs.open[0]!
-  expect(dialog.view).toMatchObject({ folder: home, folders: ['work'] })
+  expect(dialog.view).toMatchObject({ folder: home, folders: ['code'] })
 
-  await dialog.act({ do: 'visit', path: ' ~/work/ ' })
+  await dialog.act({ do: 'visit', path: ' ~/code/ ' })
   expect(dialog.view).toMatchObject({ folder: work })
   expect((dialog.view as { folders: string[] }).folders.sort()).toEqual(['linked', 'shop'])
 

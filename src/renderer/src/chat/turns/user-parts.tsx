@@ -7,11 +7,11 @@ import {
   type TurnPart,
 } from '../../../../shared/conversation/turns'
 import { Chip } from '../../ui/marks/labels'
+import { Fold } from '../activity/fold'
+import { TaskResultCard } from '../activity/task-results'
 import { inOrder } from '../markdown/in-order'
 import { Markdown } from '../markdown/markdown'
 import { ChatImageStrip } from '../pictures/picture-strip'
-import { Fold } from '../work/fold'
-import { TaskResultCard } from '../work/task-results'
 import styles from './turns.module.css'
 import { UserText } from './user-text'
 

@@ -5,6 +5,7 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import { latestTodos } from '../../../../shared/conversation/todos'
 import { errorWords } from '../../../../shared/text/error-words'
 import { showToast } from '../../ui/notices/toast'
+import { artifactLinks } from '../activity/work-words'
 import { ArtifactsChip } from '../chips/artifacts-chip'
 import { BackgroundChip } from '../chips/background-chip'
 import { ContextChip } from '../chips/context-chip'
@@ -12,7 +13,6 @@ import { ModeChip } from '../chips/mode-chip'
 import { ModelChip } from '../chips/model-chip'
 import { PlanChip } from '../chips/plan-chip'
 import { StatusChip, StatusSpacer } from '../chips/status-chip'
-import { artifactLinks } from '../work/work-words'
 import type { ChatKeys } from './chat-props'
 
 interface StatusChipsProps {

@@ -28,9 +28,9 @@ setSessionCatalog({
     {
       id: 'billing-api',
       name: 'billing-api',
-      path: '/work/billing-api',
+      path: '/home/me/billing-api',
       createdAt: 0,
-      sessions: [{ id: '8c41f2aa', name: 'Price rounding', cwd: '/work/billing-api', type: 'regular' }],
+      sessions: [{ id: '8c41f2aa', name: 'Price rounding', cwd: '/home/me/billing-api', type: 'regular' }],
     },
   ],
 })
