@@ -54,7 +54,8 @@ import type { InboxRequest } from '../shared/organisation/inbox'
 import type { SessionRelation } from '../shared/organisation/relations'
 import type { SessionFolder } from '../shared/organisation/session-folders'
 import type { SessionTabState } from '../shared/organisation/session-tabs'
-import type { PhoneState } from '../shared/phone-state'
+import type { PushTestResult } from '../shared/phone/push'
+import type { PhoneRole, PhoneState } from '../shared/phone/state'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
 import type {
@@ -405,11 +406,11 @@ export const CONTRACT = {
   // Phone
   getPhoneState: request<[], PhoneState>(),
   setPhoneEnabled: request<[enabled: boolean], PhoneState>(),
-  startPhonePairing: request<[role: unknown], unknown>(),
-  cancelPhonePairing: request<[], unknown>(),
-  revokePhoneDevice: request<[id: string], unknown>(),
-  revokeAllPhoneDevices: request<[], unknown>(),
-  testPhonePush: request<[], unknown>(),
+  startPhonePairing: request<[role: PhoneRole], PhoneState>(),
+  cancelPhonePairing: request<[], PhoneState>(),
+  revokePhoneDevice: request<[id: string], PhoneState>(),
+  revokeAllPhoneDevices: request<[], PhoneState>(),
+  testPhonePush: request<[], PushTestResult>(),
   onPhoneEndedSession: subscription<[], [ended: { sessionId: string; name: string; by: string }]>(),
   onPhoneStateChanged: subscription<[], [state: PhoneState]>(),
   reportSidebarSessionOrder: notice<[sessionIds: string[]]>(),

@@ -1,6 +1,6 @@
 import { Smartphone, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import type { PhoneState } from '../../../shared/phone-state'
+import type { PhoneState } from '../../../shared/phone/state'
 import { openSettings } from '../settings/open-settings'
 import { IconButton } from '../ui/button'
 import { ConfirmationModal } from '../ui/layers/confirmation-modal'
