@@ -21,14 +21,14 @@ export default defineConfig({
           env,
         },
       },
-      // Whole applications with a browser each: one file at a time, or they would starve one another.
+      // Whole applications with a browser each: a few at a time, or they would starve one another.
       {
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           testTimeout: 90_000,
           hookTimeout: 90_000,
-          fileParallelism: false,
+          maxWorkers: 4,
           env,
         },
       },
