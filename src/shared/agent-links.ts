@@ -1,4 +1,4 @@
-import type { AgentKind } from './agents'
+import { AGENT_KINDS, type AgentKind } from './agents'
 
 /** A conversation found for a terminal. */
 export interface DetectedCliSession {
@@ -41,3 +41,6 @@ export interface SessionRestoreBlocked {
 
 export type AgentCliState = 'installed' | 'missing' | 'unknown'
 export type AgentCliStatuses = Record<AgentKind, AgentCliState>
+
+export const unknownAgentCliStatuses = () =>
+  Object.fromEntries(AGENT_KINDS.map(agent => [agent, 'unknown'])) as AgentCliStatuses

@@ -1,6 +1,6 @@
 import type { Broadcast } from '../../bridge/types'
 import type { DetectedCliSession } from '../../shared/agent-links'
-import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
+import { type AgentKind, agentNamed, can } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import { isQuotable } from '../../shared/commands/agent-folder'
 import { findSession, type SessionEntry, sessionFolder } from '../../shared/records/lists'
@@ -25,7 +25,7 @@ export class ConversationLinks {
     found.session.cliSessionId = cliSessionId
     found.session.cliToolName = cliToolName
     found.session.cliFolder = folderElsewhere(found, folder)
-    if (cliToolName === 'agy' || cliToolName === 'opencode') {
+    if (!can(cliToolName, 'keepFlags')) {
       found.session.cliCommand = baseCommand
     } else {
       const decision = decideAgentCommand(baseCommand, cliToolName, this.resolveAlias)
@@ -67,10 +67,11 @@ export class ConversationLinks {
   ): boolean {
     const workspaces = storedWorkspaces(this.store)
     const found = findSession(workspaces, sessionId)
-    if (found?.workspace.id !== workspaceId || found.session.remote || !isAgentKind(cliToolName)) return false
+    const agent = agentNamed(cliToolName)
+    if (found?.workspace.id !== workspaceId || found.session.remote || !agent) return false
     console.log(`[update-session-cli-info] Persisting cliSessionId=${cliSessionId} for session=${sessionId}`)
     found.session.cliSessionId = cliSessionId
-    found.session.cliToolName = cliToolName
+    found.session.cliToolName = agent
     delete found.session.cliFolder
     if (cliCommand !== undefined) found.session.cliCommand = cliCommand
     this.store.set('workspaces', workspaces)
@@ -133,8 +134,4 @@ function runsIn(found: SessionEntry, folder: string | null): boolean {
 function folderElsewhere(found: SessionEntry, folder: string | null | undefined): string | undefined {
   if (!folder || !isQuotable(folder)) return undefined
   return realPath(folder) === realPath(sessionFolder(found)) ? undefined : folder
-}
-
-function isAgentKind(name: string): name is AgentKind {
-  return AGENT_KINDS.some(kind => kind === name)
 }

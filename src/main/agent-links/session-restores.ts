@@ -1,10 +1,8 @@
-import { AGENT_KINDS } from '../../shared/agents'
+import { AGENTS, type AgentKind, agentNamed, can, canResume } from '../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
-import type { CommandAgent } from '../../shared/commands/agent-flags'
 import { commandIn } from '../../shared/commands/agent-folder'
-import { agyStartCommand, opencodeStartCommand } from '../../shared/commands/plain-start-command'
+import { plainStartCommand } from '../../shared/commands/plain-start-command'
 import { withPreparationsOnly } from '../../shared/commands/preparations'
-import { CONVERSATION_ID, OPENCODE_SESSION_ID } from '../../shared/conversation-ids'
 import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { isFolder } from '../disk/paths'
@@ -24,8 +22,7 @@ export class SessionRestores {
   /** To be called at start, after links without a conversation are gone. */
   markLinkedSessions(): void {
     for (const session of storedWorkspaces(this.store).flatMap(workspace => workspace.sessions)) {
-      const isLinked = session.cliSessionId && AGENT_KINDS.some(kind => kind === session.cliToolName)
-      if (isLinked) this.pendingSessionRestores.add(session.id)
+      if (session.cliSessionId && agentNamed(session.cliToolName)) this.pendingSessionRestores.add(session.id)
     }
   }
 
@@ -40,24 +37,20 @@ export class SessionRestores {
   }
 
   readonly agentResumeCommand = async (
-    agent: CommandAgent,
+    agent: AgentKind,
     conversationId: string,
     savedCommand = '',
   ): Promise<string> => {
     await this.ensureShellAliases()
-    const { inputCommand } = decideAgentCommand(savedCommand, agent, this.resolveAlias)
-    return `${inputCommand} ${agent === 'codex' ? 'resume' : '--resume'} ${conversationId}`
+    const start = can(agent, 'keepFlags')
+      ? decideAgentCommand(savedCommand, agent, this.resolveAlias).inputCommand
+      : plainStartCommand(agent, savedCommand)
+    return `${start} ${AGENTS[agent].resume} ${conversationId}`
   }
 
   private async resumeCommand(session: TerminalSession): Promise<string | null> {
-    const { cliToolName, cliSessionId = '', cliCommand } = session
-    if (cliToolName === 'opencode') {
-      if (!OPENCODE_SESSION_ID.test(cliSessionId)) return null
-      return `${opencodeStartCommand(cliCommand)} --session ${cliSessionId}`
-    }
-    if (!CONVERSATION_ID.test(cliSessionId)) return null
-    if (cliToolName === 'agy') return `${agyStartCommand(cliCommand)} --conversation ${cliSessionId}`
-    if (cliToolName !== 'claude' && cliToolName !== 'codex') return null
-    return withPreparationsOnly(await this.agentResumeCommand(cliToolName, cliSessionId, cliCommand))
+    const { cliToolName, cliSessionId, cliCommand } = session
+    if (!canResume(cliToolName, cliSessionId)) return null
+    return withPreparationsOnly(await this.agentResumeCommand(cliToolName!, cliSessionId!, cliCommand))
   }
 }

@@ -1,3 +1,4 @@
+import { can } from '../../shared/agents'
 import { CONVERSATION_ID } from '../../shared/conversation-ids'
 import { findSession } from '../../shared/records/lists'
 import type { RunConversation } from '../../shared/schedule/jobs'
@@ -163,7 +164,7 @@ function resumableConversation(store: Services['store'], sessionId: string): Run
   const session = findSession(storedWorkspaces(store), sessionId)?.session
   if (!session?.cliSessionId || !CONVERSATION_ID.test(session.cliSessionId)) return null
   const { cliToolName: agent, cliSessionId: id, cliCommand: command, cwd, name } = session
-  if (agent !== 'claude' && agent !== 'codex') return null
+  if (!can(agent, 'keepFlags')) return null
   return { agent, id, cwd, name, ...(command && { command }) }
 }
 

@@ -1,3 +1,4 @@
+import type { AgentKind } from '../../shared/agents'
 import type { ConversationTurn } from '../../shared/conversation/turns'
 import type { OpenedFork, OpenForkInput } from '../control-api/opening/fork-session'
 import type { Typing } from '../control-api/typing/typing'
@@ -13,7 +14,7 @@ export interface ChatSession {
   cwd?: string | undefined
   /** The same, only when it is not the session's own folder, in which a new session would start. */
   otherFolder?: string | undefined
-  cliToolName?: string | undefined
+  cliToolName?: AgentKind | undefined
   cliSessionId?: string | undefined
   cliCommand?: string | undefined
   /** The machine that it runs on, when that is another one. */

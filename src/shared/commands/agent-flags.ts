@@ -1,5 +1,7 @@
+import type { AgentThatCan } from '../agents'
+
 /** The agents whose start commands can be read word by word. */
-export type CommandAgent = 'claude' | 'codex'
+export type CommandAgent = AgentThatCan<'keepFlags'>
 
 type FlagTable = Readonly<Record<CommandAgent, ReadonlySet<string>>>
 

@@ -1,7 +1,9 @@
+import type { AgentThatCan } from '../agents'
+
 /** A question that an agent shows on its screen, read so that the chat can draw it as a card. */
 export interface AgentPrompt {
   /** By whose rules the screen was read. */
-  agent: 'claude' | 'codex'
+  agent: AgentThatCan<'showCards'>
   kind: 'trust' | 'question' | 'permission' | 'menu' | 'review' | 'plan'
   /** Possibly empty. */
   question: string

@@ -1,4 +1,4 @@
-import type { AgentKind } from '../agents'
+import { AGENT_KINDS, type AgentKind, agentNamed } from '../agents'
 import type { SessionRole } from '../records/workspaces'
 
 /** What a session's card says of it, the most urgent first. */
@@ -178,22 +178,13 @@ export function splitMore<Item>(
   return { shown: items.slice(0, limit), more: items.length - limit }
 }
 
-export const BOARD_AGENT_CHOICES = [
-  'claude',
-  'codex',
-  'agy',
-  'opencode',
-  'none',
-] as const satisfies readonly (AgentKind | 'none')[]
-export type BoardAgentChoice = (typeof BOARD_AGENT_CHOICES)[number]
-
-const agentChoice = (agent: string | undefined): BoardAgentChoice =>
-  BOARD_AGENT_CHOICES.find(choice => choice === agent) ?? 'none'
+export type BoardAgentChoice = AgentKind | 'none'
+export const BOARD_AGENT_CHOICES: readonly BoardAgentChoice[] = [...AGENT_KINDS, 'none']
 
 export function countBoardAgents(agents: readonly (string | undefined)[]): Record<BoardAgentChoice, number> {
-  const counts = { claude: 0, codex: 0, agy: 0, opencode: 0, none: 0 }
-  for (const agent of agents) counts[agentChoice(agent)]++
-  return counts
+  const counts = Object.fromEntries(BOARD_AGENT_CHOICES.map(choice => [choice, 0]))
+  for (const agent of agents) counts[agentNamed(agent) ?? 'none']!++
+  return counts as Record<BoardAgentChoice, number>
 }
 
 /** What the board is narrowed to; an empty list narrows nothing. */
@@ -214,7 +205,7 @@ export function matchesBoardFilter(
 ): boolean {
   return (
     (states.length === 0 || states.includes(state)) &&
-    (agents.length === 0 || agents.includes(agentChoice(agent))) &&
+    (agents.length === 0 || agents.includes(agentNamed(agent) ?? 'none')) &&
     (roles.length === 0 || roles.includes(role ?? 'none'))
   )
 }

@@ -1,3 +1,4 @@
+import type { AgentThatCan } from '../agents'
 import type { MissedRunSetting } from './missed-runs'
 
 /** The creator of the jobs that people make in the window. All others come through the control API. */
@@ -26,7 +27,7 @@ export interface AutocronJob {
 
 /** What resumes the conversation of a session that was closed. */
 export interface RunConversation {
-  agent: 'claude' | 'codex'
+  agent: AgentThatCan<'keepFlags'>
   id: string
   cwd: string
   name: string

@@ -4,6 +4,7 @@ import type {
   ConnectedConversation,
   ConversationHolder,
 } from '../../../shared/agent-conversations'
+import { AGENTS, agentNamed, can } from '../../../shared/agents'
 import {
   type AgentCommandDecision,
   decideAgentCommand,
@@ -83,11 +84,11 @@ export class AgentConversations {
     )
     const latest = [...candidates.values()].sort((a, b) => b.updatedAt - a.updatedAt)
     const sessions = this.dependencies.sessions()
-    const isListed = cliToolName === 'claude' || cliToolName === 'codex'
     return {
       cwd,
       front: { kind: front.kind, runningId: front.runningId, startedAt: front.startedAt },
-      current: isListed && cliSessionId ? { agent: cliToolName, id: cliSessionId } : null,
+      current:
+        can(cliToolName, 'keepFlags') && cliSessionId ? { agent: cliToolName, id: cliSessionId } : null,
       items: latest.slice(0, LIST_LIMIT).map(({ cwd: _, ...item }) => ({
         ...item,
         startedHere: hasStartedWith(front, item),
@@ -158,10 +159,9 @@ export class AgentConversations {
     if (!resume) return { status: 'connected', resumed: false, typed: false, cliCommand }
 
     hooks.beforeWrite?.()
-    const resumption = agent === 'codex' ? 'resume' : '--resume'
     const typed = write(
       sessionId,
-      `${inFolder(session.cwd, command.inputCommand)} ${resumption} ${conversation.id}`,
+      `${inFolder(session.cwd, command.inputCommand)} ${AGENTS[agent].resume} ${conversation.id}`,
     )
     return { status: 'connected', resumed: false, typed, cliCommand }
   }
@@ -214,14 +214,14 @@ function holderOf(
 
 function readRequest(input: unknown): ConnectConversationRequest {
   const { agent, id, resume, force } = asRecord(input)
-  const isAgent = agent === 'claude' || agent === 'codex'
-  if (!isAgent || typeof id !== 'string' || !CONVERSATION_ID.test(id)) {
+  const chosen = agentNamed(agent)
+  if (!can(chosen, 'keepFlags') || typeof id !== 'string' || !CONVERSATION_ID.test(id)) {
     throw new AgentConversationError(400, 'invalid_id', 'Choose an agent conversation with a valid UUID.')
   }
   if (!isFlag(resume) || !isFlag(force)) {
     throw new AgentConversationError(400, 'invalid_request', 'resume and force must be booleans.')
   }
-  return { agent, id, resume, force }
+  return { agent: chosen, id, resume, force }
 }
 
 function isFlag(value: unknown): value is boolean | undefined {

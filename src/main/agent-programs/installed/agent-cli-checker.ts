@@ -1,5 +1,4 @@
-import type { AgentCliStatuses } from '../../../shared/agent-links'
-import { unknownAgentCliStatuses } from './agent-cli-probe'
+import { type AgentCliStatuses, unknownAgentCliStatuses } from '../../../shared/agent-links'
 
 const CLI_CACHE_MS = 60_000
 

@@ -2,8 +2,9 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { unknownAgentCliStatuses } from '../../../shared/agent-links'
 import { AgentCliChecker } from './agent-cli-checker'
-import { checkAgentClis, parseAgentCliFake, unknownAgentCliStatuses } from './agent-cli-probe'
+import { checkAgentClis, parseAgentCliFake } from './agent-cli-probe'
 
 let home: string
 beforeEach(() => {

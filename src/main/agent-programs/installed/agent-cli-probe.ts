@@ -1,18 +1,15 @@
-import type { AgentCliState, AgentCliStatuses } from '../../../shared/agent-links'
-import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import {
+  type AgentCliState,
+  type AgentCliStatuses,
+  unknownAgentCliStatuses,
+} from '../../../shared/agent-links'
+import { AGENT_KINDS, type AgentKind, agentNamed } from '../../../shared/agents'
 import { runDetachedShell } from '../../login-shell/detached-shell'
 
 const CLI_CHECK_TIMEOUT_MS = 6000
 const OUTPUT_LIMIT = 64 * 1024
 
 type RunShell = (shell: string, args: string[], timeoutMs: number) => Promise<string>
-
-export const unknownAgentCliStatuses = (): AgentCliStatuses => ({
-  claude: 'unknown',
-  codex: 'unknown',
-  agy: 'unknown',
-  opencode: 'unknown',
-})
 
 /**
  * Asks the person's login shell which agents it can start. What it lacks is looked for again in an interactive
@@ -70,11 +67,11 @@ export function parseAgentCliFake(value: string): AgentCliStatuses {
   const statuses = unknownAgentCliStatuses()
   for (const piece of value.split(',')) {
     const [name, status] = piece.split('=').map(part => part.trim())
-    if (isAgentCli(name) && isState(status)) statuses[name] = status
+    const agent = agentNamed(name)
+    if (agent && isState(status)) statuses[agent] = status
   }
   return statuses
 }
 
-const isAgentCli = (name: string | undefined): name is AgentKind => AGENT_KINDS.some(cli => cli === name)
 const isState = (text: string | undefined): text is AgentCliState =>
   text === 'installed' || text === 'missing' || text === 'unknown'

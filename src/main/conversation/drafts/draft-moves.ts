@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { can } from '../../../shared/agents'
 import {
   type ChatRejection,
   type ChatSender,
@@ -40,7 +41,7 @@ export class DraftMoves {
     const text = withoutLastBreaks(cleanTerminalText(draft))
     if (text.trim() === '') return { status: 'refused', reason: 'empty' }
     if (text.length > MAX_CHAT_TEXT_LENGTH) return { status: 'refused', reason: 'too_large' }
-    if (this.agents.agentOf(sessionId) !== 'claude') return { status: 'unsupported' }
+    if (!can(this.agents.agentOf(sessionId), 'moveDrafts')) return { status: 'unsupported' }
     try {
       return await this.agents.inLane(sessionId, () => this.placeNow(sessionId, text, sender))
     } finally {
@@ -75,7 +76,7 @@ export class DraftMoves {
 
   /** Takes a draft out of the input box. `returned` is a message that a stop may have put back there. */
   async take(sessionId: string, sender?: ChatSender, returned = ''): Promise<TakeDraftResult> {
-    if (this.agents.agentOf(sessionId) !== 'claude') return { status: 'unsupported' }
+    if (!can(this.agents.agentOf(sessionId), 'moveDrafts')) return { status: 'unsupported' }
     return this.agents.inLane(sessionId, () => this.takeNow(sessionId, sender, returned))
   }
 

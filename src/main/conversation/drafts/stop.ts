@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatSender, StopResult } from '../../../shared/conversation/chat-result'
-import { opencodeAwaitsSecondEsc } from '../../agent-programs/screen/busy'
+import { opencodeAwaitsSecondEsc, opencodeBusyRow } from '../../agent-programs/screen/busy'
 import { ESCAPE } from '../../control-api/typing/keys'
 import type { ConversationDependencies } from '../dependencies'
 import { notRunning, reject } from '../rejections'
@@ -31,8 +31,8 @@ export class Stops {
     const { working } = await this.agents.refresh(sessionId, { force: true })
     if (!working) return reject('not_working', 'The agent is not working on a turn.')
 
-    const isOpencode = this.agents.agentOf(sessionId) === 'opencode'
-    const takesSecond = isOpencode && !this.awaitsSecond(sessionId)
+    const takesSecond =
+      opencodeBusyRow(this.mirror.screen(sessionId)) !== null && !this.awaitsSecond(sessionId)
     const problem = await this.agents.press(sessionId, ESCAPE, sender)
     if (problem) return problem
     if (takesSecond) await this.pressSecond(sessionId, sender)

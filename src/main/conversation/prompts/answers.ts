@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { can } from '../../../shared/agents'
 import type { AgentPrompt, PromptAnswer } from '../../../shared/conversation/agent-prompt'
 import type { AnswerResult, ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import type { ConversationDependencies } from '../dependencies'
@@ -118,9 +119,8 @@ export class PromptAnswers {
   }
 
   private readCard(sessionId: string): AgentPrompt | null {
-    const agent = this.agents.agentOf(sessionId)
-    if (agent === 'agy' || agent === 'opencode') return null
-    return readPrompt(this.mirror.screen(sessionId), agent === 'codex' ? 'codex' : 'claude')
+    const agent = this.agents.agentOf(sessionId) ?? 'claude'
+    return can(agent, 'showCards') ? readPrompt(this.mirror.screen(sessionId), agent) : null
   }
 
   private async changed(sessionId: string, message: string): Promise<ChatRejection> {

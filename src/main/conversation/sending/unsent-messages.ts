@@ -1,3 +1,4 @@
+import type { AgentKind } from '../../../shared/agents'
 import type { UnsentMessage, UnsentReason } from '../../../shared/conversation/chat-result'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
 import { countPlaceholders, headOf, whatShows } from '../../control-api/typing/text-in-box'
@@ -32,7 +33,7 @@ interface BoxMark {
 
 interface UnsentDependencies {
   /** Whose input box is read, and what it holds. */
-  agent(sessionId: string): 'codex' | 'opencode' | 'agy' | 'claude'
+  agent(sessionId: string): AgentKind
   readBox(sessionId: string): InputBoxReading | null
   onChanged(sessionId: string): void
 }

@@ -1,4 +1,4 @@
-import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import { type AgentKind, can } from '../../../shared/agents'
 import type { ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
@@ -43,8 +43,7 @@ export class AgentTerminals {
   }
 
   agentOf(sessionId: string): AgentKind | null {
-    const name = this.deps.session(sessionId)?.cliToolName
-    return AGENT_KINDS.find(agent => agent === name) ?? null
+    return this.deps.session(sessionId)?.cliToolName ?? null
   }
 
   isRunning(sessionId: string): boolean {
@@ -125,9 +124,9 @@ export class AgentTerminals {
       )
     }
     const box = this.readBox(sessionId)
-    const agent = this.agentOf(sessionId)
-    if (!box || (box.typed.trim() === '' && !(box.clipped && agent === 'claude'))) return null
-    const draft = agent === 'claude' ? clearableDraft(box) : null
+    const movesDrafts = can(this.agentOf(sessionId), 'moveDrafts')
+    if (!box || (box.typed.trim() === '' && !(box.clipped && movesDrafts))) return null
+    const draft = movesDrafts ? clearableDraft(box) : null
     return {
       ...reject(
         'input_busy',
@@ -157,14 +156,14 @@ export class AgentTerminals {
     watch.working = working && !watch.isLeftBehind
     watch.screenMode = screenAgentMode(rows)
     watch.background = screenBackground(rows)
-    watch.suggestion = this.agentOf(sessionId) === 'claude' ? this.readSuggestion(sessionId, watch) : null
+    const suggests = can(this.agentOf(sessionId), 'suggestPrompts')
+    watch.suggestion = suggests ? this.readSuggestion(sessionId, watch) : null
   }
 
   private readActivity(sessionId: string): Activity {
     const rows = this.shownRows(sessionId)
-    const agent = this.agentOf(sessionId)
-    const hasCards = agent !== 'agy' && agent !== 'opencode'
-    const prompt = hasCards ? readPrompt(rows, agent === 'codex' ? 'codex' : 'claude') : null
+    const agent = this.agentOf(sessionId) ?? 'claude'
+    const prompt = can(agent, 'showCards') ? readPrompt(rows, agent) : null
     return { prompt, working: !prompt && screenShowsBusy(rows) }
   }
 

@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { can } from '../../../shared/agents'
 import type { BackgroundTasks } from '../../../shared/conversation/chat-transport'
 import { BackgroundTaskReader, settleBackground } from '../../transcript/background-tasks'
 import type { ConversationDependencies } from '../dependencies'
@@ -26,10 +27,10 @@ export class Background {
   async list(sessionId: string): Promise<BackgroundTasks> {
     const answer = noBackgroundTasks()
     const linked = this.transcripts.linked(sessionId)
-    if (linked?.agent !== 'claude') return answer
+    if (!linked || !can(linked.agent, 'workInBackground')) return answer
     const { background, working } = await this.agents.refresh(sessionId)
     this.watches.release(sessionId)
-    const found = this.files.locate('claude', linked.id, linked.cwd)
+    const found = this.files.locate(linked.agent, linked.id, linked.cwd)
     const path = found.find(file => basename(file) === `${linked.id}.jsonl`) ?? found.at(-1)
     if (path) await this.reader.prepare(path)
     const tasks = path ? this.reader.read(path) : []

@@ -1,3 +1,4 @@
+import { can } from '../../../shared/agents'
 import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { remoteHostLabel } from '../../../shared/remote/host-name'
 import type { ConversationDependencies } from '../dependencies'
@@ -16,7 +17,7 @@ export class Commands {
     const { session, listCommands, remoteCommands } = this.deps
     const found = session(sessionId)
     const agent = found?.cliToolName
-    if (!found || (agent !== 'claude' && agent !== 'codex')) return []
+    if (!found || !can(agent, 'listCommands')) return []
     if (found.remoteHost === undefined) return listCommands(agent, found.cwd)
     return withBuiltins(remoteCommands?.cached(sessionId) ?? [], listCommands(agent))
   }
@@ -26,7 +27,7 @@ export class Commands {
     const { session, listCommands, remoteCommands } = this.deps
     const { remoteHost: host, cliToolName: agent } = session(sessionId) ?? {}
     const known = this.known(sessionId)
-    if (host === undefined || !remoteCommands || (agent !== 'claude' && agent !== 'codex')) return known
+    if (host === undefined || !remoteCommands || !can(agent, 'listCommands')) return known
 
     const reading = remoteCommands
       .read(sessionId)

@@ -1,3 +1,4 @@
+import { can } from '../../../shared/agents'
 import type { ChangedTurn, ConversationChanges } from '../../../shared/conversation/changes'
 import { keepUnchanged } from '../../../shared/conversation/keep-unchanged'
 import {
@@ -53,7 +54,7 @@ export class Snapshots {
       const count = Math.min(Math.max(Math.trunc(limit) || 1, 1), MOST_TURNS)
       return {
         ...common,
-        meta: agent === 'claude' ? withScreen(read.meta, watch) : read.meta,
+        meta: can(agent, 'workInBackground') ? withScreen(read.meta, watch) : read.meta,
         agent,
         turns: watch.turns.slice(-count),
         totalTurns: watch.turns.length,

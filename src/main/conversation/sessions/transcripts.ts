@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import type { AgentKind } from '../../../shared/agents'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
 import type { Watches } from './watches'
@@ -21,8 +21,7 @@ export class Transcripts {
   ) {}
 
   linked(sessionId: string): LinkedConversation | null {
-    const { cliToolName, cliSessionId, cwd } = this.deps.session(sessionId) ?? {}
-    const agent = AGENT_KINDS.find(agent => agent === cliToolName)
+    const { cliToolName: agent, cliSessionId, cwd } = this.deps.session(sessionId) ?? {}
     return agent && cliSessionId ? { agent, id: cliSessionId, cwd } : null
   }
 

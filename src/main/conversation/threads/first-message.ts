@@ -1,3 +1,4 @@
+import { AGENTS, type AgentThatCan } from '../../../shared/agents'
 import { turnSegments } from '../../../shared/conversation/part-kinds'
 import type { ForkRequest } from '../../../shared/conversation/threads'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
@@ -9,19 +10,17 @@ const EXCERPT_TURN_MAX_CHARS = 4000
 const EXCERPT_MAX_CHARS = 12_000
 const CUT_MARK = ' … (cut)'
 
-const AGENT_NAMES = { claude: 'Claude', codex: 'Codex' }
-
 /** What is typed first into a fork: the person's words and what the agent there must know beforehand. */
 export function forkFirstMessage(
   { scope, quote, message }: Pick<ForkRequest, 'scope' | 'quote' | 'message'>,
-  agent: keyof typeof AGENT_NAMES,
+  agent: AgentThatCan<'fork'>,
   sourceName: string,
   /** Up to the chosen answer. */
   turns: readonly ConversationTurn[],
 ): string {
   const words = message.trim()
   if (scope === 'excerpt') {
-    const blocks = excerptBlocks(turns, AGENT_NAMES[agent])
+    const blocks = excerptBlocks(turns, AGENTS[agent].shortName)
     const count = `${blocks.length} ${blocks.length === 1 ? 'turn' : 'turns'}`
     return [
       `[Context copied from the session "${sourceName}": its last ${count} up to the reply I branched from. An excerpt of the conversation, not a summary.]`,

@@ -1,5 +1,5 @@
+import type { AgentThatCan } from '../../../shared/agents'
 import { decideAgentCommand, type ResolveAlias } from '../../../shared/commands/agent-command'
-import type { CommandAgent } from '../../../shared/commands/agent-flags'
 import { type LastCommand, lastCommandWords } from '../../../shared/commands/shell-lexer'
 
 /** What Claude Code calls its permission modes on screen and in transcripts, and what its option takes. */
@@ -19,7 +19,7 @@ export function claudePermissionMode(words: string | null | undefined): string |
 
 /** What to type to start the session's agent anew, and what to keep as the new session's start command. */
 export function forkBaseCommand(
-  agent: CommandAgent,
+  agent: AgentThatCan<'fork'>,
   saved: string | undefined,
   resolveAlias: ResolveAlias,
 ): { input: string; stored: string } {
@@ -29,14 +29,18 @@ export function forkBaseCommand(
 
 /** Starts the agent with its own copy of a conversation. The id must be one that needs no quotes. */
 export function forkCommand(
-  agent: CommandAgent,
+  agent: AgentThatCan<'fork'>,
   input: string,
   conversationId: string,
   mode: string | null,
   resolveAlias: ResolveAlias,
 ): string {
-  if (agent === 'codex') return `${input} fork ${conversationId}`
-  return `${withPermissionMode(input, mode, resolveAlias)} --resume ${conversationId} --fork-session`
+  switch (agent) {
+    case 'claude':
+      return `${withPermissionMode(input, mode, resolveAlias)} --resume ${conversationId} --fork-session`
+    case 'codex':
+      return `${input} fork ${conversationId}`
+  }
 }
 
 type Word = LastCommand['words'][number]

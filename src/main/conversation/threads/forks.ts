@@ -1,3 +1,4 @@
+import { AGENTS, can } from '../../../shared/agents'
 import { commandIn } from '../../../shared/commands/agent-folder'
 import {
   type ChatSender,
@@ -50,10 +51,10 @@ export class Forks {
         `Reply in thread is not available for a session on ${parent.remoteHost} yet: the thread would start on this Mac.`,
       )
     }
-    if (agent === 'agy') return nothingToFork('Antigravity conversations cannot be forked from the chat yet.')
-    if (agent === 'opencode')
-      return nothingToFork('OpenCode conversations cannot be forked from the chat yet.')
-    if ((agent !== 'claude' && agent !== 'codex') || !parent.cliSessionId) {
+    if (agent && !can(agent, 'fork')) {
+      return nothingToFork(`${AGENTS[agent].name} conversations cannot be forked from the chat yet.`)
+    }
+    if (!agent || !parent.cliSessionId) {
       return nothingToFork('This session has no agent conversation to fork yet.')
     }
     const message = typeof request.message === 'string' ? request.message : ''

@@ -1,3 +1,4 @@
+import { can } from '../../../shared/agents'
 import { MAX_CHAT_TEXT_LENGTH } from '../../../shared/conversation/chat-result'
 import { isCommandText } from '../../../shared/conversation/own-words'
 import { holdsOwnWords, withThreadBrief } from '../../../shared/conversation/thread-brief'
@@ -42,8 +43,7 @@ export class ThreadBriefs {
   private async isNeeded(sessionId: string, text: string): Promise<boolean> {
     const forkedAt = this.deps.threadForkedAt(sessionId)
     if (forkedAt === null || this.briefed.has(sessionId) || !takesBrief(text)) return false
-    const agent = this.deps.session(sessionId)?.cliToolName
-    if (agent !== 'claude' && agent !== 'codex') return false
+    if (!can(this.deps.session(sessionId)?.cliToolName, 'fork')) return false
     try {
       const read = await this.transcripts.read(sessionId)
       return !read || !turnsAfterFork(read.turns, forkedAt).some(holdsOwnWords)

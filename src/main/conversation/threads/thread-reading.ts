@@ -1,3 +1,4 @@
+import { can } from '../../../shared/agents'
 import { replyQuote } from '../../../shared/conversation/thread-quote'
 import { replyForThread, shownThreadTurnCount } from '../../../shared/conversation/thread-replies'
 import { type ChatThread, turnsAfterFork } from '../../../shared/conversation/threads'
@@ -32,7 +33,7 @@ export class ThreadReading {
       const read = await this.transcripts.read(childId)
       if (!read) return undefined
       const own = turnsAfterFork(this.deps.markApiTurns(childId, read.turns), forkedAt)
-      return shownThreadTurnCount(own, child.cliToolName === 'claude')
+      return shownThreadTurnCount(own, can(child.cliToolName, 'returnPrompts'))
     } catch (error) {
       console.error('[conversation] thread reply count read failed', childId, error)
       return undefined

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { AgentKind } from '../../../shared/agents'
+import type { AgentThatCan } from '../../../shared/agents'
 import { claudeBuiltins, codexBuiltins } from '../../../shared/conversation/builtin-commands'
 import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { claudePluginCommands, claudeSkillUsage } from './claude-config'
@@ -11,16 +11,19 @@ export interface CommandFolders {
   codexHome(): string
 }
 
-export type ChatCommandLister = (agent: AgentKind, cwd?: string) => readonly ChatCommand[]
+type ListedAgent = AgentThatCan<'listCommands'>
+export type ChatCommandLister = (agent: ListedAgent, cwd?: string) => readonly ChatCommand[]
 
 const MAX_FOLDERS = 600
 const CACHE_MS = 30_000
 const CLAUDE_SKILL_LEVELS = 1
 const CODEX_SKILL_LEVELS = 6
 
+const LISTS = { claude: claudeCommands, codex: codexCommands } satisfies Record<ListedAgent, unknown>
+
 /**
- * Makes the function that lists what a person can type at the start of a message to Claude Code or, for any
- * other agent, to Codex: built-in commands and what the user's and the project's folders hold.
+ * Makes the function that lists what a person can type at the start of a message: built-in commands and what the
+ * user's and the project's folders hold.
  */
 export function createChatCommandLister(dirs: CommandFolders): ChatCommandLister {
   const cache = new Map<string, { at: number; commands: readonly ChatCommand[] }>()
@@ -30,7 +33,7 @@ export function createChatCommandLister(dirs: CommandFolders): ChatCommandLister
     if (known && Date.now() - known.at < CACHE_MS) return known.commands
 
     const folders = cwd ? ancestorsToRepoRoot(cwd, dirs.home) : []
-    const commands = agent === 'claude' ? claudeCommands(dirs, folders) : codexCommands(dirs, folders)
+    const commands = LISTS[agent](dirs, folders)
     cache.set(key, { at: Date.now(), commands })
     return commands
   }

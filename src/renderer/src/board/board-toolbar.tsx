@@ -1,4 +1,5 @@
 import { Eye } from 'lucide-react'
+import { AGENTS } from '../../../shared/agents'
 import {
   BOARD_AGENT_CHOICES,
   type BoardAgentChoice,
@@ -58,13 +59,7 @@ const GROUPS = [
   { key: 'status', label: 'Status', hint: 'what each needs' },
 ] as const
 
-const AGENT_LABELS: Readonly<Record<BoardAgentChoice, string>> = {
-  claude: 'Claude Code',
-  codex: 'Codex',
-  agy: 'Antigravity',
-  opencode: 'OpenCode',
-  none: 'Shell (no agent)',
-}
+const agentLabel = (agent: BoardAgentChoice) => (agent === 'none' ? 'Shell (no agent)' : AGENTS[agent].name)
 
 const ROLES = [...SESSION_WORK_ROLES, 'none'] as const
 
@@ -126,7 +121,7 @@ export function BoardToolbar({ filter, onFilter, group, display, agentCounts, ..
           {
             items: BOARD_AGENT_CHOICES.map(key => ({
               key,
-              label: AGENT_LABELS[key],
+              label: agentLabel(key),
               hint: String(agentCounts[key]),
               checked: agents.includes(key),
               disabled: agentCounts[key] === 0 && !agents.includes(key),

@@ -1,9 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { AgentCliStatuses } from '../../../shared/agent-links'
-
-export function unknownAgentCliStatuses(): AgentCliStatuses {
-  return { claude: 'unknown', codex: 'unknown', agy: 'unknown', opencode: 'unknown' }
-}
+import { type AgentCliStatuses, unknownAgentCliStatuses } from '../../../shared/agent-links'
 
 /** What the last menu learned, so that the next one doesn't start from nothing. */
 let lastKnown = unknownAgentCliStatuses()

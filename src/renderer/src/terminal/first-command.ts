@@ -13,15 +13,15 @@ export interface StartedTerminal {
   warn(what: string, error: unknown): void
 }
 
-type Commands = Pick<TerminalViewProps, 'remote' | 'resumeCommand' | 'initialCommand' | 'workspaceId'>
+type Commands = Pick<TerminalViewProps, 'remote' | 'resumes' | 'initialCommand' | 'workspaceId'>
 
 /** Types what a session begins with into the shell that was just started for it. */
 export async function typeFirstCommand(terminal: StartedTerminal, commands: Commands): Promise<void> {
   const { initialCommand, workspaceId } = commands
-  if (!commands.remote && !commands.resumeCommand && !initialCommand) return
+  if (!commands.remote && !commands.resumes && !initialCommand) return
   await new Promise(resolve => setTimeout(resolve, FIRST_COMMAND_DELAY_MS))
   if (commands.remote) await launchRemote(terminal)
-  else if (commands.resumeCommand) await resumeConversation(terminal)
+  else if (commands.resumes) await resumeConversation(terminal)
   else if (initialCommand) await start(terminal, initialCommand, workspaceId)
 }
 

@@ -49,8 +49,8 @@ export interface TerminalViewProps {
   fontFamily?: string | null
   /** Typed once into a terminal that this view started. */
   initialCommand?: string | null
-  /** Only whether it is there counts: the command that resumes the conversation is asked for when it is due. */
-  resumeCommand?: string | null
+  /** A terminal that this view started goes on with its agent's conversation. */
+  resumes?: boolean
   /** The session runs on another machine. */
   remote?: boolean
   workspaceId?: string

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
-import type { AgentKind } from '../../../../shared/agents'
+import { type AgentKind, can } from '../../../../shared/agents'
 import type { ChatResult } from '../../../../shared/conversation/chat-result'
 import type { TranscriptMeta } from '../../../../shared/conversation/metadata'
 import { modelLabel } from '../../../../shared/conversation/model-label'
@@ -26,13 +26,12 @@ interface ModelChipProps {
   agent: AgentKind | null
   meta: TranscriptMeta | null
   working: boolean
-  readOnly?: boolean
   onCommand(text: string): Promise<ChatResult>
   onOpenTerminal?(): void
 }
 
 /** The model and how hard it thinks. Its menu types the agent's own commands. */
-export function ModelChip({ agent, meta, working, readOnly, onCommand, onOpenTerminal }: ModelChipProps) {
+export function ModelChip({ agent, meta, working, onCommand, onOpenTerminal }: ModelChipProps) {
   const [opening, setOpening] = useState<{ atEffort: boolean } | null>(null)
   const model = meta?.model ?? null
   const effort = meta?.effort ?? null
@@ -43,12 +42,12 @@ export function ModelChip({ agent, meta, working, readOnly, onCommand, onOpenTer
       {effort && <span data-effort>· {effort}</span>}
     </>
   )
-  if (readOnly) {
+  if (!agent) return null
+  if (!can(agent, 'changeModel')) {
     return (
       model && <StatusChip title={`${model}${reasoning} — change it in the terminal`}>{label}</StatusChip>
     )
   }
-  if (!agent) return null
 
   const toggle = ({ target }: MouseEvent) => {
     const atEffort = target instanceof Element && target.closest('[data-effort]') !== null

@@ -1,4 +1,4 @@
-import { agentName } from '../../../../shared/conversation/agent-names'
+import { agentName } from '../../../../shared/agents'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { appendDraft, readDraft, replaceDraft } from '../composer/drafts'

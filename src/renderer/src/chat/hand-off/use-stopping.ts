@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { can } from '../../../../shared/agents'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import { isPersonTurn } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
@@ -67,7 +68,7 @@ export function useStopping({ sessionId, transport, snapshot, lastSentText, refr
     const result = await transport.interrupt(sessionId).finally(refresh)
     if (result.status !== 'stopped') return result.message
     const text = lastSentText.current
-    if (own === attempt.current && latest.current?.agent === 'claude' && text) {
+    if (own === attempt.current && can(latest.current?.agent, 'returnPrompts') && text) {
       lookAfter(own, text, STOP_DRAFT_LOOKS)
     }
     return null

@@ -1,7 +1,6 @@
 import { Bot, GitFork, Hammer } from 'lucide-react'
 import { memo, useMemo } from 'react'
-import type { AgentKind } from '../../../../shared/agents'
-import { CHAT_AGENT_NAMES } from '../../../../shared/conversation/agent-names'
+import { type AgentKind, agentName } from '../../../../shared/agents'
 import { onlyInterruptMarker, userTurnWords } from '../../../../shared/conversation/own-words'
 import { turnSegments } from '../../../../shared/conversation/part-kinds'
 import type { ChatThread } from '../../../../shared/conversation/threads'
@@ -129,7 +128,7 @@ function Answer(props: ChatTurnProps) {
           />
         )
       })}
-      <Foot {...props} agentName={CHAT_AGENT_NAMES[agent]} isSettled={!isLive} />
+      <Foot {...props} agentName={agentName(agent)} isSettled={!isLive} />
       {turn.recap && (
         <p className={styles.recap}>
           <span>※ recap</span>

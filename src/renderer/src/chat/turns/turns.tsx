@@ -1,4 +1,5 @@
 import { type ReactElement, useMemo, useRef } from 'react'
+import { can } from '../../../../shared/agents'
 import { type ConversationSnapshot, MOST_TURNS } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
@@ -42,7 +43,7 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
     answerNumber: answerNumbers?.get(turn),
     answerTotal: answerNumbers?.size,
   }))!
-  const canFork = agent !== 'agy' && agent !== 'opencode'
+  const canFork = can(agent, 'fork')
   return (
     <>
       <EarlierNote {...props} snapshot={snapshot} />

@@ -89,7 +89,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           queuedCount={snapshot?.queued.length ?? 0}
           onSendQueuedNow={props.onSendQueuedNow}
           onEmptyChange={props.onEmptyChange}
-          suggestion={snapshot?.agent === 'claude' ? snapshot.suggestion : null}
+          suggestion={snapshot?.suggestion ?? null}
           dictationKeys={keys.dictation}
           status={
             snapshot && (

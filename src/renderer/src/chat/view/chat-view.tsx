@@ -287,7 +287,7 @@ function SessionChat(props: ChatViewProps) {
       )}
       {forks.target && (
         <ForkDialog
-          agentName={snapshot?.agent === 'codex' ? 'Codex' : 'Claude'}
+          agentName={chat.agentName}
           canCarryOver={snapshot?.agent != null && !snapshot.unavailable}
           touch={touch}
           onCancel={forks.cancel}

@@ -1,3 +1,4 @@
+import { can } from '../../../../shared/agents'
 import { isPersonTurn, userTurnWords } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import {
@@ -16,7 +17,7 @@ export function hiddenTurnsOf(
   { turns, agent }: Pick<ConversationSnapshot, 'turns' | 'agent'>,
   returned: ReturnedPrompt | null,
 ): ReadonlySet<number> {
-  if (agent !== 'claude') return new Set()
+  if (!can(agent, 'returnPrompts')) return new Set()
   const hidden = stoppedPromptTurns(turns)
   const inMessageBox = returned?.ts ? returnedPromptTurns(turns, returned.text, returned.ts) : null
   for (const place of inMessageBox ?? []) hidden.add(place)

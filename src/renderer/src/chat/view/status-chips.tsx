@@ -77,7 +77,6 @@ export function StatusChips(props: StatusChipsProps) {
         agent={agent}
         meta={meta}
         working={working}
-        readOnly={agent === 'agy' || agent === 'opencode'}
         onCommand={onSend}
         onOpenTerminal={props.onOpenTerminal}
       />

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
-import { agentName } from '../../../../shared/conversation/agent-names'
+import { agentName } from '../../../../shared/agents'
 import { apiReplyTurns } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { hasEarlierThreadReplies, turnsAfterFork } from '../../../../shared/conversation/threads'

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { testSession } from '../test-window'
 import { isAgentSession, setAgentPending } from './agent-sessions'
-import { resumeCommandFor } from './resume-command'
 import { applyOpenInChat, getSessionViewMode, readViewModes, setSessionViewMode } from './view-modes'
 
 test.each([
@@ -49,24 +48,4 @@ test('a session counts as an agent’s from its start, or by its conversation', 
   expect(isAgentSession(testSession('a'))).toBe(true)
   setAgentPending('a', null)
   expect(isAgentSession(testSession('a'))).toBe(false)
-})
-
-const ID = '1C9F03AA-5b7e-4d0c-9a51-0c2f6a1d7e42'
-
-test.each([
-  [
-    { cliToolName: 'claude', cliSessionId: ID, cliCommand: 'claude --model opus' },
-    `claude --model opus --resume ${ID}`,
-  ],
-  [{ cliToolName: 'claude', cliSessionId: ID }, `claude --resume ${ID}`],
-  [
-    { cliToolName: 'codex', cliSessionId: ID, cliCommand: 'codex --yolo "fix it"' },
-    `codex --yolo resume ${ID}`,
-  ],
-  [{ cliToolName: 'codex', cliSessionId: ID, cliCommand: 'codex exec "fix it"' }, `codex resume ${ID}`],
-  [{ cliToolName: 'opencode', cliSessionId: 'ses_abc123' }, 'opencode --session ses_abc123'],
-  [{ cliToolName: 'agy', cliSessionId: 'ses_abc123' }, null],
-  [{ cliToolName: 'codex' }, null],
-] as const)('resumes %j with %s', (link, command) => {
-  expect(resumeCommandFor(testSession('a', link))).toBe(command)
 })

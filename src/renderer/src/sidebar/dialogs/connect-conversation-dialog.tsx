@@ -5,19 +5,12 @@ import type {
   AgentConversationItem,
   AgentConversationList,
 } from '../../../../shared/agent-conversations'
+import { agentName } from '../../../../shared/agents'
 import { Button, IconButton } from '../../ui/button'
 import { FieldNote } from '../../ui/field'
 import { Dialog, DialogButtons, DialogTitle } from '../../ui/layers/dialog'
 import styles from './connect-conversation.module.css'
-import {
-  agentName,
-  dateLabel,
-  firstChoice,
-  isBlocked,
-  isRunning,
-  itemKey,
-  sizeLabel,
-} from './conversation-choice'
+import { dateLabel, firstChoice, isBlocked, isRunning, itemKey, sizeLabel } from './conversation-choice'
 
 interface ConnectConversationDialogProps {
   sessionId: string

@@ -4,8 +4,6 @@ type Named = Pick<AgentConversationItem, 'agent' | 'id'>
 
 export const itemKey = ({ agent, id }: Named) => `${agent}:${id}`
 
-export const agentName = (agent: AgentConversationItem['agent']) => (agent === 'codex' ? 'Codex' : 'Claude')
-
 /** Whether the agent in front of the terminal has this conversation open. */
 export const isRunning = ({ agent, id }: Named, { front }: AgentConversationList) =>
   agent === front.kind && id === front.runningId

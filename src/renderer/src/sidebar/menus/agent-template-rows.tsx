@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react'
-import type { AgentKind } from '../../../../shared/agents'
+import { AGENTS, type AgentKind } from '../../../../shared/agents'
 import { type AgentTemplate, builtinTemplatesFor } from '../../../../shared/records/builtin-templates'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { useAgentCliStatus } from '../../model/agent-cli-status'
@@ -8,18 +8,8 @@ import { AgentLogo } from '../../ui/marks/agent-logo'
 import { PreviewMark } from '../../ui/marks/preview-mark'
 import styles from './agent-template-rows.module.css'
 
-const INSTALL_HINT: Readonly<Record<AgentKind, string>> = {
-  claude: installHint('claude', 'Claude Code'),
-  codex: installHint('codex', 'Codex'),
-  agy: installHint('agy', 'the Antigravity CLI'),
-  opencode: installHint('opencode', 'OpenCode'),
-}
-
-function installHint(command: string, product: string): string {
-  return `\`${command}\` was not found in your shell. Install ${product}, then open this again. (Click to try anyway.)`
-}
-
-const PREVIEW_AGENTS: readonly AgentKind[] = ['agy', 'opencode']
+const installHint = (agent: AgentKind) =>
+  `\`${agent}\` was not found in your shell. Install ${AGENTS[agent].product}, then open this again. (Click to try anyway.)`
 
 interface AgentTemplateRowsProps {
   customTemplates: readonly CustomTemplate[]
@@ -38,7 +28,7 @@ export function AgentTemplateRows({ customTemplates, onPick, iconSize }: AgentTe
         className={isMissing ? styles.missing : undefined}
         data-builtin-template={agent}
         data-cli-status={statuses[agent]}
-        title={isMissing ? INSTALL_HINT[agent] : runsHint(template)}
+        title={isMissing ? installHint(agent) : runsHint(template)}
         onMouseDown={event => event.stopPropagation()}
         onClick={event => onPick(event, template)}
         icon={<AgentLogo agent={agent} size={iconSize} className={styles.logo} />}
@@ -48,7 +38,7 @@ export function AgentTemplateRows({ customTemplates, onPick, iconSize }: AgentTe
           </span>
         }
       >
-        {PREVIEW_AGENTS.includes(agent) ? <PreviewMark>{template.name}</PreviewMark> : template.name}
+        {AGENTS[agent].isPreview ? <PreviewMark>{template.name}</PreviewMark> : template.name}
       </MenuRow>
     )
   })

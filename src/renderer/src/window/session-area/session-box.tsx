@@ -2,11 +2,11 @@ import { LayoutGrid } from 'lucide-react'
 import { memo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentStatus } from '../../../../shared/agent-status'
+import { canResume } from '../../../../shared/agents'
 import { findSession } from '../../../../shared/records/lists'
 import { useWindow, type WindowModel } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
 import { showsChat } from '../../model/session-view/input-focus'
-import { resumeCommandFor } from '../../model/session-view/resume-command'
 import { activatePane } from '../../model/split/split'
 import { TerminalView } from '../../terminal/terminal-view'
 import { shouldFocusOnShow } from '../pushed-events'
@@ -49,7 +49,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         fontSize={fontSize}
         fontFamily={settings.terminalFontFamily}
         initialCommand={session.initialCommand}
-        resumeCommand={session.remote ? null : resumeCommandFor(session)}
+        resumes={!session.remote && canResume(session.cliToolName, session.cliSessionId)}
         remote={session.remote !== undefined}
         workspaceId={workspaceId}
         shell={settings.defaultShell}
