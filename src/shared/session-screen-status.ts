@@ -1,5 +1,8 @@
 export type ScreenState = 'working' | 'waiting' | 'error' | 'done' | 'idle'
 
+/** The states that are worth a dot, and are counted. */
+export type CountedState = Exclude<ScreenState, 'idle'>
+
 /** What a session's screen says about it. */
 export interface SessionScreenStatus {
   sessionId: string
@@ -9,6 +12,14 @@ export interface SessionScreenStatus {
   error?: string
   /** When the turn of a session that is done ended unseen. */
   unseenSince?: number
+}
+
+/** What a session's dot is drawn from. */
+export interface ScreenStatusRow {
+  /** The dots are on. */
+  enabled: boolean
+  /** Null while the session is idle. */
+  status: SessionScreenStatus | null
 }
 
 export interface SessionScreenStatusMessage {

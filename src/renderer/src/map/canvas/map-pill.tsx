@@ -1,8 +1,8 @@
 import { type MouseEvent, memo } from 'react'
 import type { BoardState } from '../../../../shared/organisation/board'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
-import { BOARD_STATE_LABELS } from '../../session-parts/board-marks'
-import { RemoteHostMark } from '../../session-parts/marks/remote-host-mark'
+import { BOARD_STATE_LABELS } from '../../session-parts/marks/board-status-icon'
+import { RemoteHostMark } from '../../session-parts/remote-host-mark'
 import styles from './map-canvas.module.css'
 
 const PILL_HOST_MAX_WIDTH = 60

@@ -1,7 +1,8 @@
-import { BoardAgentMark, BoardStatusIcon } from '../../session-parts/board-marks'
+import { BoardAgentMark } from '../../session-parts/agent-mark'
 import type { BoardCardModel } from '../../session-parts/card-model'
-import { RemoteHostMark } from '../../session-parts/marks/remote-host-mark'
+import { BoardStatusIcon } from '../../session-parts/marks/board-status-icon'
 import { PEEK_KEYS } from '../../session-parts/peek/press-action'
+import { RemoteHostMark } from '../../session-parts/remote-host-mark'
 import { BESIDE_CLICK, GO_CLICK } from '../keys'
 import styles from './node-card.module.css'
 

@@ -1,6 +1,6 @@
 import type { BoardState } from '../../../../shared/organisation/board'
 import type { MapEdgeKind } from '../../../../shared/organisation/map'
-import { BOARD_STATE_LABELS } from '../../session-parts/board-marks'
+import { BOARD_STATE_LABELS } from '../../session-parts/marks/board-status-icon'
 import styles from './toolbar.module.css'
 
 const STATES: readonly BoardState[] = ['waiting', 'error', 'done', 'working', 'idle']

@@ -1,19 +1,13 @@
 import { useMemo, useRef } from 'react'
 import { createStore } from 'zustand/vanilla'
 import type {
+  CountedState,
   ScreenState,
+  ScreenStatusRow,
   SessionScreenStatus,
   SessionScreenStatusMessage,
 } from '../../../../shared/session-screen-status'
 import { pushedStore } from './pushed-store'
-
-/** What a session's dot is drawn from. */
-export interface ScreenStatusRow {
-  /** The dots are on. */
-  enabled: boolean
-  /** Null while the session is idle. */
-  status: SessionScreenStatus | null
-}
 
 export interface ScreenStatusOptions {
   markUnseenDone: boolean
@@ -86,8 +80,6 @@ export function shownRow(sessionId: string): ScreenStatusRow {
 export function shownState(sessionId: string): ScreenState {
   return shownRow(sessionId).status?.state ?? 'idle'
 }
-
-export type CountedState = Exclude<ScreenState, 'idle'>
 
 export function countScreenStates(
   sessionIds: readonly string[],

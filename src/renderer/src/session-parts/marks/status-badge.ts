@@ -1,5 +1,5 @@
 import type { AgentStatus } from '../../../../shared/agent-status'
-import type { CountedState, ScreenStatusRow } from '../../model/pushed/screen-status'
+import type { CountedState, ScreenStatusRow } from '../../../../shared/session-screen-status'
 import { screenStatusTitle } from './status-words'
 
 export interface StatusBadge {

@@ -1,5 +1,4 @@
-import type { SessionScreenStatus } from '../../../../shared/session-screen-status'
-import type { CountedState } from '../../model/pushed/screen-status'
+import type { CountedState, SessionScreenStatus } from '../../../../shared/session-screen-status'
 
 /** What a dot says under the pointer. */
 export function screenStatusTitle({ state, question, error }: SessionScreenStatus): string {

@@ -5,7 +5,7 @@ import { ThreadPanel } from '../../chat/threads/thread-panel'
 import { renameSessionById } from '../../model/edits/sessions'
 import { isAgentSession, useAgentPendingVersion } from '../../model/session-view/agent-sessions'
 import { PeekChat } from '../../session-chat/peek-chat'
-import { RemoteHostMark } from '../marks/remote-host-mark'
+import { RemoteHostMark } from '../remote-host-mark'
 import { LastActivity } from './last-activity'
 import { ShellTail } from './shell-tail'
 

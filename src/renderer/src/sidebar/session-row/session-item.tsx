@@ -9,11 +9,12 @@ import { isInSplit } from '../../model/on-screen'
 import { useSessionScreenStatus } from '../../model/pushed/screen-status'
 import { chooseSession } from '../../model/select-session'
 import { focusSessionNow } from '../../model/session-view/input-focus'
+import { useTemplateLogo } from '../../model/templates'
 import { describeLabels, tagsText } from '../../session-parts/marks/label-words'
-import { RemoteHostMark } from '../../session-parts/marks/remote-host-mark'
+import { SessionIcon } from '../../session-parts/marks/session-icon'
 import { getSessionStatusBadge } from '../../session-parts/marks/status-badge'
 import { useNotices } from '../../session-parts/notices'
-import { SessionIcon } from '../../session-parts/session-icon'
+import { RemoteHostMark } from '../../session-parts/remote-host-mark'
 import { IconButton } from '../../ui/button'
 import { Checkbox } from '../../ui/choices'
 import { StatusDot } from '../../ui/marks/status-dot'
@@ -58,6 +59,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const isBesideOthers = useWindow(model => isInSplit(model, id))
   const fontSize = useWindow(model => model.settings.fontSize)
   const previewSettings = useWindow(model => model.settings.terminalPreview)
+  const logo = useTemplateLogo(session.templateId)
   const isRenaming = useSidebar(({ renamingId }) => renamingId === id)
   const { preview, enter, leave } = useHoverPreview(id, isActive, previewSettings)
   const isRevealed = useSidebar(({ revealedId }) => revealedId === id)
@@ -112,7 +114,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         }}
       >
         <span className={styles.icon}>
-          <SessionIcon session={session} />
+          <SessionIcon session={session} logo={logo} />
           {canPick && (isNear || isPicking) && <PickBox session={session} />}
         </span>
         <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />

@@ -1,9 +1,6 @@
 import type { KeyboardEvent } from 'react'
-import {
-  type CountedState,
-  useScreenStatusCounts,
-  useScreenStatusOptions,
-} from '../../model/pushed/screen-status'
+import type { CountedState } from '../../../../shared/session-screen-status'
+import { useScreenStatusCounts, useScreenStatusOptions } from '../../model/pushed/screen-status'
 import { FilterPill } from '../../ui/marks/labels'
 import { leaveKeyboard } from '../keep-keyboard'
 import styles from './toolbar.module.css'

@@ -1,8 +1,4 @@
-import type { AgentKind } from '../../../shared/agents'
-import type { BoardState } from '../../../shared/organisation/board'
-import { useTemplateLogo } from '../model/templates'
-import { AgentLogo } from '../ui/marks/agent-logo'
-import { LogoPicture } from './marks/template-icon'
+import type { BoardState } from '../../../../shared/organisation/board'
 
 export const BOARD_STATE_LABELS: Readonly<Record<BoardState, string>> = {
   waiting: 'Waiting for you',
@@ -60,17 +56,3 @@ export const BoardStatusIcon = ({ state, size = 13 }: { state: BoardState; size?
     {SHAPES[state]}
   </svg>
 )
-
-const MARK_SIZE_PX = 12
-
-interface BoardAgentMarkProps {
-  agent: AgentKind | null
-  templateId?: string
-}
-
-/** What a session was started from, or who works in it; nothing for a plain shell. */
-export function BoardAgentMark({ agent, templateId }: BoardAgentMarkProps) {
-  const logo = useTemplateLogo(templateId)
-  if (logo) return <LogoPicture logo={logo} size={MARK_SIZE_PX} />
-  return agent && <AgentLogo agent={agent} size={MARK_SIZE_PX} />
-}

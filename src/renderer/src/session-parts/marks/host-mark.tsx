@@ -1,8 +1,7 @@
 import { Server } from 'lucide-react'
 import type { RemoteConnectionState } from '../../../../shared/remote/connection'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
-import { useRemoteSessionState } from '../../model/pushed/remote-states'
-import styles from './remote-host-mark.module.css'
+import styles from './host-mark.module.css'
 
 const STATE_WORDS: Readonly<Record<RemoteConnectionState, string>> = {
   connected: 'connected',
@@ -11,9 +10,10 @@ const STATE_WORDS: Readonly<Record<RemoteConnectionState, string>> = {
   failing: 'cannot connect — ssh does not get through',
 }
 
-interface RemoteHostMarkProps {
+export interface HostMarkProps {
   host: string
-  sessionId: string
+  /** Of the connection to it; null while there is none. */
+  state: RemoteConnectionState | null
   /** The folder on the host. */
   cwd?: string
   compact?: boolean
@@ -22,8 +22,7 @@ interface RemoteHostMarkProps {
 }
 
 /** The machine that a session runs on, in the colour of the connection to it. */
-export function RemoteHostMark({ host, sessionId, cwd, compact, iconOnly, maxWidth }: RemoteHostMarkProps) {
-  const state = useRemoteSessionState(sessionId)
+export function HostMark({ host, state, cwd, compact, iconOnly, maxWidth }: HostMarkProps) {
   const words = state && STATE_WORDS[state]
   const title = [`Runs on ${host} over ssh`, cwd, words].filter(Boolean).join(' · ')
   const label = remoteHostLabel(host)

@@ -1,15 +1,19 @@
 import { Bot, SquareTerminal } from 'lucide-react'
-import { BUILTIN_AGENT_TEMPLATES } from '../../../shared/records/builtin-templates'
-import type { TerminalSession } from '../../../shared/records/workspaces'
-import { useTemplateLogo } from '../model/templates'
-import { AgentLogo } from '../ui/marks/agent-logo'
-import { SessionRoleIcon } from '../ui/marks/session-role-icon'
-import { describeLabels } from './marks/label-words'
-import { LogoPicture } from './marks/template-icon'
+import { BUILTIN_AGENT_TEMPLATES } from '../../../../shared/records/builtin-templates'
+import type { TerminalSession } from '../../../../shared/records/workspaces'
+import { AgentLogo } from '../../ui/marks/agent-logo'
+import { SessionRoleIcon } from '../../ui/marks/session-role-icon'
+import { describeLabels } from './label-words'
+import { LogoPicture } from './template-icon'
+
+interface SessionIconProps {
+  session: TerminalSession
+  /** Of the template that it was started from. */
+  logo: string | undefined
+}
 
 /** What a session is for, else what it was started from, else who drives it. */
-export function SessionIcon({ session }: { session: TerminalSession }) {
-  const logo = useTemplateLogo(session.templateId)
+export function SessionIcon({ session, logo }: SessionIconProps) {
   const { role, aiControl } = session
   const driver = aiControl && `Driven by AI (${aiControl.client})`
   const longDriver = driver && `${driver} — turn the AI Control API off in Settings to end its access`
