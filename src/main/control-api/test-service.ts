@@ -14,8 +14,8 @@ import { openStore } from '../records/store'
 import { AgentActivities } from '../status/agent-activities'
 import { ShellsInFront } from '../status/shells-in-front'
 import { eventually, home, startHost } from '../terminal/test-terminals'
+import { ApiInputLog } from '../typing/input-log/api-input-log'
 import { ControlApiService, type ControlApiServiceDependencies } from './control-api-service'
-import { ApiInputLog } from './input-log/api-input-log'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
 writeFileSync(join(home, '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\n`)

@@ -1,11 +1,11 @@
 import type { AgentKind } from '../../shared/agents'
 import type { ConversationTurn } from '../../shared/conversation/turns'
-import type { OpenedFork, OpenForkInput } from '../control-api/opening/fork-session'
-import type { Typing } from '../control-api/typing/typing'
+import type { OpenedFork, OpenForkInput } from '../new-sessions/fork-session'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import type { ChatCommandLister } from '../transcript/commands/command-lister'
 import type { TranscriptReader } from '../transcript/transcript-reader'
+import type { Typing } from '../typing/typing'
 
 /** A stored session as its chat needs it. */
 export interface ChatSession {

@@ -1,6 +1,6 @@
 import type { AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
 import type { LoopState } from '../../shared/schedule/loops'
-import { TypingLanes } from '../control-api/typing/typing-lanes'
+import { TypingLanes } from '../typing/typing-lanes'
 import type { CronStore } from './cron-store'
 
 export const API_OFF_NOTE =

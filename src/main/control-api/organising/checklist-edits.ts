@@ -11,10 +11,10 @@ import {
 import { sessionIndex } from '../../../shared/organisation/relations'
 import type { Workspace } from '../../../shared/records/workspaces'
 import { KnownFolders } from '../../disk/known-folders'
+import { named } from '../../new-sessions/names'
 import type { ChecklistStore } from '../../organisation/checklist-store'
+import type { SessionRecords } from '../../records/session-records'
 import { ControlApiError } from '../control-api-error'
-import { named } from '../opening/names'
-import type { SessionRecords } from '../sessions/session-records'
 
 export interface ChecklistDescription {
   id: string

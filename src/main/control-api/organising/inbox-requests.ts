@@ -2,8 +2,8 @@ import type { InboxRequest } from '../../../shared/organisation/inbox'
 import { sessionIndex } from '../../../shared/organisation/relations'
 import { checkInboxInput } from '../../organisation/inbox-input'
 import type { InboxStore } from '../../organisation/inbox-store'
+import type { SessionRecords } from '../../records/session-records'
 import { ControlApiError } from '../control-api-error'
-import type { SessionRecords } from '../sessions/session-records'
 
 export interface InboxRequestDescription extends Omit<InboxRequest, 'at' | 'createdAt' | 'readAt'> {
   /** Both empty once the session is gone. */

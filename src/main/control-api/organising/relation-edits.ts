@@ -1,7 +1,7 @@
 import { type SessionRelation, sessionIndex, wouldMakeLoop } from '../../../shared/organisation/relations'
 import type { SessionRelations } from '../../organisation/session-relations'
+import type { SessionRecords } from '../../records/session-records'
 import { ControlApiError } from '../control-api-error'
-import type { SessionRecords } from '../sessions/session-records'
 
 export interface RelationList {
   sessionId: string

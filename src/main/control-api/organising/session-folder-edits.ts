@@ -1,12 +1,12 @@
 import type { Broadcast } from '../../../bridge/types'
 import { sessionIndex } from '../../../shared/organisation/relations'
 import type { SessionFolder } from '../../../shared/organisation/session-folders'
+import { ambiguousFolder } from '../../new-sessions/folders'
+import { cutName } from '../../new-sessions/names'
 import type { SessionFolders } from '../../organisation/session-folders'
+import type { SessionRecords } from '../../records/session-records'
 import { ControlApiError } from '../control-api-error'
-import { ambiguousFolder } from '../opening/folders'
-import { cutName } from '../opening/names'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
-import type { SessionRecords } from '../sessions/session-records'
 import { requireName } from './session-labels'
 
 export interface SessionFolderDescription {

@@ -1,8 +1,8 @@
 import { applySessionLabels } from '../../../shared/records/labels'
+import { cutName } from '../../new-sessions/names'
+import type { SessionRecords } from '../../records/session-records'
 import { ControlApiError } from '../control-api-error'
-import { cutName } from '../opening/names'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
-import type { SessionRecords } from '../sessions/session-records'
 import { checkLabels } from './check-labels'
 
 /** What is written on a session. Changing it marks nothing. */

@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { SessionRecords } from '../../records/session-records'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import { ControlApiError } from '../control-api-error'
 import type { AiControl } from '../sessions/ai-control'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
-import type { SessionRecords } from '../sessions/session-records'
 import { DEFAULT_QUIET_MS, type SessionStates } from '../sessions/session-states'
 
 const DEFAULT_OUTPUT_LINES = 60

@@ -1,6 +1,6 @@
 import type { SessionEntry } from '../../../shared/records/lists'
+import type { SessionRecords } from '../../records/session-records'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
-import type { SessionRecords } from './session-records'
 
 /** Marks the sessions in which somebody else than the person works, so that the person sees which ones. */
 export class AiControl {

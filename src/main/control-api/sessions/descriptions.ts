@@ -6,11 +6,11 @@ import type {
   Workspace,
 } from '../../../shared/records/workspaces'
 import type { SessionFolders } from '../../organisation/session-folders'
+import type { SessionRecords } from '../../records/session-records'
 import { getFolders } from '../../records/sidebar-folders'
 import type { RecordStore } from '../../records/store'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { Orchestrators } from './orchestrators'
-import type { SessionRecords } from './session-records'
 import type { SessionState, SessionStates } from './session-states'
 
 interface FolderReference {

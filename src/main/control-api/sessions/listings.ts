@@ -3,11 +3,11 @@ import type { SessionRole } from '../../../shared/records/workspaces'
 import type { SessionPeek } from '../../../shared/session-peek'
 import { gently } from '../../disk/steps'
 import type { SessionFolders } from '../../organisation/session-folders'
+import type { SessionRecords } from '../../records/session-records'
 import { getFolders } from '../../records/sidebar-folders'
 import { type RecordStore, storedSessionIds } from '../../records/store'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { Descriptions, SessionDescription, WorkspaceDescription } from './descriptions'
-import type { SessionRecords } from './session-records'
 import type { SessionStates } from './session-states'
 
 export interface SessionFilter {

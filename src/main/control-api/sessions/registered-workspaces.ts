@@ -1,8 +1,8 @@
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { ChecklistStore } from '../../organisation/checklist-store'
+import type { SessionRecords } from '../../records/session-records'
 import type { RecordStore } from '../../records/store'
 import { ControlApiError } from '../control-api-error'
-import type { SessionRecords } from './session-records'
 
 /** Removes workspaces that agents registered. Those for their sessions only go away with the last one. */
 export class RegisteredWorkspaces {

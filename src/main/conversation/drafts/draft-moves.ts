@@ -9,7 +9,7 @@ import {
 } from '../../../shared/conversation/chat-result'
 import { withThreadBrief } from '../../../shared/conversation/thread-brief'
 import { cleanTerminalText, encodePaste } from '../../../shared/text/terminal-input'
-import { countPlaceholders, whatShows } from '../../control-api/typing/text-in-box'
+import { countPlaceholders, whatShows } from '../../typing/text-in-box'
 import type { ConversationDependencies } from '../dependencies'
 import { reject } from '../rejections'
 import { mayType } from '../sending/queued-message'

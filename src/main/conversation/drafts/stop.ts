@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatSender, StopResult } from '../../../shared/conversation/chat-result'
 import { opencodeAwaitsSecondEsc, opencodeBusyRow } from '../../agent-programs/screen/busy'
-import { ESCAPE } from '../../control-api/typing/keys'
+import { ESCAPE } from '../../typing/keys'
 import type { ConversationDependencies } from '../dependencies'
 import { notRunning, reject } from '../rejections'
 import type { AgentTerminals } from '../sessions/agent-terminals'

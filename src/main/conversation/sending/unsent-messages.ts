@@ -1,7 +1,7 @@
 import type { AgentKind } from '../../../shared/agents'
 import type { UnsentMessage, UnsentReason } from '../../../shared/conversation/chat-result'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
-import { countPlaceholders, headOf, whatShows } from '../../control-api/typing/text-in-box'
+import { countPlaceholders, headOf, whatShows } from '../../typing/text-in-box'
 import type { QueuedMessage } from './queued-message'
 
 export const UNSENT_MESSAGES: Readonly<Record<UnsentReason, string>> = {

@@ -1,4 +1,5 @@
 import { SESSION_WORK_ROLES } from '../../../../shared/records/session-roles'
+import { NAMED_KEYS } from '../../../typing/keys'
 import { checkRole } from '../../organising/check-labels'
 import {
   InvalidParams,
@@ -9,7 +10,6 @@ import {
   optionalWord,
   requiredString,
 } from '../../routes/fields'
-import { NAMED_KEYS } from '../../typing/keys'
 import { formatScreen } from '../format-screen'
 import { flag, number, SESSION_ID, type Tool, text, texts, tool, word } from './tool'
 

@@ -1,4 +1,4 @@
-import { cleanTerminalText } from '../../../shared/text/terminal-input'
+import { cleanTerminalText } from '../../shared/text/terminal-input'
 
 const MAX_NAME_LENGTH = 80
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { findSession } from '../../../shared/records/lists'
-import { eventually } from '../../terminal/test-terminals'
-import { startService } from '../test-service'
+import { findSession } from '../../shared/records/lists'
+import { startService } from '../control-api/test-service'
+import { eventually } from '../terminal/test-terminals'
 import type { OpenForkInput } from './fork-session'
 
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
-import { type InputBoxes, readerIn, readPromptBox } from './typing/reader'
+import { type InputBoxes, readerIn, readPromptBox } from './reader'
 
 export const PTY_START_TIMEOUT_MS = 15_000
 const STARTUP_MIN_MS = 1500

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { SessionFolder } from '../../../shared/organisation/session-folders'
-import { DEFAULT_CONTROL_API } from '../../../shared/records/settings'
-import type { SidebarFolder } from '../../../shared/records/workspaces'
-import type { SessionFolders } from '../../organisation/session-folders'
-import { getFolders } from '../../records/sidebar-folders'
-import { type RecordStore, storedSettings } from '../../records/store'
-import { ControlApiError } from '../control-api-error'
+import type { SessionFolder } from '../../shared/organisation/session-folders'
+import { DEFAULT_CONTROL_API } from '../../shared/records/settings'
+import type { SidebarFolder } from '../../shared/records/workspaces'
+import { ControlApiError } from '../control-api/control-api-error'
+import type { SessionFolders } from '../organisation/session-folders'
+import { getFolders } from '../records/sidebar-folders'
+import { type RecordStore, storedSettings } from '../records/store'
 import { cutName, named } from './names'
 
 interface Resolved<Folder> {

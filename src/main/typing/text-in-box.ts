@@ -1,4 +1,4 @@
-import type { InputBoxReading } from '../../agent-programs/screen/input-box'
+import type { InputBoxReading } from '../agent-programs/screen/input-box'
 import type { Reader } from './reader'
 
 /** So much of a text is looked for in the box. */

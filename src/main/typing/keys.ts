@@ -1,4 +1,4 @@
-import { ControlApiError } from '../control-api-error'
+import { ControlApiError } from '../control-api/control-api-error'
 
 export const ENTER = '\r'
 export const ESCAPE = '\x1b'

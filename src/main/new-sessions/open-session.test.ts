@@ -1,9 +1,9 @@
 import { mkdirSync, realpathSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { findSession } from '../../../shared/records/lists'
-import { eventually } from '../../terminal/test-terminals'
-import { startService } from '../test-service'
+import { findSession } from '../../shared/records/lists'
+import { startService } from '../control-api/test-service'
+import { eventually } from '../terminal/test-terminals'
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})

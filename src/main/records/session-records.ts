@@ -1,9 +1,9 @@
-import type { Broadcast } from '../../../bridge/types'
-import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
-import { findSession, findWorkspace, type SessionEntry } from '../../../shared/records/lists'
-import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
-import { type RecordStore, storedWorkspaces } from '../../records/store'
-import { ControlApiError } from '../control-api-error'
+import type { Broadcast } from '../../bridge/types'
+import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
+import { findSession, findWorkspace, type SessionEntry } from '../../shared/records/lists'
+import type { TerminalSession, Workspace } from '../../shared/records/workspaces'
+import { ControlApiError } from '../control-api/control-api-error'
+import { type RecordStore, storedWorkspaces } from './store'
 
 /** The stored sessions and workspaces, with a notice to the windows for each change. */
 export class SessionRecords {

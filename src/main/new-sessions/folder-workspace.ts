@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { basename, isAbsolute, resolve } from 'node:path'
-import type { Workspace } from '../../../shared/records/workspaces'
-import { isFolderInTime } from '../../disk/paths'
-import { ControlApiError } from '../control-api-error'
+import type { Workspace } from '../../shared/records/workspaces'
+import { ControlApiError } from '../control-api/control-api-error'
+import { isFolderInTime } from '../disk/paths'
 
 /** The path of a folder that can be opened. */
 export async function openableFolder(path: string): Promise<string> {

@@ -1,6 +1,6 @@
-import type { CustomTemplate } from '../../../shared/records/workspaces'
-import { cleanTerminalText } from '../../../shared/text/terminal-input'
-import { ControlApiError } from '../control-api-error'
+import type { CustomTemplate } from '../../shared/records/workspaces'
+import { cleanTerminalText } from '../../shared/text/terminal-input'
+import { ControlApiError } from '../control-api/control-api-error'
 import { named } from './names'
 
 /** What a new session begins with; a plain shell without either. */

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
-import { eventually } from '../../terminal/test-terminals'
-import { startService } from '../test-service'
+import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
+import { startService } from '../control-api/test-service'
+import { eventually } from '../terminal/test-terminals'
 import type { TypingInput } from './typing'
 
 const LONG_TEXT = Array.from({ length: 30 }, (_, index) => `Line ${index} of a long text`).join('\n')

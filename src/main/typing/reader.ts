@@ -1,9 +1,9 @@
-import type { AgentKind } from '../../../shared/agents'
-import { isInteractiveAgy } from '../../agent-programs/agy/command'
-import type { ForegroundAgent } from '../../agent-programs/foreground-agent'
-import { isInteractiveOpencode } from '../../agent-programs/opencode/command'
-import type { InputBoxReading } from '../../agent-programs/screen/input-box'
-import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { AgentKind } from '../../shared/agents'
+import { isInteractiveAgy } from '../agent-programs/agy/command'
+import type { ForegroundAgent } from '../agent-programs/foreground-agent'
+import { isInteractiveOpencode } from '../agent-programs/opencode/command'
+import type { InputBoxReading } from '../agent-programs/screen/input-box'
+import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 
 /** Who reads what is typed; null for a program that is not known. */
 export type Reader = AgentKind | 'shell' | null
