@@ -7,9 +7,18 @@ import { PROJECT } from './project.mjs'
  * here import of each other only what stands further down.
  */
 const ROOMS = {
-  'src/main': [],
+  'src/main': [
+    ['control-api', 'conversation', 'schedule'],
+    ['new-sessions'],
+    ['typing'],
+    ['records', 'terminal'],
+    ['agent-programs'],
+  ],
   'src/renderer/src': [['window'], ['board', 'map', 'sidebar'], ['session-parts'], ['model'], ['ui']],
 }
+
+/** Tests, and what only they use, may stand on everything. */
+const TEST = /\.test\.tsx?$|(^|\/)test-[^/]+$/
 
 const IMPORT = /^(?:import|export)\b[^'"]*?\bfrom '(\.[^']+)'|\bimport\('(\.[^']+)'\)/gms
 
@@ -18,7 +27,7 @@ function importsIn(root) {
   const imports = new Map()
   for (const file of readdirSync(root, { recursive: true })) {
     const [folder, ...inside] = file.split(sep)
-    if (inside.length === 0 || !/\.tsx?$/.test(file) || /\.test\.tsx?$/.test(file)) continue
+    if (inside.length === 0 || !/\.tsx?$/.test(file) || TEST.test(file)) continue
     const path = join(root, file)
     for (const match of readFileSync(path, 'utf8').matchAll(IMPORT)) {
       const [other, ...rest] = relative(root, resolve(dirname(path), match[1] ?? match[2])).split(sep)

@@ -82,12 +82,12 @@ export function composeCrons(services: CronNeeds): CronService {
   const crons = new CronService({
     store: new CronStore(store, tellPage),
     openSession: async input => {
-      const { session, terminalStarted, promptSent, note } = await service.opener.openSession({
+      const { sessionId, terminalStarted, promptSent, note } = await service.opener.openSession({
         ...input,
         hidden: true,
         client: CLIENT,
       })
-      return { sessionId: session.id, terminalStarted, promptSent, ...(note && { note }) }
+      return { sessionId, terminalStarted, promptSent, ...(note && { note }) }
     },
     background: {
       hiddenSessionIds: () => service.hiddenSessionIds(),
@@ -100,7 +100,7 @@ export function composeCrons(services: CronNeeds): CronService {
       resume: async ({ agent, id, cwd, name, command }) => {
         await application.ensureMainWindowForCron()
         const resume = await agents.restores.agentResumeCommand(agent, id, command)
-        const { session } = await service.opener.openSession({
+        const { sessionId } = await service.opener.openSession({
           path: cwd,
           command: resume,
           name,
@@ -108,7 +108,7 @@ export function composeCrons(services: CronNeeds): CronService {
           client: CLIENT,
         })
         await application.bringMainWindowForward()
-        return session.id
+        return sessionId
       },
     },
     timing: testTiming(),

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Workspace } from '../../shared/records/workspaces'
-import { AgentConversationError } from '../agent-links/conversations/agent-conversation-error'
 import { startService } from './test-service'
 
 beforeEach(() => {
@@ -125,15 +124,15 @@ test('who opens sessions is an orchestrator while it is heard of', () => {
 })
 
 test.each([
-  [{ agent: null }, 404, 'no_conversation'],
-  [{ agent: 'claude', unavailable: 'not-found' }, 404, 'conversation_not_found'],
-  [{ agent: 'claude', unavailable: 'read-failed' }, 500, 'read_failed'],
-])('a conversation that can’t be read (%j) is refused', async (reading, status, code) => {
+  [{ agent: null }, 'no_conversation'],
+  [{ agent: 'claude', unavailable: 'not-found' }, 'conversation_not_found'],
+  [{ agent: 'claude', unavailable: 'read-failed' }, 'read_failed'],
+])('a conversation that can’t be read (%j) is refused', async (reading, code) => {
   const conversationSnapshot = vi.fn().mockResolvedValue(reading)
   const { service, store } = startService({ conversationSnapshot })
   store.set('workspaces', [workspace('a')])
   await expect(service.turns.readTurns('a1', { limit: 0 })).rejects.toMatchObject({ code: 'bad_request' })
-  await expect(service.turns.readTurns('a1', { limit: 500 })).rejects.toMatchObject({ status, code })
+  await expect(service.turns.readTurns('a1', { limit: 500 })).rejects.toMatchObject({ code })
   expect(conversationSnapshot).toHaveBeenCalledWith('a1', 200)
 })
 
@@ -174,18 +173,10 @@ test('loops are told with what became of their terminals', async () => {
   ])
 })
 
-test('usage is told with its times, and a refused link with its reason', async () => {
-  const linkedTo = { sessionId: 'b1', name: 'B' }
-  const refusal = new AgentConversationError(409, 'linked_elsewhere', 'Linked', { linkedTo })
+test('usage is told with its times', () => {
   const { service } = startService({
     usage: () => ({ claude: { contextPercent: 5, updatedAt: 1000 } }),
-    conversations: { list: () => Promise.reject(refusal) } as never,
   })
   const updatedAt = '1970-01-01T00:00:01.000Z'
   expect(service.overviews.getUsage()).toEqual({ claude: { updatedAt }, codex: null, updatedAt })
-  await expect(service.conversations.listAgentConversations('a1')).rejects.toMatchObject({
-    status: 409,
-    code: 'linked_elsewhere',
-    details: { linkedTo },
-  })
 })

@@ -11,13 +11,13 @@ import type { SessionRelations } from '../organisation/session-relations'
 import type { StartCommandReader } from '../records/add-session'
 import { SessionRecords } from '../records/session-records'
 import type { RecordStore } from '../records/store'
+import { Refusal } from '../refusal'
 import type { AgentActivity } from '../status/judge-agent'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import type { NoteApiInput } from '../typing/input-log/api-input-log'
 import { TerminalStarts } from '../typing/terminal-starts'
 import { type PendingInputReader, Typing } from '../typing/typing'
-import { ControlApiError } from './control-api-error'
 import { ChecklistEdits } from './organising/checklist-edits'
 import { HostEdits, type RemoteHosts } from './organising/host-edits'
 import { InboxRequests } from './organising/inbox-requests'
@@ -28,6 +28,7 @@ import { Overviews } from './reading/overviews'
 import { Screens } from './reading/screens'
 import { type ConversationReading, Turns } from './reading/turns'
 import { AiControl } from './sessions/ai-control'
+import { ClientWork } from './sessions/client-work'
 import { ConversationConnections } from './sessions/conversation-connections'
 import { Descriptions, type SessionDescription } from './sessions/descriptions'
 import { Listings } from './sessions/listings'
@@ -63,7 +64,7 @@ export interface ControlApiServiceDependencies {
 
 /**
  * What others than the person in the window do with sessions: agents and scripts, the chat, the phone, scheduled
- * prompts. What they can't do fails with a `ControlApiError`.
+ * prompts. What they can't do fails with a `Refusal`.
  */
 export class ControlApiService {
   readonly aiControl: AiControl
@@ -76,6 +77,7 @@ export class ControlApiService {
   readonly overviews: Overviews
   readonly opener: SessionOpener
   readonly forks: SessionForks
+  readonly work: ClientWork
   readonly workspaces: RegisteredWorkspaces
   readonly labels: SessionLabels
   readonly folders: SessionFolderEdits
@@ -108,6 +110,7 @@ export class ControlApiService {
     this.overviews = new Overviews(deps)
     this.opener = new SessionOpener({ ...shared, typing })
     this.forks = new SessionForks({ ...shared, typing })
+    this.work = new ClientWork({ ...shared, typing, opener: this.opener })
     this.workspaces = new RegisteredWorkspaces(store, records, deps.checklists)
     this.labels = new SessionLabels(shared)
     this.folders = new SessionFolderEdits(shared)
@@ -131,7 +134,7 @@ export class ControlApiService {
     const { store, relations, terminals } = this.deps
     const { workspace } = records.requireSession(sessionId)
     if (successor === sessionId) {
-      throw new ControlApiError(400, 'bad_request', 'handTo must be a different session.')
+      throw new Refusal('bad_request', 'handTo must be a different session.')
     }
     if (successor !== undefined) records.requireSession(successor)
     const handedOver = successor === undefined ? 0 : relations.inherit(sessionId, successor)

@@ -103,7 +103,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
 
   /** Opens a session in which only a shell runs. */
   const openShell = async (): Promise<string> => {
-    const { session } = await service.opener.openSession({ workspaceId: 'w', client: 'test' })
+    const { session } = await service.work.openSession({ workspaceId: 'w', client: 'test' })
     await eventually(() => expect(mirror.screen(session.id)).toContain('$'))
     return session.id
   }

@@ -44,7 +44,7 @@ test.each(['claude', 'codex', 'agy', 'opencode'] as const)(
     expect(await chats.interrupt(id)).toMatchObject({ reason: 'not_working' })
     await chats.send(id, 'first')
     await shows({ working: true })
-    const others = service.typing.sendInput(id, { text: 'from a script', client: 'test' })
+    const others = service.work.sendInput(id, { text: 'from a script', client: 'test' })
     const results = await Promise.all([chats.interrupt(id), chats.send(id, 'second'), others])
     expect(results).toMatchObject([{ status: 'stopped' }, { status: 'queued' }, {}])
     await eventually(() => expect(heard()).toHaveLength(2))

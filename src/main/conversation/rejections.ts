@@ -1,6 +1,6 @@
 import type { ChatRejection, RejectionReason } from '../../shared/conversation/chat-result'
 import { MAX_CHAT_TEXT_LENGTH } from '../../shared/conversation/chat-result'
-import { ControlApiError } from '../control-api/control-api-error'
+import { Refusal } from '../refusal'
 
 export function reject(reason: RejectionReason, message: string): ChatRejection {
   return { status: 'rejected', reason, message }
@@ -32,6 +32,6 @@ export function typingRejection(error: unknown): ChatRejection {
 }
 
 export function typingFailure(error: unknown): { code: string; message: string } {
-  if (error instanceof ControlApiError) return error
+  if (error instanceof Refusal) return error
   return { code: 'failed', message: error instanceof Error ? error.message : String(error) }
 }

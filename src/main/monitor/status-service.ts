@@ -14,8 +14,6 @@ export type QueueActionResult =
 
 interface Refusal {
   ok: false
-  /** As HTTP numbers it. */
-  status: 400 | 404 | 409 | 502
   code: string
   message: string
 }
@@ -43,29 +41,29 @@ export function createStatusService(
 
   const act = async (source: string, item: string, action: string): Promise<QueueActionResult> => {
     const { command, actionCommand } = current()
-    if (!command) return refuse(404, 'not_configured', 'No status command in Settings › General.')
+    if (!command) return refuse('not_configured', 'No status command in Settings › General.')
     if (!actionCommand) {
       const message = 'No action command in Settings › General — every queue is read only.'
-      return refuse(404, 'actions_off', message)
+      return refuse('actions_off', message)
     }
     if (![source, item, action].every(isPlainId)) {
-      return refuse(400, 'bad_request', 'source, item and action must be plain ids.')
+      return refuse('bad_request', 'source, item and action must be plain ids.')
     }
     const key = `${source}/${item}/${action}`
     if (actionsRunning.has(key)) {
-      return refuse(409, 'action_in_progress', `"${action}" on "${item}" is already running.`)
+      return refuse('action_in_progress', `"${action}" on "${item}" is already running.`)
     }
     actionsRunning.add(key)
     try {
       // Not one that runs already: the queue may have changed since it looked.
       const fresh = await runStatusCommand(command)
-      if (!fresh.ok) return refuse(502, 'status_command_failed', fresh.error)
+      if (!fresh.ok) return refuse('status_command_failed', fresh.error)
       const refusal = whyNot(fresh.report, source, item, action)
       if (refusal) return refusal
 
       const { exitCode, output, durationMs } = await runStatusAction(actionCommand, source, item, action)
       if (exitCode === 0) return { ok: true, source, item, action, output, durationMs }
-      return refuse(502, 'action_failed', `exit ${exitCode}${afterDash(lastLine(output))}`)
+      return refuse('action_failed', `exit ${exitCode}${afterDash(lastLine(output))}`)
     } finally {
       actionsRunning.delete(key)
     }
@@ -75,20 +73,20 @@ export function createStatusService(
 
 function whyNot({ sources }: StatusReport, source: string, item: string, action: string): Refusal | null {
   const queue = sources.find(({ id }) => id === source)
-  if (!queue) return refuse(404, 'queue_not_found', `No queue "${source}" in the report.`)
+  if (!queue) return refuse('queue_not_found', `No queue "${source}" in the report.`)
   if (queue.state === 'error') {
-    return refuse(409, 'queue_unreadable', `Queue "${source}" could not be read: ${queue.summary}`)
+    return refuse('queue_unreadable', `Queue "${source}" could not be read: ${queue.summary}`)
   }
   const row = queue.items.find(({ id }) => id === item)
-  if (!row) return refuse(404, 'queue_item_not_found', `Queue "${source}" has no row "${item}" now.`)
+  if (!row) return refuse('queue_item_not_found', `Queue "${source}" has no row "${item}" now.`)
   if (row.actions.includes(action)) return null
   const message =
     queue.actions.length === 0
       ? `Queue "${source}" is read only.`
       : `Row "${item}" does not offer "${action}" now.`
-  return refuse(409, 'action_not_offered', message)
+  return refuse('action_not_offered', message)
 }
 
-function refuse(status: Refusal['status'], code: string, message: string): Refusal {
-  return { ok: false, status, code, message }
+function refuse(code: string, message: string): Refusal {
+  return { ok: false, code, message }
 }

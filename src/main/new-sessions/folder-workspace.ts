@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { basename, isAbsolute, resolve } from 'node:path'
 import type { Workspace } from '../../shared/records/workspaces'
-import { ControlApiError } from '../control-api/control-api-error'
 import { isFolderInTime } from '../disk/paths'
+import { Refusal } from '../refusal'
 
 /** The path of a folder that can be opened. */
 export async function openableFolder(path: string): Promise<string> {
-  if (!isAbsolute(path)) throw new ControlApiError(400, 'bad_request', 'path must be absolute.')
+  if (!isAbsolute(path)) throw new Refusal('bad_request', 'path must be absolute.')
   if (!(await isFolderInTime(path))) {
-    throw new ControlApiError(404, 'folder_not_found', `Folder does not exist: ${path}`)
+    throw new Refusal('folder_not_found', `Folder does not exist: ${path}`)
   }
   return resolve(path)
 }

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { SessionFolder } from '../../shared/organisation/session-folders'
 import { DEFAULT_CONTROL_API } from '../../shared/records/settings'
 import type { SidebarFolder } from '../../shared/records/workspaces'
-import { ControlApiError } from '../control-api/control-api-error'
 import type { SessionFolders } from '../organisation/session-folders'
 import { getFolders } from '../records/sidebar-folders'
 import { type RecordStore, storedSettings } from '../records/store'
+import { Refusal } from '../refusal'
 import { cutName, named } from './names'
 
 interface Resolved<Folder> {
@@ -38,7 +38,7 @@ export function resolveSessionFolder(
   throw ambiguousFolder(reference)
 }
 
-export function ambiguousFolder(reference: string): ControlApiError {
+export function ambiguousFolder(reference: string): Refusal {
   const message = `More than one session folder is named "${reference}". Use its id (list the folders).`
-  return new ControlApiError(409, 'ambiguous_folder', message)
+  return new Refusal('ambiguous_folder', message)
 }

@@ -55,36 +55,6 @@ test.each([
   const input = { ...fork, agent: 'claude' as const, watchCodex: false, allowed: () => allowed }
   const opening = service.forks.openFork({ ...input, parentId: await openShell(), command })
   if (note) expect(await opening).toMatchObject({ messageSent: false, note: expect.stringMatching(note) })
-  else await expect(opening).rejects.toMatchObject({ status: 401, code: 'revoked' })
+  else await expect(opening).rejects.toMatchObject({ code: 'revoked' })
   expect(heard()).toEqual([])
-})
-
-test('an agent forks through whoever reads the conversation', async () => {
-  const forkConversation = vi.fn()
-  const { service, openShell } = startService({ forkConversation })
-  const { forkSession } = service.forks
-  const id = await openShell()
-  service.aiControl.clearAiControl(id)
-  for (const wrong of [{ scope: 'part' as never }, { turnIndex: -1 }, { turnIndex: 1.5 }]) {
-    await expect(forkSession(id, wrong)).rejects.toMatchObject({ status: 400 })
-  }
-  await expect(forkSession(id, { message: 'x'.repeat(100_001) })).rejects.toMatchObject({ status: 413 })
-  expect(service.descriptions.getSession(id).aiControlled).toBe(false)
-
-  forkConversation.mockResolvedValueOnce({
-    status: 'rejected',
-    reason: 'turn_changed',
-    message: 'Look again',
-  })
-  await expect(forkSession(id, { turnIndex: 2, client: 'me' })).rejects.toMatchObject({
-    status: 409,
-    code: 'turn_changed',
-  })
-  expect(forkConversation).toHaveBeenCalledWith(
-    id,
-    { scope: 'whole', message: '', quote: false, turnIndex: 2 },
-    'me',
-  )
-  forkConversation.mockResolvedValueOnce({ status: 'forked', sessionId: id, name: 'a', messageSent: false })
-  expect(await forkSession(id, {})).toMatchObject({ session: { id }, scope: 'whole', messageSent: false })
 })

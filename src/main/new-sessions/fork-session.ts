@@ -2,16 +2,14 @@ import { randomUUID } from 'node:crypto'
 import type { SessionRelation } from '../../shared/organisation/relations'
 import { sessionFolder } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
-import { ControlApiError } from '../control-api/control-api-error'
-import type { AiControl } from '../control-api/sessions/ai-control'
-import type { Descriptions, SessionDescription } from '../control-api/sessions/descriptions'
 import type { SessionRelations } from '../organisation/session-relations'
 import type { SessionRecords } from '../records/session-records'
 import type { RecordStore } from '../records/store'
+import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { NoteApiInput } from '../typing/input-log/api-input-log'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../typing/terminal-starts'
-import { MAX_TEXT_LENGTH, type Typing, tooLarge } from '../typing/typing'
+import type { Typing } from '../typing/typing'
 import { cutName } from './names'
 
 /** A conversation, or a part of it, that goes on in a session of its own. */
@@ -55,38 +53,15 @@ export interface ForkRequest {
 export type ForkAnswer =
   ({ status: 'forked' } & OpenedFork) | { status: 'rejected'; reason: string; message: string }
 
-const FORK_SCOPES = ['whole', 'excerpt'] as const
-
-export interface ForkSessionInput extends Omit<Partial<ForkRequest>, 'scope'> {
-  /** As it was sent. */
-  scope?: unknown
-  client?: string
-}
-
-const FORK_REFUSALS: Readonly<Record<string, ControlApiError['status']>> = {
-  unknown_session: 404,
-  no_conversation: 409,
-  turn_changed: 409,
-  too_large: 413,
-  revoked: 401,
-  failed: 500,
-}
-
 interface SessionForksDependencies {
   store: RecordStore
   records: SessionRecords
-  aiControl: AiControl
-  descriptions: Descriptions
   starts: TerminalStarts
   typing: Pick<Typing, 'typeAndSubmit'>
   mirror: Pick<TerminalMirror, 'attach' | 'asksQuestion'>
   relations: Pick<SessionRelations, 'recordOpened'>
   watchCodexStart(sessionId: string, baseCommand: string): void
   noteApiInput: NoteApiInput
-  /** Chooses the answer and the first message, and calls `openFork`. Missing as long as nobody can. */
-  forkConversation?:
-    | ((sessionId: string, request: ForkRequest, aiClient: string) => Promise<ForkAnswer>)
-    | undefined
 }
 
 export class SessionForks {
@@ -99,37 +74,6 @@ export class SessionForks {
     input.onOpened?.(session.id)
     const outcome = await this.start(session.id, input)
     return { sessionId: session.id, name: session.name, ...outcome }
-  }
-
-  /** Forks for an agent or a script. */
-  readonly forkSession = async (
-    sessionId: string,
-    { scope = 'whole', message = '', quote = false, turnIndex, client }: ForkSessionInput,
-  ): Promise<{ session: SessionDescription; scope: string; messageSent: boolean; note?: string }> => {
-    const { aiControl, descriptions, forkConversation } = this.deps
-    const known = FORK_SCOPES.find(word => word === scope)
-    if (!known) {
-      throw new ControlApiError(400, 'bad_request', 'scope must be "whole" or "excerpt".')
-    }
-    if (turnIndex !== undefined && !(Number.isInteger(turnIndex) && turnIndex >= 0)) {
-      const text = 'turnIndex must be a whole number (0 = the first turn).'
-      throw new ControlApiError(400, 'bad_request', text)
-    }
-    if (message.length > MAX_TEXT_LENGTH) throw tooLarge('message')
-    aiControl.connect(sessionId, client)
-    if (!forkConversation) throw new ControlApiError(503, 'unavailable', 'Forking is unavailable.')
-    const request = { scope: known, message, quote, ...(turnIndex !== undefined && { turnIndex }) }
-    const answer = await forkConversation(sessionId, request, client || 'api')
-    if (answer.status === 'rejected') {
-      throw new ControlApiError(FORK_REFUSALS[answer.reason] ?? 500, answer.reason, answer.message)
-    }
-    const { messageSent, note } = answer
-    return {
-      session: descriptions.getSession(answer.sessionId),
-      scope: known,
-      messageSent,
-      ...(note && { note }),
-    }
   }
 
   private add({ parentId, name, command, agent, cliCommand, aiClient }: OpenForkInput): TerminalSession {
@@ -182,7 +126,7 @@ export class SessionForks {
     try {
       if (await this.sendFirstMessage(sessionId, input)) return { messageSent: true }
     } catch (error) {
-      if (error instanceof ControlApiError && error.code === 'revoked') throw error
+      if (error instanceof Refusal && error.code === 'revoked') throw error
       return unsent(`The first message was not sent: ${(error as Error).message}`)
     }
     return unsent(

@@ -13,7 +13,7 @@ test('a session opened in a new folder gets its prompt once its agent is ready',
   timeout: 60_000,
 }, async () => {
   const { service, folder, agentCommand, inputs, relations, events, openShell } = startService()
-  const { opener } = service
+  const { work } = service
   const caller = await openShell()
   events.length = 0
   // Loads for a while before it draws anything.
@@ -23,7 +23,7 @@ test('a session opened in a new folder gets its prompt once its agent is ready',
       const path = join(folder, `${agent}-project`)
       mkdirSync(path)
       const { command, heard } = agentCommand(agent, slowly)
-      const opened = await opener.openSession({
+      const opened = await work.openSession({
         path,
         command,
         prompt: 'Build it\nand test it\n',
@@ -50,7 +50,7 @@ test('a session opened in a new folder gets its prompt once its agent is ready',
 test('no prompt is typed while the agent asks whether to trust the folder', async () => {
   const { service, agentCommand, mirror } = startService()
   const { command, heard } = agentCommand('claude', `await agent.choose('trust', { folder: '/project' })`)
-  const { promptSent, note, session } = await service.opener.openSession({
+  const { promptSent, note, session } = await service.work.openSession({
     workspaceId: 'w',
     command,
     prompt: 'Build it',
@@ -72,7 +72,7 @@ test('two openings of one new folder register it once, by whatever path', async 
   symlinkSync(path, join(folder, 'link'))
   const opened = await Promise.all(
     [path, join(folder, 'link'), `${path}/../project/`].map(path =>
-      service.opener.openSession({ path, ephemeral: true, client: 'me' }),
+      service.work.openSession({ path, ephemeral: true, client: 'me' }),
     ),
   )
   const [first, ...later] = opened.toSorted((a, b) => Number(b.createdWorkspace) - Number(a.createdWorkspace))
@@ -91,7 +91,7 @@ test('a session is stored as it was asked for', async () => {
   store.set('folders', [{ id: 'f', name: 'ai work', isExpanded: true, createdAt: 0 }])
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   window.isOpen = false
-  const opening = service.opener.openSession({
+  const opening = service.work.openSession({
     path: folder.replace(/[^/]*$/, ''),
     template: 'my agent',
     sessionFolder: 'Today',
@@ -144,7 +144,7 @@ test.each([
   sessionFolders.create('Twice')
   sessionFolders.create('twice')
   const before = [store.get('workspaces'), store.get('folders')]
-  await expect(service.opener.openSession({ client: 'me', ...input } as never)).rejects.toMatchObject({
+  await expect(service.work.openSession({ client: 'me', ...input } as never)).rejects.toMatchObject({
     code,
   })
   expect([store.get('workspaces'), store.get('folders')]).toEqual(before)

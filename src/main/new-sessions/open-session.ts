@@ -1,15 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Broadcast } from '../../bridge/types'
-import { applySessionLabels } from '../../shared/records/labels'
+import { applySessionLabels, type SessionLabelChange } from '../../shared/records/labels'
 import type { SidebarFolder, TerminalSession, Workspace } from '../../shared/records/workspaces'
-import { ControlApiError } from '../control-api/control-api-error'
-import { checkLabels } from '../control-api/organising/check-labels'
-import type {
-  Descriptions,
-  SessionDescription,
-  WorkspaceDescription,
-} from '../control-api/sessions/descriptions'
-import type { Orchestrators } from '../control-api/sessions/orchestrators'
 import { KnownFolders } from '../disk/known-folders'
 import type { SessionFolders } from '../organisation/session-folders'
 import type { SessionRelations } from '../organisation/session-relations'
@@ -17,6 +9,7 @@ import type { StartCommandReader } from '../records/add-session'
 import type { SessionRecords } from '../records/session-records'
 import { getFolders } from '../records/sidebar-folders'
 import type { RecordStore } from '../records/store'
+import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { NoteApiInput } from '../typing/input-log/api-input-log'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../typing/terminal-starts'
@@ -43,9 +36,7 @@ export interface OpenSessionInput {
   sessionFolder?: string | undefined
   /** A new workspace goes away with its last session. */
   ephemeral?: boolean | undefined
-  /** Both as they were sent. */
-  role?: unknown
-  tags?: unknown
+  labels?: SessionLabelChange
   /** A background session, which lists leave out. */
   hidden?: boolean | undefined
   /** Another machine, and the folder there. */
@@ -53,11 +44,13 @@ export interface OpenSessionInput {
   remoteCwd?: string | undefined
   client: string
   caller?: string | undefined
+  /** Told as soon as the session is there. */
+  onOpened?: (sessionId: string) => void
 }
 
-export interface OpenSessionResult {
-  session: SessionDescription
-  workspace: WorkspaceDescription
+export interface OpenedSession {
+  sessionId: string
+  workspaceId: string
   createdWorkspace: boolean
   createdFolder: boolean
   terminalStarted: boolean
@@ -70,8 +63,6 @@ interface SessionOpenerDependencies {
   store: RecordStore
   broadcast: Broadcast
   records: SessionRecords
-  descriptions: Descriptions
-  orchestrators: Orchestrators
   starts: TerminalStarts
   typing: Pick<Typing, 'typeAndSubmit'>
   mirror: Pick<TerminalMirror, 'attach' | 'showsAwaitingInput'>
@@ -93,15 +84,13 @@ interface Opened {
 export class SessionOpener {
   constructor(private readonly deps: SessionOpenerDependencies) {}
 
-  readonly openSession = async (input: OpenSessionInput): Promise<OpenSessionResult> => {
-    const { records, descriptions, orchestrators, relations, starts } = this.deps
+  readonly openSession = async (input: OpenSessionInput): Promise<OpenedSession> => {
+    const { records, relations, starts } = this.deps
     const start = this.check(input)
     const { session, workspaceId, notes, ...created } = await this.add(input, start)
     const caller = input.caller && records.hasSession(input.caller) ? input.caller : undefined
-    if (caller) {
-      orchestrators.recordOpened(caller, session.id, input.client)
-      relations.recordOpened(caller, session.id)
-    }
+    if (caller) relations.recordOpened(caller, session.id)
+    input.onOpened?.(session.id)
 
     const terminalStarted = await starts.waitForPty(session.id, PTY_START_TIMEOUT_MS)
     let promptSent = false
@@ -113,8 +102,8 @@ export class SessionOpener {
       if (note) notes.push(note)
     }
     return {
-      session: descriptions.getSession(session.id),
-      workspace: descriptions.getWorkspace(workspaceId),
+      sessionId: session.id,
+      workspaceId,
       ...created,
       terminalStarted,
       promptSent,
@@ -124,13 +113,12 @@ export class SessionOpener {
 
   /** Refuses what makes no sense before anything is looked for or stored. */
   private check(input: OpenSessionInput): SessionStart {
-    checkLabels(input)
     const start = resolveCommand(this.deps.store.get('customTemplates') ?? [], input)
     if (input.host !== undefined) {
-      throw new ControlApiError(503, 'unavailable', 'Remote hosts are unavailable.')
+      throw new Refusal('unavailable', 'Remote hosts are unavailable.')
     }
     if (input.remoteCwd !== undefined) {
-      throw new ControlApiError(400, 'bad_remote', 'remoteCwd needs host.')
+      throw new Refusal('bad_remote', 'remoteCwd needs host.')
     }
     return start
   }
@@ -169,7 +157,7 @@ export class SessionOpener {
       ...(sessionFolder && { sessionFolderId: sessionFolder.folder.id }),
       ...(input.hidden && { hidden: true }),
     }
-    applySessionLabels(session, checkLabels(input))
+    applySessionLabels(session, input.labels ?? {})
     workspace.sessions.push(session)
     store.change({
       ...(sidebarFolder?.created && { folders: [...getFolders(store), sidebarFolder.folder] }),
@@ -229,6 +217,6 @@ export class SessionOpener {
   }
 }
 
-function badRequest(message: string): ControlApiError {
-  return new ControlApiError(400, 'bad_request', message)
+function badRequest(message: string): Refusal {
+  return new Refusal('bad_request', message)
 }

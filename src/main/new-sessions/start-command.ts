@@ -1,6 +1,6 @@
 import type { CustomTemplate } from '../../shared/records/workspaces'
 import { cleanTerminalText } from '../../shared/text/terminal-input'
-import { ControlApiError } from '../control-api/control-api-error'
+import { Refusal } from '../refusal'
 import { named } from './names'
 
 /** What a new session begins with; a plain shell without either. */
@@ -15,13 +15,13 @@ export function resolveCommand(
 ): SessionStart {
   if (template === undefined) return { template, command: typeable(command) }
   if (command !== undefined) {
-    throw new ControlApiError(400, 'bad_request', 'Pass either template or command, not both.')
+    throw new Refusal('bad_request', 'Pass either template or command, not both.')
   }
   const found = findTemplate(templates, template)
   if (found) return { template: found, command: typeable(found.command) }
   const names = templates.map(({ name }) => name).join(', ')
   const message = `No template named "${template}". Available: ${names || 'none'}.`
-  throw new ControlApiError(404, 'template_not_found', message)
+  throw new Refusal('template_not_found', message)
 }
 
 /** The window will type it into a shell. */

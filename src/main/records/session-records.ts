@@ -2,7 +2,7 @@ import type { Broadcast } from '../../bridge/types'
 import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
 import { findSession, findWorkspace, type SessionEntry } from '../../shared/records/lists'
 import type { TerminalSession, Workspace } from '../../shared/records/workspaces'
-import { ControlApiError } from '../control-api/control-api-error'
+import { Refusal } from '../refusal'
 import { type RecordStore, storedWorkspaces } from './store'
 
 /** The stored sessions and workspaces, with a notice to the windows for each change. */
@@ -29,13 +29,13 @@ export class SessionRecords {
     const entry = findSession(workspaces, sessionId)
     if (entry) return entry
     const message = `No session with id ${sessionId}. It may have been closed.`
-    throw new ControlApiError(404, 'not_found', message)
+    throw new Refusal('not_found', message)
   }
 
   requireWorkspace(workspaceId: string, workspaces = this.workspaces()): Workspace {
     const workspace = findWorkspace(workspaces, workspaceId)
     if (workspace) return workspace
-    throw new ControlApiError(404, 'workspace_not_found', `No workspace with id ${workspaceId}.`)
+    throw new Refusal('workspace_not_found', `No workspace with id ${workspaceId}.`)
   }
 
   /** Changes a session in place, unless `change` answers false, and answers it as it is now. */

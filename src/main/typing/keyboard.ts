@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { encodeTerminalText } from '../../shared/text/terminal-input'
 import { rowsUnderLowestRule } from '../agent-programs/screen/input-box'
 import { questionRegion, showsQuestion } from '../agent-programs/screen/question'
-import { ControlApiError } from '../control-api/control-api-error'
+import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { ENTER, ESCAPE } from './keys'
@@ -142,15 +142,15 @@ export class Keyboard {
   }
 }
 
-export function shellExited(): ControlApiError {
+export function shellExited(): Refusal {
   const message = 'The shell in this session has exited. Close it and open a new one.'
-  return new ControlApiError(409, 'exited', message)
+  return new Refusal('exited', message)
 }
 
-function awaitingInput(): ControlApiError {
+function awaitingInput(): Refusal {
   const message =
     'The screen shows a question or menu, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.'
-  return new ControlApiError(409, 'awaiting_input', message)
+  return new Refusal('awaiting_input', message)
 }
 
 function submitDelay(length: number): number {
@@ -159,6 +159,6 @@ function submitDelay(length: number): number {
 
 function refuseRevoked({ allowed }: Typist): void {
   if (allowed?.() === false) {
-    throw new ControlApiError(401, 'revoked', 'This device was disconnected from the Mac.')
+    throw new Refusal('revoked', 'This device was disconnected from the Mac.')
   }
 }

@@ -1,4 +1,4 @@
-import { ControlApiError } from '../control-api/control-api-error'
+import { Refusal } from '../refusal'
 
 export const ENTER = '\r'
 export const ESCAPE = '\x1b'
@@ -29,5 +29,5 @@ export function resolveKey(key: string): string {
   if (Array.from(key).length === 1) return key
   const names = [...NAMED_KEYS.keys()].join(', ')
   const message = `Unknown key "${key}". Use a single character or one of: ${names}.`
-  throw new ControlApiError(400, 'bad_key', message)
+  throw new Refusal('bad_key', message)
 }

@@ -30,12 +30,12 @@ test('texts at once arrive one after another, also when one of them fails', asyn
     const sent = await Promise.allSettled([
       service.typing.typeForChat(id, 'One'),
       service.typing.typeForChat(id, 'Two', () => false),
-      service.typing.sendInput(id, { text: LONG_TEXT }),
+      service.work.sendInput(id, { text: LONG_TEXT }),
       service.typing.typeForChat(id, 'Four'),
     ])
     expect(sent, name).toMatchObject([
       { value: true },
-      { reason: { status: 401, code: 'revoked' } },
+      { reason: { code: 'revoked' } },
       { value: { aiControlled: true } },
       { value: true },
     ])
@@ -46,11 +46,11 @@ test('texts at once arrive one after another, also when one of them fails', asyn
 test('a plain shell runs each text as a command of its own', async () => {
   const { service, openShell, mirror } = startService()
   const id = await openShell()
-  const { typing } = service
+  const { work } = service
   await Promise.all([
-    typing.sendInput(id, { text: 'echo one$((1))\r\n\r\n' }),
-    typing.sendInput(id, { text: 'echo two\x1b[D\x03$((2))\necho three$((3))' }),
-    typing.sendInput(id, { keys: ['x', 'Ctrl-C'] }),
+    work.sendInput(id, { text: 'echo one$((1))\r\n\r\n' }),
+    work.sendInput(id, { text: 'echo two\x1b[D\x03$((2))\necho three$((3))' }),
+    work.sendInput(id, { keys: ['x', 'Ctrl-C'] }),
   ])
   await eventually(() => expect(mirror.screen(id).slice(-2)).toEqual(['$ x^C', '$']))
   expect(mirror.screen(id).filter(row => !row.includes('echo') && !row.startsWith('$'))).toEqual([
@@ -70,7 +70,7 @@ test('a lost Enter is pressed again', { timeout: 30_000 }, async () => {
 test('a text that stays in the box was not sent, folded or not', { timeout: 40_000 }, async () => {
   const stays = (text: string) =>
     forEachAgent('agent.loseEnters(3)', async ({ id, heard, name }, { service, inputs }) => {
-      const answer = await service.typing.sendInput(id, { text, keys: ['Enter'] })
+      const answer = await service.work.sendInput(id, { text, keys: ['Enter'] })
       expect(answer.submitted, name).toBe(false)
       expect(heard(), name).toEqual([])
       expect(inputs.entries(id), name).toEqual([])
@@ -94,16 +94,16 @@ test.each([
     await service.typing.typeForChat(id, 'Go on')
     if (when === 'before the text') {
       await isAsked()
-      const refusal = { status: 409, code: 'awaiting_input' }
+      const refusal = { code: 'awaiting_input' }
       await expect(service.typing.typeForChat(id, 'npm test'), name).rejects.toMatchObject(refusal)
-      await expect(service.typing.sendInput(id, { text: '' }), name).rejects.toMatchObject(refusal)
+      await expect(service.work.sendInput(id, { text: '' }), name).rejects.toMatchObject(refusal)
     } else {
       expect(await service.typing.typeForChat(id, 'npm test'), name).toBe(false)
       await isAsked()
     }
     expect(heard(), name).toEqual([])
 
-    await service.typing.sendInput(id, { keys: ['down', 'enter'] })
+    await service.work.sendInput(id, { keys: ['down', 'enter'] })
     await eventually(() => expect(heard(), name).toEqual([1]))
   })
 })
@@ -151,9 +151,9 @@ test('a message right after a stop arrives whole', async () => {
       await service.typing.typeForChat(id, 'Do this instead')
       await eventually(() => expect(heard(), name).toEqual([false, 'Do this instead']))
 
-      await service.typing.sendInput(id, { text: 'Later', submit: false })
+      await service.work.sendInput(id, { text: 'Later', submit: false })
       host.writeInput(id, '\x1b')
-      await service.typing.sendInput(id, { text: '' })
+      await service.work.sendInput(id, { text: '' })
       await eventually(() => expect(heard(), name).toEqual([false, 'Do this instead', 'Later']))
     },
   )
@@ -170,9 +170,9 @@ test('a clock that was set back holds up nobody', async () => {
 })
 
 test('no text is added to one that the person has begun', { timeout: 30_000 }, async () => {
-  const busy = { status: 409, code: 'input_busy' }
+  const busy = { code: 'input_busy' }
   await forEachAgent('', async ({ id, heard, name }, { service, host, mirror }) => {
-    const { sendInput } = service.typing
+    const { sendInput } = service.work
     host.writeInput(id, 'my own')
     await eventually(() => expect(mirror.screen(id).join(), name).toContain('my own'))
     await expect(sendInput(id, { text: 'Next' }), name).rejects.toMatchObject(busy)
@@ -194,7 +194,7 @@ test('no text is added to one that the person has begun', { timeout: 30_000 }, a
 
   const { service, openShell, host, mirror } = startService()
   const id = await openShell()
-  const { sendInput } = service.typing
+  const { sendInput } = service.work
   // The program takes the key, and the shell never hears of it.
   await sendInput(id, { text: 'read -sn1' })
   host.writeInput(id, 'x')
@@ -226,13 +226,13 @@ test('what cannot be typed is refused at once', async () => {
   const { service, openShell, host } = startService()
   const id = await openShell()
   const refused = (input: TypingInput, session = id) =>
-    service.typing.typeAndSubmit(session, input).catch(({ status, code }) => [status, code])
-  expect(await refused({})).toEqual([400, 'bad_request'])
+    service.typing.typeAndSubmit(session, input).catch(({ code }) => code)
+  expect(await refused({})).toEqual('bad_request')
   // A key, and no text.
-  expect(await refused({ text: '\x03' })).toEqual([400, 'bad_request'])
-  expect(await refused({ keys: ['enter', 'ab'] })).toEqual([400, 'bad_key'])
-  expect(await refused({ text: 'x'.repeat(100_001) })).toEqual([413, 'too_large'])
-  expect(await refused({ text: 'x' }, 'gone')).toEqual([404, 'not_found'])
+  expect(await refused({ text: '\x03' })).toEqual('bad_request')
+  expect(await refused({ keys: ['enter', 'ab'] })).toEqual('bad_key')
+  expect(await refused({ text: 'x'.repeat(100_001) })).toEqual('too_large')
+  expect(await refused({ text: 'x' }, 'gone')).toEqual('not_found')
   host.writeInput(id, 'exit\r')
-  await eventually(async () => expect(await refused({ text: '', submit: false })).toEqual([409, 'exited']))
+  await eventually(async () => expect(await refused({ text: '', submit: false })).toEqual('exited'))
 })

@@ -1,10 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AgentKind } from '../../shared/agents'
 import { cleanTerminalText } from '../../shared/text/terminal-input'
-import { ControlApiError } from '../control-api/control-api-error'
-import type { AiControl } from '../control-api/sessions/ai-control'
-import type { Descriptions, SessionDescription } from '../control-api/sessions/descriptions'
 import type { SessionRecords } from '../records/session-records'
+import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import type { NoteApiInput } from './input-log/api-input-log'
@@ -32,8 +30,6 @@ export type PendingInputReader = (terminalId: string) => { text: string; uncerta
 
 interface TypingDependencies {
   records: SessionRecords
-  aiControl: AiControl
-  descriptions: Descriptions
   starts: TerminalStarts
   terminals: Pick<TerminalManager, 'events' | 'writeInput' | 'escapedAt' | 'hasTerminal' | 'foregroundAgent'>
   mirror: TerminalMirror
@@ -62,18 +58,16 @@ export class Typing {
 
   readonly isTyping = (terminalId: string): boolean => this.lanes.isBusy(terminalId)
 
-  /** Types for an agent or a script. `submitted` is there only when the text surely was not sent. */
-  readonly sendInput = async (
+  /** Types for an agent or a script. Answers false when the text surely was not sent. */
+  readonly typeForClient = async (
     sessionId: string,
     input: TypingInput & { client?: string; caller?: string },
-  ): Promise<SessionDescription & { submitted?: false }> => {
-    const { aiControl, descriptions, noteApiInput } = this.deps
-    aiControl.connect(sessionId, input.client)
+  ): Promise<boolean> => {
     const at = Date.now()
     const isSubmitted = await this.typeInTurn(sessionId, input, { asks: this.asks, staysApart: true })
     const isMessage = input.text?.trim() && input.submit !== false && !input.force
-    if (isMessage && isSubmitted) noteApiInput(sessionId, input.text!, input, at)
-    return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
+    if (isMessage && isSubmitted) this.deps.noteApiInput(sessionId, input.text!, input, at)
+    return isSubmitted
   }
 
   /** Types a message of the person's, which the chat sends. */
@@ -135,7 +129,7 @@ export class Typing {
     // It may have been closed while others typed.
     records.requireSession(sessionId)
     if (!(await starts.waitForPty(sessionId, PTY_START_TIMEOUT_MS))) {
-      throw new ControlApiError(409, 'not_started', 'The terminal for this session is not running.')
+      throw new Refusal('not_started', 'The terminal for this session is not running.')
     }
     if (mirror.hasExited(sessionId)) throw shellExited()
     // Looks first while a text waits for an Enter among the keys.
@@ -172,7 +166,7 @@ export class Typing {
     if (!wasTyped || !stands) return
     const message =
       'A text stands there already, and both would go out as one. If it is yours, send it with keys ["enter"] or clear it with ["ctrl-u"]. Otherwise the person is typing: wait until it is gone, or pass force: true to add yours.'
-    throw new ControlApiError(409, 'input_busy', message)
+    throw new Refusal('input_busy', message)
   }
 
   private isRunning(terminalId: string): boolean {
@@ -205,7 +199,7 @@ function checkInput({ text, keys = [], submit = true }: TypingInput): CheckedInp
   // Where nothing is left, it was a key that was meant, and no Enter.
   const hasText = clean !== undefined && (clean !== '' || text === '')
   if (!hasText && resolvedKeys.length === 0) {
-    throw new ControlApiError(400, 'bad_request', 'Provide text, keys, or both.')
+    throw new Refusal('bad_request', 'Provide text, keys, or both.')
   }
   if (text !== undefined && text.length > MAX_TEXT_LENGTH) throw tooLarge('text')
   // Blank lines at the start would hide the rest from whoever reads only the first row of a box.
@@ -227,6 +221,6 @@ function isAtPrompt(typed: string, screen: readonly string[]): boolean {
   return typed !== '' && screen.at(-1)?.includes(` ${typed}`) === true
 }
 
-export function tooLarge(what: string): ControlApiError {
-  return new ControlApiError(413, 'too_large', `${what} is limited to ${MAX_TEXT_LENGTH} characters.`)
+export function tooLarge(what: string): Refusal {
+  return new Refusal('too_large', `${what} is limited to ${MAX_TEXT_LENGTH} characters.`)
 }

@@ -14,7 +14,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { claudeProjectSlug } from '../../agent-programs/claude/files'
 import type { ForegroundAgent } from '../../agent-programs/foreground-agent'
-import { AgentConversationError } from './agent-conversation-error'
+import { Refusal } from '../../refusal'
 import { AgentConversations } from './agent-conversations'
 
 const STARTED = Date.parse('2026-03-01T10:00:00Z')
@@ -260,7 +260,7 @@ describe('a conversation that is linked by hand', () => {
   const late = { agent: 'codex', id: uuid(3) }
   const resumed = { ...claude, resume: true }
   const refuse = () => {
-    throw new AgentConversationError(409, 'input_busy', 'Not now.')
+    throw new Refusal('input_busy', 'Not now.')
   }
   test.each<[code: string, input: unknown, situation?: () => void]>([
     ['unknown_session', claude, () => sessions.shift()],

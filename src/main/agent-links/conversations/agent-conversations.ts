@@ -19,8 +19,8 @@ import type { ForegroundAgent } from '../../agent-programs/foreground-agent'
 import { splitWords } from '../../agent-programs/processes/process-table'
 import { asRecord } from '../../disk/json-record'
 import { realPath } from '../../disk/paths'
+import { Refusal } from '../../refusal'
 import { beganTogether } from '../codex/session-locator'
-import { AgentConversationError } from './agent-conversation-error'
 import type { ConversationCandidate } from './candidate'
 import { ConversationFiles, LIST_LIMIT } from './conversation-files'
 
@@ -30,7 +30,7 @@ interface ConversationLink {
   cliCommand: string
 }
 
-/** Each refuses by throwing an `AgentConversationError`. */
+/** Each refuses by throwing a `Refusal`. */
 export interface ConnectGuards {
   beforeConnect(sessionId: string): void
   /** Before a resume command may be typed ... */
@@ -123,18 +123,18 @@ export class AgentConversations {
     const session = this.session(sessionId)
     if (session.remote) {
       const message = `This session runs on ${session.remote.host}; its conversation is found there.`
-      throw new AgentConversationError(409, 'remote_session', message)
+      throw new Refusal('remote_session', message)
     }
     const { agent, id, resume = false, force = false } = readRequest(input)
     beforeConnect(sessionId)
 
     const conversation = await this.files.find(agent, id, session.cwd)
     if (!conversation) {
-      throw new AgentConversationError(404, 'not_found', 'The conversation file is unavailable.')
+      throw new Refusal('not_found', 'The conversation file is unavailable.')
     }
     if (realPath(conversation.cwd) !== realPath(session.cwd)) {
       const message = 'The conversation belongs to another working folder.'
-      throw new AgentConversationError(409, 'cwd_mismatch', message)
+      throw new Refusal('cwd_mismatch', message)
     }
     this.refuseLinkedElsewhere(sessionId, conversation)
     const front = await foreground(sessionId)
@@ -145,7 +145,7 @@ export class AgentConversations {
       await beforeResume(sessionId)
       const { kind } = await foreground(sessionId)
       if (front.kind !== 'shell' || kind !== 'shell') {
-        throw new AgentConversationError(409, 'not_shell', 'Resume requires an idle shell.')
+        throw new Refusal('not_shell', 'Resume requires an idle shell.')
       }
     }
 
@@ -169,14 +169,14 @@ export class AgentConversations {
   private session(sessionId: string): TerminalSession {
     const session = this.dependencies.sessions().find(({ id }) => id === sessionId)
     if (session) return session
-    throw new AgentConversationError(404, 'unknown_session', 'The terminal session no longer exists.')
+    throw new Refusal('unknown_session', 'The terminal session no longer exists.')
   }
 
   private refuseLinkedElsewhere(sessionId: string, conversation: ConversationCandidate): void {
     const linkedTo = holderOf(conversation, this.dependencies.sessions(), sessionId)
     if (!linkedTo) return
     const message = 'The conversation is linked to another terminal.'
-    throw new AgentConversationError(409, 'linked_elsewhere', message, { linkedTo })
+    throw new Refusal('linked_elsewhere', message, { linkedTo })
   }
 
   /** What starts the agent again: as it was started for this session, if that is known. */
@@ -216,10 +216,10 @@ function readRequest(input: unknown): ConnectConversationRequest {
   const { agent, id, resume, force } = asRecord(input)
   const chosen = agentNamed(agent)
   if (!can(chosen, 'keepFlags') || typeof id !== 'string' || !CONVERSATION_ID.test(id)) {
-    throw new AgentConversationError(400, 'invalid_id', 'Choose an agent conversation with a valid UUID.')
+    throw new Refusal('invalid_id', 'Choose an agent conversation with a valid UUID.')
   }
   if (!isFlag(resume) || !isFlag(force)) {
-    throw new AgentConversationError(400, 'invalid_request', 'resume and force must be booleans.')
+    throw new Refusal('invalid_request', 'resume and force must be booleans.')
   }
   return { agent: chosen, id, resume, force }
 }
@@ -233,17 +233,17 @@ function refuseOtherAgent(front: ForegroundAgent, conversation: ConversationCand
   const { kind, runningId } = front
   if (kind === 'unknown') {
     const message = 'Cannot verify the foreground program. Try again before connecting.'
-    throw new AgentConversationError(409, 'foreground_unknown', message)
+    throw new Refusal('foreground_unknown', message)
   }
   const isOther =
     conversation.agent === 'claude' || (runningId !== null && !isSameId(runningId, conversation.id))
   if (kind === 'claude' || (kind === 'codex' && isOther)) {
     const message = 'Exit the running agent before linking another conversation.'
-    throw new AgentConversationError(409, 'agent_running', message, { runningId })
+    throw new Refusal('agent_running', message, { runningId })
   }
   if (kind === 'codex' && runningId === null && !force && !hasStartedWith(front, conversation)) {
     const message = 'The conversation may differ from the running Codex. Confirm Connect anyway.'
-    throw new AgentConversationError(409, 'not_started_here', message)
+    throw new Refusal('not_started_here', message)
   }
 }
 

@@ -1,6 +1,6 @@
+import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { CLISessionTracker } from '../typed-input/cli-session-tracker'
-import { AgentConversationError } from './agent-conversation-error'
 import type { ConnectGuards } from './agent-conversations'
 
 interface ConnectGuardsDependencies {
@@ -22,13 +22,13 @@ export function connectGuards(dependencies: ConnectGuardsDependencies): ConnectG
     beforeConnect(sessionId) {
       if (!pendingSessionRestores.has(sessionId)) return
       const message = 'Session restoration is still preparing. Wait before connecting.'
-      throw new AgentConversationError(409, 'input_busy', message)
+      throw new Refusal('input_busy', message)
     },
     async beforeResume(sessionId) {
       await mirror.flush(sessionId)
       if (mirror.showsAwaitingInput(sessionId)) {
         const message = 'Answer the question in Terminal before resuming a conversation.'
-        throw new AgentConversationError(409, 'awaiting_input', message)
+        throw new Refusal('awaiting_input', message)
       }
       refuseTypedText(sessionId)
       if (mirror.hasContinuationPrompt(sessionId)) throw inputIsBusy()
@@ -37,8 +37,8 @@ export function connectGuards(dependencies: ConnectGuardsDependencies): ConnectG
   }
 }
 
-function inputIsBusy(): AgentConversationError {
+function inputIsBusy(): Refusal {
   const message =
     'Terminal input is not empty or was edited. Finish or cancel it with Enter or Ctrl+C before connecting.'
-  return new AgentConversationError(409, 'input_busy', message)
+  return new Refusal('input_busy', message)
 }

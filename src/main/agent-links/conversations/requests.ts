@@ -1,6 +1,6 @@
 import type { WindowRequests } from '../../../bridge/types'
 import type { AgentConversationFailure } from '../../../shared/agent-conversations'
-import { AgentConversationError } from './agent-conversation-error'
+import { Refusal } from '../../refusal'
 import type { AgentConversations } from './agent-conversations'
 
 export function registerConversationRequests(
@@ -14,7 +14,7 @@ export function registerConversationRequests(
 }
 
 function failure(error: unknown): AgentConversationFailure {
-  if (error instanceof AgentConversationError) {
+  if (error instanceof Refusal) {
     return { error: { code: error.code, message: error.message, ...error.details } }
   }
   console.error('[agent-conversations] Request failed:', error)

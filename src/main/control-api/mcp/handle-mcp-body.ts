@@ -1,5 +1,5 @@
 import { asRecord, isRecord } from '../../disk/json-record'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 import type { ControlApiService } from '../control-api-service'
 import { type Fields, InvalidParams } from '../routes/fields'
 import { INSTRUCTIONS } from './instructions'
@@ -70,7 +70,7 @@ async function handleOne(
         return { jsonrpc, id, result: await callTool(service, known, caller) }
       } catch (error) {
         if (error instanceof InvalidParams) return rpcError(id, INVALID_PARAMS, error.message)
-        const text = error instanceof ControlApiError ? `${error.code}: ${error.message}` : messageOf(error)
+        const text = error instanceof Refusal ? `${error.code}: ${error.message}` : messageOf(error)
         return { jsonrpc, id, result: { content: [{ type: 'text', text }], isError: true } }
       }
     default:

@@ -1,14 +1,14 @@
 import type { SessionLabelChange } from '../../../shared/records/labels'
 import { parseSessionWorkRole, SESSION_WORK_ROLES } from '../../../shared/records/session-roles'
 import type { SessionRole } from '../../../shared/records/workspaces'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 /** Reads a role from outside; null stands for none. */
 export function checkRole(value: unknown): SessionRole | null {
   const role = parseSessionWorkRole(value)
   if (role !== 'invalid') return role
   const message = `role must be one of ${SESSION_WORK_ROLES.join(', ')}, or null to clear it.`
-  throw new ControlApiError(400, 'bad_role', message)
+  throw new Refusal('bad_role', message)
 }
 
 /** Reads role and tags from outside, as far as they were sent. */
@@ -16,5 +16,5 @@ export function checkLabels({ role, tags }: { role?: unknown; tags?: unknown }):
   const checked = role === undefined ? {} : { role: checkRole(role) }
   if (tags === undefined) return checked
   if (Array.isArray(tags)) return { ...checked, tags }
-  throw new ControlApiError(400, 'bad_request', 'tags must be an array of strings.')
+  throw new Refusal('bad_request', 'tags must be an array of strings.')
 }

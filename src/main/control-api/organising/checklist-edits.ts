@@ -14,7 +14,7 @@ import { KnownFolders } from '../../disk/known-folders'
 import { named } from '../../new-sessions/names'
 import type { ChecklistStore } from '../../organisation/checklist-store'
 import type { SessionRecords } from '../../records/session-records'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 export interface ChecklistDescription {
   id: string
@@ -146,10 +146,10 @@ export class ChecklistEdits {
     const checklist = this.deps.checklists.resolve(reference)
     if (checklist === 'ambiguous') {
       const message = `More than one checklist is titled "${reference}". Use its id (checklist_list).`
-      throw new ControlApiError(409, 'ambiguous_checklist', message)
+      throw new Refusal('ambiguous_checklist', message)
     }
     if (checklist) return checklist
-    throw new ControlApiError(404, 'checklist_not_found', `No checklist "${reference}".`)
+    throw new Refusal('checklist_not_found', `No checklist "${reference}".`)
   }
 
   private requireItem(
@@ -164,7 +164,7 @@ export class ChecklistEdits {
     const item = isNumber ? items[Number(wanted) - 1] : items.find(({ id }) => id === wanted)
     if (item) return { checklist, item }
     const message = `No item ${wanted} in "${checklist.title}" (it has ${items.length}).`
-    throw new ControlApiError(404, 'item_not_found', message)
+    throw new Refusal('item_not_found', message)
   }
 
   private async projectOf(project: unknown): Promise<string | undefined> {
@@ -180,11 +180,11 @@ export class ChecklistEdits {
     const [workspace, another] = workspaces.filter(named(reference))
     if (another) {
       const message = `More than one workspace is named "${reference}". Use its id or path (list_workspaces).`
-      throw new ControlApiError(409, 'ambiguous_project', message)
+      throw new Refusal('ambiguous_project', message)
     }
     if (workspace) return workspace
     const message = `No workspace "${reference}" (id, name or path).`
-    throw new ControlApiError(404, 'workspace_not_found', message)
+    throw new Refusal('workspace_not_found', message)
   }
 
   private describe(checklist: Checklist): ChecklistDescription {
@@ -239,11 +239,11 @@ function checked<Value>(outcome: { ok: true; value: Value } | { ok: false; messa
   throw badRequest(outcome.message)
 }
 
-function badRequest(message: string): ControlApiError {
-  return new ControlApiError(400, 'bad_request', message)
+function badRequest(message: string): Refusal {
+  return new Refusal('bad_request', message)
 }
 
-function tooMany(): ControlApiError {
+function tooMany(): Refusal {
   const message = 'Too many checklists or items. Remove finished checklists first.'
-  return new ControlApiError(409, 'too_many', message)
+  return new Refusal('too_many', message)
 }

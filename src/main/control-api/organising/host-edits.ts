@@ -1,6 +1,7 @@
 import type { RemoteHost } from '../../../shared/remote/hosts'
 import { isRecord } from '../../disk/json-record'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
+import { Conflict } from '../conflict'
 
 /** What can be asked of the saved hosts. */
 export interface RemoteHosts {
@@ -75,37 +76,36 @@ export class HostEdits {
     const destination = this.hosts!.destination(host.target)
     if (destination === null) {
       const message = 'The host entry does not hold a valid ssh destination.'
-      throw new ControlApiError(409, 'bad_remote', message)
+      throw new Conflict('bad_remote', message)
     }
     return { host: this.describe(host), check: await this.hosts!.check(destination) }
   }
 
   private editable(): RemoteHosts {
     if (this.hosts) return this.hosts
-    throw new ControlApiError(503, 'unavailable', 'Editing hosts is not available in this build.')
+    throw new Refusal('unavailable', 'Editing hosts is not available in this build.')
   }
 
   private requireHost(reference: string): RemoteHost {
     const host = this.hosts?.find(reference)
     if (host) return host
-    throw new ControlApiError(404, 'unknown_host', `No host "${reference}" in Settings › Remote hosts.`)
+    throw new Refusal('unknown_host', `No host "${reference}" in Settings › Remote hosts.`)
   }
 
   private requireApiHost(reference: string): RemoteHost {
     const host = this.requireHost(reference)
     if (host.addedBy === 'api') return host
     const message = `"${host.name}" was added in Settings — only the user edits or deletes it there.`
-    throw new ControlApiError(403, 'added_by_user', message)
+    throw new Refusal('added_by_user', message)
   }
 
   private changed(change: HostChange): { host: ApiRemoteHost } {
     if (change.ok) return { host: this.describe(change.host) }
     const { error } = change
     if (error === 'not_found') {
-      throw new ControlApiError(404, 'unknown_host', 'That host is no longer in the list.')
+      throw new Refusal('unknown_host', 'That host is no longer in the list.')
     }
-    const isConflict = error === 'name_taken' || error === 'too_many'
-    throw new ControlApiError(isConflict ? 409 : 400, error, REFUSALS[error])
+    throw new Refusal(error, REFUSALS[error])
   }
 
   private describe({ id, name, target, defaultCwd, enabled, claudeAccount, addedBy }: RemoteHost) {
@@ -126,7 +126,7 @@ export class HostEdits {
 function readInput(body: unknown): Record<string, unknown> {
   if (!isRecord(body)) {
     const message = 'Send a JSON object: { name, target, defaultCwd?, enabled?, claudeAccount? }.'
-    throw new ControlApiError(400, 'bad_request', message)
+    throw new Refusal('bad_request', message)
   }
   return Object.fromEntries(Object.entries(body).filter(([key]) => INPUT_KEYS.includes(key)))
 }

@@ -3,7 +3,7 @@ import { sessionIndex } from '../../../shared/organisation/relations'
 import { checkInboxInput } from '../../organisation/inbox-input'
 import type { InboxStore } from '../../organisation/inbox-store'
 import type { SessionRecords } from '../../records/session-records'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 export interface InboxRequestDescription extends Omit<InboxRequest, 'at' | 'createdAt' | 'readAt'> {
   /** Both empty once the session is gone. */
@@ -32,12 +32,12 @@ export class InboxRequests {
   readonly notifyInbox = (input: NotifyInput): { request: InboxRequestDescription; created: boolean } => {
     const { records, inbox } = this.deps
     const checked = checkInboxInput(input)
-    if (!checked.ok) throw new ControlApiError(400, 'bad_request', checked.message)
+    if (!checked.ok) throw new Refusal('bad_request', checked.message)
     const sessionId = input.sessionId?.trim() || input.caller
     if (!sessionId) {
       const message =
         'Say which session is asking: pass sessionId, or send X-Caller-Session (the ORVANE_SESSION_ID of the terminal you run in).'
-      throw new ControlApiError(400, 'session_required', message)
+      throw new Refusal('session_required', message)
     }
     records.requireSession(sessionId)
     const { request, created } = inbox.add({ ...checked.input, sessionId, client: input.client })
@@ -57,7 +57,7 @@ export class InboxRequests {
   readonly readInbox = (requestId: string): InboxRequestDescription => {
     const request = this.deps.inbox.markRead(requestId)
     if (request) return this.describe(request)
-    throw new ControlApiError(404, 'not_found', `No inbox request with id ${requestId}.`)
+    throw new Refusal('not_found', `No inbox request with id ${requestId}.`)
   }
 
   private describe(

@@ -1,7 +1,7 @@
 import { type SessionRelation, sessionIndex, wouldMakeLoop } from '../../../shared/organisation/relations'
 import type { SessionRelations } from '../../organisation/session-relations'
 import type { SessionRecords } from '../../records/session-records'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 export interface RelationList {
   sessionId: string
@@ -24,7 +24,7 @@ const REFUSALS = {
   added_by_user: 'The user added this pair by hand. Only they can remove it (Map tab › Related).',
 }
 
-const refused = (code: keyof typeof REFUSALS) => new ControlApiError(409, code, REFUSALS[code])
+const refused = (code: keyof typeof REFUSALS) => new Refusal(code, REFUSALS[code])
 
 /** Which sessions belong together. What the person decided about a pair stays. */
 export class RelationEdits {
@@ -56,10 +56,10 @@ export class RelationEdits {
     const { records, relations } = this.deps
     if (typeof childId !== 'string' || childId.trim() === '') {
       const message = 'Give child: the id of the session to put under this one.'
-      throw new ControlApiError(400, 'bad_request', message)
+      throw new Refusal('bad_request', message)
     }
     if (childId === parentId) {
-      throw new ControlApiError(400, 'bad_request', 'A session cannot be related to itself.')
+      throw new Refusal('bad_request', 'A session cannot be related to itself.')
     }
     for (const id of [parentId, childId]) records.requireSession(id)
     const shown = relations.list()
@@ -68,7 +68,7 @@ export class RelationEdits {
     )
     if (!isRelated && wouldMakeLoop(shown, parentId, childId, records.workspaces())) {
       const message = `${parentId} already sits below ${childId} in the tree; putting ${childId} under it would make a loop.`
-      throw new ControlApiError(409, 'would_loop', message)
+      throw new Refusal('would_loop', message)
     }
     const outcome = relations.addFromApi(parentId, childId)
     if (outcome === 'removed_by_user') throw refused(outcome)

@@ -5,7 +5,7 @@ import { ambiguousFolder } from '../../new-sessions/folders'
 import { cutName } from '../../new-sessions/names'
 import type { SessionFolders } from '../../organisation/session-folders'
 import type { SessionRecords } from '../../records/session-records'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
 import { requireName } from './session-labels'
 
@@ -46,7 +46,7 @@ export class SessionFolderEdits {
   /** A folder that has the name already is answered in place of a new one. */
   readonly createSessionFolder = (name: string): { folder: SessionFolderDescription; created: boolean } => {
     const made = this.deps.sessionFolders.createOrGet(cutName(name))
-    if (!made) throw new ControlApiError(400, 'bad_request', 'name must not be empty.')
+    if (!made) throw new Refusal('bad_request', 'name must not be empty.')
     if (made.created) this.broadcastFolders()
     return { folder: this.describe(made.folder.id), created: made.created }
   }
@@ -57,7 +57,7 @@ export class SessionFolderEdits {
     const cleaned = requireName(name)
     if (sessionFolders.findByName(cleaned).some(other => other.id !== id)) {
       const message = `Another session folder is already named "${cleaned}".`
-      throw new ControlApiError(409, 'name_taken', message)
+      throw new Refusal('name_taken', message)
     }
     sessionFolders.rename(id, cleaned)
     this.broadcastFolders()
@@ -88,7 +88,7 @@ export class SessionFolderEdits {
     const folder = this.deps.sessionFolders.resolve(reference)
     if (folder === 'ambiguous') throw ambiguousFolder(reference)
     if (folder) return folder
-    throw new ControlApiError(404, 'folder_not_found', `No session folder "${reference}".`)
+    throw new Refusal('folder_not_found', `No session folder "${reference}".`)
   }
 
   private describe(folderId: string): SessionFolderDescription {

@@ -1,7 +1,7 @@
 import { applySessionLabels } from '../../../shared/records/labels'
 import { cutName } from '../../new-sessions/names'
 import type { SessionRecords } from '../../records/session-records'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
 import { checkLabels } from './check-labels'
 
@@ -62,6 +62,6 @@ export class SessionLabels {
 /** A name as it is kept. */
 export function requireName(name: string): string {
   const cleaned = cutName(name.trim())
-  if (cleaned === '') throw new ControlApiError(400, 'bad_request', 'name must not be empty.')
+  if (cleaned === '') throw new Refusal('bad_request', 'name must not be empty.')
   return cleaned
 }

@@ -1,9 +1,9 @@
 import type { LoopState } from '../../../shared/schedule/loops'
 import type { UsageSnapshot } from '../../../shared/usage'
+import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
 import { appUsageForPhone } from '../../usage/app-usage'
-import { ControlApiError } from '../control-api-error'
 
 interface OverviewsDependencies {
   usage(): UsageSnapshot
@@ -30,7 +30,7 @@ export class Overviews {
   /** The projects in which agents repeat a task. */
   readonly listLoops = () => {
     const { loops, terminals, mirror } = this.deps
-    if (!loops) throw new ControlApiError(503, 'unavailable', 'Loops are unavailable.')
+    if (!loops) throw new Refusal('unavailable', 'Loops are unavailable.')
     const { projects, sessions } = loops()
     return {
       projects: projects.map(({ id, name, path }) => {

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SessionRecords } from '../../records/session-records'
+import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
-import { ControlApiError } from '../control-api-error'
 import type { AiControl } from '../sessions/ai-control'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
 import { DEFAULT_QUIET_MS, type SessionStates } from '../sessions/session-states'
@@ -109,8 +109,8 @@ function within(value: number | undefined, usual: number, least: number, most: n
   return Math.min(Math.max(Math.trunc(known), least), most)
 }
 
-function disconnected(): ControlApiError {
+function disconnected(): Refusal {
   const message =
     'The user disconnected this session while you were waiting. Stop working in it unless the user asks you to continue.'
-  return new ControlApiError(409, 'disconnected', message)
+  return new Refusal('disconnected', message)
 }

@@ -1,5 +1,5 @@
 import type { ConversationTurn } from '../../../shared/conversation/turns'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 import type { AiControl } from '../sessions/ai-control'
 import type { Descriptions } from '../sessions/descriptions'
 
@@ -33,10 +33,10 @@ export class Turns {
   ) => {
     const { aiControl, descriptions, conversationSnapshot } = this.deps
     if (!conversationSnapshot) {
-      throw new ControlApiError(503, 'unavailable', 'Conversation reading is unavailable.')
+      throw new Refusal('unavailable', 'Conversation reading is unavailable.')
     }
     if (!Number.isInteger(limit) || limit < 1) {
-      throw new ControlApiError(400, 'bad_request', 'limit must be a whole number of at least 1.')
+      throw new Refusal('bad_request', 'limit must be a whole number of at least 1.')
     }
     const { session } = aiControl.connect(sessionId, client)
     const read = await conversationSnapshot(sessionId, Math.min(limit, TURNS_MAX_LIMIT))
@@ -57,13 +57,13 @@ function refuseUnavailable({ agent, unavailable }: ConversationReading): void {
   if (agent === null || unavailable === 'no-conversation') {
     const message =
       'This session has no agent conversation to read (not a Claude/Codex/agy/opencode session, or none linked yet).'
-    throw new ControlApiError(404, 'no_conversation', message)
+    throw new Refusal('no_conversation', message)
   }
   if (unavailable === 'not-found') {
     const message = 'The agent has not written its conversation file yet — it appears with the first message.'
-    throw new ControlApiError(404, 'conversation_not_found', message)
+    throw new Refusal('conversation_not_found', message)
   }
   if (unavailable === 'read-failed') {
-    throw new ControlApiError(500, 'read_failed', 'The conversation file could not be read.')
+    throw new Refusal('read_failed', 'The conversation file could not be read.')
   }
 }

@@ -1,5 +1,5 @@
 import { CRON_MADE_IN_WINDOW } from '../../../shared/schedule/jobs'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 import { InvalidParams } from './fields'
 import { Created, type Route, type RouteInput, route } from './route'
 
@@ -41,14 +41,14 @@ const CRON_FIELDS = [
 export function cronRoutes(service: Crons | undefined): Route[] {
   const withCrons = (answer: (crons: Crons, input: RouteInput) => unknown) => (input: RouteInput) => {
     if (service) return answer(service, input)
-    throw new ControlApiError(404, 'not_found', 'Autocron is not available in this build.')
+    throw new Refusal('not_found', 'Autocron is not available in this build.')
   }
   const withCron = (answer: (crons: Crons, id: string, input: RouteInput) => unknown) =>
     withCrons((crons, input) => {
       const reference = input.params['cron']!
       const cron = crons.get(reference)
       if (cron) return answer(crons, cron.id, input)
-      throw new ControlApiError(404, 'cron_not_found', `No autocron job "${reference}".`)
+      throw new Refusal('cron_not_found', `No autocron job "${reference}".`)
     })
   const switched = (enabled: boolean) =>
     withCron((crons, id) => ({ cron: changed(crons.update(id, { enabled })) }))
@@ -118,5 +118,5 @@ function cronFields(body: RouteInput['body']): CronFields {
 
 function changed(change: CronChange): CronView {
   if (change.ok) return change.cron
-  throw new ControlApiError(400, 'bad_request', change.message)
+  throw new Refusal('bad_request', change.message)
 }

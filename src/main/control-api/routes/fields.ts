@@ -1,9 +1,9 @@
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 /** What was sent makes no sense by itself, so nothing was asked of anybody. */
-export class InvalidParams extends ControlApiError {
+export class InvalidParams extends Refusal {
   constructor(message: string) {
-    super(400, 'bad_request', message)
+    super('bad_request', message)
   }
 }
 

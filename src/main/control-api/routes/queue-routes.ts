@@ -1,12 +1,12 @@
 import type { StatusService } from '../../monitor/status-service'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 import { type Route, type RouteInput, route } from './route'
 
 export function queueRoutes(service: StatusService | undefined): Route[] {
   const withQueues =
     (answer: (queues: StatusService, input: RouteInput) => Promise<unknown>) => (input: RouteInput) => {
       if (service) return answer(service, input)
-      throw new ControlApiError(404, 'not_found', 'Queues are not available in this build.')
+      throw new Refusal('not_found', 'Queues are not available in this build.')
     }
   return [
     route(
@@ -16,9 +16,9 @@ export function queueRoutes(service: StatusService | undefined): Route[] {
       withQueues(async queues => {
         const result = await queues.report()
         if (!result.configured) {
-          throw new ControlApiError(404, 'not_configured', 'No status command in Settings › General.')
+          throw new Refusal('not_configured', 'No status command in Settings › General.')
         }
-        if (!result.ok) throw new ControlApiError(502, 'status_command_failed', result.error)
+        if (!result.ok) throw new Refusal('status_command_failed', result.error)
         const { report, actionsEnabled, durationMs } = result
         return { report, actionsEnabled, durationMs }
       }),
@@ -29,7 +29,7 @@ export function queueRoutes(service: StatusService | undefined): Route[] {
       'Does something about one row of a queue, if the row offers it.',
       withQueues(async (queues, { params }) => {
         const result = await queues.act(params['source']!, params['item']!, params['action']!)
-        if (!result.ok) throw new ControlApiError(result.status, result.code, result.message)
+        if (!result.ok) throw new Refusal(result.code, result.message)
         return result
       }),
     ),

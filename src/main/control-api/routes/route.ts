@@ -1,4 +1,4 @@
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 export interface RouteInput {
   body: Readonly<Record<string, unknown>>
@@ -46,7 +46,7 @@ function decoded(segment: string): string {
   try {
     return decodeURIComponent(segment)
   } catch {
-    throw new ControlApiError(400, 'bad_path', 'A path segment has a broken %-escape')
+    throw new Refusal('bad_path', 'A path segment has a broken %-escape')
   }
 }
 

@@ -90,7 +90,7 @@ test('queues answer as the status command does, and what is missing says so', as
     report: async () => ({ configured: false }),
     act: async (source, item, action) =>
       item === 'x'
-        ? { ok: false, status: 409, code: 'action_not_offered', message: 'Not now.' }
+        ? { ok: false, code: 'action_not_offered', message: 'Not now.' }
         : { ok: true, source, item, action, output: '', durationMs: 1 },
   }
   const { ask } = await startApi({ queues })

@@ -16,7 +16,7 @@ export function sessionRoutes(service: ControlApiService): Route[] {
 }
 
 function findingRoutes(service: ControlApiService): Route[] {
-  const { listings, opener, descriptions, labels } = service
+  const { listings, work, descriptions, labels } = service
   return [
     route(
       'GET',
@@ -37,7 +37,7 @@ function findingRoutes(service: ControlApiService): Route[] {
       '/v1/sessions',
       'Opens a session in `path` or `workspaceId`. Also: `template` or `command`, `name`, `prompt`, `focus`, `role`, `tags`, `folder`, `ephemeral`, `sessionFolder`, `host`, `remoteCwd`.',
       ({ body, client, caller }) =>
-        opener.openSession({
+        work.openSession({
           path: optionalString(body, 'path'),
           workspaceId: optionalString(body, 'workspaceId'),
           template: optionalString(body, 'template'),
@@ -92,14 +92,14 @@ function findingRoutes(service: ControlApiService): Route[] {
   ]
 }
 
-function workingRoutes({ conversations, screens, turns, typing, forks }: ControlApiService): Route[] {
+function workingRoutes({ conversations, screens, turns, work }: ControlApiService): Route[] {
   return [
     route(
       'POST',
       '/v1/sessions/:id/input',
       'Types `text` and sends it (not with `submit: false`), then presses `keys`. `force` types even into a question, or behind a text that the person has begun.',
       ({ params, body, client, caller }) =>
-        typing.sendInput(params['id']!, {
+        work.sendInput(params['id']!, {
           text: optionalString(body, 'text'),
           keys: optionalStrings(body, 'keys'),
           submit: optionalBoolean(body, 'submit'),
@@ -165,7 +165,7 @@ function workingRoutes({ conversations, screens, turns, typing, forks }: Control
       'Continues the conversation in a new session. `scope` is whole or excerpt; also: `message`, `quote`, `turnIndex`.',
       async ({ params, body, client }) =>
         new Created(
-          await forks.forkSession(params['id']!, {
+          await work.forkSession(params['id']!, {
             scope: body['scope'],
             message: optionalString(body, 'message'),
             quote: optionalBoolean(body, 'quote'),

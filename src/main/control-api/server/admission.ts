@@ -1,6 +1,6 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 const CALLER_SESSION_PATTERN = /^[A-Za-z0-9_-]{1,64}$/
 const MAX_CLIENT_LENGTH = 40
@@ -11,15 +11,14 @@ const MAX_CLIENT_LENGTH = 40
  */
 export function admit({ headers }: IncomingMessage, port: number | null, token: string): void {
   const hosts = port === null ? [] : [`127.0.0.1:${port}`, `localhost:${port}`]
-  if (!hosts.includes(headers.host ?? ''))
-    throw new ControlApiError(403, 'forbidden_host', 'Host not allowed')
+  if (!hosts.includes(headers.host ?? '')) throw new Refusal('forbidden_host', 'Host not allowed')
   const { origin } = headers
   if (origin !== undefined && !hosts.some(host => origin === `http://${host}`)) {
-    throw new ControlApiError(403, 'forbidden_origin', 'Origin not allowed')
+    throw new Refusal('forbidden_origin', 'Origin not allowed')
   }
   const [, shown = ''] = /^Bearer\s+(.+)$/i.exec(headers.authorization ?? '') ?? []
   if (!isSame(shown.trim(), token)) {
-    throw new ControlApiError(401, 'unauthorized', 'Missing or wrong bearer token')
+    throw new Refusal('unauthorized', 'Missing or wrong bearer token')
   }
 }
 

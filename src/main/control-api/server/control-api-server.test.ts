@@ -95,7 +95,7 @@ test('requests that make no sense are refused in words', async () => {
 
 test('clients and calling sessions are noted by name, and odd names count for nothing', async () => {
   const { service, ask, relations } = await startApi()
-  const { session } = await service.opener.openSession({ workspaceId: 'w', client: 'test' })
+  const { session } = await service.work.openSession({ workspaceId: 'w', client: 'test' })
   const open = async (headers: Record<string, string | string[]>) => {
     const { body } = await ask('POST', '/v1/sessions', { headers, body: { workspaceId: 'w' } })
     return [body.session.controlledBy, body.session.openedBy]

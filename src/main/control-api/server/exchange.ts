@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
+import { statusOf } from './statuses'
 
 const MAX_BODY_BYTES = 1024 * 1024
 const JSON_TYPE = 'application/json; charset=utf-8'
@@ -34,11 +35,12 @@ export function showingLife<Result>(response: ServerResponse, work: Promise<Resu
 }
 
 export function refusal(error: unknown): Reply {
-  if (!(error instanceof ControlApiError)) {
+  if (!(error instanceof Refusal)) {
     const message = error instanceof Error ? error.message : String(error)
     return { status: 500, body: { error: { code: 'internal', message } } }
   }
-  const { status, code, message, details } = error
+  const { code, message, details } = error
+  const status = statusOf(error)
   return {
     status,
     body: { error: { code, message, ...details } },
@@ -68,7 +70,7 @@ export function readBody(request: IncomingMessage, response: ServerResponse): Pr
       request.off('data', take).pause()
       // The rest of the body would be taken for the next request.
       response.setHeader('Connection', 'close')
-      reject(new ControlApiError(413, 'too_large', 'Request body is limited to 1 MB'))
+      reject(new Refusal('too_large', 'Request body is limited to 1 MB'))
     }
     request
       .on('data', take)

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isRecord } from '../../disk/json-record'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 import { handleMcpBody } from '../mcp/handle-mcp-body'
 import { Created, matchRoute, type Route } from '../routes/route'
 import { buildRoutes, type RouteServices } from '../routes/routes'
@@ -29,7 +29,7 @@ export class RequestAnswers {
     try {
       send(response, await this.answer(request, response, signal))
     } catch (error) {
-      if (!(error instanceof ControlApiError || signal.aborted)) {
+      if (!(error instanceof Refusal || signal.aborted)) {
         console.error('[control-api] request failed:', error)
       }
       send(response, refusal(error))
@@ -68,7 +68,7 @@ export class RequestAnswers {
       if (answer instanceof Created) return { status: 201, body: answer.value }
       return { status: 200, body: answer ?? { ok: true } }
     }
-    throw new ControlApiError(404, 'no_route', `No route for ${method} ${pathname}`)
+    throw new Refusal('no_route', `No route for ${method} ${pathname}`)
   }
 
   /** However many requests arrive together, the terminals get their time between any two of them. */
@@ -86,8 +86,7 @@ function target(url: string): Pick<URL, 'pathname' | 'searchParams'> {
 
 function parseBody(text: string): Record<string, unknown> {
   if (text.trim() === '') return {}
-  const badJson = (details = {}) =>
-    new ControlApiError(400, 'bad_json', 'Body must be a JSON object', details)
+  const badJson = (details = {}) => new Refusal('bad_json', 'Body must be a JSON object', details)
   let body: unknown
   try {
     body = JSON.parse(text)

@@ -2,7 +2,7 @@ import type { Workspace } from '../../../shared/records/workspaces'
 import type { ChecklistStore } from '../../organisation/checklist-store'
 import type { SessionRecords } from '../../records/session-records'
 import type { RecordStore } from '../../records/store'
-import { ControlApiError } from '../control-api-error'
+import { Refusal } from '../../refusal'
 
 /** Removes workspaces that agents registered. Those for their sessions only go away with the last one. */
 export class RegisteredWorkspaces {
@@ -34,15 +34,15 @@ export class RegisteredWorkspaces {
     if (!aiRegistration || isHome || isPlayground) {
       const message =
         'The user added this workspace; only workspaces the API registered can be unregistered. Ask the user to remove it.'
-      throw new ControlApiError(403, 'not_ai_registered', message)
+      throw new Refusal('not_ai_registered', message)
     }
     if (sessions.length > 0) {
       const message = `The workspace still has ${sessions.length} open session(s). Close them first.`
-      throw new ControlApiError(409, 'has_sessions', message)
+      throw new Refusal('has_sessions', message)
     }
     if (workspaces.some(({ parentWorkspaceId }) => parentWorkspaceId === workspaceId)) {
       const message = 'Worktree workspaces are registered under this one. Remove them first.'
-      throw new ControlApiError(409, 'has_worktrees', message)
+      throw new Refusal('has_worktrees', message)
     }
     this.removeWorkspace(workspaceId)
   }

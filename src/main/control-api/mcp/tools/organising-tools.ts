@@ -76,13 +76,13 @@ export const ORGANISING_TOOLS: readonly Tool[] = [
       quote: flag('Quote the reply above the message (scope "whole" only).'),
       turn_index: number('The reply to fork from, counted among all turns. The latest reply by default.'),
     },
-    ({ forks }, { args, client }) => {
+    ({ work }, { args, client }) => {
       const turnIndex = optionalNumber(args['turn_index'], 'turn_index')
       const sessionId = requiredString(args, 'session_id')
       const message = optionalString(args, 'message')
       const quote = optionalBoolean(args, 'quote')
       const scope = args['scope'] ?? undefined
-      return forks.forkSession(sessionId, { scope, message, quote, turnIndex, client })
+      return work.forkSession(sessionId, { scope, message, quote, turnIndex, client })
     },
   ),
   tool(

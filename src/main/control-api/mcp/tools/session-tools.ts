@@ -87,8 +87,8 @@ export const SESSION_TOOLS: readonly Tool[] = [
         "Folder on that host to start in; needs host. The default is the host entry's folder, else the home folder there.",
       ),
     },
-    ({ opener }, { args, client, caller }) =>
-      opener.openSession({
+    ({ work }, { args, client, caller }) =>
+      work.openSession({
         path: optionalString(args, 'path'),
         workspaceId: optionalString(args, 'workspace_id'),
         template: optionalString(args, 'template'),
@@ -133,7 +133,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         'Wait up to this many seconds for the session to settle, then return its screen. Default 0: return at once; at most 600.',
       ),
     },
-    async ({ typing, screens }, { args, client, caller, signal }) => {
+    async ({ work, screens }, { args, client, caller, signal }) => {
       const sessionId = requiredString(args, 'session_id')
       const input = {
         text: optionalString(args, 'text'),
@@ -142,7 +142,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         force: optionalBoolean(args, 'force'),
       }
       const timeoutMs = milliseconds(optionalNumber(args['wait_seconds'], 'wait_seconds'), 0)
-      const { submitted, ...session } = await typing.sendInput(sessionId, { ...input, client, caller })
+      const { submitted, ...session } = await work.sendInput(sessionId, { ...input, client, caller })
       if (timeoutMs === 0) {
         return { sent: true, ...(submitted === false && { submitted, note: NOT_SUBMITTED }), session }
       }
