@@ -1,8 +1,9 @@
 import type { Broadcast } from '../../bridge/types'
+import type { ForkRequest } from '../../shared/conversation/threads'
 import type { LoopState } from '../../shared/schedule/loops'
 import type { UsageSnapshot } from '../../shared/usage'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
-import { type ForkAnswer, type ForkRequest, SessionForks } from '../new-sessions/fork-session'
+import { type ForkAnswer, SessionForks } from '../new-sessions/fork-session'
 import { SessionOpener } from '../new-sessions/open-session'
 import type { ChecklistStore } from '../organisation/checklist-store'
 import type { InboxStore } from '../organisation/inbox-store'
@@ -22,12 +23,12 @@ import { ChecklistEdits } from './organising/checklist-edits'
 import { HostEdits, type RemoteHosts } from './organising/host-edits'
 import { InboxRequests } from './organising/inbox-requests'
 import { RelationEdits } from './organising/relation-edits'
+import { SessionEdits } from './organising/session-edits'
 import { SessionFolderEdits } from './organising/session-folder-edits'
-import { SessionLabels } from './organising/session-labels'
 import { Overviews } from './reading/overviews'
 import { Screens } from './reading/screens'
 import { type ConversationReading, Turns } from './reading/turns'
-import { AiControl } from './sessions/ai-control'
+import { AiMarks } from './sessions/ai-marks'
 import { ClientWork } from './sessions/client-work'
 import { ConversationConnections } from './sessions/conversation-connections'
 import { Descriptions, type SessionDescription } from './sessions/descriptions'
@@ -67,7 +68,7 @@ export interface ControlApiServiceDependencies {
  * prompts. What they can't do fails with a `Refusal`.
  */
 export class ControlApiService {
-  readonly aiControl: AiControl
+  readonly aiControl: AiMarks
   readonly descriptions: Descriptions
   readonly listings: Listings
   readonly conversations: ConversationConnections
@@ -79,7 +80,7 @@ export class ControlApiService {
   readonly forks: SessionForks
   readonly work: ClientWork
   readonly workspaces: RegisteredWorkspaces
-  readonly labels: SessionLabels
+  readonly edits: SessionEdits
   readonly folders: SessionFolderEdits
   readonly relations: RelationEdits
   readonly inbox: InboxRequests
@@ -94,7 +95,7 @@ export class ControlApiService {
     const records = new SessionRecords(store, deps.broadcast)
     const states = new SessionStates(deps)
     const starts = new TerminalStarts(deps)
-    const aiControl = new AiControl(records, mirror)
+    const aiControl = new AiMarks(records, mirror)
     const descriptions = new Descriptions({ ...deps, records, states, orchestrators })
     const shared = { ...deps, records, states, starts, aiControl, descriptions, orchestrators }
     const typing = new Typing(shared)
@@ -112,7 +113,7 @@ export class ControlApiService {
     this.forks = new SessionForks({ ...shared, typing })
     this.work = new ClientWork({ ...shared, typing, opener: this.opener })
     this.workspaces = new RegisteredWorkspaces(store, records, deps.checklists)
-    this.labels = new SessionLabels(shared)
+    this.edits = new SessionEdits(shared)
     this.folders = new SessionFolderEdits(shared)
     this.relations = new RelationEdits(shared)
     this.inbox = new InboxRequests(shared)

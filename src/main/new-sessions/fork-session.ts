@@ -42,14 +42,6 @@ export interface OpenedFork {
   note?: string
 }
 
-export interface ForkRequest {
-  scope: 'whole' | 'excerpt'
-  message: string
-  quote: boolean
-  /** The answer to fork from; the last one by default. */
-  turnIndex?: number
-}
-
 export type ForkAnswer =
   ({ status: 'forked' } & OpenedFork) | { status: 'rejected'; reason: string; message: string }
 

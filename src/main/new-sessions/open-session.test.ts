@@ -95,8 +95,7 @@ test('a session is stored as it was asked for', async () => {
     path: folder.replace(/[^/]*$/, ''),
     template: 'my agent',
     sessionFolder: 'Today',
-    role: 'work',
-    tags: ['a', 'A', ' b '],
+    labels: { role: 'work', tags: ['a', 'A', ' b '] },
     hidden: true,
     prompt: 'Build it',
     client: 'me',
@@ -127,8 +126,6 @@ test('a session is stored as it was asked for', async () => {
 })
 
 test.each([
-  [{ path: '/', role: 'boss' }, 'bad_role'],
-  [{ path: '/', tags: 'a' }, 'bad_request'],
   [{ path: '/', template: 'a', command: 'b' }, 'bad_request'],
   [{ path: '/', template: 'a' }, 'template_not_found'],
   [{ path: '/', host: 'far-away' }, 'unavailable'],

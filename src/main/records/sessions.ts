@@ -1,5 +1,10 @@
 import { pinnedSession, renamed, sessionWithMemo } from '../../shared/records/changes'
-import { applySessionLabels, type SessionLabelChange, type SessionLabels } from '../../shared/records/labels'
+import {
+  applySessionLabels,
+  labelsOf,
+  type SessionLabelChange,
+  type SessionLabels,
+} from '../../shared/records/labels'
 import { findSession, findWorkspace, withSession } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
 import { parseSessionWorkRole } from '../../shared/records/session-roles'
@@ -85,7 +90,7 @@ export function setSessionLabels(
   const session = findSession(workspaces, sessionId)?.session
   if (!session) return null
   if (applySessionLabels(session, change)) store.set('workspaces', workspaces)
-  return { role: session.role ?? null, tags: session.tags ?? [] }
+  return labelsOf(session)
 }
 
 /** Answers whether the session still had the mark. */

@@ -12,6 +12,10 @@ export interface SessionLabels {
   tags: string[]
 }
 
+export function labelsOf({ role, tags }: Pick<TerminalSession, 'role' | 'tags'>): SessionLabels {
+  return { role: role ?? null, tags: tags ?? [] }
+}
+
 /** Changes the session's role and tags in place; answers whether anything is different now. */
 export function applySessionLabels(
   session: Pick<TerminalSession, 'role' | 'tags'>,

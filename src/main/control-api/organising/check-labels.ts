@@ -11,8 +11,8 @@ export function checkRole(value: unknown): SessionRole | null {
   throw new Refusal('bad_role', message)
 }
 
-/** Reads role and tags from outside, as far as they were sent. */
-export function checkLabels({ role, tags }: { role?: unknown; tags?: unknown }): SessionLabelChange {
+/** Reads the labels among what was sent; those left out stay as they are. */
+export function checkLabels({ role, tags }: Readonly<Record<string, unknown>>): SessionLabelChange {
   const checked = role === undefined ? {} : { role: checkRole(role) }
   if (tags === undefined) return checked
   if (Array.isArray(tags)) return { ...checked, tags }

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { RemoteHost } from '../../../shared/remote/hosts'
 import { home } from '../../terminal/test-terminals'
 import { startService } from '../test-service'
+import { checkLabels } from './check-labels'
 import type { RemoteHosts } from './host-edits'
 
 beforeEach(() => {
@@ -29,14 +30,14 @@ const refusal = (code: string, message?: string) =>
 
 test('names, labels, memos and pins are written on a session without marking it', () => {
   const { service, events, session, store } = startWith('a')
-  const { renameSession, setSessionLabels, setSessionMemo, setSessionPinned } = service.labels
+  const { renameSession, setSessionLabels, setSessionMemo, setSessionPinned } = service.edits
   expect(() => renameSession('gone', ' ')).toThrow('name must not be empty.')
   expect(() => renameSession('gone', 'x')).toThrow(refusal('not_found'))
   expect(renameSession('a', ` ${'é'.repeat(100)}`).name).toBe('é'.repeat(80))
   expect(renameSession('a', 'Fix\r\n\tthe \x1b[1mtests').name).toBe('Fix the [1mtests')
-  expect(() => setSessionLabels('gone', { role: 'boss' })).toThrow(refusal('bad_role'))
-  expect(() => setSessionLabels('gone', { tags: 'x' })).toThrow('tags must be an array of strings.')
-  expect(setSessionLabels('a', { role: 'lead', tags: ['x', 7, 'X'] })).toMatchObject({
+  expect(() => checkLabels({ role: 'boss' })).toThrow(refusal('bad_role'))
+  expect(() => checkLabels({ tags: 'x' })).toThrow('tags must be an array of strings.')
+  expect(setSessionLabels('a', checkLabels({ role: 'lead', tags: ['x', 7, 'X'], name: 'a' }))).toMatchObject({
     role: 'lead',
     tags: ['x'],
   })

@@ -7,7 +7,7 @@ import type { SessionFolders } from '../../organisation/session-folders'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
-import { requireName } from './session-labels'
+import { requireName } from './session-edits'
 
 export interface SessionFolderDescription {
   id: string

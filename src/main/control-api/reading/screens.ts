@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
-import type { AiControl } from '../sessions/ai-control'
+import type { AiMarks } from '../sessions/ai-marks'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
 import { DEFAULT_QUIET_MS, type SessionStates } from '../sessions/session-states'
 
@@ -40,7 +40,7 @@ export interface SessionOutput {
 
 interface ScreensDependencies {
   records: SessionRecords
-  aiControl: AiControl
+  aiControl: AiMarks
   descriptions: Descriptions
   states: SessionStates
   mirror: TerminalMirror

@@ -1,6 +1,6 @@
 import type { ConversationTurn } from '../../../shared/conversation/turns'
 import { Refusal } from '../../refusal'
-import type { AiControl } from '../sessions/ai-control'
+import type { AiMarks } from '../sessions/ai-marks'
 import type { Descriptions } from '../sessions/descriptions'
 
 const TURNS_DEFAULT_LIMIT = 20
@@ -17,7 +17,7 @@ export interface ConversationReading {
 }
 
 interface TurnsDependencies {
-  aiControl: AiControl
+  aiControl: AiMarks
   descriptions: Descriptions
   /** Missing as long as nobody can read conversations. */
   conversationSnapshot?: ((sessionId: string, limit: number) => Promise<ConversationReading>) | undefined

@@ -1,4 +1,6 @@
+import type { SessionLabelChange } from '../../../shared/records/labels'
 import { Refusal } from '../../refusal'
+import { checkLabels } from '../organising/check-labels'
 
 /** What was sent makes no sense by itself, so nothing was asked of anybody. */
 export class InvalidParams extends Refusal {
@@ -20,6 +22,12 @@ export function requiredString(fields: Fields, key: string): string {
   const value = optionalString(fields, key)
   if (value === undefined) throw new InvalidParams(`${key} is required`)
   return value
+}
+
+export function requiredLabels(fields: Fields): SessionLabelChange {
+  const labels = checkLabels(fields)
+  if (Object.keys(labels).length > 0) return labels
+  throw new InvalidParams('Give role, tags or both.')
 }
 
 export function optionalBoolean(fields: Fields, key: string): boolean | undefined {

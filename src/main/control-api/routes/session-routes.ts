@@ -1,5 +1,5 @@
 import type { ControlApiService } from '../control-api-service'
-import { checkRole } from '../organising/check-labels'
+import { checkLabels, checkRole } from '../organising/check-labels'
 import {
   InvalidParams,
   numberOrText,
@@ -7,6 +7,7 @@ import {
   optionalString,
   optionalStrings,
   optionalWord,
+  requiredLabels,
   requiredString,
 } from './fields'
 import { Created, createdIf, type Route, route } from './route'
@@ -16,7 +17,7 @@ export function sessionRoutes(service: ControlApiService): Route[] {
 }
 
 function findingRoutes(service: ControlApiService): Route[] {
-  const { listings, work, descriptions, labels } = service
+  const { listings, work, descriptions, edits } = service
   return [
     route(
       'GET',
@@ -50,8 +51,7 @@ function findingRoutes(service: ControlApiService): Route[] {
           remoteCwd: optionalString(body, 'remoteCwd'),
           focus: optionalBoolean(body, 'focus'),
           ephemeral: optionalBoolean(body, 'ephemeral'),
-          role: body['role'],
-          tags: body['tags'],
+          labels: checkLabels(body),
           client,
           caller,
         }),
@@ -63,16 +63,13 @@ function findingRoutes(service: ControlApiService): Route[] {
       service.focusSession(params['id']!, { client }),
     ),
     route('POST', '/v1/sessions/:id/rename', 'Gives the session a new `name`.', ({ params, body }) =>
-      labels.renameSession(params['id']!, requiredString(body, 'name')),
+      edits.renameSession(params['id']!, requiredString(body, 'name')),
     ),
     route(
       'POST',
       '/v1/sessions/:id/labels',
       'Sets the `role` (lead, work, talk, watch or null), the `tags`, or both.',
-      ({ params, body: { role, tags } }) => {
-        if (role === undefined && tags === undefined) throw new InvalidParams('Give role, tags or both.')
-        return labels.setSessionLabels(params['id']!, { role, tags })
-      },
+      ({ params, body }) => edits.setSessionLabels(params['id']!, requiredLabels(body)),
     ),
     route(
       'POST',

@@ -1,19 +1,13 @@
-import type { ForkAnswer, ForkRequest } from '../../new-sessions/fork-session'
+import type { ForkRequest } from '../../../shared/conversation/threads'
+import type { ForkAnswer } from '../../new-sessions/fork-session'
 import type { OpenedSession, OpenSessionInput, SessionOpener } from '../../new-sessions/open-session'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 import { MAX_TEXT_LENGTH, type Typing, type TypingInput, tooLarge } from '../../typing/typing'
 import { Conflict } from '../conflict'
-import { checkLabels } from '../organising/check-labels'
-import type { AiControl } from './ai-control'
+import type { AiMarks } from './ai-marks'
 import type { Descriptions, SessionDescription, WorkspaceDescription } from './descriptions'
 import type { Orchestrators } from './orchestrators'
-
-interface ApiOpenInput extends Omit<OpenSessionInput, 'labels' | 'onOpened'> {
-  /** Both as they were sent. */
-  role?: unknown
-  tags?: unknown
-}
 
 interface ApiOpenedSession extends Omit<OpenedSession, 'sessionId' | 'workspaceId'> {
   session: SessionDescription
@@ -30,7 +24,7 @@ interface ApiForkInput extends Omit<Partial<ForkRequest>, 'scope'> {
 
 interface ClientWorkDependencies {
   records: SessionRecords
-  aiControl: AiControl
+  aiControl: AiMarks
   descriptions: Descriptions
   orchestrators: Orchestrators
   typing: Pick<Typing, 'typeForClient'>
@@ -56,12 +50,11 @@ export class ClientWork {
     return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
   }
 
-  readonly openSession = async ({ role, tags, ...input }: ApiOpenInput): Promise<ApiOpenedSession> => {
+  readonly openSession = async (input: Omit<OpenSessionInput, 'onOpened'>): Promise<ApiOpenedSession> => {
     const { records, descriptions, orchestrators, opener } = this.deps
     const { caller, client } = input
     const { sessionId, workspaceId, ...opened } = await opener.openSession({
       ...input,
-      labels: checkLabels({ role, tags }),
       onOpened: id => {
         if (caller && records.hasSession(caller)) orchestrators.recordOpened(caller, id, client)
       },

@@ -1,12 +1,12 @@
 import type { AgentConversationList, ConnectedConversation } from '../../../shared/agent-conversations'
 import type { AgentConversations } from '../../agent-links/conversations/agent-conversations'
-import type { AiControl } from './ai-control'
+import type { AiMarks } from './ai-marks'
 
 /** Links sessions to their agents' conversations for agents and scripts. */
 export class ConversationConnections {
   constructor(
     private readonly conversations: Pick<AgentConversations, 'list' | 'connect'>,
-    private readonly aiControl: AiControl,
+    private readonly aiControl: AiMarks,
   ) {}
 
   readonly listAgentConversations = (sessionId: string): Promise<AgentConversationList> =>

@@ -1,10 +1,6 @@
+import { labelsOf, type SessionLabels } from '../../../shared/records/labels'
 import type { SessionEntry } from '../../../shared/records/lists'
-import type {
-  RemoteClaudeAccount,
-  RemoteTarget,
-  SessionRole,
-  Workspace,
-} from '../../../shared/records/workspaces'
+import type { RemoteClaudeAccount, RemoteTarget, Workspace } from '../../../shared/records/workspaces'
 import type { SessionFolders } from '../../organisation/session-folders'
 import type { SessionRecords } from '../../records/session-records'
 import { getFolders } from '../../records/sidebar-folders'
@@ -19,7 +15,7 @@ interface FolderReference {
 }
 
 /** A session as callers from outside see it. Times are ISO 8601 texts. */
-export interface SessionDescription {
+export interface SessionDescription extends SessionLabels {
   id: string
   name: string
   workspaceId: string
@@ -40,8 +36,6 @@ export interface SessionDescription {
   sessionFolder: FolderReference | null
   remote: RemoteDescription | null
   memoPages: string[]
-  role: SessionRole | null
-  tags: string[]
 }
 
 interface RemoteDescription {
@@ -115,8 +109,7 @@ export class Descriptions {
       sessionFolder: reference(folders, session.sessionFolderId),
       remote: remote ? describeRemote(remote) : null,
       memoPages: [memo, ...(session.memoPages ?? [])],
-      role: session.role ?? null,
-      tags: session.tags ?? [],
+      ...labelsOf(session),
     }
   }
 

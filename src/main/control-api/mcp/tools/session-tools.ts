@@ -1,13 +1,13 @@
 import { SESSION_WORK_ROLES } from '../../../../shared/records/session-roles'
 import { NAMED_KEYS } from '../../../typing/keys'
-import { checkRole } from '../../organising/check-labels'
+import { checkLabels, checkRole } from '../../organising/check-labels'
 import {
-  InvalidParams,
   optionalBoolean,
   optionalNumber,
   optionalString,
   optionalStrings,
   optionalWord,
+  requiredLabels,
   requiredString,
 } from '../../routes/fields'
 import { formatScreen } from '../format-screen'
@@ -99,8 +99,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         folder: optionalString(args, 'folder'),
         sessionFolder: optionalString(args, 'session_folder'),
         ephemeral: optionalBoolean(args, 'ephemeral'),
-        role: args['role'],
-        tags: args['tags'],
+        labels: checkLabels(args),
         host: optionalString(args, 'host'),
         remoteCwd: optionalString(args, 'remote_cwd'),
         client,
@@ -248,8 +247,8 @@ export const SESSION_TOOLS: readonly Tool[] = [
     'rename_session',
     'Change the name that a session shows in the sidebar (up to 80 characters).',
     { '*session_id': SESSION_ID, '*name': text('The new name.') },
-    ({ labels }, { args }) =>
-      labels.renameSession(requiredString(args, 'session_id'), requiredString(args, 'name')),
+    ({ edits }, { args }) =>
+      edits.renameSession(requiredString(args, 'session_id'), requiredString(args, 'name')),
   ),
   tool(
     'set_session_labels',
@@ -263,11 +262,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
       },
       tags: texts('The new tag list.'),
     },
-    ({ labels }, { args }) => {
-      const { role, tags } = args
-      if (role === undefined && tags === undefined) throw new InvalidParams('Give role, tags or both.')
-      return labels.setSessionLabels(requiredString(args, 'session_id'), { role, tags })
-    },
+    ({ edits }, { args }) => edits.setSessionLabels(requiredString(args, 'session_id'), requiredLabels(args)),
   ),
   tool(
     'release_session',

@@ -1,12 +1,11 @@
-import { applySessionLabels } from '../../../shared/records/labels'
+import { applySessionLabels, type SessionLabelChange } from '../../../shared/records/labels'
 import { cutName } from '../../new-sessions/names'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
-import { checkLabels } from './check-labels'
 
 /** What is written on a session. Changing it marks nothing. */
-export class SessionLabels {
+export class SessionEdits {
   constructor(private readonly deps: { records: SessionRecords; descriptions: Descriptions }) {}
 
   readonly renameSession = (sessionId: string, name: string): SessionDescription => {
@@ -20,12 +19,8 @@ export class SessionLabels {
   }
 
   /** What is left out stays as it is. */
-  readonly setSessionLabels = (
-    sessionId: string,
-    labels: { role?: unknown; tags?: unknown },
-  ): SessionDescription => {
+  readonly setSessionLabels = (sessionId: string, change: SessionLabelChange): SessionDescription => {
     const { records, descriptions } = this.deps
-    const change = checkLabels(labels)
     return descriptions.session(
       records.changeSession(sessionId, session => applySessionLabels(session, change)),
     )

@@ -3,7 +3,7 @@ import type { SessionRecords } from '../../records/session-records'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 
 /** Marks the sessions in which somebody else than the person works, so that the person sees which ones. */
-export class AiControl {
+export class AiMarks {
   constructor(
     private readonly records: SessionRecords,
     private readonly mirror: Pick<TerminalMirror, 'attach'>,
