@@ -4,6 +4,10 @@ declare const URL: new (text: string) => { host: string; pathname: string; searc
 /** A session's memo as pages of plain text; there is always one. */
 export const memoPagesOf = (memo = '', memoPages: readonly string[] = []): string[] => [memo, ...memoPages]
 
+/** Whether anything would be lost with a session's memo. */
+export const hasMemoWords = ({ memo, memoPages }: { memo?: string; memoPages?: readonly string[] }) =>
+  memoPagesOf(memo, memoPages).some(page => page.trim() !== '')
+
 /** The page so many steps on, around both ends. */
 export const turnMemoPage = (index: number, step: number, count: number) =>
   (((index + step) % count) + count) % count

@@ -3,14 +3,35 @@ import type { MessageBoxOptions } from '../message-box'
 /** The most names of sessions that the question lists. */
 export const END_PROMPT_NAMES = 5
 
+/** Memos with words in them, which are deleted with their sessions. */
+export interface LostMemos {
+  own: boolean
+  /** How many of the sessions under it have one. */
+  below: number
+}
+
 /** What to ask before a session ends: null when nothing would be lost. `below` names the sessions under it. */
 export function endSessionPrompt(
   name: string,
   below: readonly string[],
   running: boolean,
+  memos: LostMemos = { own: false, below: 0 },
 ): MessageBoxOptions | null {
-  const common = { type: 'warning', defaultId: 1, cancelId: 0 } as const
+  const common = { type: 'warning', defaultId: memos.own ? 0 : 1, cancelId: 0 } as const
+  const alsoLost = [
+    ...(memos.own ? ['Its memo will be deleted.'] : []),
+    ...(running ? ['Its running processes will be terminated.'] : []),
+  ]
   if (below.length === 0) {
+    if (memos.own) {
+      return {
+        ...common,
+        title: 'End Session',
+        message: `End “${name}”?`,
+        detail: alsoLost.join('\n'),
+        buttons: ['Cancel', 'End Session'],
+      }
+    }
     if (!running) return null
     return {
       ...common,
@@ -28,7 +49,10 @@ export function endSessionPrompt(
     '',
     `End This Only leaves ${them} running.`,
     `End All stops whatever runs in ${them} too.`,
-    ...(running ? ['Its running processes will be terminated.'] : []),
+    ...(memos.below > 0
+      ? [`End All deletes ${memos.below === 1 ? '1 memo' : `${memos.below} memos`} there.`]
+      : []),
+    ...alsoLost,
   ]
   return {
     ...common,

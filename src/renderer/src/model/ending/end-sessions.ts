@@ -1,3 +1,4 @@
+import { hasMemoWords } from '../../../../shared/memo'
 import type { SessionRelation } from '../../../../shared/organisation/relations'
 import { findSession, type SessionEntry } from '../../../../shared/records/lists'
 import { showMessageBox } from '../message-box'
@@ -12,34 +13,37 @@ import { sessionsUnder } from './sessions-under'
 
 const endingSessions = new Set<string>()
 
+/** What the person need not be asked about: what runs in the session, or that and its memo. */
+export type Unasked = false | 'processes' | 'processes and memo'
+
 /**
- * Ends a session: its terminal, then its record. Asks first when something would be lost. With `keepPage`, a page that is
- * in front stays there.
+ * Ends a session: its terminal, then its record. Asks first when something would be lost; answers whether the person let
+ * it end. With `keepPage`, a page that is in front stays there.
  */
 export async function handleRemoveSession(
   workspaceId: string,
   sessionId: string,
-  skipConfirm = false,
+  unasked: Unasked = false,
   landing: Landing = 'neighbor',
   keepPage = false,
-): Promise<void> {
-  if (endingSessions.has(sessionId)) return
+): Promise<boolean> {
+  if (endingSessions.has(sessionId)) return true
   endingSessions.add(sessionId)
   try {
-    await endSessions(workspaceId, sessionId, skipConfirm, landing, keepPage)
+    return await endSessions(workspaceId, sessionId, unasked, landing, keepPage)
   } finally {
     endingSessions.delete(sessionId)
   }
 }
 
 /** Ends the session without asking about what runs in it. */
-export function handleCloseSession(workspaceId: string, sessionId: string): Promise<void> {
+export function handleCloseSession(workspaceId: string, sessionId: string): Promise<boolean> {
   const hasTabs = readModel().settings.showSessionTabs ?? true
-  return handleRemoveSession(workspaceId, sessionId, true, hasTabs ? 'tab' : 'neighbor')
+  return handleRemoveSession(workspaceId, sessionId, 'processes', hasTabs ? 'tab' : 'neighbor')
 }
 
 /** Ends a session that a page shows. The page stays in front. */
-export function handleEndFromPage(workspaceId: string, sessionId: string): Promise<void> {
+export function handleEndFromPage(workspaceId: string, sessionId: string): Promise<boolean> {
   const hasTabs = readModel().settings.showSessionTabs ?? true
   return handleRemoveSession(workspaceId, sessionId, false, hasTabs ? 'tab' : 'recent', true)
 }
@@ -47,15 +51,14 @@ export function handleEndFromPage(workspaceId: string, sessionId: string): Promi
 async function endSessions(
   workspaceId: string,
   sessionId: string,
-  skipConfirm: boolean,
+  unasked: Unasked,
   landing: Landing,
   keepPage: boolean,
-): Promise<void> {
+): Promise<boolean> {
   const relations = await readRelations()
   const below = sessionsUnder(sessionId, relations)
-  const running = !skipConfirm && (await window.api.hasRunningProcess(sessionId))
-  const choice = await askToEnd(sessionId, below, running)
-  if (choice === 'cancel') return
+  const choice = await askToEnd(sessionId, below, unasked)
+  if (choice === 'cancel') return false
 
   const others = choice === 'all' ? below : []
   const ending = [sessionId, ...others.map(({ session }) => session.id)]
@@ -75,6 +78,7 @@ async function endSessions(
   const notEnded = ending.length - ended.size
   if (notEnded > 0) void warnOfSessionsLeft(notEnded)
   changeScreen(() => leaveModel(ended, target))
+  return true
 }
 
 /** Without them, nothing is known to stand under a session. */
@@ -87,10 +91,15 @@ async function readRelations(): Promise<SessionRelation[]> {
   }
 }
 
-async function askToEnd(sessionId: string, below: readonly SessionEntry[], running: boolean) {
-  const name = findSession(readModel().workspaces, sessionId)?.session.name ?? 'this session'
+async function askToEnd(sessionId: string, below: readonly SessionEntry[], unasked: Unasked) {
+  const running = !unasked && (await window.api.hasRunningProcess(sessionId))
+  const session = findSession(readModel().workspaces, sessionId)?.session
+  const memos = {
+    own: unasked !== 'processes and memo' && session !== undefined && hasMemoWords(session),
+    below: below.filter(({ session }) => hasMemoWords(session)).length,
+  }
   const names = below.map(({ session }) => session.name)
-  const prompt = endSessionPrompt(name, names, running)
+  const prompt = endSessionPrompt(session?.name ?? 'this session', names, running, memos)
   return prompt ? endChoice(prompt, await showMessageBox(prompt)) : 'this'
 }
 

@@ -33,6 +33,11 @@ test('asks only when something would be lost, and names what is under the sessio
     'End All stops whatever runs in them too.',
     'Its running processes will be terminated.',
   ])
+  const memos = endSessionPrompt('a', ['1', '2'], false, { own: true, below: 1 })!
+  expect(memos.detail!.split('\n').slice(-2)).toEqual([
+    'End All deletes 1 memo there.',
+    'Its memo will be deleted.',
+  ])
   expect([-1, 0, 1, 2, 3].map(response => endChoice(seven, response))).toEqual([
     'cancel',
     'cancel',
@@ -81,6 +86,22 @@ test('asks once however often it is pressed, and a cancelled question ends nothi
   await Promise.all([handleRemoveSession('w', 'a'), handleRemoveSession('w', 'a')])
   expect(calls.map(([name]) => name)).toEqual(['getSessionRelations', 'hasRunningProcess', 'showMessageBox'])
   expect(readModel()).toMatchObject({ activeSessionId: 'a' })
+})
+
+test.each([
+  ['the shortcut', handleCloseSession],
+  ['the bin', handleRemoveSession],
+])('a memo is not deleted without a question, also by %s', async (_, end) => {
+  let response = 0
+  const { calls } = openTestWindow({ ...answers, showMessageBox: () => ({ response }) })
+  const workspace = testWorkspace('w', ['a', 'b'])
+  Object.assign(workspace.sessions[0]!, { memo: ' ', memoPages: ['', 'the key is under the mat'] })
+  changeModel({ workspaces: [workspace] })
+  expect(await end('w', 'a')).toBe(false)
+  expect(calls.at(-1)).toMatchObject(['showMessageBox', { message: 'End “a”?', defaultId: 0 }])
+  response = 1
+  expect(await end('w', 'a')).toBe(true)
+  expect(readModel().workspaces[0]!.sessions).toMatchObject([{ id: 'b' }])
 })
 
 test('those under a session end with it when the person says so, and one that resists stays', async () => {

@@ -1,19 +1,29 @@
+import { hasMemoWords } from '../../../../shared/memo'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { showMessageBox } from '../../model/message-box'
 
-/** Ends every session of a workspace, one after another; asks once when anything runs in them. */
+/**
+ * Ends every session of a workspace, one after another; asks once when anything would be lost. Whoever cancels a question
+ * about one of them keeps the rest.
+ */
 export async function terminateAll({ id, sessions }: Workspace): Promise<void> {
   const running = await Promise.all(sessions.map(session => window.api.hasRunningProcess(session.id)))
-  if (running.includes(true) && !(await isConfirmed())) return
-  for (const session of sessions) await handleRemoveSession(id, session.id, true)
+  const memos = sessions.filter(hasMemoWords).length
+  if ((running.includes(true) || memos > 0) && !(await isConfirmed(running.includes(true), memos))) return
+  for (const session of sessions) {
+    if (!(await handleRemoveSession(id, session.id, 'processes and memo'))) return
+  }
 }
 
-async function isConfirmed(): Promise<boolean> {
+async function isConfirmed(isAnyRunning: boolean, memos: number): Promise<boolean> {
   const pressed = await showMessageBox({
     type: 'question',
     title: 'Terminate All Terminals',
-    message: 'Some terminals have running processes. Are you sure you want to terminate all?',
+    message: isAnyRunning
+      ? 'Some terminals have running processes. Are you sure you want to terminate all?'
+      : 'Are you sure you want to terminate all?',
+    ...(memos > 0 && { detail: `${memos === 1 ? '1 memo' : `${memos} memos`} will be deleted with them.` }),
     buttons: ['Cancel', 'OK'],
     defaultId: 0,
     cancelId: 0,

@@ -68,15 +68,25 @@ test('unfolding brings back what was open and is still there, else everything', 
 })
 
 test.each([
-  ['nothing runs', [], 0, ['a', 'b']],
-  ['something runs and the person agrees', ['b'], 1, ['a', 'b']],
-  ['something runs and the person thinks better of it', ['b'], 0, []],
-])('ending all sessions when %s', async (_, running: string[], pressed, ended) => {
-  const { calls } = openTestWindow({
-    hasRunningProcess: (id: string) => running.includes(id),
-    showMessageBox: () => ({ response: pressed }),
-  })
-  await terminateAll(testWorkspace('w', ['a', 'b']))
-  expect(calls.filter(([name]) => name === 'showMessageBox')).toHaveLength(running.length)
-  expect(vi.mocked(handleRemoveSession).mock.calls).toEqual(ended.map(id => ['w', id, true]))
-})
+  ['nothing runs', {}, 0, ['a', 'b']],
+  ['something runs and the person agrees', { running: 'b' }, 1, ['a', 'b']],
+  ['something runs and the person thinks better of it', { running: 'b' }, 0, []],
+  ['one has a memo and the person thinks better of it', { memo: 'b' }, 0, []],
+  ['the question about the first is cancelled', { kept: 'a' }, 0, ['a']],
+])(
+  'ending all sessions when %s',
+  async (_, { running, memo, kept }: Record<string, string>, pressed, ended) => {
+    const { calls } = openTestWindow({
+      hasRunningProcess: (id: string) => id === running,
+      showMessageBox: () => ({ response: pressed }),
+    })
+    vi.mocked(handleRemoveSession).mockImplementation(async (_, id) => id !== kept)
+    const workspace = testWorkspace('w', ['a', 'b'])
+    for (const session of workspace.sessions) if (session.id === memo) session.memo = 'words'
+    await terminateAll(workspace)
+    expect(calls.filter(([name]) => name === 'showMessageBox')).toHaveLength(running || memo ? 1 : 0)
+    expect(vi.mocked(handleRemoveSession).mock.calls).toEqual(
+      ended.map(id => ['w', id, 'processes and memo']),
+    )
+  },
+)
