@@ -260,7 +260,8 @@ export const CONTRACT = {
   gitReset: request<[workspacePath: string, commitHash: string, hard?: boolean], unknown>(),
   gitListBranches: request<[workspacePath: string], BranchList | null>(),
   gitCheckout: request<[workspacePath: string, branchName: string], true>(),
-  gitMerge: request<[workspacePath: string, branchName: string], MergeAnswer>(),
+  /** Without `into`, it goes into what the folder is on. */
+  gitMerge: request<[workspacePath: string, branchName: string, into?: string], MergeAnswer>(),
   gitMergeAbort: request<[workspacePath: string], Outcome>(),
   gitDeleteBranch: request<[workspacePath: string, branchName: string, force?: boolean], unknown>(),
   ghCheckAuth: request<[], { authenticated: boolean; message: string }>(),

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
 import type { BranchList, MergeAnswer } from '../../shared/source-control/branches'
 import { askGit, type Git, git, isInWorkTree } from '../git'
 
@@ -33,17 +35,28 @@ export function checkBranchName(branch: string): void {
   if (branch.startsWith('-')) throw new Error(`'${branch}' is not a valid branch name`)
 }
 
-/** Merges a branch into the one that the folder is on. Conflicts stay in the folder, to be resolved there. */
-export async function mergeBranch(folder: string, branch: string): Promise<MergeAnswer> {
+/**
+ * Merges a branch into `into`, or into what the folder is on. Conflicts stay in the folder, to be resolved there; after any
+ * other refusal it is on what it was on before.
+ */
+export async function mergeBranch(folder: string, branch: string, into?: string): Promise<MergeAnswer> {
+  let left: Checkout | null = null
   try {
     checkBranchName(branch)
     const uncommittedChanges = await changedFiles(folder)
     if (uncommittedChanges.length > 0) {
       return { ...uncommitted(uncommittedChanges), data: { merged: false, uncommittedChanges } }
     }
+    const source = await unmistakable(folder, branch)
+    const present = await readCheckout(folder)
+    if (into !== undefined && into !== present.branch) {
+      checkBranchName(into)
+      await switchTo(folder, { branch: into })
+      left = present
+    }
     const head = () => git(folder, 'rev-parse', 'HEAD')
     const before = await head()
-    await git(folder, 'merge', '--no-edit', branch)
+    await git(folder, 'merge', '--no-edit', source)
     return { success: true, data: { merged: true, alreadyUpToDate: (await head()) === before } }
   } catch (error) {
     console.error('Git merge error:', error)
@@ -51,7 +64,53 @@ export async function mergeBranch(folder: string, branch: string): Promise<Merge
     if (conflicts.length > 0) {
       return { success: false, error: 'Merge conflict occurred', data: { merged: false, conflicts } }
     }
-    return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }
+    const { message } = error as Error
+    const stays = left && (await switchBack(folder, left))
+    const reason = stays ? `${message}\n\nThe project is still on "${into}": ${stays}` : message
+    return { success: false, error: reason, errorType: 'UNKNOWN_ERROR' }
+  }
+}
+
+/** A tag may have the branch's name, and git would take the tag. What is no local branch stays as it is. */
+async function unmistakable(folder: string, branch: string): Promise<string> {
+  const ref = `refs/heads/${branch}`
+  const listed = await git(folder, 'for-each-ref', '--format=%(refname) %(refname:short)', ref)
+  const line = listed.split('\n').find(line => line.startsWith(`${ref} `))
+  return line?.slice(ref.length + 1) ?? branch
+}
+
+/** What a folder is on: a branch, or without one (`''`) a commit. */
+interface Checkout {
+  branch: string
+  commit?: string
+}
+
+async function readCheckout(folder: string): Promise<Checkout> {
+  const branch = (await git(folder, 'branch', '--show-current')).trim()
+  return branch ? { branch } : { branch, commit: (await git(folder, 'rev-parse', 'HEAD')).trim() }
+}
+
+/** Unlike a checkout, it refuses to leave a merge or a rebase behind. */
+async function switchTo(folder: string, target: Checkout): Promise<void> {
+  try {
+    await git(folder, 'switch', ...(target.commit ? ['--detach', target.commit] : [target.branch]))
+  } catch (error) {
+    // A hook that fails afterwards takes nothing back.
+    if ((await readCheckout(folder)).branch !== target.branch) throw error
+  }
+}
+
+/** Answers why the folder could not return to what it was on, or null. */
+async function switchBack(folder: string, before: Checkout): Promise<string | null> {
+  try {
+    // A merge that a hook refused is still there, and nothing else was before it.
+    const unfinished = (await git(folder, 'rev-parse', '--git-path', 'MERGE_HEAD')).trim()
+    if (existsSync(resolve(folder, unfinished))) await git(folder, 'merge', '--abort')
+    await switchTo(folder, before)
+    return null
+  } catch (error) {
+    console.error('Git merge error: the folder could not go back:', error)
+    return (error as Error).message
   }
 }
 

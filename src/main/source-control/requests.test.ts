@@ -122,6 +122,44 @@ test('branches are listed, and merged unless something would be lost', async () 
   })
 })
 
+test('a merge into another branch that does not begin leaves the folder on its own', async () => {
+  const commit = (file: string, text: string) => {
+    write(file, text)
+    git('add', '.')
+    git('commit', '-qm', text)
+  }
+  const place = () => git('rev-parse', '--abbrev-ref', 'HEAD').trim()
+  const merge = (branch = '한글') => ask('gitMerge', folder, branch, 'main')
+  const hook = (name: string, script: string) =>
+    writeFileSync(join(folder, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  commit('file', 'first')
+  git('tag', '한글')
+  git('switch', '-qc', '한글')
+  commit('new', 'theirs')
+  git('switch', '-qc', 'own', 'main')
+  commit('own', 'ours')
+
+  write('file', 'edited')
+  expect(await merge()).toMatchObject({ data: { uncommittedChanges: ['file'] } })
+  expect(place()).toBe('own')
+  git('checkout', 'file')
+  expect(await merge('none')).toMatchObject({ success: false })
+  expect(place()).toBe('own')
+
+  git('switch', '-q', 'main')
+  commit('file', 'more')
+  git('switch', '-q', '--detach', 'own')
+  hook('pre-merge-commit', 'echo not today >&2; exit 1')
+  hook('post-checkout', 'exit 1')
+  expect(await merge()).toMatchObject({ success: false, error: expect.stringMatching(/^not today/) })
+  expect([place(), git('rev-parse', 'HEAD')]).toEqual(['HEAD', git('rev-parse', 'own')])
+
+  // The branch, not the tag of its name, which has nothing new.
+  hook('pre-merge-commit', 'exit 0')
+  expect(await merge()).toEqual({ success: true, data: { merged: true, alreadyUpToDate: false } })
+  expect([place(), git('show', 'HEAD:new')]).toEqual(['main', 'theirs'])
+})
+
 test('GitHub is asked in the folder, and only for a pull request that can exist', async () => {
   vi.stubEnv('SHELL', '/bin/bash')
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)

@@ -34,7 +34,7 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
     }),
   )
   requests.handle('gitListBranches', (_, folder) => listBranches(folder))
-  requests.handle('gitMerge', (_, folder, branch) => mergeBranch(folder, branch))
+  requests.handle('gitMerge', (_, folder, branch, into) => mergeBranch(folder, branch, into))
   requests.handle('gitMergeAbort', async (_, folder): Promise<Outcome> => {
     try {
       await git(folder, 'merge', '--abort')

@@ -7,20 +7,21 @@ import { handleMergeToMain, handlePullFromMain } from './merge'
 vi.mock('../model/session-view/input-focus')
 afterEach(() => void vi.unstubAllGlobals())
 
-const tree = testWorkspace('tree', [], { parentWorkspaceId: 'shop', branchName: 'cents' })
+const tree = testWorkspace('tree', [], { parentWorkspaceId: 'shop', branchName: 'before the switch' })
 
 /** Answers every question with yes. Gives what was said, and what git was asked. */
 async function merge(
   run: typeof handleMergeToMain,
   answer: MergeAnswer,
   workspaces = [testWorkspace('shop'), tree],
+  current = 'cents',
 ) {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const { calls } = openTestWindow({
     showMessageBox: () => ({ response: 1 }),
     gitMerge: () => answer,
-    gitCheckout: () => true,
-    gitListBranches: () => null,
+    gitListBranches: (path: string) =>
+      path === '/tree' ? { current, all: ['cents', 'main'], worktreeBranches: [] } : null,
     openInEditor: () => ({ success: true }),
   })
   changeModel({ workspaces })
@@ -44,10 +45,7 @@ const conflict: MergeAnswer = {
 test('a worktree goes into the branch that it came from, in the folder of its parent', async () => {
   const { said, asked } = await merge(handleMergeToMain, merged(false))
   expect(said).toEqual(['Merge Worktree', 'Merge Completed'])
-  expect(asked).toEqual([
-    ['gitCheckout', '/shop', 'main'],
-    ['gitMerge', '/shop', 'cents'],
-  ])
+  expect(asked).toEqual([['gitMerge', '/shop', 'cents', 'main']])
   expect((await merge(handleMergeToMain, merged(true))).said[1]).toBe('Already Up to Date')
 })
 
@@ -55,7 +53,7 @@ test('its parent’s branch comes in without a checkout; conflicts are resolved 
   const { said, asked } = await merge(handlePullFromMain, conflict)
   expect(said).toEqual(['Pull from Main', 'Merge Conflict'])
   expect(asked).toEqual([
-    ['gitMerge', '/tree', 'main'],
+    ['gitMerge', '/tree', 'main', undefined],
     ['openInEditor', '/tree'],
   ])
 })
@@ -63,6 +61,8 @@ test('its parent’s branch comes in without a checkout; conflicts are resolved 
 test('says why nothing was merged', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   expect((await merge(handleMergeToMain, { success: false, error: 'no' })).said[1]).toBe('Merge Failed')
+  const rebasing = await merge(handleMergeToMain, merged(false), undefined, '1a2b3c4')
+  expect(rebasing).toEqual({ said: ['Merge Failed'], asked: [] })
   const orphan = await merge(handleMergeToMain, merged(false), [tree])
   expect(orphan).toEqual({ said: ['Error'], asked: [] })
 })

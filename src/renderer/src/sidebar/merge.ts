@@ -8,19 +8,20 @@ import { handleOpenInEditor } from '../open-outside'
 /** Merges a worktree's branch into the one that it was made from, in the parent's folder. */
 export async function handleMergeToMain(worktree: Workspace): Promise<void> {
   const parent = await findParent(worktree)
-  if (!parent) return
-  const { branchName = '', baseBranch: base = 'main' } = worktree
+  const branch = parent && (await findBranch(worktree))
+  if (!branch) return
+  const { baseBranch: base = 'main' } = worktree
   const pressed = await showMessageBox({
     type: 'question',
     title: 'Merge Worktree',
-    message: `Merge "${branchName}" into "${base}"?\n\nThis will checkout "${base}" in the parent workspace and merge your changes.`,
+    message: `Merge "${branch}" into "${base}"?\n\nThis will checkout "${base}" in the parent workspace and merge your changes.`,
     buttons: ['Cancel', 'Merge'],
     defaultId: 1,
     cancelId: 0,
   })
   if (pressed !== 1) return
-  await merge('handleMergeToMain', parent, branchName, {
-    before: () => window.api.gitCheckout(parent.path, base),
+  await merge('handleMergeToMain', parent, branch, {
+    into: base,
     upToDate: 'The branch has no new commits to merge.',
     title: 'Merge Completed',
     message: 'Merge completed successfully!',
@@ -31,10 +32,11 @@ export async function handleMergeToMain(worktree: Workspace): Promise<void> {
 /** Merges what the parent's folder is on into a worktree. */
 export async function handlePullFromMain(worktree: Workspace): Promise<void> {
   const parent = await findParent(worktree)
-  if (!parent) return
+  const branch = parent && (await findBranch(worktree))
+  if (!branch) return
+  await reloadBranches(parent.id).catch(logFailure('handlePullFromMain'))
   const main = getBranchInfo(parent.id)?.current ?? 'main'
-  const question = `Pull changes from "${main}" into "${worktree.branchName}"?`
-  if (!(await showConfirm('Pull from Main', question))) return
+  if (!(await showConfirm('Pull from Main', `Pull changes from "${main}" into "${branch}"?`))) return
   await merge('handlePullFromMain', worktree, main, {
     upToDate: 'No new changes from main branch.',
     title: 'Pull Completed',
@@ -42,29 +44,43 @@ export async function handlePullFromMain(worktree: Workspace): Promise<void> {
   })
 }
 
-interface MergeWords {
-  before?(): Promise<unknown>
+interface MergeDetails {
+  /** Checked out first. */
+  into?: string
   upToDate: string
   title: string
   message: string
 }
 
-/** Merges a branch into what the target's folder is on, and says what came of it. */
-async function merge(step: string, target: Workspace, branch: string, words: MergeWords): Promise<void> {
+/** Merges a branch in the target's folder, and says what came of it. */
+async function merge(step: string, target: Workspace, branch: string, details: MergeDetails): Promise<void> {
   console.log(`[${step}] merging ${branch} in ${target.path}`)
   try {
-    await words.before?.()
-    const answer = await window.api.gitMerge(target.path, branch)
+    const answer = await window.api.gitMerge(target.path, branch, details.into)
     const conflicts = answer.success ? [] : (answer.data?.conflicts ?? [])
     console.log(`[${step}] ended:`, answer.success ? 'merged' : answer.error)
-    if (answer.success && answer.data.alreadyUpToDate) await showAlert('Already Up to Date', words.upToDate)
-    else if (answer.success) await showAlert(words.title, words.message)
+    if (answer.success && answer.data.alreadyUpToDate) await showAlert('Already Up to Date', details.upToDate)
+    else if (answer.success) await showAlert(details.title, details.message)
     else if (conflicts.length > 0) await offerEditor(target, conflicts)
     else await showAlert('Merge Failed', `Merge failed: ${answer.error}`, 'error')
   } catch (error) {
     logFailure(step)(error)
     await showAlert('Merge Failed', `Merge failed: ${(error as Error).message}`, 'error')
   }
+}
+
+/** The branch that the worktree's folder is on now, which may be another than when it was made. */
+async function findBranch({ name, path }: Workspace): Promise<string | null> {
+  try {
+    const branches = await window.api.gitListBranches(path)
+    if (branches?.all.includes(branches.current)) return branches.current
+    const problem = branches ? 'is on no branch now, as during a rebase' : 'is no longer a git repository'
+    await showAlert('Merge Failed', `Nothing was merged: the folder of "${name}" ${problem}.`, 'error')
+  } catch (error) {
+    logFailure('findBranch')(error)
+    await showAlert('Merge Failed', `Merge failed: ${(error as Error).message}`, 'error')
+  }
+  return null
 }
 
 async function offerEditor({ path }: Workspace, conflicts: readonly string[]): Promise<void> {
