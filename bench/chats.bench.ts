@@ -47,10 +47,7 @@ export default async function chats(): Promise<Measurement[]> {
       return session ? { name: id, cliToolName: session.agent, cliSessionId: session.id } : null
     },
     reader: new TranscriptReader({
-      claudeConfigDir: () => join(folder, 'claude'),
-      codexHome: () => join(folder, 'codex'),
-      agyHome: () => join(folder, 'agy'),
-      opencodeStore: () => join(folder, 'opencode', 'opencode.db'),
+      data: agent => join(folder, agent, agent === 'opencode' ? 'opencode.db' : ''),
     }),
     listCommands: () => [],
     home: folder,

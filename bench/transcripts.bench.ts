@@ -27,10 +27,8 @@ export default async function transcripts(): Promise<Measurement[]> {
 
 async function measure(agent: AgentKind, folder: string): Promise<Measurement[]> {
   const { id, bytes, grow } = writeSample(agent, folder, BYTES)
-  const home = () => folder
-  const store = () => join(folder, 'opencode.db')
   const newReader = () =>
-    new TranscriptReader({ claudeConfigDir: home, codexHome: home, agyHome: home, opencodeStore: store })
+    new TranscriptReader({ data: name => (name === 'opencode' ? join(folder, 'opencode.db') : folder) })
 
   const first = times(RUNS, () => newReader().read('s', agent, id))
   const pauses: number[] = []
@@ -69,8 +67,7 @@ async function measure(agent: AgentKind, folder: string): Promise<Measurement[]>
 /** The search for background tasks reads the whole transcript, too. */
 async function measureTasks(folder: string): Promise<Measurement> {
   const { id } = writeSample('claude', folder, BYTES)
-  const home = () => folder
-  const [path] = new TranscriptReader({ claudeConfigDir: home, codexHome: home }).locate('claude', id)
+  const [path] = new TranscriptReader({ data: () => folder }).locate('claude', id)
   const pauses: number[] = []
   for (let run = 0; run < RUNS; run++) {
     const reader = new BackgroundTaskReader()

@@ -27,13 +27,8 @@ afterEach(() => {
 })
 
 function newReader(): TranscriptReader {
-  const home = () => folder
-  const opencodeStore = () => join(folder, 'opencode.db')
   return new TranscriptReader({
-    claudeConfigDir: home,
-    codexHome: home,
-    agyHome: home,
-    opencodeStore,
+    data: agent => (agent === 'opencode' ? join(folder, 'opencode.db') : folder),
     relocateMs: 0,
   })
 }

@@ -3,12 +3,10 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { findSession } from '../../shared/records/lists'
-import { agyDataDir } from '../agent-programs/agy/files'
-import { claudeConfigDir } from '../agent-programs/claude/files'
 import { codexHome } from '../agent-programs/codex/rollouts'
-import { opencodeDatabasePath } from '../agent-programs/opencode/files'
 import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { isAlive, readAgentProcesses } from '../agent-programs/processes/process-table'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { openStore, type RecordStore } from '../records/store'
 import { eventually, startHost } from '../terminal/test-terminals'
 import { TranscriptReader } from '../transcript/transcript-reader'
@@ -83,12 +81,7 @@ beforeEach(() => {
     env,
     homeFolder: home,
   })
-  reader = new TranscriptReader({
-    claudeConfigDir: () => claudeConfigDir(env, home),
-    codexHome: () => codexHome(env, home),
-    agyHome: () => agyDataDir(env, home),
-    opencodeStore: () => opencodeDatabasePath(env, home),
-  })
+  reader = new TranscriptReader({ data: agent => AGENT_PROGRAMS[agent].dataPath(env, home) })
   syncs.start()
 })
 afterEach(async () => {

@@ -82,8 +82,8 @@ describe('a conversation seen in a terminal', () => {
   test('of Antigravity and OpenCode is told and stored once', () => {
     setSessions({}, {})
     for (let times = 0; times < 2; times++) {
-      links.noteAgyConversation('s0', ID, 'agy --model x', null)
-      links.noteOpencodeSession('s1', 'ses_1', 'opencode', null)
+      links.noteConversation('agy', 's0', ID, 'agy --model x', null)
+      links.noteConversation('opencode', 's1', 'ses_1', 'opencode', null)
     }
     expect(storedLinks()).toEqual([
       ['agy', ID, 'agy --model x'],
@@ -135,11 +135,14 @@ test('a window links and unlinks the sessions that exist and run here', () => {
 })
 
 describe('at start', () => {
-  const folders = () => ({
-    claudeConfigDir: join(folder, 'claude'),
-    codexHome: join(folder, 'codex'),
-    agyDataDir: join(folder, 'agy'),
-  })
+  const validate = () => {
+    const folders = {
+      CLAUDE_CONFIG_DIR: join(folder, 'claude'),
+      CODEX_HOME: join(folder, 'codex'),
+      ANTIGRAVITY_APP_DATA_DIR: join(folder, 'agy'),
+    }
+    validateCliSessionIds(store, folders, folder)
+  }
   const write = (path: string) => {
     mkdirSync(dirname(join(folder, path)), { recursive: true })
     writeFileSync(join(folder, path), '')
@@ -158,7 +161,7 @@ describe('at start', () => {
     write(`agy/brain/${ID}/.system_generated/logs/transcript_full.jsonl`)
     const agents = ['claude', undefined, 'codex', 'agy', 'opencode'] as const
     setSessions(...agents.flatMap(agent => [link(agent, ID), link(agent, OTHER)]))
-    validateCliSessionIds(store, folders())
+    validate()
     expect(storedLinks().map(([, id]) => id)).toEqual([
       ...[ID, undefined, ID, undefined, ID, undefined, ID, undefined],
       ...[ID, OTHER],
@@ -167,7 +170,7 @@ describe('at start', () => {
 
   test("links stay while their agent's folder cannot be read", () => {
     setSessions(link('claude', ID), link('codex', ID), link('agy', ID))
-    validateCliSessionIds(store, folders())
+    validate()
     expect(storedLinks().map(([, id]) => id)).toEqual([ID, ID, ID])
   })
 })

@@ -53,10 +53,6 @@ export class ConversationLinks {
     this.link(session, { terminalId, cliToolName: 'claude', cliSessionId, baseCommand, folder })
   }
 
-  readonly noteCodexConversation = this.noteAs('codex')
-  readonly noteAgyConversation = this.noteAs('agy')
-  readonly noteOpencodeSession = this.noteAs('opencode')
-
   /** Answers whether there is such a session to link. */
   update(
     workspaceId: string,
@@ -89,15 +85,19 @@ export class ConversationLinks {
   }
 
   /** Links the conversation that an agent of this kind shows in a terminal. */
-  private noteAs(cliToolName: AgentKind) {
-    return (terminalId: string, cliSessionId: string, baseCommand: string, folder: string | null): void => {
-      const found = findSession(storedWorkspaces(this.store), terminalId)
-      if (!found) return
-      const { session } = found
-      const isLinked = session.cliToolName === cliToolName && session.cliSessionId === cliSessionId
-      if (isLinked && runsIn(found, folder)) return
-      this.link(session, { terminalId, cliToolName, cliSessionId, baseCommand, folder })
-    }
+  noteConversation(
+    cliToolName: AgentKind,
+    terminalId: string,
+    cliSessionId: string,
+    baseCommand: string,
+    folder: string | null,
+  ): void {
+    const found = findSession(storedWorkspaces(this.store), terminalId)
+    if (!found) return
+    const { session } = found
+    const isLinked = session.cliToolName === cliToolName && session.cliSessionId === cliSessionId
+    if (isLinked && runsIn(found, folder)) return
+    this.link(session, { terminalId, cliToolName, cliSessionId, baseCommand, folder })
   }
 
   private link(session: TerminalSession, detected: DetectedCliSession): void {

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { terminalScreen } from '../../../test/terminal-screen'
-import { readClaudeInput } from './claude/input'
 import { readCodexInput } from './codex/input'
 import { readOpencodeInput } from './opencode/input'
+import { readRuledBox } from './screen/ruled-box'
 
 const lines = (...rows: string[]) => rows.join('\r\n')
 const grey = (text: string) => `\x1b[90m${text}\x1b[39m`
@@ -44,7 +44,7 @@ describe("Claude Code's input box", () => {
       holds('Try "fix the tests"', 1),
     ],
   ])('%s', async (_case, text, reading) => {
-    expect(readClaudeInput(await terminalScreen(text))).toEqual(reading)
+    expect(readRuledBox(await terminalScreen(text))).toEqual(reading)
   })
 })
 

@@ -6,8 +6,6 @@ import { registerConversationRequests } from '../agent-links/conversations/reque
 import { registerAgentRequests } from '../agent-links/requests'
 import { validateCliSessionIds } from '../agent-links/stored-link-check'
 import { createSessionSyncs, type SessionSyncs } from '../agent-links/syncs/session-syncs'
-import { agyDataDir } from '../agent-programs/agy/files'
-import { claudeConfigDir } from '../agent-programs/claude/files'
 import { codexHome } from '../agent-programs/codex/rollouts'
 import { AgentCliChecker } from '../agent-programs/installed/agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from '../agent-programs/installed/agent-cli-probe'
@@ -101,10 +99,6 @@ export function composeAgentConversations({
 
 /** Marks the sessions whose conversations are to be resumed, without those whose conversation is gone. */
 export function prepareRestores({ app, store, agents }: Pick<Services, 'app' | 'store' | 'agents'>): void {
-  validateCliSessionIds(store, {
-    claudeConfigDir: claudeConfigDir(process.env, app.paths.home),
-    codexHome: codexHome(process.env, app.paths.home),
-    agyDataDir: agyDataDir(process.env, app.paths.home),
-  })
+  validateCliSessionIds(store, process.env, app.paths.home)
   agents.restores.markLinkedSessions()
 }

@@ -1,9 +1,8 @@
 import { threadForkedAt } from '../../shared/organisation/relations'
 import { findSession, sessionFolder } from '../../shared/records/lists'
-import { agyDataDir } from '../agent-programs/agy/files'
 import { claudeConfigDir } from '../agent-programs/claude/files'
 import { codexHome } from '../agent-programs/codex/rollouts'
-import { opencodeDatabasePath } from '../agent-programs/opencode/files'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { ConversationService } from '../conversation/conversation-service'
 import type { ChatSession } from '../conversation/dependencies'
 import { chatAttachmentRoot } from '../conversation/files/attachments'
@@ -32,11 +31,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
   const attachmentRoot = () => chatAttachmentRoot(userData)
   const chats = new ConversationService({
     session: id => chatSession(services, id),
-    reader: new TranscriptReader({
-      ...folders,
-      agyHome: () => agyDataDir(env, home),
-      opencodeStore: () => opencodeDatabasePath(env, home),
-    }),
+    reader: new TranscriptReader({ data: agent => AGENT_PROGRAMS[agent].dataPath(env, home) }),
     listCommands: createChatCommandLister({ ...folders, home }),
     home,
     mirror: terminals.mirror,

@@ -1,8 +1,7 @@
 import { basename } from 'node:path'
 import type { AgentStatusUpdate } from '../../shared/agent-status'
 import type { AppSettings } from '../../shared/records/settings'
-import { claudeConfigDir } from '../agent-programs/claude/files'
-import { codexHome } from '../agent-programs/codex/rollouts'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { storedSettings, storedWorkspaces } from '../records/store'
 import { AgentActivities } from '../status/agent-activities'
@@ -109,8 +108,7 @@ function createActivities(
     onChanged: frontsChanged,
   })
   const transcripts = new TranscriptReader({
-    claudeConfigDir: () => claudeConfigDir(process.env, app.paths.home),
-    codexHome: () => codexHome(process.env, app.paths.home),
+    data: agent => AGENT_PROGRAMS[agent].dataPath(process.env, app.paths.home),
   })
   const tails = new ApiErrorTails()
   const errors = new LastTurnApiErrors({

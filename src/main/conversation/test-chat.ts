@@ -18,9 +18,9 @@ import type { ConversationDependencies } from './dependencies'
 export function startChats(dependencies: Partial<ConversationDependencies> = {}) {
   const api = startService()
   const { service, store, host, mirror, inputs, relations, activities, folder } = api
-  const agentFiles = () => join(home, '.agents')
+  const agentFiles = join(home, '.agents')
   for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'ANTIGRAVITY_APP_DATA_DIR']) {
-    vi.stubEnv(name, agentFiles())
+    vi.stubEnv(name, agentFiles)
   }
   vi.stubEnv('OPENCODE_DB', join(home, 'opencode.db'))
   const changes: { id: string; revision: number }[] = []
@@ -34,10 +34,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
       return { ...found.session, cwd: cliFolder ?? sessionFolder(found), otherFolder: cliFolder }
     },
     reader: new TranscriptReader({
-      claudeConfigDir: agentFiles,
-      codexHome: agentFiles,
-      agyHome: agentFiles,
-      opencodeStore: () => join(home, 'opencode.db'),
+      data: agent => (agent === 'opencode' ? join(home, 'opencode.db') : agentFiles),
       relocateMs: 0,
     }),
     listCommands: () => [],

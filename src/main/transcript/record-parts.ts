@@ -3,7 +3,6 @@ import { agyResultText } from './agy/turns'
 import { claudeResultText, messageContent } from './claude/blocks'
 import { CLAUDE_IMAGE_REF, inlineImageType } from './claude/pictures'
 import { entryHostToolResults, hostResultText, isHostHandoff } from './claude/tamlin'
-import type { TranscriptAgent } from './metadata/fold-metadata'
 
 /** How a part that a turn only refers to is found in the agent's files. */
 export interface RecordPart {
@@ -33,20 +32,21 @@ function itemOf(list: unknown, index: string): JsonRecord {
 
 const TOOL_OUTPUT_REF = /^[A-Za-z0-9_.:-]{1,200}$/
 
-/** The whole output of a tool call. */
-export function toolOutputPart(agent: TranscriptAgent, ref: string): RecordPart | null {
-  return TOOL_OUTPUT_REF.test(ref) ? OUTPUT_PARTS[agent](ref) : null
+export function claudeOutputPart(id: string): RecordPart | null {
+  if (!TOOL_OUTPUT_REF.test(id)) return null
+  // The header of a host's result holds the id without quotes around it.
+  return { needle: id, pick: record => claudeOutput(record, id) }
 }
 
-const OUTPUT_PARTS: Readonly<Record<TranscriptAgent, (ref: string) => RecordPart | null>> = {
-  // The header of a host's result holds the id without quotes around it.
-  claude: id => ({ needle: id, pick: record => claudeOutput(record, id) }),
-  codex: id => ({ needle: `"${id}"`, pick: record => codexOutput(record, id) }),
-  agy: ref => {
-    const index = /^agy-step:(\d{1,9})$/.exec(ref)?.[1]
-    if (index === undefined) return null
-    return { needle: `"step_index":${index},`, pick: record => agyOutput(record, Number(index)) }
-  },
+export function codexOutputPart(id: string): RecordPart | null {
+  if (!TOOL_OUTPUT_REF.test(id)) return null
+  return { needle: `"${id}"`, pick: record => codexOutput(record, id) }
+}
+
+export function agyOutputPart(ref: string): RecordPart | null {
+  const index = /^agy-step:(\d{1,9})$/.exec(ref)?.[1]
+  if (index === undefined) return null
+  return { needle: `"step_index":${index},`, pick: record => agyOutput(record, Number(index)) }
 }
 
 /**

@@ -25,8 +25,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 function newReader(options: Partial<TranscriptReaderDeps> = {}): TranscriptReader {
-  const home = () => folder
-  return new TranscriptReader({ claudeConfigDir: home, codexHome: home, agyHome: home, ...options })
+  return new TranscriptReader({ data: () => folder, ...options })
 }
 
 /** Where each agent keeps a conversation, and a line that one of its prompts makes. */
@@ -193,7 +192,7 @@ test('where a Claude Code conversation is found', () => {
   expect(locate(ID, '/my/app', copy)).toEqual([copy])
   expect(locate(ID, '/my/app', `${copy}.part`)).toEqual([])
   expect(locate(`../-my-app/${ID}`)).toEqual([])
-  expect(newReader({ agyHome: undefined }).locate('agy', ID)).toEqual([])
+  expect(newReader({ data: () => null }).locate('agy', ID)).toEqual([])
 })
 
 test('a prompt that goes back hides what was taken back, also in what was read before', () => {
@@ -400,7 +399,7 @@ test("OpenCode's conversation comes from its store, and from memory while that i
   say('msg_1', 1, { type: 'text', text: 'Mend it' })
   // A store that nobody wrote to for a while isn't even opened.
   utimesSync(store, 1, 1)
-  const reader = newReader({ opencodeStore: () => store })
+  const reader = newReader({ data: () => store })
   const read = () => reader.read('s', 'opencode', 'ses_1')!
   const first = read()
   expect(texts(first)).toEqual(['Mend it'])

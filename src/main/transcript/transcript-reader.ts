@@ -1,29 +1,24 @@
 import { existsSync } from 'node:fs'
 import type { AgentKind } from '../../shared/agents'
 import { UUID_LIKE } from '../../shared/conversation-ids'
-import { agyLedger } from '../agent-programs/agy/files'
-import { locateClaude } from '../agent-programs/claude/files'
-import { allRollouts, rolloutsOf } from '../agent-programs/codex/rollouts'
+import { allRollouts } from '../agent-programs/codex/rollouts'
 import { finish, finishGently, type Steps } from '../disk/steps'
 import { CodexHistory } from './codex/history'
 import { TranscriptReplacedError, type TranscriptSegment } from './file-cursor'
 import { findRecord } from './find-record'
-import type { TranscriptAgent } from './metadata/fold-metadata'
+import { FORMATS, type TranscriptAgent } from './formats'
 import { OpencodeReading } from './opencode/reading'
 import { hasSession, image, toolOutput } from './opencode/store'
-import { claudePicture, type RecordPart, toolOutputPart } from './record-parts'
+import { claudePicture, type RecordPart } from './record-parts'
 import { TranscriptReading, type TranscriptReadResult } from './transcript-reading'
 
 /** How often a Codex thread's files are looked for again. */
 const RELOCATE_MS = 10_000
 const MAX_TOOL_OUTPUT_CHARS = 2_000_000
 
-/** Where the agents keep their conversations. Each is asked anew every time. */
 export interface TranscriptReaderDeps {
-  claudeConfigDir(): string
-  codexHome(): string
-  agyHome?(): string
-  opencodeStore?(): string | null
+  /** Where an agent keeps its files, asked anew every time; null when it keeps none. */
+  data(agent: AgentKind): string | null
   /** A local copy that stands for a Claude Code conversation, whether or not it exists yet. */
   pinnedFile?(id: string): string | null | undefined
   relocateMs?: number
@@ -53,34 +48,21 @@ export class TranscriptReader {
 
   /** A conversation's files in reading order; none when it isn't on disk. */
   locate(agent: AgentKind, id: string, cwd?: string): string[] {
-    if (agent === 'opencode') {
-      const store = this.deps.opencodeStore?.() ?? null
-      return store !== null && hasSession(store, id) ? [store] : []
-    }
+    const data = this.deps.data(agent)
+    if (data === null) return []
+    if (agent === 'opencode') return hasSession(data, id) ? [data] : []
     if (!UUID_LIKE.test(id)) return []
-    switch (agent) {
-      case 'claude':
-        return this.locateClaude(id, cwd)
-      case 'codex':
-        return rolloutsOf(finish(allRollouts(this.deps.codexHome())), id)
-      case 'agy':
-        return this.locateAgy(id)
-    }
+    return agent === 'claude' ? this.locateClaude(data, id, cwd) : FORMATS[agent].files(data, id, cwd)
   }
 
-  private locateClaude(id: string, cwd: string | undefined): string[] {
+  private locateClaude(data: string, id: string, cwd: string | undefined): string[] {
     const pinned = this.deps.pinnedFile?.(id)
     if (pinned) return existsSync(pinned) ? [pinned] : []
     const known = this.claudeFiles.get(id)
     if (known?.every(path => existsSync(path))) return known
-    const files = locateClaude(this.deps.claudeConfigDir(), id, cwd)
+    const files = FORMATS.claude.files(data, id, cwd)
     if (files.length > 0) this.claudeFiles.set(id, files)
     return files
-  }
-
-  private locateAgy(id: string): string[] {
-    const ledger = this.deps.agyHome && agyLedger(this.deps.agyHome(), id)
-    return ledger && existsSync(ledger) ? [ledger] : []
   }
 
   /**
@@ -120,7 +102,7 @@ export class TranscriptReader {
   async image(key: string, ref: string): Promise<string | null> {
     const reading = this.readings.get(key)
     if (reading?.agent === 'opencode') {
-      const picture = image(this.deps.opencodeStore?.() ?? null, reading.id, ref)
+      const picture = image(this.deps.data('opencode'), reading.id, ref)
       return picture && `data:${picture.mediaType};base64,${picture.data}`
     }
     return reading?.agent === 'claude' ? this.find(reading, claudePicture(ref)) : null
@@ -132,8 +114,8 @@ export class TranscriptReader {
     if (!reading) return null
     const output =
       reading.agent === 'opencode'
-        ? toolOutput(this.deps.opencodeStore?.() ?? null, reading.id, ref)
-        : await this.find(reading, toolOutputPart(reading.agent, ref))
+        ? toolOutput(this.deps.data('opencode'), reading.id, ref)
+        : await this.find(reading, FORMATS[reading.agent].outputPart(ref))
     if (output === null || output.length <= MAX_TOOL_OUTPUT_CHARS) return output
     return `${output.slice(0, MAX_TOOL_OUTPUT_CHARS)}\n… (${output.length.toLocaleString()} characters in all)`
   }
@@ -171,7 +153,7 @@ export class TranscriptReader {
     const known = this.readings.get(key)
     const reading = known?.agent === 'opencode' && known.id === id ? known : new OpencodeReading(id)
     this.readings.set(key, reading)
-    return (yield* reading.advance(this.deps.opencodeStore?.() ?? null)) ? reading : null
+    return (yield* reading.advance(this.deps.data('opencode'))) ? reading : null
   }
 
   private *start(
@@ -207,8 +189,9 @@ export class TranscriptReader {
   }
 
   private *segments(agent: TranscriptAgent, id: string, cwd: string | undefined): Steps<TranscriptSegment[]> {
-    if (agent === 'codex' && UUID_LIKE.test(id)) {
-      return yield* this.codexHistory.segments(yield* allRollouts(this.deps.codexHome()), id)
+    const data = this.deps.data(agent)
+    if (agent === 'codex' && data !== null && UUID_LIKE.test(id)) {
+      return yield* this.codexHistory.segments(yield* allRollouts(data), id)
     }
     return this.locate(agent, id, cwd).map(path => ({ path }))
   }

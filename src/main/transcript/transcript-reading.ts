@@ -2,12 +2,9 @@ import type { TranscriptMeta } from '../../shared/conversation/metadata'
 import type { ConversationTurn } from '../../shared/conversation/turns'
 import { type JsonRecord, parseRecord } from '../disk/json-record'
 import type { Steps } from '../disk/steps'
-import { createAgyTranscriptParser } from './agy/parser'
 import { ClaudeBranch } from './claude/branch'
-import { createClaudeTranscriptParser } from './claude/parser'
-import { createCodexTranscriptParser } from './codex/parser'
 import { FileCursor, type Line, type TranscriptSegment } from './file-cursor'
-import { foldRecordMetadata, type TranscriptAgent } from './metadata/fold-metadata'
+import { FORMATS, type TranscriptAgent } from './formats'
 import type { RecordParser } from './parser'
 
 export interface TranscriptReadResult {
@@ -22,12 +19,6 @@ export interface TranscriptReadResult {
 
 /** The newest bytes of a conversation, which are all that its first read takes. */
 const MAX_FIRST_READ_BYTES = 16 * 1024 * 1024
-
-const PARSERS: Readonly<Record<TranscriptAgent, () => RecordParser>> = {
-  claude: createClaudeTranscriptParser,
-  codex: createCodexTranscriptParser,
-  agy: createAgyTranscriptParser,
-}
 
 /** What was read of one conversation's files so far. */
 export class TranscriptReading {
@@ -144,11 +135,11 @@ class Content {
   meta: TranscriptMeta | null = null
 
   constructor(private readonly agent: TranscriptAgent) {
-    this.parser = PARSERS[agent]()
+    this.parser = FORMATS[agent].newParser()
   }
 
   take(record: JsonRecord): void {
     this.parser.take(record)
-    this.meta = foldRecordMetadata(record, this.agent, this.meta)
+    this.meta = FORMATS[this.agent].foldMeta(this.meta, record)
   }
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { readClaudeInput } from '../../../src/main/agent-programs/claude/input'
 import { readCodexInput } from '../../../src/main/agent-programs/codex/input'
 import { readOpencodeInput } from '../../../src/main/agent-programs/opencode/input'
 import { screenRows } from '../../../src/main/agent-programs/screen/rows'
+import { readRuledBox } from '../../../src/main/agent-programs/screen/ruled-box'
 import { readScreenStatus } from '../../../src/main/agent-programs/screen/screen-status'
 import { terminalScreen } from '../../terminal-screen'
 import * as agy from './agy.mjs'
@@ -13,11 +13,11 @@ import * as opencode from './opencode.mjs'
 
 const WIDTH = 80
 const AGENTS = {
-  claude: { draw: claude, readInput: readClaudeInput },
+  claude: { draw: claude, readInput: readRuledBox },
   codex: { draw: codex, readInput: readCodexInput },
   opencode: { draw: opencode, readInput: readOpencodeInput },
   // Its box is drawn like Claude Code's and read by the same rules.
-  agy: { draw: agy, readInput: readClaudeInput },
+  agy: { draw: agy, readInput: readRuledBox },
 }
 
 const LONG = 'Move every reader of the settings file to the store, then delete the old file and its tests'

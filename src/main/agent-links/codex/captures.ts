@@ -6,7 +6,7 @@ import type { CodexSessionLocator } from './session-locator'
 
 interface CodexCapturesDependencies {
   store: RecordStore
-  links: Pick<ConversationLinks, 'persistDetectedSession' | 'noteCodexConversation'>
+  links: Pick<ConversationLinks, 'persistDetectedSession' | 'noteConversation'>
   locator: Pick<CodexSessionLocator, 'watch'>
   broadcast: Broadcast
   shellPidOf(terminalId: string): number | undefined
@@ -50,7 +50,7 @@ export class CodexCaptures {
     folder: string | null,
   ): void => {
     const baseCommand = this.starts.get(terminalId)?.baseCommand ?? runs
-    this.dependencies.links.noteCodexConversation(terminalId, cliSessionId, baseCommand, folder)
+    this.dependencies.links.noteConversation('codex', terminalId, cliSessionId, baseCommand, folder)
     this.stopCodexCapture(terminalId)
   }
 

@@ -25,7 +25,7 @@ export class ClaudeSessionSync extends SessionSync {
   private readonly placements = new Map<string, ReturnType<typeof shellAbove>>()
 
   constructor(private readonly dependencies: ClaudeSessionSyncDependencies) {
-    super('ClaudeSessionSync', dependencies, DEFAULT_INTERVAL_MS)
+    super('claude', dependencies, DEFAULT_INTERVAL_MS)
     this.registry = new ClaudeRegistry(() => join(dependencies.configDir(), 'sessions'))
   }
 

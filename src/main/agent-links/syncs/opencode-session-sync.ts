@@ -21,7 +21,7 @@ interface OpencodeSessionSyncDependencies extends SessionSyncDependencies {
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts OpenCode again, without the part that names the session. */
-  onSession(terminalId: string, sessionId: string, command: string, folder: string | null): void
+  onConversation(terminalId: string, sessionId: string, command: string, folder: string | null): void
 }
 
 /** Finds the sessions of the OpenCodes in the terminals, by the title that each shows and the store it has open. */
@@ -31,7 +31,7 @@ export class OpencodeSessionSync extends SessionSync {
   private scannedAt = 0
 
   constructor(private readonly dependencies: OpencodeSessionSyncDependencies) {
-    super('OpencodeSessionSync', dependencies, DEFAULT_INTERVAL_MS)
+    super('opencode', dependencies, DEFAULT_INTERVAL_MS)
   }
 
   protected async poll(now: number): Promise<void> {
@@ -80,7 +80,7 @@ export class OpencodeSessionSync extends SessionSync {
       })
     }
     for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
-      this.dependencies.onSession(terminalId, conversationId, command, folder)
+      this.dependencies.onConversation(terminalId, conversationId, command, folder)
     }
   }
 }

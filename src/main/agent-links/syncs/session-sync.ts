@@ -1,3 +1,4 @@
+import type { AgentKind } from '../../../shared/agents'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { type AgentProcessRow, readAgentProcesses } from '../../agent-programs/processes/process-table'
 
@@ -29,16 +30,19 @@ export interface Finding {
  * conversation cannot be known from what is typed.
  */
 export abstract class SessionSync {
+  private readonly name: string
   private timer: NodeJS.Timeout | null = null
   private running = false
   /** The last finding of each terminal. */
   private readonly reported = new Map<string, Finding>()
 
   constructor(
-    private readonly name: string,
+    agent: AgentKind,
     protected readonly terminals: SessionSyncDependencies,
     private readonly defaultIntervalMs: number,
-  ) {}
+  ) {
+    this.name = `${agent[0]!.toUpperCase()}${agent.slice(1)}SessionSync`
+  }
 
   start(): void {
     const interval = this.terminals.intervalMs ?? this.defaultIntervalMs

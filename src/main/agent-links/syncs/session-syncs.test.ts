@@ -4,10 +4,11 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { openAgyConversations } from '../../agent-programs/agy/open-conversation'
+import { openCodexConversations } from '../../agent-programs/codex/open-conversation'
 import { dayFolders } from '../../agent-programs/codex/rollouts'
-import { AgySessionSync } from './agy-session-sync'
 import { ClaudeSessionSync } from './claude-session-sync'
-import { CodexSessionSync } from './codex-session-sync'
+import { OpenFilesSync } from './open-files-sync'
 import { OpencodeSessionSync } from './opencode-session-sync'
 import type { ProcessRow } from './session-sync'
 
@@ -163,14 +164,14 @@ describe('Claude Code', () => {
 })
 
 describe('Codex', () => {
-  let sync: CodexSessionSync
+  let sync: OpenFilesSync
   let open: Record<number, string[]>
 
   beforeEach(() => {
     open = {}
-    sync = new CodexSessionSync({
+    sync = new OpenFilesSync('codex', openCodexConversations, {
       ...terminals,
-      codexHome: () => folder,
+      data: () => folder,
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
       onConversation: report,
     })
@@ -215,16 +216,16 @@ describe('Codex', () => {
 })
 
 describe('Antigravity', () => {
-  let sync: AgySessionSync
+  let sync: OpenFilesSync
   let open: Record<number, string[]>
   let presence: string
 
   beforeEach(() => {
     presence = join(folder, 'presence')
     open = {}
-    sync = new AgySessionSync({
+    sync = new OpenFilesSync('agy', openAgyConversations, {
       ...terminals,
-      dataDir: () => join(folder, 'link'),
+      data: () => join(folder, 'link'),
       openFiles: async pid => ({ cwd: null, files: open[pid] ?? [] }),
       onConversation: (terminalId, id, command) => report(terminalId, id, command),
     })
@@ -287,7 +288,7 @@ describe('OpenCode', () => {
       defaultStore: () => store,
       title: id => titles[id],
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
-      onSession: (terminalId, id, command) => report(terminalId, id, command),
+      onConversation: (terminalId, id, command) => report(terminalId, id, command),
     })
   })
   afterEach(() => db.close())

@@ -1,19 +1,22 @@
+import type { AgentKind } from '../../../shared/agents'
 import { agyDataDir } from '../../agent-programs/agy/files'
+import { openAgyConversations } from '../../agent-programs/agy/open-conversation'
 import { claudeConfigDir } from '../../agent-programs/claude/files'
+import { openCodexConversations } from '../../agent-programs/codex/open-conversation'
 import { codexHome } from '../../agent-programs/codex/rollouts'
 import { opencodeDatabasePath } from '../../agent-programs/opencode/files'
 import { intervalSetting } from '../../interval-setting'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
 import type { CodexCaptures } from '../codex/captures'
 import type { ConversationLinks } from '../conversation-links'
-import { AgySessionSync } from './agy-session-sync'
 import { ClaudeSessionSync } from './claude-session-sync'
-import { CodexSessionSync } from './codex-session-sync'
+import { OpenFilesSync } from './open-files-sync'
 import { OpencodeSessionSync } from './opencode-session-sync'
+import type { SessionSync } from './session-sync'
 
 interface SessionSyncsDependencies {
   store: RecordStore
-  links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteAgyConversation' | 'noteOpencodeSession'>
+  links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteConversation'>
   captures: Pick<CodexCaptures, 'noteCodexConversation'>
   env: NodeJS.ProcessEnv
   homeFolder: string
@@ -38,34 +41,35 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
     return new Map(sessions.filter(({ remote }) => !remote).map(session => [session.id, session]))
   }
-  const terminals = { storedLinks, ptyPids: listPtyPids }
-  const syncs = [
-    new ClaudeSessionSync({
-      ...terminals,
+  const shared = (agent: AgentKind, intervalMs?: number) => ({
+    storedLinks,
+    ptyPids: listPtyPids,
+    intervalMs: intervalSetting(env[`ORVANE_${agent.toUpperCase()}_SYNC_MS`]) ?? intervalMs,
+  })
+  const byAgent: Readonly<Record<AgentKind, SessionSync>> = {
+    claude: new ClaudeSessionSync({
+      ...shared('claude'),
       configDir: () => claudeConfigDir(env, homeFolder),
-      intervalMs: intervalSetting(env['ORVANE_CLAUDE_SYNC_MS']),
       onConversation: links.noteClaudeConversation,
     }),
-    new CodexSessionSync({
-      ...terminals,
-      codexHome: () => codexHome(env, homeFolder),
-      intervalMs: intervalSetting(env['ORVANE_CODEX_SYNC_MS']),
+    codex: new OpenFilesSync('codex', openCodexConversations, {
+      ...shared('codex'),
+      data: () => codexHome(env, homeFolder),
       onConversation: captures.noteCodexConversation,
     }),
-    new AgySessionSync({
-      ...terminals,
-      dataDir: () => agyDataDir(env, homeFolder),
-      intervalMs: intervalSetting(env['ORVANE_AGY_SYNC_MS']),
-      onConversation: links.noteAgyConversation,
+    agy: new OpenFilesSync('agy', openAgyConversations, {
+      ...shared('agy', 5_000),
+      data: () => agyDataDir(env, homeFolder),
+      onConversation: (...found) => links.noteConversation('agy', ...found),
     }),
-    new OpencodeSessionSync({
-      ...terminals,
+    opencode: new OpencodeSessionSync({
+      ...shared('opencode'),
       defaultStore: () => opencodeDatabasePath(env, homeFolder),
       title,
-      intervalMs: intervalSetting(env['ORVANE_OPENCODE_SYNC_MS']),
-      onSession: links.noteOpencodeSession,
+      onConversation: (...found) => links.noteConversation('opencode', ...found),
     }),
-  ]
+  }
+  const syncs = Object.values(byAgent)
   return {
     start() {
       for (const sync of syncs) sync.start()

@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { isFolder } from '../../disk/paths'
+import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 
 /** Antigravity's data folder. */
 export function agyDataDir(env: NodeJS.ProcessEnv, home: string): string {
@@ -12,17 +12,13 @@ export function agyLedger(dataDir: string, id: string): string {
   return join(dataDir, 'brain', id, '.system_generated', 'logs', 'transcript_full.jsonl')
 }
 
-/** Null when the folder of the conversations cannot be read. */
-export function agyConversationExists(dataDir: string, id: string): boolean | null {
-  if (!/^[0-9a-f-]{36}$/i.test(id)) return false
+/** The ids of all conversations, in lower case; null when one of their folders cannot be read. */
+export function agyConversations(dataDir: string): ReadonlySet<string> | null {
   try {
-    return statSync(agyLedger(dataDir, id)).isFile()
-  } catch (error) {
-    return isMissing(error) && isFolder(join(dataDir, 'brain')) ? false : null
+    const ids = readdirSync(join(dataDir, 'brain')).filter(name => CONVERSATION_ID.test(name))
+    const isKept = (id: string) => statSync(agyLedger(dataDir, id), { throwIfNoEntry: false })?.isFile()
+    return new Set(ids.filter(isKept).map(id => id.toLowerCase()))
+  } catch {
+    return null
   }
-}
-
-function isMissing(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException
-  return code === 'ENOENT' || code === 'ENOTDIR'
 }

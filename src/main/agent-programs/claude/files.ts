@@ -26,14 +26,12 @@ export function locateClaude(configDir: string, id: string, cwd?: string): strin
   return path === undefined ? [] : [path]
 }
 
-/** The ids of all conversations; not `complete` where a folder could not be read. */
-export function claudeConversations(configDir: string): { ids: ReadonlySet<string>; complete: boolean } {
+/** The ids of all conversations, in lower case; null where a folder could not be read. */
+export function claudeConversations(configDir: string): ReadonlySet<string> | null {
   const folders = [...foldersWithFiles(join(configDir, 'projects'), 1)]
+  if (!folders.every(({ complete }) => complete)) return null
   const transcripts = folders.flatMap(({ names }) => names).filter(name => name.endsWith('.jsonl'))
-  return {
-    ids: new Set(transcripts.map(name => name.slice(0, -'.jsonl'.length))),
-    complete: folders.every(({ complete }) => complete),
-  }
+  return new Set(transcripts.map(name => name.slice(0, -'.jsonl'.length).toLowerCase()))
 }
 
 function namesIn(folder: string): string[] {

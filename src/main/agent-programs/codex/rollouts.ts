@@ -68,11 +68,10 @@ export function isRolloutOf(name: string, id: string): boolean {
 
 const ROLLOUT_ID = /-(?=([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})(?:_.*)?\.jsonl$)/gi
 
-/** The ids of all conversations, in lower case; not `complete` where a folder could not be read. */
-export function codexConversations(codexHome: string): { ids: ReadonlySet<string>; complete: boolean } {
+/** The ids of all conversations, in lower case; null where a folder could not be read. */
+export function codexConversations(codexHome: string): ReadonlySet<string> | null {
   const folders = [...rolloutFolders(codexHome)]
-  const ids = folders
-    .flatMap(({ names }) => names)
-    .flatMap(name => [...name.matchAll(ROLLOUT_ID)].map(match => match[1]!.toLowerCase()))
-  return { ids: new Set(ids), complete: folders.every(({ complete }) => complete) }
+  if (!folders.every(({ complete }) => complete)) return null
+  const names = folders.flatMap(folder => folder.names)
+  return new Set(names.flatMap(name => [...name.matchAll(ROLLOUT_ID)].map(match => match[1]!.toLowerCase())))
 }

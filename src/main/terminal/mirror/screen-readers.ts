@@ -1,6 +1,5 @@
-import { readClaudeInput } from '../../agent-programs/claude/input'
-import { readCodexInput } from '../../agent-programs/codex/input'
-import { readOpencodeInput } from '../../agent-programs/opencode/input'
+import type { AgentKind } from '../../../shared/agents'
+import { AGENT_PROGRAMS } from '../../agent-programs/programs'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
 import { questionRegion, showsQuestion } from '../../agent-programs/screen/question'
@@ -45,17 +44,9 @@ export abstract class ScreenReaders {
     return this.read(id, screen => standsAtPrompt(screen, line, editing), null)
   }
 
-  /** Claude Code's input box; null when none is drawn. */
-  inputBox(id: string): InputBoxReading | null {
-    return this.read(id, readClaudeInput, null)
-  }
-
-  codexInput(id: string): InputBoxReading | null {
-    return this.read(id, readCodexInput, null)
-  }
-
-  opencodeInput(id: string): InputBoxReading | null {
-    return this.read(id, readOpencodeInput, null)
+  /** An agent's input box; null when it draws none. */
+  inputBox(id: string, agent: AgentKind = 'claude'): InputBoxReading | null {
+    return this.read(id, AGENT_PROGRAMS[agent].readBox, null)
   }
 
   showsBusy(id: string): boolean {

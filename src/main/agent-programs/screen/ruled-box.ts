@@ -1,6 +1,6 @@
-import { type InputBoxReading, lowestRules } from '../screen/input-box'
-import { type Cell, DEFAULT_COLOR, type ScreenLine, type TerminalScreen } from '../screen/terminal-screen'
-import { collapseSpaces, isBlank } from '../screen/text'
+import { type InputBoxReading, lowestRules } from './input-box'
+import { type Cell, DEFAULT_COLOR, type ScreenLine, type TerminalScreen } from './terminal-screen'
+import { collapseSpaces, isBlank } from './text'
 
 const PROMPT_GLYPH = '❯'
 /** The palette colour in which an older Claude Code draws its suggestion. */
@@ -13,7 +13,7 @@ const CLAUDE_IDE_PILL = /^[ \u00a0]?\[⧉ [^\]\r\n]+\] ?/
 const NO_COLOR_TIP = /^Try "[^"]+"$/
 
 /** What Claude Code's input box holds, or null when no box is drawn. */
-export function readClaudeInput(screen: TerminalScreen): InputBoxReading | null {
+export function readRuledBox(screen: TerminalScreen): InputBoxReading | null {
   const lines = screen.shown()
   const [bottom, top] = lowestRules(lines.map(line => line.text()))
   if (bottom === undefined) return null

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest'
 import type { TranscriptMeta } from '../../../shared/conversation/metadata'
 import type { JsonRecord } from '../../disk/json-record'
-import { foldRecordMetadata, type TranscriptAgent } from './fold-metadata'
+import { FORMATS, type TranscriptAgent } from '../formats'
 
 const fold = (agent: TranscriptAgent, ...records: object[]) => foldAfter(null, agent, ...records)
 const foldAfter = (before: TranscriptMeta | null, agent: TranscriptAgent, ...records: object[]) =>
   records.reduce<TranscriptMeta | null>(
-    (meta, record) => foldRecordMetadata(record as JsonRecord, agent, meta),
+    (meta, record) => FORMATS[agent].foldMeta(meta, record as JsonRecord),
     before,
   )
 

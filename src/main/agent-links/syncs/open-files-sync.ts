@@ -1,0 +1,68 @@
+import type { AgentKind } from '../../../shared/agents'
+import type { OpenConversations } from '../../agent-programs/agent-program'
+import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
+import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
+import { AGENT_PROGRAMS } from '../../agent-programs/programs'
+import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
+
+const DEFAULT_INTERVAL_MS = 10_000
+/** The processes are looked at this often although no conversation was opened or begun. */
+const DEFAULT_FULL_SCAN_MS = 30_000
+/** How many steps up from an agent its terminal's shell is looked for. */
+const MAX_DEPTH = 4
+
+interface OpenFilesSyncDependencies extends SessionSyncDependencies {
+  /** Where the agent keeps its files. */
+  data(): string
+  fullScanMs?: number
+  openFiles?(pid: number): Promise<OpenFiles>
+  /** `command` starts the agent again, without the part that names the conversation. */
+  onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): void
+}
+
+/** Finds the conversations of the agents in the terminals by the files that they have open. */
+export class OpenFilesSync extends SessionSync {
+  private seen = ''
+  private scannedAt = 0
+
+  constructor(
+    private readonly agent: AgentKind,
+    private readonly conversations: OpenConversations,
+    private readonly dependencies: OpenFilesSyncDependencies,
+  ) {
+    super(agent, dependencies, DEFAULT_INTERVAL_MS)
+  }
+
+  protected async poll(now: number): Promise<void> {
+    const { ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, openFiles = readOpenFiles } = this.dependencies
+    const data = this.dependencies.data()
+    const mark = this.conversations.mark(data, now)
+    const shells = ptyPids()
+    if (mark === null || shells.size === 0) return
+    if (mark === this.seen && now - this.scannedAt < fullScanMs) return
+
+    const rows = await this.processes()
+    if (rows.length === 0) return
+    this.seen = mark
+    this.scannedAt = now
+
+    const parents = parentsOf(rows)
+    const findings: (Finding & { command: string; folder: string | null })[] = []
+    const running = rows.filter(({ argv }) => AGENT_PROGRAMS[this.agent].isInteractive(argv))
+    for (const { pid, argv } of running) {
+      // An interpreter that merely started the agent below it.
+      if (running.some(({ ppid }) => ppid === pid)) continue
+      const place = shellAbove(pid, parents, shells, MAX_DEPTH)
+      if (!place) continue
+      const { cwd: folder, files } = await openFiles(pid)
+      const conversationId = await this.conversations.of(argv, files, data)
+      if (conversationId === null) continue
+      const terminalId = shells.get(place.shell)!
+      const command = this.conversations.startCommand(argv)
+      findings.push({ terminalId, conversationId, processKey: `${pid}`, command, folder })
+    }
+    for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
+      this.dependencies.onConversation(terminalId, conversationId, command, folder)
+    }
+  }
+}

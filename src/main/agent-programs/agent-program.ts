@@ -1,0 +1,24 @@
+import type { InputBoxReading } from './screen/input-box'
+import type { TerminalScreen } from './screen/terminal-screen'
+
+/** What the main process asks of an agent's program. */
+export interface AgentProgram {
+  /** Where it keeps its files; null when it keeps none. */
+  dataPath(env: NodeJS.ProcessEnv, home: string): string | null
+  /** The ids of all conversations there, in lower case; null when some can't be listed. Missing where others may exist elsewhere. */
+  conversationIds?(data: string): ReadonlySet<string> | null
+  /** Whether a process with these arguments talks with whoever sits at its terminal. */
+  isInteractive(argv: string): boolean
+  /** What its input box holds; null when it shows none. */
+  readBox(screen: TerminalScreen): InputBoxReading | null
+}
+
+/** Tells an agent's conversations by the files that its processes have open. */
+export interface OpenConversations {
+  /** Changes whenever a conversation is opened or begun; null while there can be none. */
+  mark(data: string, now: number): string | null
+  /** The conversation that a process shows; null when it can't be told. */
+  of(argv: string, files: readonly string[], data: string): Promise<string | null>
+  /** What starts the agent again as that process was started, without the part that names the conversation. */
+  startCommand(argv: string): string
+}

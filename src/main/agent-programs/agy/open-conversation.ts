@@ -1,0 +1,25 @@
+import { realpathSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import type { OpenConversations } from '../agent-program'
+import { resumableAgyCommand } from './command'
+
+/** Each agy holds a lock open that bears its conversation's id. */
+export const openAgyConversations: OpenConversations = {
+  mark(data) {
+    const folder = statSync(locksIn(data), { throwIfNoEntry: false })
+    return folder ? `${folder.ino}:${folder.mtimeMs}` : null
+  },
+  async of(_argv, files, data) {
+    const folders = [locksIn(data), realpathSync(locksIn(data))]
+    const ids = files
+      .filter(file => file.endsWith('.lock') && folders.includes(dirname(file)))
+      .map(file => basename(file, '.lock').toLowerCase())
+      .filter(id => CONVERSATION_ID.test(id))
+    const [id = null, ...others] = new Set(ids)
+    return others.length === 0 ? id : null
+  },
+  startCommand: resumableAgyCommand,
+}
+
+const locksIn = (data: string) => join(data, 'presence')

@@ -1,0 +1,12 @@
+import type { AgentProgram } from '../agent-program'
+import { agentExecutable } from '../processes/agent-processes'
+import { splitWords } from '../processes/process-table'
+import { readRuledBox } from '../screen/ruled-box'
+import { claudeConfigDir, claudeConversations } from './files'
+
+export const claude: AgentProgram = {
+  dataPath: claudeConfigDir,
+  conversationIds: claudeConversations,
+  isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'claude',
+  readBox: readRuledBox,
+}

@@ -1,0 +1,12 @@
+import type { AgentProgram } from '../agent-program'
+import { agentExecutable } from '../processes/agent-processes'
+import { splitWords } from '../processes/process-table'
+import { readCodexInput } from './input'
+import { codexConversations, codexHome } from './rollouts'
+
+export const codex: AgentProgram = {
+  dataPath: codexHome,
+  conversationIds: codexConversations,
+  isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'codex',
+  readBox: readCodexInput,
+}

@@ -1,0 +1,10 @@
+import type { AgentProgram } from '../agent-program'
+import { isInteractiveOpencode } from './command'
+import { opencodeDatabasePath } from './files'
+import { readOpencodeInput } from './input'
+
+export const opencode: AgentProgram = {
+  dataPath: opencodeDatabasePath,
+  isInteractive: isInteractiveOpencode,
+  readBox: readOpencodeInput,
+}
