@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { deflateRawSync } from 'node:zlib'
 import { ConversationService } from '../src/main/conversation/conversation-service'
+import { Drafts } from '../src/main/drafts/drafts'
 import { ThreadLists } from '../src/main/organisation/thread-lists'
 import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
 import { TerminalManager } from '../src/main/terminal/terminal-manager'
@@ -55,6 +56,7 @@ export default async function chats(): Promise<Measurement[]> {
     terminals: host,
     typing: { typeForChat: async () => true, inTypingLane: (_, work) => work(), isTyping: () => false },
     isShellInFront: () => false,
+    keeper: new Drafts(join(folder, 'drafts.json')),
     resolveAlias: () => undefined,
     openFork: () => Promise.reject(new Error('No forks here')),
     markApiTurns: (_, turns) => turns,

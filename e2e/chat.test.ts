@@ -121,8 +121,8 @@ test('a person does a whole task without the terminal', async () => {
   expect(await boxText()).toBe('Wait for me no longer')
 
   await press('[aria-label="Session view"] [aria-label="Terminal"]')
-  const draft = () => page.evaluate(id => localStorage.getItem(`chat-draft:${id}`), id)
-  await app.until(async () => (await draft()) === null, 'the words in the terminal')
+  const draft = () => page.evaluate(async id => (await api.getDrafts())[`chat:${id}`], id)
+  await app.until(async () => (await draft()) === undefined, 'the words in the terminal')
   await page.keyboard.type(' than needed')
   await press('[aria-label="Session view"] [aria-label="Chat"]')
   await app.until(

@@ -46,6 +46,7 @@ import type {
   DictationStartResult,
   DictationStatus,
 } from '../shared/dictation'
+import type { Draft } from '../shared/drafts'
 import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
 import type { GettingStartedAnswer } from '../shared/getting-started'
 import type { ListeningPort } from '../shared/listening-port'
@@ -391,6 +392,12 @@ export const CONTRACT = {
   listChatBackgroundTasks: request<[sessionId: string], BackgroundTasks>(),
   saveChatAttachment: request<[name: string, bytes: unknown], AttachResult>(),
   openChatPath: request<[target: string, sessionId?: string], Outcome>(),
+
+  // What is being written anywhere, by its place
+  getDrafts: request<[], Record<string, Draft>>(),
+  writeDraft: notice<[place: string, draft: Draft]>(),
+  /** Somebody else wrote. */
+  onDraft: subscription<[], [place: string, draft: Draft]>(),
 
   // Dictation
   dictationStatus: request<[], DictationStatus>(),

@@ -37,6 +37,15 @@ export class WindowMessages implements WindowRequests {
     for (const window of this.windows.all()) window.post(['event', event, ...args])
   }
 
+  /** Sends an event to every window but one, which knows already. */
+  tellOthers<Event extends TypedEventName>(
+    pageId: number | undefined,
+    event: Event,
+    ...args: EventArgs<Event>
+  ): void {
+    for (const window of this.windows.all()) if (window.id !== pageId) window.post(['event', event, ...args])
+  }
+
   /** Sends an event to one page, if it is still there. */
   tell<Event extends TypedEventName>(pageId: number, event: Event, ...args: EventArgs<Event>): void {
     const window = this.windows.all().find(({ id }) => id === pageId)

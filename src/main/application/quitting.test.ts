@@ -25,6 +25,7 @@ beforeEach(() => {
       getRunningProcessCount: async () => running,
       killAll: step('kill'),
     },
+    waitingMessages: () => 0,
     saveHistory: step('save'),
     ask: options => {
       asked = options
@@ -63,6 +64,12 @@ test.each([
   running = busy
   expect(await request(new Quitting(deps))).toBe(true)
   expect(asked).toMatchObject({ message, defaultId: 0, cancelId: 2 })
+})
+
+test('messages that wait for agents are mentioned', async () => {
+  deps.waitingMessages = () => 2
+  await request(new Quitting(deps))
+  expect(asked?.detail).toContain('2 messages wait for their agents. If you quit, they stay in their chats')
 })
 
 test('without terminals nothing is asked', async () => {

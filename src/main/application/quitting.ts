@@ -12,6 +12,8 @@ export interface QuittingDependencies {
     getRunningProcessCount(): Promise<number>
     killAll(): Promise<void>
   }
+  /** How many messages were accepted and still wait for their agents. */
+  waitingMessages(): number
   /** Writes the terminals' histories that changed. */
   saveHistory(): Promise<void>
   ask(options: MessageBoxOptions): Promise<number>
@@ -100,6 +102,7 @@ export class Quitting {
     const { terminals } = this.deps
     const all = terminals.getTerminalCount()
     const running = await terminals.getRunningProcessCount()
+    const waiting = this.deps.waitingMessages()
     const answer = await this.deps.ask({
       type: 'question',
       title: 'Quit Orvane',
@@ -107,7 +110,7 @@ export class Quitting {
         running > 0
           ? `${running} of ${all} terminal(s) have running processes.`
           : `There are ${all} active terminal(s).`,
-      detail: 'What would you like to do?',
+      detail: [...(waiting > 0 ? [waitingWords(waiting)] : []), 'What would you like to do?'].join('\n\n'),
       buttons: ['Keep Running in Background', 'Terminate All & Quit', 'Cancel'],
       defaultId: 0,
       cancelId: 2,
@@ -130,4 +133,10 @@ export class Quitting {
       { label: 'Quit', click: () => void this.terminateAllAndQuit() },
     ]
   }
+}
+
+function waitingWords(count: number): string {
+  const wait = count === 1 ? '1 message waits for its agent' : `${count} messages wait for their agents`
+  const stay = count === 1 ? 'it stays in its chat' : 'they stay in their chats'
+  return `${wait}. If you quit, ${stay} as not sent.`
 }

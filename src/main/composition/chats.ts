@@ -15,12 +15,22 @@ import type { Services } from './services'
 
 type ChatNeeds = Pick<
   Services,
-  'app' | 'desktop' | 'store' | 'messages' | 'agents' | 'terminals' | 'status' | 'organisation' | 'controlApi'
+  | 'app'
+  | 'desktop'
+  | 'store'
+  | 'messages'
+  | 'drafts'
+  | 'agents'
+  | 'terminals'
+  | 'status'
+  | 'organisation'
+  | 'controlApi'
 >
 
 /** The conversations behind the chats of windows, phones and the control API. */
 export function composeChats(services: ChatNeeds): ConversationService {
-  const { app, desktop, store, messages, agents, terminals, status, organisation, controlApi } = services
+  const { app, desktop, store, messages, drafts, agents, terminals, status, organisation, controlApi } =
+    services
   const { home, userData } = app.paths
   const { env } = process
   const folders = {
@@ -44,6 +54,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     threadForkedAt: id => threadForkedAt(organisation.relations.list(), id),
     onChange: (sessionId, revision) => messages.broadcast('conversationChanged', { sessionId, revision }),
     attachmentRoot,
+    keeper: drafts,
   })
   const watches = registerChatWatches(messages, chats)
   messages.pages.on('gone', pageId => watches.forgetPage(pageId))
@@ -52,6 +63,8 @@ export function composeChats(services: ChatNeeds): ConversationService {
     chats,
     openers: desktop.openers,
     attachmentRoot,
+    drafts,
+    pages: messages.pages,
     aliasesLoaded: agents.ensureShellAliases,
     openInDock: (path, sessionId) => openInDock(dock, path, sessionId),
   })

@@ -12,6 +12,7 @@ import { composeAgentConversations, composeAgents, composeSessionSyncs } from '.
 import { composeChats } from './chats'
 import { composeControlApi } from './control-api'
 import { composeDictation } from './dictation'
+import { composeDrafts } from './drafts'
 import { composeFiles } from './files'
 import { composeGettingStarted } from './getting-started'
 import { composeHooks } from './hooks'
@@ -44,6 +45,7 @@ export interface MainProcess {
 export function compose(app: Application, desktop: Desktop, updateKey: string | undefined): MainProcess {
   const store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads)
   const messages = new WindowMessages(desktop.windows)
+  const drafts = composeDrafts({ app, store, messages })
   const phone = setupPhone(messages)
   const hooks = composeHooks({ app, store, messages })
   const status = composeStatus({
@@ -119,6 +121,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     desktop,
     store,
     messages,
+    drafts,
     agents,
     terminals,
     status,
@@ -127,7 +130,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   })
   const dictation = composeDictation({ app, desktop, store, messages })
   composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi, chats })
-  const windows = composeWindows({ app, desktop, store, messages, terminals, status })
+  const windows = composeWindows({ app, desktop, store, messages, terminals, status, chats })
   const crons = composeCrons({
     desktop,
     store,
@@ -153,6 +156,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     desktop,
     store,
     messages,
+    drafts,
     crons,
     loops,
     phone,

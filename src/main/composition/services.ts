@@ -5,6 +5,7 @@ import type { AgentServices } from '../agent-links/agent-services'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import type { SessionSyncs } from '../agent-links/syncs/session-syncs'
 import type { ConversationService } from '../conversation/conversation-service'
+import type { Drafts } from '../drafts/drafts'
 import type { Phone } from '../phone/set-up-phone'
 import type { RecordStore } from '../records/store'
 import type { CronService } from '../schedule/cron-service'
@@ -26,6 +27,8 @@ export interface Services {
   desktop: Desktop
   store: RecordStore
   messages: WindowMessages
+  /** What is being written anywhere. */
+  drafts: Drafts
   crons: CronService
   loops: LoopManager
   phone: Phone

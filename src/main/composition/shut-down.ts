@@ -11,6 +11,7 @@ const PATIENCE_MS = 5000
 /** Ends everything that lives as long as the application, and then installs an update that waits for that. */
 export async function shutDown(services: Services): Promise<void> {
   const {
+    drafts,
     hooks,
     crons,
     loops,
@@ -40,6 +41,7 @@ export async function shutDown(services: Services): Promise<void> {
     terminals.scrollback,
     terminals,
     { stop: () => controlApi.inputs.flush() },
+    { stop: () => drafts.flush() },
     { stop: () => dictation.service.end() },
     desktop,
   ])

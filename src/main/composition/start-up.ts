@@ -8,7 +8,7 @@ import type { Services } from './services'
 
 /** Turns the built services into a running application. */
 export async function startUp(services: Services): Promise<void> {
-  const { app, store, desktop, terminals, usage, windows, crons, organisation } = services
+  const { app, store, drafts, desktop, terminals, usage, windows, crons, organisation } = services
   // Over the first window, and not before there is one.
   let showNotices = () => {}
   const opened = new Promise<void>(resolve => {
@@ -18,6 +18,7 @@ export async function startUp(services: Services): Promise<void> {
   const failures = new SaveFailures(tell)
   store.on('saved', error => failures.heard('records', error))
   terminals.scrollback.on('saved', error => failures.heard('histories', error))
+  drafts.on('saved', error => failures.heard('drafts', error))
 
   await fixPath(app.system)
   const lost = readWhatIsStored(services)

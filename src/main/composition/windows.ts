@@ -21,7 +21,8 @@ export function composeWindows({
   messages,
   terminals,
   status,
-}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'status'>): Windows {
+  chats,
+}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'status' | 'chats'>): Windows {
   const pluginFrameClose = new PluginFrameClose()
   const application = new ApplicationWindows({
     layer: () => desktop.windows,
@@ -34,6 +35,7 @@ export function composeWindows({
   })
   const quitting = new Quitting({
     terminals: terminals.host,
+    waitingMessages: () => chats.waitingCount(),
     saveHistory: () => terminals.scrollback.saveDirty(),
     ask: options => desktop.dialogs.messageBox(options),
     get isUnattended() {

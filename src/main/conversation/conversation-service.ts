@@ -1,5 +1,5 @@
 import type { PromptAnswer } from '../../shared/conversation/agent-prompt'
-import type { ChatSender } from '../../shared/conversation/chat-result'
+import type { ChatRejection, ChatSender } from '../../shared/conversation/chat-result'
 import type { SendOptions } from '../../shared/conversation/chat-transport'
 import type { ChatThread, ForkRequest } from '../../shared/conversation/threads'
 import type { ConversationDependencies } from './dependencies'
@@ -7,6 +7,7 @@ import { DraftMoves } from './drafts/draft-moves'
 import { Stops } from './drafts/stop'
 import { SessionFiles } from './files/session-files'
 import { PromptAnswers } from './prompts/answers'
+import { KeptMessages } from './sending/kept-messages'
 import { Messages } from './sending/messages'
 import { UnsentMessages } from './sending/unsent-messages'
 import { AgentTerminals } from './sessions/agent-terminals'
@@ -27,6 +28,7 @@ import { ThreadReading } from './threads/thread-reading'
 export class ConversationService {
   private readonly watches: Watches
   private readonly unsent: UnsentMessages
+  private readonly kept: KeptMessages
   private readonly agents: AgentTerminals
   private readonly transcripts: Transcripts
   private readonly snapshots: Snapshots
@@ -47,8 +49,16 @@ export class ConversationService {
     this.unsent = new UnsentMessages({
       agent: id => this.agents.agentOf(id) ?? 'claude',
       readBox: id => this.agents.readBox(id),
-      onChanged: id => this.watches.noteState(id),
+      onChanged: id => {
+        this.kept.note(id)
+        this.watches.noteState(id)
+      },
     })
+    this.kept = new KeptMessages(deps.keeper, id => [
+      ...this.unsent.of(id),
+      ...(this.watches.find(id)?.queue ?? []),
+    ])
+    this.unsent.takeBack(this.kept.ofLastRun())
     this.watches = new Watches({
       conversationId: id => deps.session(id)?.cliSessionId,
       unsent: id => this.unsent.of(id),
@@ -68,12 +78,13 @@ export class ConversationService {
     this.briefs = new ThreadBriefs(deps, this.transcripts)
     this.forks = new Forks(deps, this.agents, this.watches, this.transcripts, this.briefs)
     this.threads = new ThreadReading(deps, this.transcripts)
-    const { agents, watches, unsent, drafts, briefs, commands, transcripts } = this
+    const { agents, watches, unsent, kept, drafts, briefs, commands, transcripts } = this
     this.messages = new Messages({
       ...deps,
       agents,
       watches,
       unsent,
+      kept,
       drafts,
       briefs,
       commands,
@@ -132,6 +143,14 @@ export class ConversationService {
 
   send(sessionId: string, text: string, sender?: ChatSender, options?: SendOptions) {
     return this.messages.send(sessionId, text, sender, options)
+  }
+
+  keepUnsent(sessionId: string, text: string, refusal: ChatRejection): void {
+    this.messages.keepUnsent(sessionId, text, refusal)
+  }
+
+  waitingCount(): number {
+    return this.messages.waitingCount()
   }
 
   cancelQueued(sessionId: string): void {

@@ -1,5 +1,6 @@
 import type { AgentKind } from '../../shared/agents'
 import type { ConversationTurn } from '../../shared/conversation/turns'
+import type { Drafts } from '../drafts/drafts'
 import type { OpenedFork, OpenForkInput } from '../new-sessions/fork-session'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
@@ -56,5 +57,7 @@ export interface ConversationDependencies {
   onChange(id: string, revision: number): void
   /** The folder for files that come with messages. */
   attachmentRoot(): string
+  /** Keeps what waits over the end of Orvane. */
+  keeper: Pick<Drafts, 'all' | 'read' | 'write' | 'saveAtOnce'>
   idleKeepMs?: number
 }

@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import type { WindowRequests } from '../../bridge/types'
@@ -6,7 +7,8 @@ import type { PromptAnswer } from '../../shared/conversation/agent-prompt'
 import type { PlaceDraftResult, TakeDraftResult } from '../../shared/conversation/chat-result'
 import type { Outcome } from '../../shared/records/results'
 import { BROWSER_PAGE_EXTENSIONS, fileExtension } from '../../shared/text/file-paths'
-import { isRecord } from '../disk/json-record'
+import { asRecord, isRecord } from '../disk/json-record'
+import type { Drafts } from '../drafts/drafts'
 import type { ConversationService } from './conversation-service'
 import { saveChatAttachment } from './files/attachments'
 import { noLongerWaiting, reject } from './rejections'
@@ -17,6 +19,8 @@ interface ChatRequestDependencies {
   openers: Pick<Openers, 'openDocument'>
   attachmentRoot(): string
   aliasesLoaded(): Promise<void>
+  drafts: Pick<Drafts, 'remove'>
+  pages: EventEmitter<{ gone: [pageId: number] }>
   /** Offers a page to the dock for documents, which may not be there. */
   openInDock(path: string, sessionId?: string): Promise<'opened' | 'unavailable'>
 }
@@ -37,10 +41,14 @@ export function registerChatRequests(requests: WindowRequests, deps: ChatRequest
       ? chats.getConversationChanges(id, numberOrNone(limit), Array.isArray(known) ? known : [])
       : null,
   )
-  requests.handle('sendChatMessage', (_, id, text, options: unknown) => {
+  requests.handle('sendChatMessage', async ({ pageId }, id, text, options: unknown) => {
     if (!isText(id) || !isText(text)) return reject('empty', 'Nothing to send.')
-    const clearDraft = isRecord(options) ? options['clearDraft'] : undefined
-    return chats.send(id, text, undefined, isText(clearDraft) ? { clearDraft } : {})
+    const { clearDraft, draft } = asRecord(options)
+    if (isText(draft)) deps.drafts.remove(draft, pageId)
+    const page = watchPage(deps.pages, pageId)
+    const result = await chats.send(id, text, undefined, isText(clearDraft) ? { clearDraft } : {})
+    if (page.isGone() && result.status === 'rejected') chats.keepUnsent(id, text, result)
+    return result
   })
   requests.handle('cancelQueuedChat', (_, id) => {
     if (isText(id)) chats.cancelQueued(id)
@@ -88,6 +96,21 @@ export function registerChatRequests(requests: WindowRequests, deps: ChatRequest
   requests.handle('openChatPath', (_, path, sessionId) =>
     openPath(deps, path, isText(sessionId) ? sessionId : undefined),
   )
+}
+
+/** What is refused goes back to the page that sent it. That may have ended meanwhile. */
+function watchPage(pages: ChatRequestDependencies['pages'], pageId: number): { isGone(): boolean } {
+  let isGone = false
+  const hear = (id: number) => {
+    isGone ||= id === pageId
+  }
+  pages.on('gone', hear)
+  return {
+    isGone: () => {
+      pages.off('gone', hear)
+      return isGone
+    },
+  }
 }
 
 const numberOrNone = (value: unknown) => (typeof value === 'number' ? value : undefined)

@@ -8,6 +8,7 @@ import { threadForkedAt } from '../../shared/organisation/relations'
 import { findSession, sessionFolder } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { startService } from '../control-api/test-service'
+import { Drafts } from '../drafts/drafts'
 import type { OpenForkInput } from '../new-sessions/fork-session'
 import { eventually, home } from '../terminal/test-terminals'
 import { TranscriptReader } from '../transcript/transcript-reader'
@@ -26,7 +27,9 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
   const changes: { id: string; revision: number }[] = []
   const forks: OpenForkInput[] = []
   const find = (id: string) => findSession(store.get('workspaces')!, id)
-  const chats = new ConversationService({
+  const keptIn = join(folder, 'drafts.json')
+  const keeper = new Drafts(keptIn)
+  const all: ConversationDependencies = {
     session: id => {
       const found = find(id)
       if (!found) return null
@@ -52,8 +55,15 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     threadForkedAt: id => threadForkedAt(relations.list(), id),
     onChange: (id, revision) => changes.push({ id, revision }),
     attachmentRoot: () => join(folder, 'orvane-chat'),
+    keeper,
     ...dependencies,
-  })
+  }
+  const chats = new ConversationService(all)
+  /** The chats as the next start finds them, if this one ends now. */
+  const nextStart = async () => {
+    await new Promise(setImmediate)
+    return new ConversationService({ ...all, keeper: new Drafts(keptIn) })
+  }
   onTestFinished(() => {
     chats.stop()
     vi.unstubAllEnvs()
@@ -82,5 +92,5 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
       eventually(async () => expect(await chats.getConversation(id)).toMatchObject(expected))
     return { id, heard, keys, shows }
   }
-  return { ...api, chats, changes, forks, link, open }
+  return { ...api, chats, nextStart, changes, forks, link, open }
 }

@@ -96,4 +96,4 @@ export interface UnsentMessage {
 }
 
 export type UnsentReason =
-  'not_submitted' | 'left_input' | 'no_agent' | 'conversation_changed' | 'exited' | 'failed'
+  'not_submitted' | 'left_input' | 'no_agent' | 'conversation_changed' | 'exited' | 'ended' | 'failed'

@@ -8,6 +8,17 @@ export function userTurnWords({ role, parts }: ConversationTurn): string {
     .join('\n\n')
 }
 
+/** The clocks of a page, of Orvane and of an agent may differ. */
+const CLOCK_SKEW_MS = 10_000
+
+/** Whether a message has been in the conversation since it was sent. */
+export function isWritten(text: string, sentAt: number, turns: readonly ConversationTurn[]): boolean {
+  return turns.some(turn => {
+    if (turn.role !== 'user' || userTurnWords(turn).trim() !== text.trim()) return false
+    return turn.ts === null || Date.parse(turn.ts) >= sentAt - CLOCK_SKEW_MS
+  })
+}
+
 /** Whether somebody says something in a turn, in contrast to notices and marks. */
 export const isPersonTurn = (turn: ConversationTurn) => userTurnWords(turn).trim() !== ''
 

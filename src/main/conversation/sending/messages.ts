@@ -27,6 +27,7 @@ import type { AgentTerminals } from '../sessions/agent-terminals'
 import type { Commands } from '../sessions/commands'
 import type { Watch, Watches } from '../sessions/watches'
 import type { ThreadBriefs } from '../threads/thread-briefs'
+import type { KeptMessages } from './kept-messages'
 import { mayType, type QueuedMessage } from './queued-message'
 import type { UnsentMessages, UnsentRow } from './unsent-messages'
 
@@ -38,6 +39,7 @@ interface MessagesDependencies extends Pick<ConversationDependencies, 'session' 
   agents: AgentTerminals
   watches: Watches
   unsent: UnsentMessages
+  kept: KeptMessages
   drafts: DraftMoves
   briefs: ThreadBriefs
   commands: Commands
@@ -47,7 +49,8 @@ interface MessagesDependencies extends Pick<ConversationDependencies, 'session' 
 
 /** Sends a chat's messages: at once to an agent at rest, one after the other to one that works. */
 export class Messages {
-  private lastNumber = 0
+  /** Later than any of the last run, whose messages may still be there. */
+  private lastNumber = Date.now()
 
   constructor(private readonly deps: MessagesDependencies) {}
 
@@ -63,6 +66,16 @@ export class Messages {
     if (!this.deps.session(sessionId)) return reject('unknown_session', 'This session is gone.')
     const gone = this.whyGone(sessionId)
     if (gone) return gone
+    const own = { id: this.newId(), text, sender }
+    return this.deps.kept.during(sessionId, own, () => this.sendOrEnqueue(sessionId, own, clearDraft))
+  }
+
+  private async sendOrEnqueue(
+    sessionId: string,
+    message: Pick<QueuedMessage, 'id' | 'text' | 'sender'>,
+    clearDraft: string | undefined,
+  ): Promise<SendResult> {
+    const { text, sender } = message
     try {
       const refusal = await this.prepare(sessionId, sender, clearDraft)
       if (refusal) return refusal
@@ -73,7 +86,7 @@ export class Messages {
       if (!watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
         return await this.sendNow(sessionId, watch, text, sender)
       }
-      this.enqueue(sessionId, watch, { text, program, sender })
+      this.enqueue(sessionId, watch, { ...message, program })
       return { status: 'queued' }
     } finally {
       this.deps.watches.release(sessionId)
@@ -123,6 +136,17 @@ export class Messages {
     return true
   }
 
+  /** How many messages wait for their agents. */
+  waitingCount(): number {
+    const { watches } = this.deps
+    return watches.ids().reduce((sum, id) => sum + watches.find(id)!.queue.length, 0)
+  }
+
+  /** It was refused, and whoever sent it has gone meanwhile. */
+  keepUnsent(sessionId: string, text: string, refusal: ChatRejection): void {
+    this.deps.unsent.add(sessionId, { id: this.newId(), text }, 'failed', refusal.message)
+  }
+
   /** Drops what one sender, or several, had waiting. Answers how many messages that were. */
   dropQueuedFrom(origin: string | ((origin: string | undefined) => boolean)): number {
     const { watches, unsent } = this.deps
@@ -155,6 +179,10 @@ export class Messages {
     return mayType(sender) ? drafts.clearForMessage(sessionId, clearDraft, sender) : revoked()
   }
 
+  private newId(): string {
+    return `q${++this.lastNumber}`
+  }
+
   private isTyping(sessionId: string, watch: Watch): boolean {
     return watch.sending || this.deps.agents.isLaneBusy(sessionId)
   }
@@ -184,19 +212,15 @@ export class Messages {
     return this.deps.briefs.type(sessionId, text, () => senders.every(mayType))
   }
 
-  private enqueue(
-    sessionId: string,
-    watch: Watch,
-    message: Pick<QueuedMessage, 'text' | 'program' | 'sender'>,
-  ): void {
+  private enqueue(sessionId: string, watch: Watch, message: Omit<QueuedMessage, 'conversation'>): void {
     const conversation = this.deps.session(sessionId)?.cliSessionId ?? null
-    const id = `q${++this.lastNumber}`
-    this.setQueue(sessionId, watch, [...watch.queue, { ...message, id, conversation }])
+    this.setQueue(sessionId, watch, [...watch.queue, { ...message, conversation }])
     this.deps.onQueued()
   }
 
   private setQueue(sessionId: string, watch: Watch, queue: QueuedMessage[]): void {
     watch.queue = queue
+    this.deps.kept.note(sessionId)
     this.deps.watches.noteState(sessionId)
     this.deps.watches.release(sessionId)
   }
@@ -295,7 +319,18 @@ export class Messages {
   }
 
   /** Types a message that was taken off the queue. `settle` says whether it dealt with a failure. */
-  private async typeQueued(
+  private typeQueued(
+    sessionId: string,
+    watch: Watch,
+    message: QueuedMessage,
+    senders: (ChatSender | undefined)[],
+    settle: (failure: string) => boolean,
+  ): Promise<SendResult> {
+    const type = () => this.typeKept(sessionId, watch, message, senders, settle)
+    return this.deps.kept.during(sessionId, message, type)
+  }
+
+  private async typeKept(
     sessionId: string,
     watch: Watch,
     message: QueuedMessage,

@@ -86,3 +86,41 @@ test('a message can go while the agent works, and says when it needs the termina
   await eventually(() => expect(heard()).toEqual(['first', 'third', 'second', '/config theme']))
   await shows({ terminalOpened: { id: queued[1]!.id, command: '/config' } })
 })
+
+test('what waits when Orvane ends stands in the chat afterwards, and is typed by nobody', async () => {
+  const { chats, open, nextStart } = startChats()
+  const { id, heard, shows } = await open(
+    'claude',
+    `hear(await agent.message()); if (await agent.work(60_000)) agent.answer('Done')`,
+  )
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  const phone: ChatSender = { origin: 'device:1', allowed: () => true }
+  await chats.send(id, 'from the desk')
+  await chats.send(id, 'from the phone', phone)
+  expect(chats.waitingCount()).toBe(2)
+
+  const next = await nextStart()
+  const unsent = async () => (await next.getConversation(id)).unsent.map(({ text }) => text)
+  expect((await next.getConversation(id)).unsent).toMatchObject([
+    { text: 'from the desk', reason: 'ended', message: expect.stringContaining('Orvane ended') },
+    { text: 'from the phone' },
+  ])
+  expect(next.dropQueuedFrom('device:1')).toBe(1)
+  expect(await unsent()).toEqual(['from the desk'])
+  expect(heard()).toEqual(['first'])
+  chats.cancelQueued(id)
+  expect((await (await nextStart()).getConversation(id)).unsent).toEqual([])
+})
+
+test('a message that is being typed when Orvane ends is either in the conversation or not sent', async () => {
+  const { chats, open, nextStart } = startChats()
+  const { id, heard } = await open('claude')
+  const sending = chats.send(id, 'just now')
+  const early = await nextStart()
+  expect((await early.getConversation(id)).unsent).toMatchObject([{ text: 'just now', reason: 'ended' }])
+  await eventually(() => expect(heard()).toEqual(['just now']))
+  await eventually(async () => expect((await early.getConversation(id)).unsent).toEqual([]))
+  await sending
+  expect((await (await nextStart()).getConversation(id)).unsent).toEqual([])
+})

@@ -1,5 +1,7 @@
 import type { AgentKind } from '../../../shared/agents'
 import type { UnsentMessage, UnsentReason } from '../../../shared/conversation/chat-result'
+import { isWritten } from '../../../shared/conversation/own-words'
+import type { ConversationTurn } from '../../../shared/conversation/turns'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
 import { countPlaceholders, headOf, whatShows } from '../../typing/text-in-box'
 import type { QueuedMessage } from './queued-message'
@@ -12,6 +14,7 @@ export const UNSENT_MESSAGES: Readonly<Record<UnsentReason, string>> = {
   no_agent: 'Not sent: the agent it was written for is no longer running.',
   conversation_changed: 'Not sent: the agent moved to another conversation (/resume or /clear).',
   exited: 'Not sent: the shell in this session exited.',
+  ended: 'Not sent: Orvane ended before the agent could take it.',
   failed: 'Not sent.',
 }
 
@@ -24,6 +27,8 @@ export interface UnsentRow extends UnsentMessage, Pick<QueuedMessage, 'sender'> 
   mark?: BoxMark
   /** How many readings in a row found the text gone. */
   goneReadings: number
+  /** Orvane ended after it had begun to type it: it may have been sent all the same. */
+  typedAt?: number
 }
 
 interface BoxMark {
@@ -40,15 +45,25 @@ interface UnsentDependencies {
 
 /** Messages that waited for an agent and could not go. They stay until the person decides. */
 export class UnsentMessages {
-  private readonly rows = new Map<string, readonly UnsentRow[]>()
+  private rows = new Map<string, readonly UnsentRow[]>()
 
   constructor(private readonly deps: UnsentDependencies) {}
+
+  /** To be called before there are others. */
+  takeBack(rows: Map<string, readonly UnsentRow[]>): void {
+    this.rows = rows
+  }
 
   of(sessionId: string): readonly UnsentRow[] {
     return this.rows.get(sessionId) ?? []
   }
 
-  add(sessionId: string, { id, text, sender }: QueuedMessage, reason: UnsentReason, detail?: string): void {
+  add(
+    sessionId: string,
+    { id, text, sender }: Pick<QueuedMessage, 'id' | 'text' | 'sender'>,
+    reason: UnsentReason,
+    detail?: string,
+  ): void {
     console.warn(`[conversation] a queued message did not go (${reason}); kept as not sent`, sessionId)
     const message = detail ? `${UNSENT_MESSAGES[reason]} ${detail}` : UNSENT_MESSAGES[reason]
     const row: UnsentRow = { id, text, reason, message, sender, goneReadings: 0 }
@@ -103,6 +118,13 @@ export class UnsentMessages {
       return goneReadings >= GONE_READINGS ? leftInput(row) : { ...row, goneReadings }
     })
     this.set(sessionId, settled)
+  }
+
+  /** Drops those that the conversation has: they were sent just before Orvane ended. */
+  dropWritten(sessionId: string, turns: readonly ConversationTurn[]): void {
+    const rows = this.of(sessionId)
+    const left = rows.filter(({ text, typedAt }) => typedAt === undefined || !isWritten(text, typedAt, turns))
+    if (left.length < rows.length) this.set(sessionId, left)
   }
 
   /** The next look decides, whether or not anything is printed until then. */

@@ -51,9 +51,11 @@ export class Snapshots {
       const before = watch.turns
       watch.turns = keepUnchanged(before, this.marked(sessionId, read))
       this.noteGrowth(before, watch.turns)
+      this.unsent.dropWritten(sessionId, watch.turns)
       const count = Math.min(Math.max(Math.trunc(limit) || 1, 1), MOST_TURNS)
       return {
         ...common,
+        unsent: this.shownUnsent(sessionId),
         meta: can(agent, 'workInBackground') ? withScreen(read.meta, watch) : read.meta,
         agent,
         turns: watch.turns.slice(-count),
@@ -117,6 +119,10 @@ export class Snapshots {
     return stripThreadBrief(this.deps.markApiTurns(sessionId, turns))
   }
 
+  private shownUnsent(sessionId: string): Common['unsent'] {
+    return this.unsent.of(sessionId).map(({ id, text, reason, message }) => ({ id, text, reason, message }))
+  }
+
   private common(sessionId: string, watch: Watch): Common {
     const { name, remoteHost, cwd } = this.deps.session(sessionId) ?? {}
     return {
@@ -129,9 +135,7 @@ export class Snapshots {
       prompt: watch.prompt,
       suggestion: watch.suggestion,
       queued: watch.queue.map(({ id, text }) => ({ id, text })),
-      unsent: this.unsent
-        .of(sessionId)
-        .map(({ id, text, reason, message }) => ({ id, text, reason, message })),
+      unsent: this.shownUnsent(sessionId),
       revision: watch.revision,
       meta: null,
       terminalOpened: watch.terminalOpened,

@@ -1,6 +1,8 @@
 import type { AppSettings } from '../../../shared/records/settings'
+import { keepDraftsWith } from '../chat/composer/drafts'
 import { followGettingStarted } from '../first-run/getting-started'
 import { showWelcome } from '../first-run/welcome'
+import { followDrafts } from '../model/drafts'
 import { applyAfterLoad } from '../model/during-load'
 import { storedWorkspaceOrder } from '../model/edits/orders'
 import { changeModel, follow, type WindowModel } from '../model/model'
@@ -17,6 +19,7 @@ import { followDocPanes } from '../model/split/doc-panes'
 import { followEndedPanes } from '../model/split/split'
 import { followPageTabs } from '../model/tabs/page-tabs'
 import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
+import { draftKeeper } from '../session-chat/draft-keeper'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
 import { answerShortcuts } from './keyboard/dispatcher'
@@ -40,7 +43,8 @@ export async function startWindow(): Promise<void> {
   // Everything is read before anything is shown: each session on screen starts a terminal, and what is asked for
   // after that waits behind them all.
   const storedTabs = isMainAppWindow ? readStoredTabs() : null
-  const [records, tabs] = await Promise.all([readRecords(), storedTabs, loadTerminalFont()])
+  const [records, tabs] = await Promise.all([readRecords(), storedTabs, loadTerminalFont(), followDrafts()])
+  keepDraftsWith(draftKeeper)
   changeModel(records)
   applyAfterLoad()
   if (tabs) restoreSessionTabs(tabs)

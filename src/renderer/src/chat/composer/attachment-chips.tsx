@@ -1,5 +1,4 @@
 import { File, TriangleAlert, X } from 'lucide-react'
-import { useState } from 'react'
 import { IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
@@ -40,10 +39,8 @@ export const AttachmentChips = ({ attachments, onRemove }: AttachmentChipsProps)
 )
 
 function Mark({ attachment: { state, previewUrl } }: { attachment: Attachment }) {
-  /** Browsers don't draw every kind of picture. */
-  const [isBroken, setIsBroken] = useState(false)
   if (state === 'attaching') return <Spinner label="Attaching" />
   if (state === 'error') return <TriangleAlert size={14} role="img" aria-label="Failed" />
-  if (!previewUrl || isBroken) return <File size={14} />
-  return <img src={previewUrl} alt="" className={styles.preview} onError={() => setIsBroken(true)} />
+  if (!previewUrl) return <File size={14} />
+  return <img src={previewUrl} alt="" className={styles.preview} />
 }

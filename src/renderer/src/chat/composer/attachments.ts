@@ -1,12 +1,13 @@
 import type { AttachResult } from '../../../../shared/conversation/chat-result'
 import { fileMention } from '../../../../shared/conversation/file-mentions'
+import type { WrittenFile } from '../../../../shared/drafts'
 
 /** A file that goes with the next message. */
 export interface Attachment {
   id: number
   name: string
   size: number
-  /** A data URL of a picture. */
+  /** A small picture of it, as a data URL. */
   previewUrl?: string
   state: 'attaching' | 'ready' | 'error'
   /** Once ready: where the agent reads it. */
@@ -16,6 +17,8 @@ export interface Attachment {
 }
 
 const MAX_PREVIEW_BYTES = 8 * 1024 * 1024
+/** It is drawn a third as wide, for the finest screens. */
+const PREVIEW_PIXELS = 60
 
 let attachmentCount = 0
 
@@ -31,15 +34,43 @@ export const attachmentOutcome = (result: AttachResult): Partial<Attachment> =>
     ? { state: 'ready', path: result.path }
     : { state: 'error', error: result.message }
 
-/** A data URL of a picture that is small enough; null for any other file. */
+/** A file that was attached before the page was loaded. */
+export const attachmentOf = ({ name, size, path, preview }: WrittenFile): Attachment => ({
+  id: ++attachmentCount,
+  name,
+  size,
+  path,
+  state: 'ready',
+  ...(preview && { previewUrl: preview }),
+})
+
+/** The attachments as they are kept: those that an agent can read. */
+export const writtenFiles = (attachments: readonly Attachment[]): WrittenFile[] =>
+  attachments.flatMap(({ name, size, state, path, previewUrl }) =>
+    state === 'ready' && path ? [{ name, size, path, ...(previewUrl && { preview: previewUrl }) }] : [],
+  )
+
+/** The middle of a picture, small, as a data URL; null for any other file, and for what this browser can't draw. */
 export async function previewOf(file: File): Promise<string | null> {
   if (!file.type.startsWith('image/') || file.size > MAX_PREVIEW_BYTES) return null
-  return new Promise(resolve => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(reader.result as string)
-    reader.onerror = () => resolve(null)
-    reader.readAsDataURL(file)
-  })
+  const address = URL.createObjectURL(file)
+  try {
+    const picture = new Image()
+    picture.src = address
+    await picture.decode()
+    const { naturalWidth: width, naturalHeight: height } = picture
+    const side = Math.min(width, height)
+    const canvas = document.createElement('canvas')
+    canvas.width = PREVIEW_PIXELS
+    canvas.height = PREVIEW_PIXELS
+    const place = [(width - side) / 2, (height - side) / 2, side, side] as const
+    canvas.getContext('2d')!.drawImage(picture, ...place, 0, 0, PREVIEW_PIXELS, PREVIEW_PIXELS)
+    return canvas.toDataURL('image/webp')
+  } catch {
+    return null
+  } finally {
+    URL.revokeObjectURL(address)
+  }
 }
 
 /** The message as the agent gets it: the files by name, then the words. */

@@ -3,7 +3,7 @@ import type { AttachResult, SendResult } from '../../../../shared/conversation/c
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import type { DictationEvent } from '../../../../shared/dictation'
 import { type ComposerHost, ComposerState } from './composer-state'
-import { appendDraft, hearOtherWindows, readDraft, replaceDraft } from './drafts'
+import { appendDraft, keepDraftsWith, readDraft, saveDraft } from './drafts'
 import { sendsQueuedNow, writesText } from './keys'
 
 /** A chat whose answers the test gives when it wants to. */
@@ -77,9 +77,24 @@ class TestChat {
 const refusal: SendResult = { status: 'rejected', reason: 'awaiting_input', message: 'Answer it first.' }
 const settle = () => vi.waitFor(() => Promise.resolve())
 
+/** What outlives the page, by its place, and another window that writes there. */
+const kept = new Map<string, unknown>()
+let tellWritten = (_place: string) => {}
+keepDraftsWith({
+  read: place => kept.get(place),
+  write: (place, message) => kept.set(place, message),
+  onWritten: listener => {
+    tellWritten = listener
+  },
+})
+const writeElsewhere = (place: string, message: unknown) => {
+  kept.set(place, message)
+  tellWritten(place)
+}
+
 let chat: TestChat
 beforeEach(() => {
-  for (const id of ['one', 'two']) replaceDraft(id, '')
+  for (const id of ['one', 'two']) saveDraft(id, { text: '', attachments: [] })
   chat = new TestChat()
 })
 afterEach(() => chat.end())
@@ -132,10 +147,11 @@ test('what is refused after the person has gone to another session comes back wh
   const second = chat.open('two')
   second.box.write('for two')
   chat.sent[0]!.answer(new Error('No connection'))
-  await vi.waitFor(() => expect(readDraft('one')).toBe('@/files/a for one'))
+  await vi.waitFor(() => expect(readDraft('one')).toBe('for one'))
   expect(second.contents()).toMatchObject({ text: 'for two', attachments: [], notice: null })
   expect(chat.open().contents()).toMatchObject({
-    text: '@/files/a for one',
+    text: 'for one',
+    attachments: [{ name: 'a', state: 'ready' }],
     notice: { text: 'No connection' },
   })
   expect(chat.open().contents().notice).toBeNull()
@@ -240,8 +256,30 @@ test('all boxes of a session show one draft', () => {
   expect(readDraft('two')).toBe('for another\nmore')
   expect(one.contents().text).toBe('typed\nedited')
   // It was sent from another window.
-  hearOtherWindows({ key: 'chat-draft:one', newValue: null })
+  writeElsewhere('chat:one', null)
   expect([one.contents().text, peek.contents().text, readDraft('one')]).toEqual(['', '', ''])
+})
+
+test('files are kept with the words that speak of them, once an agent can read them', async () => {
+  const { box, contents } = chat.open()
+  box.write('look at')
+  await box.addFiles([new File([], 'a'), new File([], 'bad')])
+  const files = [{ name: 'a', size: 0, path: '/files/a' }]
+  expect(kept.get('chat:one')).toEqual({ text: 'look at', files })
+
+  writeElsewhere('chat:one', { text: 'look at b', files: [...files, { ...files[0], path: '/files/b' }, 7] })
+  expect(contents().attachments.map(({ path, state }) => path ?? state)).toEqual([
+    '/files/a',
+    '/files/b',
+    'error',
+  ])
+  const leavesFirst = vi.spyOn(chat.host, 'onSend').mockImplementation(async (_text, options) => {
+    expect([options?.draft, kept.get('chat:one')]).toMatchObject(['chat:one', { text: 'look at b' }])
+    return { status: 'sent' }
+  })
+  box.submit()
+  expect(leavesFirst).toHaveBeenCalled()
+  expect(kept.get('chat:one')).toBeNull()
 })
 
 test('dictated words stand where the caret was, and it is told what became of them', async () => {
@@ -301,7 +339,7 @@ test('a text that comes from elsewhere ends dictation instead of being written o
 
   box.dictation.toggle()
   await settle()
-  replaceDraft('one', `${readDraft('one')}\na stopped prompt`)
+  appendDraft('one', 'a stopped prompt')
   chat.tell({ id: 7, type: 'partial', text: 'more' })
   expect(contents().text).toBe('so far\nan edited message\na stopped prompt')
   expect(chat.dictated).toEqual(['cancel 7 discarded', 'cancel 7 discarded'])

@@ -6,11 +6,20 @@ import {
   type SendResult,
 } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
+import { chatPlace, joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Dictation } from '../dictation/dictation'
 import { mayNameCommand, skillTriggerFor } from '../menus/commands'
 import { type Attachment, attachmentOutcome, newAttachment, outgoingMessage, previewOf } from './attachments'
-import { appendDraft, joinLines, onDraftReplaced, readDraft, saveDraft } from './drafts'
+import {
+  appendDraft,
+  type ChatDraft,
+  changeAttachment,
+  joinLines,
+  onDraftReplaced,
+  readChatDraft,
+  saveDraft,
+} from './drafts'
 
 /** What a message box asks of the chat around it. */
 export interface ComposerHost {
@@ -55,9 +64,6 @@ export interface ComposerContents {
 /** Refusals that came when their session's box was gone, to be shown when it is back. */
 const lateNotices = new Map<string, Notice>()
 
-/** The files in the boxes of sessions that aren't on screen now, by session. */
-const putAside = new Map<string, readonly Attachment[]>()
-
 const shownBoxes = new Set<ComposerState>()
 
 export const isBlank = (text: string) => text.trim() === ''
@@ -79,12 +85,12 @@ export class ComposerState {
     private readonly host: () => ComposerHost,
     private readonly readSelection: () => { selectionStart: number; selectionEnd: number },
   ) {
-    const text = readDraft(sessionId)
+    const { text, attachments } = readChatDraft(sessionId)
     this.contents = createStore(() => ({
       text,
       caret: text.length,
       caretWanted: { at: text.length, takesKeyboard: false },
-      attachments: [],
+      attachments,
       notice: lateNotices.get(sessionId) ?? null,
       busy: null,
       sending: 0,
@@ -110,21 +116,19 @@ export class ComposerState {
   show(): () => void {
     shownBoxes.add(this)
     lateNotices.delete(this.sessionId)
-    const kept = putAside.get(this.sessionId)
-    putAside.delete(this.sessionId)
-    if (kept) this.set({ attachments: [...kept, ...this.get().attachments] })
     const stopListening = onDraftReplaced(this.sessionId, this.takeDraft)
+    // It may have changed since the box was made.
+    this.takeDraft(readChatDraft(this.sessionId))
     return () => {
       shownBoxes.delete(this)
       stopListening()
-      const { attachments } = this.get()
-      this.set({ attachments: [] })
-      if (attachments.length > 0) putAside.set(this.sessionId, attachments)
     }
   }
 
-  /** A text from elsewhere. Words that are being dictated would write over it. */
-  private takeDraft = (text: string) => {
+  private takeDraft = ({ text, attachments }: ChatDraft) => {
+    if (attachments !== this.get().attachments) this.set({ attachments })
+    if (text === this.get().text) return
+    // Words that are being dictated would write over a text from elsewhere.
     this.dictation.leave()
     this.noteEmptied(text)
     const caret = text.length
@@ -132,14 +136,20 @@ export class ComposerState {
   }
 
   /** Every change of the text that begins here. With a caret, the box also takes the keyboard. */
-  write(text: string, caret?: number, takesKeyboard = true): void {
+  write(
+    text: string,
+    caret?: number,
+    takesKeyboard = true,
+    attachments = readChatDraft(this.sessionId).attachments,
+  ): void {
     this.noteEmptied(text)
     this.set({
       text,
+      attachments,
       isMenuClosed: false,
       ...(caret !== undefined && { caret, caretWanted: { at: caret, takesKeyboard } }),
     })
-    saveDraft(this.sessionId, text, this.takeDraft)
+    saveDraft(this.sessionId, { text, attachments }, this.takeDraft)
   }
 
   private noteEmptied(text: string): void {
@@ -172,33 +182,22 @@ export class ComposerState {
   async addFiles(files: Iterable<File>): Promise<void> {
     const added = [...files].map(file => ({ file, item: newAttachment(file) }))
     if (added.length === 0) return
-    this.set({ attachments: [...this.get().attachments, ...added.map(({ item }) => item)] })
+    saveDraft(this.sessionId, { attachments: [...this.get().attachments, ...added.map(({ item }) => item)] })
     await Promise.all(added.map(({ file, item }) => this.attach(file, item.id)))
   }
 
   private async attach(file: File, id: number): Promise<void> {
-    void previewOf(file).then(previewUrl => previewUrl && this.changeAttachment(id, { previewUrl }))
+    const change = (change: Partial<Attachment>) => changeAttachment(this.sessionId, id, change)
+    void previewOf(file).then(previewUrl => previewUrl && change({ previewUrl }))
     try {
-      const result = await this.host().transport.attachFile(this.sessionId, file)
-      this.changeAttachment(id, attachmentOutcome(result))
+      change(attachmentOutcome(await this.host().transport.attachFile(this.sessionId, file)))
     } catch (error) {
-      this.changeAttachment(id, { state: 'error', error: errorWords(error) })
+      change({ state: 'error', error: errorWords(error) })
     }
-  }
-
-  /** By now another box may hold it, or none. */
-  private changeAttachment(id: number, change: Partial<Attachment>): void {
-    const changed = (items: readonly Attachment[]) =>
-      items.map(item => (item.id === id ? { ...item, ...change } : item))
-    for (const box of new Set([this, ...shownBoxes])) {
-      box.set({ attachments: changed(box.get().attachments) })
-    }
-    const kept = putAside.get(this.sessionId)
-    if (kept) putAside.set(this.sessionId, changed(kept))
   }
 
   removeAttachment(id: number): void {
-    this.set({ attachments: this.get().attachments.filter(item => item.id !== id) })
+    saveDraft(this.sessionId, { attachments: this.get().attachments.filter(item => item.id !== id) })
   }
 
   /** The send key and the Send button. */
@@ -219,25 +218,27 @@ export class ComposerState {
   /** Sends what the box holds, or another text in its place, which leaves the box alone. */
   async send(instead?: string, options?: SendOptions): Promise<void> {
     const { text, attachments, sending } = this.get()
+    const isFromBox = instead === undefined
     const message = instead ?? outgoingMessage(attachments, text)
     const isHeldBack =
       message.length > MAX_CHAT_TEXT_LENGTH || attachments.some(({ state }) => state === 'attaching')
-    if (isBlank(message) || (instead === undefined && isHeldBack)) return
+    if (isBlank(message) || (isFromBox && isHeldBack)) return
 
-    let giveBack = (_result: ChatRejection) => {}
-    let runs: number[] = []
-    if (instead === undefined) {
-      this.lastSendAt = Date.now()
-      runs = this.dictation.takeForSend()
-      this.write('')
-      this.set({ attachments: [] })
-      giveBack = () => this.giveBack(text, attachments, runs)
-    }
+    const runs = isFromBox ? this.dictation.takeForSend() : []
     this.set({ sending: sending + 1, notice: null, busy: null })
-    const result = await this.askHostToSend(message, options)
+    const answer = this.askHostToSend(message, {
+      ...options,
+      ...(isFromBox && { draft: chatPlace(this.sessionId) }),
+    })
+    // Only now: whatever ends in between, the message is either on its way or still here.
+    if (isFromBox) {
+      this.lastSendAt = Date.now()
+      this.write('', undefined, false, [])
+    }
+    const result = await answer
     this.set({ sending: this.get().sending - 1 })
     if (result.status === 'rejected') {
-      giveBack(result)
+      if (isFromBox) this.giveBack(text, attachments, runs)
       this.showRefusal(result, instead)
       return
     }
@@ -258,17 +259,10 @@ export class ComposerState {
 
   /** Nothing that was refused is lost, whatever was written meanwhile. */
   private giveBack(text: string, attachments: readonly Attachment[], runs: readonly number[]): void {
-    if (!shownBoxes.has(this)) {
-      if (readDraft(this.sessionId) === '') this.dictation.restore(runs)
-      appendDraft(this.sessionId, outgoingMessage(attachments, text))
-      return
-    }
-    const now = this.get()
-    const isUntouched = now.text === '' && now.attachments.length === 0
-    if (isUntouched) this.dictation.restore(runs)
-    const joined = [text, now.text].filter(part => part !== '').join('\n\n')
-    this.set({ attachments: [...attachments, ...now.attachments] })
-    this.write(joined, joined.length, false)
+    const now = readChatDraft(this.sessionId)
+    if (now.text === '' && now.attachments.length === 0) this.dictation.restore(runs)
+    const joined = joinTexts(text, now.text)
+    this.write(joined, joined.length, false, [...attachments, ...now.attachments])
   }
 
   private showRefusal({ reason, message, draft }: ChatRejection, reply?: string): void {

@@ -1,39 +1,72 @@
-import { readStorage, writeStorage } from '../../ui/local-storage'
+import { chatPlace, ownerOf, type WrittenMessage, writtenMessage } from '../../../../shared/drafts'
+import { type Attachment, attachmentOf, writtenFiles } from './attachments'
 
-/**
- * What was written to each session and not sent. It outlives the message box, the page and the application. All boxes
- * of one session show the same draft.
- */
+/** What was written to each session and not sent. All boxes of one session show the same draft. */
+export interface ChatDraft {
+  text: string
+  attachments: readonly Attachment[]
+}
 
-type Listener = (text: string) => void
+/** Where drafts outlive the page: in a window with the main process, elsewhere in the page's own storage. */
+export interface DraftKeeper {
+  read(place: string): unknown
+  /** Null when nothing is left there. */
+  write(place: string, message: WrittenMessage | null): void
+  /** Tells of places where somebody else may have written. */
+  onWritten(listener: (place: string) => void): void
+}
 
-const drafts = new Map<string, string>()
+type Listener = (draft: ChatDraft) => void
+
+const drafts = new Map<string, ChatDraft>()
 const listeners = new Map<string, Set<Listener>>()
+let keeper: DraftKeeper | null = null
 
-const KEY_START = 'chat-draft:'
-
-export function readDraft(sessionId: string): string {
-  return drafts.get(sessionId) ?? readStorage(KEY_START + sessionId) ?? ''
+/** To be called before the first chat is shown. */
+export function keepDraftsWith(chosen: DraftKeeper): void {
+  keeper = chosen
+  chosen.onWritten(place => {
+    const { kind, id } = ownerOf(place)
+    if (kind === 'chat' && drafts.has(id)) show(id, keptDraft(id, drafts.get(id)!.attachments))
+  })
 }
 
-/** For the box in which it is being written, whose own listener is the origin. */
-export function saveDraft(sessionId: string, text: string, origin?: Listener): void {
-  // The page's storage may be full or turned off.
-  drafts.set(sessionId, text)
-  writeStorage(KEY_START + sessionId, text || null)
-  tell(sessionId, text, origin)
+export function readChatDraft(sessionId: string): ChatDraft {
+  const known = drafts.get(sessionId)
+  if (known) return known
+  const draft = keptDraft(sessionId)
+  drafts.set(sessionId, draft)
+  return draft
 }
 
-export function replaceDraft(sessionId: string, text: string): void {
-  saveDraft(sessionId, text)
+export const readDraft = (sessionId: string) => readChatDraft(sessionId).text
+
+/** `origin` is the own listener of the box that saves, and hears nothing of it. */
+export function saveDraft(sessionId: string, change: Partial<ChatDraft>, origin?: Listener): void {
+  const draft = { ...readChatDraft(sessionId), ...change }
+  const { text } = draft
+  const files = writtenFiles(draft.attachments)
+  const isEmpty = text === '' && files.length === 0
+  keeper?.write(chatPlace(sessionId), isEmpty ? null : { text, ...(files.length > 0 && { files }) })
+  show(sessionId, draft, origin)
 }
+
+export const replaceDraft = (sessionId: string, text: string) => saveDraft(sessionId, { text })
 
 /** Adds lines to whatever is there. */
-export function appendDraft(sessionId: string, text: string): void {
+export const appendDraft = (sessionId: string, text: string) =>
   replaceDraft(sessionId, joinLines(readDraft(sessionId), text))
-}
 
 export const joinLines = (before: string, text: string) => (before.trim() ? `${before}\n${text}` : text)
+
+/** Says what became of a file. */
+export function changeAttachment(sessionId: string, id: number, change: Partial<Attachment>): void {
+  const { attachments } = readChatDraft(sessionId)
+  if (!attachments.some(item => item.id === id)) return
+  saveDraft(sessionId, {
+    attachments: attachments.map(item => (item.id === id ? { ...item, ...change } : item)),
+  })
+}
 
 /** Answers the function that stops it. */
 export function onDraftReplaced(sessionId: string, listener: Listener): () => void {
@@ -45,17 +78,14 @@ export function onDraftReplaced(sessionId: string, listener: Listener): () => vo
   }
 }
 
-function tell(sessionId: string, text: string, origin?: Listener): void {
-  for (const listener of listeners.get(sessionId) ?? []) if (listener !== origin) listener(text)
+function show(sessionId: string, draft: ChatDraft, origin?: Listener): void {
+  drafts.set(sessionId, draft)
+  for (const listener of listeners.get(sessionId) ?? []) if (listener !== origin) listener(draft)
 }
 
-/** Another window of the application wrote. */
-export function hearOtherWindows({ key, newValue }: Pick<StorageEvent, 'key' | 'newValue'>): void {
-  if (!key?.startsWith(KEY_START)) return
-  const sessionId = key.slice(KEY_START.length)
-  const text = newValue ?? ''
-  drafts.set(sessionId, text)
-  tell(sessionId, text)
+function keptDraft(sessionId: string, known: readonly Attachment[] = []): ChatDraft {
+  const { text, files = [] } = writtenMessage(keeper?.read(chatPlace(sessionId)))
+  const unfinished = known.filter(({ state }) => state !== 'ready')
+  const attachments = files.map(file => known.find(({ path }) => path === file.path) ?? attachmentOf(file))
+  return { text, attachments: [...attachments, ...unfinished] }
 }
-
-if (typeof window !== 'undefined') window.addEventListener('storage', hearOtherWindows)

@@ -2,15 +2,13 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { type ChatCommand, terminalCommand } from '../../../../shared/conversation/chat-command'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
-import { isCommandText, userTurnWords } from '../../../../shared/conversation/own-words'
+import { isCommandText, isWritten } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { ConversationTurn } from '../../../../shared/conversation/turns'
 
 const SENT_WAIT_MS = 60_000
 /** A message that left the queue may also have been taken back elsewhere. */
 const LEFT_WAIT_MS = 3000
-/** The clocks of the two sides may differ. */
-const CLOCK_SKEW_MS = 10_000
 
 /** A message that was sent and isn't in the conversation yet. */
 export interface SentMessage {
@@ -38,7 +36,9 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
   const [sent, setSent] = useState<readonly SentMessage[]>([])
   const [now, setNow] = useState(Date.now)
   const lastSentText = useRef('')
-  const waiting = sent.filter(message => now - message.at < message.waitMs && !isWritten(message, turns))
+  const waiting = sent.filter(
+    message => now - message.at < message.waitMs && !isWritten(message.text, message.at, turns),
+  )
   useEffect(() => {
     if (waiting.length < sent.length) setSent(waiting)
   })
@@ -107,13 +107,6 @@ function useQueueWatch(
     }),
     [transport],
   )
-}
-
-function isWritten({ text, at }: SentMessage, turns: readonly ConversationTurn[]): boolean {
-  return turns.some(turn => {
-    if (turn.role !== 'user' || userTurnWords(turn).trim() !== text.trim()) return false
-    return turn.ts === null || Date.parse(turn.ts) >= at - CLOCK_SKEW_MS
-  })
 }
 
 async function commandsOf(transport: ChatTransport, sessionId: string): Promise<readonly ChatCommand[]> {

@@ -10,7 +10,8 @@ import { ModelChip } from '../../chat/chips/model-chip'
 import { PlanChip } from '../../chat/chips/plan-chip'
 import { StatusSpacer } from '../../chat/chips/status-chip'
 import { Composer, type ComposerHandle, type ComposerProps } from '../../chat/composer/composer'
-import { appendDraft, saveDraft } from '../../chat/composer/drafts'
+import { appendDraft, keepDraftsWith, replaceDraft } from '../../chat/composer/drafts'
+import { pageDraftKeeper } from '../../chat/composer/page-draft-keeper'
 import { ChatContextMenu, type ChatMenuTarget } from '../../chat/context-menu/chat-context-menu'
 import { chatMenuText } from '../../chat/context-menu/chat-menu-text'
 import { Segments } from '../../ui/choices'
@@ -21,6 +22,7 @@ import { Prose } from '../../ui/text'
 import styles from './chat-pieces.module.css'
 import { ExampleTransport } from './example-transport'
 
+keepDraftsWith(pageDraftKeeper)
 // Messages show the names of sessions that they link.
 setSessionCatalog({
   relations: [],
@@ -136,7 +138,7 @@ interface FaceProps extends Partial<ComposerProps> {
 
 function Face({ title, isTall, draft, files = [], hasSkills = true, above, ...props }: FaceProps) {
   const [transport] = useState(() => {
-    if (draft !== undefined) saveDraft(title, draft)
+    if (draft !== undefined) replaceDraft(title, draft)
     return Object.assign(new ExampleTransport(), { hasSkills })
   })
   const [sent, setSent] = useState<string[]>([])
