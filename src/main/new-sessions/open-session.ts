@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Broadcast } from '../../bridge/types'
 import { applySessionLabels, type SessionLabelChange } from '../../shared/records/labels'
+import { newSessionFolder } from '../../shared/records/lists'
 import type { SidebarFolder, TerminalSession, Workspace } from '../../shared/records/workspaces'
 import { KnownFolders } from '../disk/known-folders'
 import type { SessionFolders } from '../organisation/session-folders'
@@ -148,7 +149,7 @@ export class SessionOpener {
     const session: TerminalSession = {
       id: randomUUID(),
       name: cutName(input.name?.trim() || template?.name || 'AI Terminal'),
-      cwd: workspace.path,
+      cwd: newSessionFolder(workspace),
       type: 'regular',
       ...(command && { initialCommand: command }),
       ...(template && { templateId: template.id }),

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { BUILTIN_AGENT_TEMPLATES } from '../../shared/records/builtin-templates'
+import { newSessionFolder } from '../../shared/records/lists'
 import type { Result } from '../../shared/records/results'
 import type {
   CustomTemplate,
@@ -65,7 +66,7 @@ export async function addSession(
   const session: TerminalSession = {
     id: randomUUID(),
     name: request.name || 'Terminal',
-    cwd: workspace.path,
+    cwd: newSessionFolder(workspace),
     type: 'regular',
   }
   if (remote) session.remote = remote

@@ -30,13 +30,12 @@ import {
   moveWorkspaceToFolder,
   removeWorkspace,
   reorderWorkspaces,
-  type Tell,
   togglePinWorkspace,
 } from './workspaces'
 import { WorktreeChanges } from './worktree-changes'
 import { worktreeLoss } from './worktree-loss'
 import { syncWorktreeWorkspaces } from './worktree-sync'
-import { addWorktreeWorkspace } from './worktrees'
+import { addWorktreeWorkspace, type Tell } from './worktrees'
 
 export interface RecordRequestDeps {
   store: RecordStore
@@ -73,7 +72,7 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
   requests.handle('createPlayground', () => createPlayground(store, deps.downloadsFolder))
   requests.handle('syncWorktreeWorkspaces', () => syncWorktreeWorkspaces(store, worktreeChanges, forget))
   requests.handle('addWorktreeWorkspace', (_, parentId, branchName) =>
-    worktreeChanges.during(() => addWorktreeWorkspace(store, homeFolder, parentId, branchName)),
+    worktreeChanges.during(() => addWorktreeWorkspace(store, deps.tell, homeFolder, parentId, branchName)),
   )
 
   requests.handle('addSession', (_, workspaceId, type, _branch, initialCommand, name, templateId, remote) =>

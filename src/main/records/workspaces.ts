@@ -9,13 +9,10 @@ import { ensureHomeWorkspace } from './home-workspace'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedWorkspaces } from './store'
 import type { WorktreeChanges } from './worktree-changes'
-import { removeWorktree } from './worktrees'
+import { removeWorktree, type Tell } from './worktrees'
 
 /** Drops all that belongs to a workspace and its sessions, which are still stored. */
 export type ForgetWorkspace = (workspace: Workspace) => void
-
-/** Tells the person, who need not answer. */
-export type Tell = (notice: MessageBoxOptions) => void
 
 /** The home workspace first, the others from the oldest to the newest. */
 export async function listWorkspaces(

@@ -1,3 +1,4 @@
+import { findWorkspace } from '../../shared/records/lists'
 import type { Result, WorktreeSyncCounts } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
 import { KnownFolders } from '../disk/known-folders'
@@ -7,9 +8,22 @@ import { type RecordStore, storedWorkspaces } from './store'
 import type { ForgetWorkspace } from './workspaces'
 import type { WorktreeChanges } from './worktree-changes'
 import { type ListedWorktree, parseWorktreeListPorcelain } from './worktree-list'
+import { placeInRepository, subFolderIn } from './worktrees'
+
+interface KnownWorktree extends ListedWorktree {
+  /** Where in it the sessions of its project begin. */
+  start: Pick<Workspace, 'subFolder'>
+}
 
 /** The worktrees of one repository by their real paths. */
-type Worktrees = Map<string, ListedWorktree>
+type Worktrees = Map<string, KnownWorktree>
+
+/** Where git has the worktree of a stored workspace now. */
+interface Place {
+  parentWorkspaceId: string
+  path: string
+  branch: string | null
+}
 
 /** Makes the stored worktree workspaces follow what was done to the repositories outside the application. */
 export async function syncWorktreeWorkspaces(
@@ -28,8 +42,9 @@ export async function syncWorktreeWorkspaces(
     while (!folders.knows(paths())) await folders.learn(paths())
     if (!undisturbed()) throw new Error('A worktree is being made or removed. Try again when that is done.')
 
-    for (const workspace of storedWorkspaces(store)) {
-      if (worktreeOf(workspace, listed, folders) === null) forget(workspace)
+    const stored = storedWorkspaces(store)
+    for (const workspace of stored) {
+      if (placeOf(workspace, stored, listed, folders) === null) forget(workspace)
     }
     const { workspaces, counts } = followWorktrees(storedWorkspaces(store), listed, folders)
     if (counts.imported + counts.removed + counts.updated > 0) store.set('workspaces', workspaces)
@@ -63,51 +78,88 @@ async function listWorktrees(git: Git, folders: KnownFolders): Promise<Worktrees
   if (!(await isInWorkTree(git))) return null
   const all = parseWorktreeListPorcelain(await git('worktree', 'list', '--porcelain'))
   // The checkout that the folder lies in; the folder need not be its root.
-  const own = (await git('rev-parse', '--show-toplevel')).trim()
-  await folders.learn([own, ...all.map(({ path }) => path)])
+  const project = await placeInRepository(git)
+  await folders.learn([project.top, ...all.map(({ path }) => path)])
   const worktrees: Worktrees = new Map()
   for (const worktree of all) {
     const folder = folders.folderAt(worktree.path)
     if (folder === null) throw new Error(`${worktree.path} did not answer`)
-    if (!folders.areSame(worktree.path, own)) worktrees.set(folder, worktree)
+    if (folders.areSame(worktree.path, project.top)) continue
+    worktrees.set(folder, { ...worktree, start: await subFolderIn(worktree.path, project) })
   }
   return worktrees
 }
 
-/** What git lists for a workspace: null when it was a worktree that is gone, undefined when nothing can be said. */
-function worktreeOf(
-  { path, parentWorkspaceId = '' }: Workspace,
+/** Null for a worktree that is gone; undefined when nothing can be said, and for what is no worktree. */
+function placeOf(
+  workspace: Workspace,
+  stored: readonly Workspace[],
   listed: ReadonlyMap<string, Worktrees>,
   folders: KnownFolders,
-): ListedWorktree | null | undefined {
-  const worktrees = listed.get(parentWorkspaceId)
+): Place | null | undefined {
+  const { path, branchName, parentWorkspaceId } = workspace
   const folder = folders.folderAt(path)
-  return worktrees && folder !== null ? (worktrees.get(folder) ?? null) : undefined
+  if (!parentWorkspaceId || folder === null) return undefined
+
+  // Its project was taken off the list, and may have been added again.
+  if (!findWorkspace(stored, parentWorkspaceId)) {
+    for (const [id, worktrees] of listed) {
+      const found = worktrees.get(folder)
+      if (found) return { parentWorkspaceId: id, path, branch: found.branch }
+    }
+    return undefined
+  }
+  const worktrees = listed.get(parentWorkspaceId)
+  if (!worktrees) return undefined
+  const found = worktrees.get(folder)
+  if (found) return { parentWorkspaceId, path, branch: found.branch }
+  const moved = [...worktrees].find(([, { branch }]) => branch !== null && branch === branchName)
+  return moved ? { parentWorkspaceId, path: moved[0], branch: moved[1].branch } : null
 }
 
 function followWorktrees(stored: Workspace[], listed: Map<string, Worktrees>, folders: KnownFolders) {
   const counts: WorktreeSyncCounts = { imported: 0, removed: 0, updated: 0 }
-  const workspaces = stored.filter(workspace => {
-    const worktree = worktreeOf(workspace, listed, folders)
-    if (worktree === null) {
+  const workspaces = stored.flatMap(workspace => {
+    const place = placeOf(workspace, stored, listed, folders)
+    if (place === undefined) return [workspace]
+    if (place === null) {
       counts.removed++
-      return false
+      return []
     }
-    if (worktree?.branch && worktree.branch !== workspace.branchName) {
-      workspace.branchName = worktree.branch
-      counts.updated++
-    }
-    return true
+    const followed = atPlace(workspace, place)
+    if (followed !== workspace) counts.updated++
+    return [followed]
   })
 
-  const known = new Set(workspaces.map(({ path }) => folders.folderAt(path)))
+  const known = new Set(workspaces.map(({ path }) => folders.folderAt(path) ?? path))
   for (const parent of stored) {
-    for (const [path, { branch }] of listed.get(parent.id) ?? []) {
+    for (const [path, { branch, start }] of listed.get(parent.id) ?? []) {
       if (!branch || known.has(path)) continue
       known.add(path)
-      workspaces.push(newWorkspace({ name: branch, path, parentWorkspaceId: parent.id, branchName: branch }))
+      const worktree = { name: branch, path, parentWorkspaceId: parent.id, branchName: branch, ...start }
+      workspaces.push(newWorkspace(worktree))
       counts.imported++
     }
   }
   return { workspaces, counts }
+}
+
+/** The workspace itself when nothing changed. */
+function atPlace(workspace: Workspace, { parentWorkspaceId, path, branch }: Place): Workspace {
+  const branchName = branch ?? workspace.branchName
+  const isSame =
+    path === workspace.path &&
+    branchName === workspace.branchName &&
+    parentWorkspaceId === workspace.parentWorkspaceId
+  if (isSame) return workspace
+  const moved = (folder: string) =>
+    folder === workspace.path || folder.startsWith(`${workspace.path}/`)
+      ? path + folder.slice(workspace.path.length)
+      : folder
+  const sessions = workspace.sessions.map(session => ({
+    ...session,
+    cwd: moved(session.cwd),
+    ...(session.cliFolder && { cliFolder: moved(session.cliFolder) }),
+  }))
+  return { ...workspace, path, branchName, parentWorkspaceId, sessions }
 }

@@ -4,6 +4,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   realpathSync,
   rmSync,
   symlinkSync,
@@ -116,16 +117,19 @@ test('a worktree that cannot be made is refused with the reason', async () => {
   const parent = await addRepository(repository)
   mkdirSync(join(folder, 'plain'))
   const plain = await addRepository(join(folder, 'plain'))
+  const inContainer = () => readdirSync(join(folder, 'project-worktrees'))
+  expect(await records.ask('addWorktreeWorkspace', parent.id, 'a b')).toMatchObject({ success: false })
+  expect(inContainer).toThrow()
   mkdirSync(join(folder, 'project-worktrees', 'taken'), { recursive: true })
   const taken = join(folder, 'project-worktrees', 'taken')
-  const refusals = [
+  const refusals: [string, string, string, string][] = [
     ['none', 'x', 'UNKNOWN_ERROR', 'Parent workspace not found'],
     [plain.id, 'x', 'NOT_A_REPO', 'Not a git repository'],
     [parent.id, 'trunk', 'BRANCH_EXISTS', "Branch 'trunk' already exists"],
     [parent.id, 'taken', 'WORKTREE_EXISTS', `Worktree path '${taken}' already exists`],
     [parent.id, '--force', 'UNKNOWN_ERROR', "'--force' is not a valid branch name"],
-    [parent.id, 'a b', 'UNKNOWN_ERROR', expect.stringContaining("'a b' is not a valid branch name")],
-    [parent.id, '', 'UNKNOWN_ERROR', expect.stringContaining('not a valid branch name')],
+    [parent.id, 'a b', 'UNKNOWN_ERROR', "'a b' is not a valid branch name"],
+    [parent.id, '', 'UNKNOWN_ERROR', "'' is not a valid branch name"],
   ]
   for (const [id, branch, errorType, error] of refusals) {
     expect(await records.ask('addWorktreeWorkspace', id, branch)).toEqual({
@@ -135,6 +139,26 @@ test('a worktree that cannot be made is refused with the reason', async () => {
     })
   }
   expect(stored()).toEqual([parent, plain])
+
+  // A checkout that fails half-way leaves the name free.
+  writeFileSync(join(repository, '.gitattributes'), 'file filter=broken')
+  writeFileSync(join(repository, 'file'), '')
+  git('add', '.')
+  git('-c', 'user.name=T', '-c', 'user.email=t@t.t', 'commit', '-qm', 'Filtered')
+  git('config', 'filter.broken.smudge', 'false')
+  git('config', 'filter.broken.required', 'true')
+  expect(await records.ask('addWorktreeWorkspace', parent.id, 'x')).toMatchObject({ success: false })
+  expect([branches(), inContainer()]).toEqual([['trunk'], ['taken']])
+})
+
+test('a worktree whose hook failed after it was made is stored, and the person reads why', async () => {
+  const parent = await addRepository(repository)
+  const hook = join(repository, '.git/hooks/post-checkout')
+  writeFileSync(hook, '#!/bin/sh\necho npm is missing\nexit 1\n', { mode: 0o755 })
+  const worktree = await addWorktree(parent, '기능/결제')
+  expect(records.tell.mock.calls).toMatchObject([[{ detail: 'npm is missing' }]])
+  expect(stored()).toEqual([parent, worktree])
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
 })
 
 test('what happens while git runs a slow hook is kept', async () => {
@@ -205,6 +229,25 @@ test('a sync follows what was done outside', async () => {
   expect(stored()).toEqual(before)
 })
 
+test('a worktree that was moved keeps its sessions, and a project that comes back gets its own again', async () => {
+  const parent = await addRepository(repository)
+  const worktree = await addWorktree(parent, 'feature/a')
+  await records.ask('updateSessionMemo', worktree.id, worktree.sessions[0]!.id, 'words')
+  const path = join(folder, 'moved here')
+  git('worktree', 'move', worktree.path, path)
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 0, 1))
+  expect(records.forgetSession).not.toHaveBeenCalled()
+  const sessions = [{ ...worktree.sessions[0]!, memo: 'words', cwd: path }]
+  expect(stored()).toEqual([parent, { ...worktree, path, sessions }])
+
+  await records.ask('removeWorkspace', parent.id)
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+  const again = await addRepository(repository)
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 0, 1))
+  expect(stored()).toEqual([{ ...worktree, path, sessions, parentWorkspaceId: again.id }, again])
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+})
+
 test('a git that hangs for one project leaves the others in sync', async () => {
   const parent = await addRepository(repository)
   mkdirSync(join(folder, 'stuck'))
@@ -238,12 +281,34 @@ test('while a disk is silent, as a network folder that is gone, its workspaces s
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 1, 0))
 })
 
-test('a folder inside a repository does not take the repository itself for a worktree', async () => {
-  mkdirSync(join(repository, 'packages', 'app'), { recursive: true })
-  const parent = await addRepository(join(repository, 'packages', 'app'))
+test('the worktrees of a folder inside a repository lie beside the repository, and begin in that folder', async () => {
+  const app = join(repository, 'packages', 'app')
+  mkdirSync(app, { recursive: true })
+  const parent = await addRepository(app)
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+  git('worktree', 'add', '-q', '-b', 'before', join(folder, 'before'))
+  writeFileSync(join(app, 'file'), '')
+  git('add', '.')
+  git('-c', 'user.name=T', '-c', 'user.email=t@t.t', 'commit', '-qm', 'App')
   git('checkout', '-q', '--detach')
-  expect(await addWorktree(parent, 'x')).toMatchObject({ baseBranch: 'main' })
+
+  const path = join(folder, 'project-worktrees', 'x')
+  const inApp = join(path, 'packages', 'app')
+  const worktree = await addWorktree(parent, 'x')
+  expect(worktree).toMatchObject({ path, baseBranch: 'main', sessions: [{ cwd: inApp }] })
+  const added = await records.ask('addSession', worktree.id, 'regular')
+  expect(added).toMatchObject({ data: { cwd: inApp } })
+  expect(git('status', '--porcelain')).toBe('')
+
+  git('worktree', 'add', '-q', '-b', 'outside', join(folder, 'outside'))
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(2, 0, 0))
+  const begins = stored()
+    .slice(2)
+    .map(({ sessions }) => sessions[0]!.cwd)
+  expect(begins).toEqual([join(folder, 'before'), join(folder, 'outside', 'packages', 'app')])
+  git('worktree', 'move', path, join(folder, 'y'))
+  await records.ask('syncWorktreeWorkspaces')
+  expect(stored()[1]!.sessions[1]!.cwd).toBe(join(folder, 'y', 'packages', 'app'))
 })
 
 test('what a worktree would take with it is counted before it goes', async () => {

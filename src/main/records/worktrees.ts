@@ -1,15 +1,21 @@
-import { existsSync, mkdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import type { MessageBoxOptions } from '../../platform/dialogs'
 import type { Result, WorktreeErrorType } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
-import { git, isInWorkTree } from '../git'
+import { isFolderInTime } from '../disk/paths'
+import { type Git, git, isInWorkTree } from '../git'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
 
-/** Checks out a new branch beside the parent workspace's folder and stores a workspace for it. */
+/** Tells the person, who need not answer. */
+export type Tell = (notice: MessageBoxOptions) => void
+
+/** Checks out a new branch beside the parent workspace's repository and stores a workspace for it. */
 export async function addWorktreeWorkspace(
   store: RecordStore,
+  tell: Tell,
   homeFolder: string,
   parentWorkspaceId: string,
   branchName: string,
@@ -17,22 +23,29 @@ export async function addWorktreeWorkspace(
   const parent = storedWorkspaces(store).find(workspace => workspace.id === parentWorkspaceId)
   if (!parent) return refusal('Parent workspace not found')
   try {
-    const worktreesFolder = folderFromSettings(storedSettings(store).worktreePath, homeFolder)
-    const path = worktreeFolder(parent, branchName, worktreesFolder)
-    mkdirSync(dirname(path), { recursive: true })
-
     const gitThere = (...args: string[]) => git(parent.path, ...args)
     if (!(await isInWorkTree(gitThere))) return refusal('Not a git repository', 'NOT_A_REPO')
-    // Git would take the second for an option.
-    if (!branchName || branchName.startsWith('-'))
-      return refusal(`'${branchName}' is not a valid branch name`)
+    await gitThere('check-ref-format', '--branch', branchName)
     const branches = await gitThere('for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads')
     if (branches.split('\n').includes(branchName)) {
       return refusal(`Branch '${branchName}' already exists`, 'BRANCH_EXISTS')
     }
+    const repository = await placeInRepository(gitThere)
+    const worktreesFolder = folderFromSettings(storedSettings(store).worktreePath, homeFolder)
+    const path = worktreeFolder(parent, repository, branchName, worktreesFolder)
     if (existsSync(path)) return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
 
-    await gitThere('worktree', 'add', '-b', branchName, '--', path)
+    try {
+      await gitThere('worktree', 'add', '--quiet', '-b', branchName, '--', path)
+    } catch (error) {
+      if (!existsSync(path)) {
+        // Or the name would be taken when the person tries again. It has no commits of its own.
+        await inRepository(parent, 'delete branch', ['branch', '-d', '--', branchName])
+        throw error
+      }
+      // Git takes back what it could not finish, but nothing when a hook fails afterwards.
+      tell(hookFailedNotice(branchName, (error as Error).message))
+    }
     const current = (await gitThere('branch', '--show-current')).trim()
     const worktree = newWorkspace({
       name: branchName,
@@ -40,12 +53,13 @@ export async function addWorktreeWorkspace(
       parentWorkspaceId,
       branchName,
       baseBranch: current || 'main',
+      ...(await subFolderIn(path, repository)),
     })
     store.set('workspaces', [...storedWorkspaces(store), worktree])
     return { success: true, data: worktree }
   } catch (error) {
     console.error('Failed to create worktree:', error)
-    return refusal((error as Error).message)
+    return refusal((error as Error).message.replace(/^fatal: /, ''))
   }
 }
 
@@ -76,11 +90,47 @@ async function inRepository(parent: Workspace, purpose: string, command: string[
   }
 }
 
-function worktreeFolder(parent: Workspace, branchName: string, worktreesFolder: string | null): string {
+/** Where a project lies in its repository. */
+export interface PlaceInRepository {
+  top: string
+  /** Empty when the project is the whole repository. */
+  subFolder: string
+}
+
+export async function placeInRepository(git: Git): Promise<PlaceInRepository> {
+  const [top = '', prefix = ''] = (await git('rev-parse', '--show-toplevel', '--show-prefix')).split('\n')
+  return { top, subFolder: prefix.replace(/\/$/, '') }
+}
+
+/** The fields of a worktree's workspace whose sessions begin where the project is; the branch may lack that folder. */
+export async function subFolderIn(
+  worktree: string,
+  { subFolder }: PlaceInRepository,
+): Promise<Pick<Workspace, 'subFolder'>> {
+  return subFolder && (await isFolderInTime(join(worktree, subFolder))) ? { subFolder } : {}
+}
+
+/** Never within the repository, where it would be a change of its own. */
+function worktreeFolder(
+  parent: Workspace,
+  { top, subFolder }: PlaceInRepository,
+  branchName: string,
+  worktreesFolder: string | null,
+): string {
   const folderName = branchName.replaceAll('/', '-')
-  return worktreesFolder
-    ? join(worktreesFolder, parent.name, folderName)
-    : join(dirname(parent.path), `${parent.name}-worktrees`, folderName)
+  if (worktreesFolder) return join(worktreesFolder, parent.name, folderName)
+  const [folder, name] = subFolder ? [top, basename(top)] : [parent.path, parent.name]
+  return join(dirname(folder), `${name}-worktrees`, folderName)
+}
+
+function hookFailedNotice(branchName: string, words: string): MessageBoxOptions {
+  return {
+    type: 'warning',
+    title: 'Worktree Created',
+    message: `The worktree ${branchName} is there, but the repository's hook for new checkouts failed.`,
+    detail: words,
+    buttons: ['OK'],
+  }
 }
 
 function refusal(error: string, errorType: WorktreeErrorType = 'UNKNOWN_ERROR') {

@@ -163,6 +163,10 @@ test('A terminal says that its shell has ended, and a new one goes on below it',
   host.createTerminal('b', '/gone', 80, 30, 'bash')
   const missing = expect.stringContaining('The folder /gone was not found')
   await eventually(() => expect(mirror.screen('b')).toContainEqual(missing))
+  // The session's folder is another now.
+  await openView('b')
+  host.restartShell('b')
+  await eventually(() => expect(mirror.screen('b').at(-1)).toBe('$'))
 })
 
 test.runIf(process.platform === 'linux')(

@@ -115,6 +115,9 @@ export class TerminalManager {
     const existed = this.terminals.has(id) || this.spawning.has(id)
     if (!existed) this.spawning.set(id, this.startShell(id, cwd, cols, rows, shell))
     await this.spawning.get(id)
+    // The session's folder may have been moved since the shell began.
+    const terminal = this.terminals.get(id)
+    if (terminal) terminal.next.cwd = cwd
 
     while (this.holds.isHeld(id)) await this.holds.nextRelease(id)
     // No wait from here to the call of the snapshot: what was delivered so far is in it, what comes is held back.
@@ -244,7 +247,7 @@ export class TerminalManager {
         by: 'program',
         exitCode,
         ...(signal ? { signal } : {}),
-        ...(existsSync(cwd) ? {} : { missingFolder: cwd }),
+        ...(existsSync(next.cwd) ? {} : { missingFolder: next.cwd }),
       })
     })
     this.terminals.set(id, terminal)

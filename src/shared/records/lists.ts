@@ -20,6 +20,11 @@ export function findSession(workspaces: Workspaces, sessionId: string | null): S
   return undefined
 }
 
+/** Where a workspace's new sessions start. */
+export function newSessionFolder({ path, subFolder }: Pick<Workspace, 'path' | 'subFolder'>): string {
+  return subFolder ? `${path}/${subFolder}` : path
+}
+
 /** Where the session's terminal starts. */
 export function sessionFolder({ workspace, session }: SessionEntry): string {
   return session.cwd || workspace.path

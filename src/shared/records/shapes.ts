@@ -68,6 +68,7 @@ const workspaceFields = z.looseObject({
   parentWorkspaceId: z.optional(text),
   branchName: z.optional(text),
   baseBranch: z.optional(text),
+  subFolder: z.optional(text),
   aiRegistration: z.optional(z.looseObject({ ...aiControl, ephemeral: z.optional(z.boolean()) })),
 })
 

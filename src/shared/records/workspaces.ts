@@ -81,6 +81,8 @@ export interface Workspace {
   branchName?: string
   /** The branch the worktree was made from; only when Orvane made it. */
   baseBranch?: string
+  /** Where in a worktree its sessions begin: the place of the project that it belongs to in the repository. */
+  subFolder?: string
   aiRegistration?: AiRegistration
 }
 
