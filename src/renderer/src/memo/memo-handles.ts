@@ -2,15 +2,7 @@ import { MEMO_HOST_ATTRIBUTE, memoHostOf } from '../chat/memo-hosts'
 import { readModel } from '../model/model'
 import { viewedSessionId } from '../model/on-screen'
 
-export const MEMO_ACTIONS = [
-  'memoNewPage',
-  'memoPrevPage',
-  'memoNextPage',
-  'memoDeletePage',
-  'memoCopyPage',
-] as const
-
-export type MemoAction = (typeof MEMO_ACTIONS)[number]
+export type MemoAction = 'memoNewPage' | 'memoPrevPage' | 'memoNextPage' | 'memoDeletePage' | 'memoCopyPage'
 
 /** How the window's shortcuts reach a session's memo. */
 export interface MemoHandle {

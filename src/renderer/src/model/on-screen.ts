@@ -1,3 +1,4 @@
+import { findSession } from '../../../shared/records/lists'
 import type { WindowModel } from './model'
 import { isDocPaneId, sessionPaneIds } from './split/split-rules'
 
@@ -10,6 +11,12 @@ export function viewedPaneId({ splitLayout, activeSplitIndex, activeSessionId }:
 export function viewedSessionId(model: WindowModel): string | null {
   const id = viewedPaneId(model)
   return id !== null && isDocPaneId(id) ? null : id
+}
+
+/** The workspace of that session; without one, the workspace that was chosen last. */
+export function viewedWorkspaceId(model: WindowModel): string | null {
+  const entry = findSession(model.workspaces, viewedSessionId(model))
+  return entry?.workspace.id ?? model.activeWorkspaceId
 }
 
 /** The sessions that the person sees, from the first pane to the last. */

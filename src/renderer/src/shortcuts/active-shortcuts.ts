@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { SHORTCUT_ATTRIBUTE } from '../ui/layers/menu'
 import { effectiveShortcuts, type ShortcutAction, type ShortcutTable } from './bindings'
 import { formatBinding, shortcutDescription, withShortcut } from './format'
 
@@ -19,8 +20,14 @@ export function useShortcutHint() {
     withShortcut(label, table[action], description || null)
 }
 
-/** Gives the keys that stand at the right of a menu item; empty for an action without any. */
+/** Gives the keys of an action; empty for one without any. */
 export function useShortcutKeys() {
   const { table } = useActive()
   return (action: ShortcutAction) => (table[action].code ? formatBinding(table[action]) : '')
+}
+
+/** Gives what a menu entry needs that does the same as an action: it shows the keys, and they choose it. */
+export function useShortcutEntry() {
+  const keysOf = useShortcutKeys()
+  return (action: ShortcutAction) => ({ hint: keysOf(action), [SHORTCUT_ATTRIBUTE]: action })
 }

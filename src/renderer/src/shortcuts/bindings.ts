@@ -21,7 +21,7 @@ interface Shortcut {
   chord: string
   /** Only when the key is shown as another one than is matched. */
   key?: string
-  /** The chord outside macOS, where the usual one belongs to the terminal and has an owner once Shift is held. */
+  /** The chord outside macOS, where the usual one belongs to the terminal or the desktop, also once Shift is held. */
   besidePrograms?: string
   label: string
   description: string
@@ -31,14 +31,14 @@ const SHORTCUTS = {
   nextSession: {
     group: 'navigation',
     chord: 'mod ]',
-    besidePrograms: 'mod shift ArrowDown',
+    besidePrograms: 'mod PageDown',
     label: 'Next Session',
     description: 'Switch to the next session in sidebar order',
   },
   prevSession: {
     group: 'navigation',
     chord: 'mod [',
-    besidePrograms: 'mod shift ArrowUp',
+    besidePrograms: 'mod PageUp',
     label: 'Previous Session',
     description: 'Switch to the previous session in sidebar order',
   },
@@ -218,12 +218,14 @@ const SHORTCUTS = {
   memoPrevPage: {
     group: 'memo',
     chord: 'mod alt ArrowLeft',
+    besidePrograms: 'mod alt PageUp',
     label: 'Previous Memo Page',
     description: 'Show the previous memo page',
   },
   memoNextPage: {
     group: 'memo',
     chord: 'mod alt ArrowRight',
+    besidePrograms: 'mod alt PageDown',
     label: 'Next Memo Page',
     description: 'Show the next memo page',
   },

@@ -30,13 +30,36 @@ export function keyFromCode(code: string): string | null {
   return letterOrDigit?.toLowerCase() ?? PUNCTUATION_BY_CODE[code] ?? null
 }
 
+/** Where brackets are keys of their own, Shift makes braces of them. */
+const BRACKETS: Readonly<Record<string, string | undefined>> = { '{': '[', '}': ']' }
+
+/**
+ * The key that a press stands for. Letters and signs are what the layout makes them, so that the keys are those that a row
+ * names. By its place go digits, letters of other scripts, what Shift makes of another sign, and on macOS all that Option
+ * makes.
+ */
+export function namedKey({ key, code, shiftKey, altKey }: KeyPress, mac = isMac): string {
+  const place = keyFromCode(code)
+  if (place === null) return key.toLowerCase()
+  if (key.length > 1 || (mac && altKey)) return place
+  if (shiftKey && BRACKETS[key]) return BRACKETS[key]
+  const isSign = /^[!-/:-@[-`{-~]$/.test(key) && (!shiftKey || /^[a-z]$/.test(place))
+  return isSign || /^[a-z]$/i.test(key) ? key.toLowerCase() : place
+}
+
 export function matchShortcut(press: KeyPress, binding: ShortcutBinding, mac = isMac): boolean {
+  const { key, code, shiftKey, altKey } = press
+  const { modifiers } = binding
   const wanted = binding.code.toLowerCase()
   if (wanted === '' || hasTerminalOnlyModifier(press, mac)) return false
   return (
-    (press.key.toLowerCase() === wanted || keyFromCode(press.code) === wanted) &&
-    hasPrimaryModifier(press, mac) === binding.modifiers.includes('mod') &&
-    press.shiftKey === binding.modifiers.includes('shift') &&
-    press.altKey === binding.modifiers.includes('alt')
+    hasPrimaryModifier(press, mac) === modifiers.includes('mod') &&
+    shiftKey === modifiers.includes('shift') &&
+    altKey === modifiers.includes('alt') &&
+    (namedKey(press, mac) === wanted ||
+      // Such as ">", wherever it is.
+      (shiftKey && key === binding.key) ||
+      // On some layouts, these keys make signs, and digits only with Shift.
+      (/^\d$/.test(wanted) && keyFromCode(code) === wanted))
   )
 }

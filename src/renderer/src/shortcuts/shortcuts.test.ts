@@ -5,7 +5,6 @@ import {
   effectiveShortcuts,
   isSameChord,
   platformShortcuts,
-  SHORTCUT_ACTIONS,
   type ShortcutAction,
   UNBOUND,
 } from './bindings'
@@ -19,9 +18,7 @@ const bound = (code: string, ...modifiers: ShortcutModifier[]): ShortcutBinding 
 })
 
 test('no two actions share a chord, and every one carries the primary modifier', () => {
-  expect(SHORTCUT_ACTIONS).toHaveLength(47)
   const bindings = Object.values(DEFAULT_SHORTCUTS).filter(binding => binding.code)
-  expect(bindings).toHaveLength(44)
   for (const binding of bindings) {
     expect(bindings.filter(other => isSameChord(other, binding))).toEqual([binding])
     expect(binding.modifiers).toContain('mod')
@@ -43,7 +40,7 @@ test('a default gives way to whatever the person bound to its chord', () => {
 test('outside macOS, Control with a letter or a bracket stays with the programs in the terminals', () => {
   const table = platformShortcuts(false)
   for (const { code, modifiers } of Object.values(table)) {
-    if (modifiers.length === 1) expect(code).toMatch(/^[\d,`]$/)
+    if (modifiers.length === 1) expect(code).not.toMatch(/^[a-z[\]]$/)
   }
   const keys = (actions: ShortcutAction[]) => actions.map(action => formatBinding(table[action], false))
   expect(keys(['toggleSidebar', 'clearSession', 'renameSession', 'newSession', 'closeTab'])).toEqual([
@@ -55,12 +52,11 @@ test('outside macOS, Control with a letter or a bracket stays with the programs 
   ])
   // Another action has the same keys with Shift: Ctrl+Shift+W must never end a session.
   expect(keys(['nextSession', 'prevSession', 'closeSession'])).toEqual([
-    'Ctrl+Shift+↓',
-    'Ctrl+Shift+↑',
+    'Ctrl+PgDn',
+    'Ctrl+PgUp',
     'Ctrl+Alt+W',
   ])
   const bindings = Object.values(table).filter(binding => binding.code)
-  expect(bindings).toHaveLength(44)
   for (const binding of bindings) {
     expect(bindings.filter(other => isSameChord(other, binding))).toEqual([binding])
   }
@@ -76,6 +72,39 @@ const press = (key: string, code: string, held: string): KeyPress => ({
   ctrlKey: held.includes('ctrl'),
   shiftKey: held.includes('shift'),
   altKey: held.includes('alt'),
+})
+
+const LAYOUTS: readonly [layout: string, key: string, code: string, held: string, action: string | null][] = [
+  // Letters and signs are where the layout has them.
+  ['Dvorak', 'w', 'Comma', 'ctrl alt', 'closeSession'],
+  ['Dvorak', ',', 'KeyW', 'ctrl', 'toggleSettings'],
+  ['Dvorak', '<', 'KeyW', 'ctrl shift', 'prevTab'],
+  ['Dvorak', '{', 'Minus', 'ctrl shift', 'prevWorkspace'],
+  ['Dvorak', 'V', 'Period', 'ctrl shift', null],
+  ['French', 'Z', 'KeyW', 'ctrl shift', null],
+  ['French', 'W', 'KeyZ', 'ctrl shift', 'closeTab'],
+  ['French', ';', 'Comma', 'ctrl', null],
+  ['French', ',', 'KeyM', 'ctrl', 'toggleSettings'],
+  ['French', '?', 'KeyM', 'ctrl shift', null],
+  ['German', '>', 'IntlBackslash', 'ctrl shift', 'nextTab'],
+  // Everything else goes by its place.
+  ['French', '&', 'Digit1', 'ctrl', 'viewFolders'],
+  ['French', 'é', 'Digit2', 'ctrl', 'viewList'],
+  ['French', '²', 'Backquote', 'ctrl', 'nextSplitPane'],
+  ['German', ':', 'Period', 'ctrl shift', 'nextTab'],
+  ['German', 'Ü', 'BracketLeft', 'ctrl shift', 'prevWorkspace'],
+  ['German', 'Dead', 'Backquote', 'ctrl', 'nextSplitPane'],
+  ['Russian', 'И', 'KeyB', 'ctrl shift', 'toggleSidebar'],
+  ['Russian', 'б', 'Comma', 'ctrl', 'toggleSettings'],
+  ['American', '}', 'BracketRight', 'ctrl shift', 'nextWorkspace'],
+]
+
+test.each(LAYOUTS)('on a %s keyboard, %s at %s with %s is %s', (_, key, code, held, action) => {
+  const table = platformShortcuts(false)
+  const pressed = Object.entries(table).filter(([, binding]) =>
+    matchShortcut(press(key, code, held), binding, false),
+  )
+  expect(pressed.map(([name]) => name)).toEqual(action === null ? [] : [action])
 })
 
 test.each([

@@ -93,7 +93,7 @@ function SessionMenu({ menu, onClose }: MenuProps) {
       onSetRole={role => void handleSetSessionLabels(id, { role })}
       onEditLabels={() => requestEditSessionLabels(id)}
       onTogglePin={() => handleToggleSessionPin(workspace.id, id)}
-      onRename={() => editName(id)}
+      onRename={() => editName(id, menu.row)}
       onDelete={() => void handleRemoveSession(workspace.id, id, false, closingLanding())}
       onClose={onClose}
     />

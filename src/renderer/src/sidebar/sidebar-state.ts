@@ -10,6 +10,8 @@ export interface OpenMenu {
   at: MenuPoint
   /** What the list shows of a folder. */
   sessionIds?: readonly string[]
+  /** The row that it was opened from: a search may show a session twice. */
+  row?: string
 }
 
 /** The dialog that is open. */
@@ -26,6 +28,8 @@ interface SidebarState {
   dialog: OpenDialog | null
   /** The session or folder whose name is being edited. */
   renamingId: string | null
+  /** The row that has the field, where others may show the same session. */
+  renamingRow: string | null
   /** The session whose row is being dragged. */
   draggingId: string | null
   /** The session folder that is being dragged among the others. */
@@ -44,6 +48,7 @@ const NOTHING: SidebarState = {
   menu: null,
   dialog: null,
   renamingId: null,
+  renamingRow: null,
   draggingId: null,
   draggingFolderId: null,
   pickedIds: [],
@@ -60,9 +65,9 @@ export function openMenu(
   event: MouseEvent,
   kind: OpenMenu['kind'],
   id: string,
-  sessionIds?: readonly string[],
+  more?: Pick<OpenMenu, 'sessionIds' | 'row'>,
 ): void {
-  changeSidebar({ menu: { kind, id, at: menuPointOf(event), sessionIds } })
+  changeSidebar({ menu: { kind, id, at: menuPointOf(event), ...more } })
 }
 
 /** Only that menu: one that waited for an answer may close when another is open already. */
@@ -74,8 +79,8 @@ export const openDialog = (dialog: OpenDialog) => changeSidebar({ dialog })
 export const closeDialog = () => changeSidebar({ dialog: null })
 
 /** Null ends it. */
-export function editName(renamingId: string | null): void {
-  changeSidebar({ renamingId })
+export function editName(renamingId: string | null, renamingRow: string | null = null): void {
+  changeSidebar({ renamingId, renamingRow })
 }
 
 export function togglePick(sessionId: string): void {

@@ -1,5 +1,6 @@
 export const OPEN_PATH_EVENT = 'orvane:open-terminal-path'
 export const PAGE_EVENT = 'orvane:page-terminal'
+const BEGUN_EVENT = 'orvane:terminal-begun'
 const INPUT_EVENT = 'orvane:type-into-terminal'
 
 export type PathTarget = 'finder' | 'editor'
@@ -14,15 +15,28 @@ export function requestTerminalPage(sessionId: string, direction: -1 | 1): void 
   window.dispatchEvent(new CustomEvent(PAGE_EVENT, { detail: { sessionId, direction } }))
 }
 
+/** Tells that a session's terminal has got the command that it begins with, if there is one. */
+export function noteTerminalBegun(sessionId: string): void {
+  window.dispatchEvent(new CustomEvent(BEGUN_EVENT, { detail: { sessionId } }))
+}
+
+export function onTerminalBegun(sessionId: string, listener: () => void, { signal }: AbortController): void {
+  const hear = ({ detail }: CustomEventInit) => detail.sessionId === sessionId && listener()
+  window.addEventListener(BEGUN_EVENT, hear, { signal })
+}
+
 /** Types what the person typed before the session's terminal had the keyboard. */
-export function requestTerminalInput(sessionId: string, text: string): void {
-  window.dispatchEvent(new CustomEvent(INPUT_EVENT, { detail: { sessionId, text } }))
+export function requestTerminalInput(sessionId: string, text: string, isPaste: boolean): void {
+  window.dispatchEvent(new CustomEvent(INPUT_EVENT, { detail: { sessionId, text, isPaste } }))
 }
 
 /** Hears it from the moment on in which the terminal can have the keyboard. Answers the function that ends it. */
-export function onTerminalInput(sessionId: string, type: (text: string) => void): () => void {
+export function onTerminalInput(
+  sessionId: string,
+  type: (text: string, isPaste: boolean) => void,
+): () => void {
   const hear = ({ detail }: CustomEventInit) => {
-    if (detail?.sessionId === sessionId) type(detail.text)
+    if (detail?.sessionId === sessionId) type(detail.text, detail.isPaste)
   }
   window.addEventListener(INPUT_EVENT, hear)
   return () => window.removeEventListener(INPUT_EVENT, hear)

@@ -5,6 +5,7 @@ import { clearLines, drawNow, measureScrollArea, noteOnScreen } from '../../../s
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
+import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import {
   debugCountPtyResize,
   debugCountWrite,
@@ -17,7 +18,7 @@ import { typeFirstCommand } from './first-command'
 import { drawWithGpu, endGpuDrawing, noteHidden } from './gpu-rendering'
 import { handleTerminalKey } from './keys'
 import { holdTurns } from './opening-turns'
-import { onTerminalInput } from './page-events'
+import { noteTerminalBegun, onTerminalInput } from './page-events'
 import { TerminalResizeManager } from './resize-manager'
 import type { TerminalViewProps } from './terminal-view'
 
@@ -107,7 +108,9 @@ export class SessionTerminal {
     }
     this.subscriptions.push(
       window.api.onTerminalClear(id, clear),
-      onTerminalInput(id, text => terminal.input(text)),
+      onTerminalInput(id, (text, isPaste) =>
+        isPaste ? terminal.paste(cleanTerminalText(text)) : terminal.input(text),
+      ),
     )
 
     const { cols, rows } = this.initialSize()
@@ -232,16 +235,18 @@ export class SessionTerminal {
     // First listen, then confirm: what was held back since the snapshot comes right after.
     this.subscriptions.push(window.api.onTerminalData(id, data => this.write(data)))
     window.api.terminalAttached(id, answer.attachToken)
-    if (!answer.existed) this.typeFirstCommand()
+    if (answer.existed) noteTerminalBegun(id)
+    else void this.typeFirstCommand()
     window.setTimeout(() => this.initialise(), INITIALISATION_DELAY_MS)
   }
 
-  private typeFirstCommand(): void {
+  private async typeFirstCommand(): Promise<void> {
     const { id, emulator } = this
     const warn = (what: string, error: unknown) => this.warn(what, error)
-    typeFirstCommand({ id, emulator, gone: this.gone.signal, warn }, this.props()).catch(error =>
+    await typeFirstCommand({ id, emulator, gone: this.gone.signal, warn }, this.props()).catch(error =>
       warn('first command failed:', error),
     )
+    noteTerminalBegun(id)
   }
 
   private initialise(): void {

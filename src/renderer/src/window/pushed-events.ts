@@ -5,7 +5,7 @@ import { applyChange } from '../model/during-load'
 import { changeModel, follow, readModel } from '../model/model'
 import { onScreenSessionIds, viewedPaneId, viewedSessionId } from '../model/on-screen'
 import { conversationLinkChange, remoteConversationChange, sessionEventChange } from '../model/pushed-changes'
-import { handleSelect } from '../model/select-session'
+import { chooseSession, handleSelect } from '../model/select-session'
 import { withStatusUpdates } from '../model/session-status'
 import { setAgentPending } from '../model/session-view/agent-sessions'
 import { focusSessionInput, noteApiShownSession } from '../model/session-view/input-focus'
@@ -16,6 +16,7 @@ import { removeFromSplit } from '../model/split/split'
 import { revealLoop } from '../model/tabs/loop-tab'
 import { closePageTab } from '../model/tabs/page-tabs'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
+import { showToast } from '../ui/notices/toast'
 import { handleTerminalZoom } from './terminal-zoom'
 import { isMainAppWindow, openedFor } from './window-mode'
 
@@ -33,6 +34,7 @@ export function followPushedEvents(): void {
   api.onTerminalZoom(handleTerminalZoom)
 
   if (isMainAppWindow) {
+    window.addEventListener('keydown', noteWriting, true)
     api.onGridViewStateChanged((isOpen, ids) => changeModel({ gridViewSessionIds: isOpen ? ids : [] }))
     api.onPluginFrameCloseKey(closePluginFrame)
     api.onLoopShowPage(revealLoop)
@@ -78,9 +80,35 @@ export function shouldFocusOnShow(sessionId: string): boolean {
   return !shownByControlApi.delete(sessionId) && viewedSessionId(readModel()) === sessionId
 }
 
+/** A person who writes may pause for so long within a sentence. */
+const WRITING_PAUSE_MS = 5000
+let lastWroteAt = Number.NEGATIVE_INFINITY
+
+function noteWriting({ key, ctrlKey, metaKey }: KeyboardEvent): void {
+  if ((key.length === 1 || key === 'Process') && !ctrlKey && !metaKey) lastWroteAt = performance.now()
+}
+
+/** Who is writing goes on, and turns to the session when they want to. */
+function offerToShow({ workspaceId, sessionId }: ControlApiSessionEvent & { sessionId: string }): void {
+  const name = findSession(readModel().workspaces, sessionId)?.session.name
+  if (name === undefined || onScreenSessionIds(readModel()).includes(sessionId)) return
+  showToast({
+    tone: 'info',
+    text: `An agent has something to show in “${name}”.`,
+    action: { label: 'Show Session', onPress: () => chooseSession(workspaceId, sessionId) },
+  })
+}
+
 function showForControlApi(event: ControlApiSessionEvent): void {
   const isShown = event.type === 'focus' || (event.type === 'opened' && event.session && event.focus)
   if (!isShown) return
+  const isAskedFor = event.type === 'focus' && event.terminal !== undefined
+  const isWriting = performance.now() - lastWroteAt < WRITING_PAUSE_MS
+  if (isWriting && !isAskedFor) offerToShow(event)
+  else bringOnScreen(event)
+}
+
+function bringOnScreen(event: ControlApiSessionEvent & { sessionId: string }): void {
   const { sessionId } = event
   if (event.type === 'focus' && event.terminal) {
     setSessionViewMode(sessionId, 'terminal')

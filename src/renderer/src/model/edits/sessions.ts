@@ -5,12 +5,12 @@ import type { CustomTemplate, TerminalSession } from '../../../../shared/records
 import { showToast } from '../../ui/notices/toast'
 import { changeModel, readModel } from '../model'
 import { onScreenSessionIds, viewedSessionId } from '../on-screen'
-import { chooseSession } from '../select-session'
+import { chooseSession, handleSelect } from '../select-session'
 import { focusSessionInput } from '../session-view/input-focus'
 import { keepPageDuring } from '../tabs/page-tabs'
 
 /**
- * Adds a session and shows it, behind the page in front if that is to stay. Null when the main process refuses; telling
+ * Adds a session and shows it: in the active pane of a split, and behind the page in front if that is to stay. Null when the main process refuses; telling
  * the person is the caller's part.
  */
 export async function handleAddSession(
@@ -34,15 +34,11 @@ export async function handleAddSession(
   )
   if (!answer?.success) return null
   const session = answer.data
-  const show = () =>
-    changeModel(({ workspaces }) => ({
-      workspaces: withNewSession(workspaces, workspaceId, session),
-      activeWorkspaceId: workspaceId,
-      activeSessionId: session.id,
-    }))
-  if (keepPage) keepPageDuring(show)
-  else show()
-  // A terminal that is shown from its beginning doesn't ask for the keyboard. Panes keep it out of sight, and theirs.
+  changeModel(({ workspaces }) => ({ workspaces: withNewSession(workspaces, workspaceId, session) }))
+  const showBehindPage = () => changeModel({ activeWorkspaceId: workspaceId, activeSessionId: session.id })
+  if (keepPage) keepPageDuring(showBehindPage)
+  else handleSelect({ id: workspaceId }, session)
+  // A terminal that is shown from its beginning doesn't ask for the keyboard.
   if (!keepPage && viewedSessionId(readModel()) === session.id) focusSessionInput(session.id)
   if (!keepPage && !onScreenSessionIds(readModel()).includes(session.id)) offerToShow(workspaceId, session)
   return session
@@ -60,7 +56,7 @@ export async function openTerminal(
   return null
 }
 
-/** A split stays as it is, and without a word the person would type on into one of its panes. */
+/** A pane with something unsaved in it may stay, and without a word the person would type on into it. */
 function offerToShow(workspaceId: string, { id, name }: TerminalSession): void {
   showToast({
     tone: 'done',

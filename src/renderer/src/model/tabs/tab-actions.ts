@@ -3,7 +3,7 @@ import { stepTabRow, tabRow } from '../../../../shared/organisation/tab-row'
 import { findSession } from '../../../../shared/records/lists'
 import { changeModel, readModel } from '../model'
 import { viewedSessionId } from '../on-screen'
-import { handleSelect } from '../select-session'
+import { chooseSession, handleSelect } from '../select-session'
 import { focusSessionInput } from '../session-view/input-focus'
 import { guardLeave } from '../split/doc-panes'
 import { removeFromSplit } from '../split/split'
@@ -20,11 +20,6 @@ import {
 } from './session-tabs'
 
 /** What the tab row does with the sessions behind its tabs. Closing a tab never ends its session. */
-
-export function handleSelectTab(sessionId: string | null): void {
-  const entry = findSession(readModel().workspaces, sessionId)
-  if (entry) handleSelect(entry.workspace, entry.session)
-}
 
 export function handleCloseTab(sessionId: string): void {
   const neighbor = closeTab(sessionId)
@@ -80,8 +75,10 @@ export function handleStepTab(direction: 1 | -1): void {
   const target = stepTabRow(row, model.activePageId ?? viewedId, direction)
   if (target?.kind === 'page') {
     openPageTab(target.id, model.pageTabs.find(({ pluginId }) => pluginId === target.id)!.title)
-  } else if (target && target.id !== viewedId) handleSelectTab(target.id)
-  else if (target) {
+  } else if (target && target.id !== viewedId) {
+    const entry = findSession(model.workspaces, target.id)
+    if (entry) chooseSession(entry.workspace.id, target.id)
+  } else if (target) {
     hidePageTab()
     setTimeout(() => focusSessionInput(target.id), KEYBOARD_BACK_MS)
   }

@@ -1,6 +1,6 @@
 import { Bot, Copy, Eraser, Folder, FolderInput, Hash, Link, Pencil, Pin, Trash2 } from 'lucide-react'
 import type { SessionRole, TerminalSession } from '../../../../shared/records/workspaces'
-import { useShortcutHint, useShortcutKeys } from '../../shortcuts/active-shortcuts'
+import { useShortcutEntry, useShortcutHint } from '../../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../../shortcuts/bindings'
 import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
@@ -37,16 +37,16 @@ export function SessionContextMenu({
   ...props
 }: SessionContextMenuProps) {
   const { id, name, isPinned } = session
-  const allKeys = useShortcutKeys()
+  const allEntries = useShortcutEntry()
   const withKeys = useShortcutHint()
-  const keysOf = (action: ShortcutAction) => (showShortcuts ? allKeys(action) : undefined)
+  const entryOf = (action: ShortcutAction) => (showShortcuts ? allEntries(action) : {})
   const clearing = 'Clear scrollback buffer'
   return (
     <Menu kind="session" label={name} at={at} width={240} onClose={props.onClose}>
       <MenuItem
         icon={<Eraser size={14} />}
         title={showShortcuts ? withKeys(clearing, 'clearSession', false) : clearing}
-        hint={keysOf('clearSession')}
+        {...entryOf('clearSession')}
         onChoose={props.onClear}
       >
         Clear Terminal
@@ -103,10 +103,10 @@ export function SessionContextMenu({
       >
         {isPinned ? 'Unpin' : 'Pin to Top'}
       </MenuItem>
-      <MenuItem icon={<Pencil size={14} />} hint={keysOf('renameSession')} onChoose={props.onRename}>
+      <MenuItem icon={<Pencil size={14} />} {...entryOf('renameSession')} onChoose={props.onRename}>
         Rename
       </MenuItem>
-      <MenuItem danger icon={<Trash2 size={14} />} hint={keysOf('closeSession')} onChoose={props.onDelete}>
+      <MenuItem danger icon={<Trash2 size={14} />} {...entryOf('closeSession')} onChoose={props.onDelete}>
         Delete
       </MenuItem>
     </Menu>

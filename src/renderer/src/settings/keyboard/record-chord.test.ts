@@ -46,6 +46,8 @@ test.each([
   ['a key of a feature that is to come', press('p', 'KeyP', 'meta'), true, null],
   ['a key of the programs in terminals', press('c', 'KeyC', 'ctrl'), false, 'Ctrl+C belongs to the terminal'],
   ['the same on macOS', press('y', 'KeyY', 'meta'), true, null],
+  ['the keys of a paste', press('V', 'KeyV', 'ctrl shift'), false, 'Ctrl+Shift+V belongs to the terminal'],
+  ['a capital letter', press('A', 'KeyA', 'shift'), false, 'Shift+A is needed for typing'],
 ])('Rename Tab and %s', (_, keys, mac, problem) => {
   const table = platformShortcuts(mac)
   expect(whyTaken('renameSession', keys, chordOf(keys, mac)!, table, mac)).toBe(problem)

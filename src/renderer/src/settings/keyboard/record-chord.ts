@@ -13,8 +13,8 @@ import {
   hasPrimaryModifier,
   hasTerminalOnlyModifier,
   type KeyPress,
-  keyFromCode,
   matchShortcut,
+  namedKey,
 } from '../../shortcuts/platform-keys'
 import { isMac } from '../../ui/mac'
 
@@ -31,8 +31,9 @@ export function chordOf(press: KeyPress, mac = isMac): ShortcutBinding | null {
   if (press.altKey) modifiers.push('alt')
   if (modifiers.length === 0) return null
 
-  const isByPlace = press.altKey || UNFINISHED_KEYS.includes(press.key)
-  const code = (isByPlace && keyFromCode(press.code)) || press.key
+  const isName = press.key.length > 1 && !UNFINISHED_KEYS.includes(press.key)
+  const isShown = press.shiftKey && !press.altKey && /^[!-~]$/.test(press.key)
+  const code = isName || isShown ? press.key : namedKey(press, mac)
   return { key: code === ' ' ? 'Space' : code.length === 1 ? code.toUpperCase() : code, modifiers, code }
 }
 
@@ -44,7 +45,13 @@ export function whyTaken(
   table: ShortcutTable,
   mac = isMac,
 ): string | null {
-  if (!mac && belongsToPrograms(chord)) return `${formatBinding(chord, mac)} belongs to the terminal`
+  const isCopyOrPaste = chord.modifiers.join() === (mac ? 'mod' : 'mod,shift') && /^[cv]$/i.test(chord.code)
+  if (isCopyOrPaste || (!mac && belongsToPrograms(chord))) {
+    return `${formatBinding(chord, mac)} belongs to the terminal`
+  }
+  if (chord.modifiers.join() === 'shift' && !/^F\d+$/.test(chord.code)) {
+    return `${formatBinding(chord, mac)} is needed for typing`
+  }
   const holder = WORKING_ACTIONS.find(other => other !== action && matchShortcut(press, table[other], mac))
   return holder ? `Already used by "${SHORTCUT_LABELS[holder].label}"` : null
 }

@@ -67,7 +67,7 @@ export function SessionFolderItem({ folder, rows, folderIds, canPick }: SessionF
           onToggle={() => sessionFolderActions.toggleExpanded(id)}
           onContextMenu={event => {
             const ids = rows.map(({ session }) => session.id)
-            openMenu(event, 'session-folder', id, ids)
+            openMenu(event, 'session-folder', id, { sessionIds: ids })
           }}
           onRename={isRenaming ? rename : undefined}
         />

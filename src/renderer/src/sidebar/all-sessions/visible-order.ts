@@ -1,7 +1,7 @@
 import { findSession } from '../../../../shared/records/lists'
 import { readModel } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
-import { handleSelect } from '../../model/select-session'
+import { chooseSession } from '../../model/select-session'
 import { holdOrderFor } from './recent-order'
 
 const LIST = '[data-all-sessions]'
@@ -40,7 +40,7 @@ export function stepThroughAllSessions(direction: 1 | -1): boolean {
     row.scrollIntoView({ block: 'nearest' })
   } else if (entry) {
     holdOrderFor(target)
-    handleSelect(entry.workspace, entry.session)
+    chooseSession(entry.workspace.id, entry.session.id)
   }
   return true
 }

@@ -60,7 +60,10 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const fontSize = useWindow(model => model.settings.fontSize)
   const previewSettings = useWindow(model => model.settings.terminalPreview)
   const logo = useTemplateLogo(session.templateId)
-  const isRenaming = useSidebar(({ renamingId }) => renamingId === id)
+  const rowId = useId()
+  const isRenaming = useSidebar(
+    ({ renamingId, renamingRow }) => renamingId === id && (renamingRow ?? rowId) === rowId,
+  )
   const { preview, enter, leave } = useHoverPreview(id, isActive, previewSettings)
   const isRevealed = useSidebar(({ revealedId }) => revealedId === id)
   const isPicking = useSidebar(({ pickedIds }) => canPick && pickedIds.length > 0)
@@ -69,7 +72,6 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     draggedId => draggedId !== id,
     async draggedId => show(await relateSessions(id, draggedId)),
   )
-  const marksId = useId()
   // What comes with the pointer or the keyboard is drawn when one of them does: hundreds of rows go without.
   const [isNear, setIsNear] = useState(false)
 
@@ -93,7 +95,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         enter(event.currentTarget)
       }}
       onMouseLeave={leave}
-      onContextMenu={event => openMenu(event, 'session', id)}
+      onContextMenu={event => openMenu(event, 'session', id, { row: rowId })}
     >
       {treeGuide && <TreeGuideLines depth={treeDepth} hasToggle={Boolean(treeBranch)} guide={treeGuide} />}
       {treeBranch !== undefined && <TreeToggle branch={treeBranch} />}
@@ -105,7 +107,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         className={styles.main}
         tabIndex={isRenaming ? -1 : 0}
         aria-label={session.name}
-        aria-describedby={marksId}
+        aria-describedby={rowId}
         aria-current={isActive}
         onPress={(row, byHand) => {
           if (isRenaming) return
@@ -118,7 +120,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
           {canPick && (isNear || isPicking) && <PickBox session={session} />}
         </span>
         <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />
-        <RowEnd id={marksId}>
+        <RowEnd id={rowId}>
           <SessionStatus sessionId={id} />
           <InboxDot sessionId={id} />
         </RowEnd>

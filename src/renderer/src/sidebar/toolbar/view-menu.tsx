@@ -3,7 +3,7 @@ import { type MouseEvent, useState } from 'react'
 import { BOARD_TAB_ID, MAP_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { useWindow } from '../../model/model'
 import { openAppPage } from '../../model/tabs/map-tab'
-import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
+import { useShortcutEntry, useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../../shortcuts/bindings'
 import { Button } from '../../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
@@ -48,6 +48,7 @@ export function SidebarViewMenu({ dimmed = false }: { dimmed?: boolean }) {
   const view = useSidebarView()
   const hasTree = useWindow(({ settings }) => settings.showSessionTree ?? true)
   const keysOf = useShortcutKeys()
+  const entryOf = useShortcutEntry()
   const { label, hint } = VIEWS.find(choice => choice.view === view)!
   // The keyboard starts on the view that is shown, also when the mouse opened the menu.
   const toggle = (event: MouseEvent<HTMLElement>) =>
@@ -77,7 +78,7 @@ export function SidebarViewMenu({ dimmed = false }: { dimmed?: boolean }) {
             <MenuItem
               key={choice.view}
               title={choice.hint}
-              hint={keysOf(choice.action)}
+              {...entryOf(choice.action)}
               checked={choice.view === view}
               onChoose={() => chooseView(choice.view)}
             >
@@ -88,6 +89,7 @@ export function SidebarViewMenu({ dimmed = false }: { dimmed?: boolean }) {
           {PAGES.map(page => (
             <MenuItem
               key={page.id}
+              {...entryOf(page.action)}
               title={`Opens ${page.label} in a tab — the sidebar stays on ${label}`}
               hint={
                 <span className={styles.opens}>

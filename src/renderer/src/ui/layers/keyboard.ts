@@ -28,6 +28,9 @@ export function useKeyLayer(take: (event: KeyboardEvent) => boolean): () => bool
   return () => layers.at(-1) !== own.current
 }
 
+/** Whether anything lies over the page that has the keys first: a menu, a panel, a dialog. */
+export const isCovered = () => layers.length > 0
+
 /** Message boxes of the desktop lie above the page, in an element of their own kind, and keep their keys. */
 const isElsewhere = (target: EventTarget | null) =>
   target instanceof Element && target.localName.includes('-')

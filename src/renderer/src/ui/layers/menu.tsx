@@ -18,6 +18,7 @@ import styles from './menu.module.css'
 import type { MenuPoint } from './menu-point'
 
 const VIEWPORT_MARGIN_PX = 8
+const MENU_ATTRIBUTE = 'data-sidebar-menu'
 
 const CloseContext = createContext(() => {})
 /** For entries that draw themselves. */
@@ -37,19 +38,34 @@ interface MenuProps {
   children: ReactNode
 }
 
+/** Marks the entry that does the same as an action with keys. */
+export const SHORTCUT_ATTRIBUTE = 'data-shortcut'
+
+/** Menus lie beside the page, the newest last. */
+const openMenu = () => [...document.body.children].findLast(layer => layer.matches(`[${MENU_ATTRIBUTE}]`))
+
+export const isMenuOpen = () => openMenu() !== undefined
+
+/** Chooses the entry that shows the keys of one of the actions, if the open menu has one. */
+export function chooseByShortcut(actions: readonly string[]): void {
+  const entries = openMenu()?.querySelectorAll<HTMLElement>(`[${SHORTCUT_ATTRIBUTE}]`) ?? []
+  const isMeant = (entry: HTMLElement) => actions.includes(entry.getAttribute(SHORTCUT_ATTRIBUTE)!)
+  ;[...entries].find(isMeant)?.click()
+}
+
 /**
  * A menu over the whole window. Its host shows it and takes it away when it asks to be closed.
  *
- * The mouse leaves the keyboard where it was. The first key that is none of the application's shortcuts brings it into
- * the menu: nothing typed while one is open reaches a shell.
+ * The mouse leaves the keyboard where it was. The first key without a modifier brings it into the menu: nothing typed
+ * while one is open reaches a shell.
  */
 export function Menu({ kind, label, at, width, flips = false, margin, onClose, children }: MenuProps) {
   const panel = useCloseOnPressOutside(onClose)
   const place = usePlace(panel, at, width, flips ? beside : within, margin)
   useKeyLayer(event => {
     if (event.key === 'Escape') onClose()
-    else if (panel.current!.contains(document.activeElement) || isShortcut(event)) return false
-    else stepThrough(panel.current!, event.key)
+    else if (panel.current!.contains(document.activeElement)) return false
+    else if (!isShortcut(event)) stepThrough(panel.current!, event.key)
     return true
   })
   useLayoutEffect(() => {
@@ -67,7 +83,7 @@ export function Menu({ kind, label, at, width, flips = false, margin, onClose, c
       <div
         ref={panel}
         className={styles.menu}
-        data-sidebar-menu={kind}
+        {...{ [MENU_ATTRIBUTE]: kind }}
         role="menu"
         tabIndex={-1}
         aria-label={label}

@@ -1,21 +1,16 @@
-import { keyFromCode } from '../../shortcuts/platform-keys'
+import { type KeyPress, namedKey } from '../../shortcuts/platform-keys'
 
 const TEXT_EDIT_KEYS = new Set([
   ...['a', 'c', 'v', 'x', 'z', 'y', 'k'],
-  ...['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Backspace', 'Delete', 'Home', 'End', 'Enter'],
+  ...['arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'backspace', 'delete', 'home', 'end', 'enter'],
 ])
 
 /** Whether the focused field keeps the key. A terminal's hidden text box isn't a field to the person. */
-export function typingInField(press: Pick<KeyboardEvent, 'key' | 'code'>): boolean {
+export function typingInField(press: KeyPress): boolean {
   const focused = document.activeElement
   if (focused instanceof HTMLInputElement) return true
   if (!(focused instanceof HTMLTextAreaElement) || focused.closest('.xterm')) return false
-  return focused.dataset['appShortcuts'] !== 'true' || editsText(press)
-}
-
-function editsText({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): boolean {
-  const named = key.length === 1 ? key.toLowerCase() : key
-  return TEXT_EDIT_KEYS.has(named) || TEXT_EDIT_KEYS.has(keyFromCode(code) ?? '')
+  return focused.dataset['appShortcuts'] !== 'true' || TEXT_EDIT_KEYS.has(namedKey(press))
 }
 
 /** Whether a field has the keyboard that belongs neither to a terminal nor to a chat. */

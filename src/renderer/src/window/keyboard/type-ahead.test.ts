@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { testSession } from '../../model/test-window'
-import { onTerminalInput } from '../../terminal/page-events'
+import { noteTerminalBegun, onTerminalInput } from '../../terminal/page-events'
 import { typeAheadInto, typedAhead } from './type-ahead'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -17,10 +17,17 @@ test('of two new terminals, each gets what was typed for it', async () => {
     await new Promise(resolve => setTimeout(resolve))
     focusedId = id
     page.dispatchEvent(new Event('focusin'))
+    // The command that it begins with is typed first.
+    expect(type('!')).toBe(true)
+    noteTerminalBegun(id)
   }
   const type = (text: string) => [...text].every(key => typedAhead({ key } as KeyboardEvent))
-  const input: string[] = []
-  for (const id of ['a', 'b']) onTerminalInput(id, text => input.push(`${id}: ${text}`))
+  const input = { a: '', b: '' }
+  for (const id of ['a', 'b'] as const) {
+    onTerminalInput(id, text => {
+      input[id] += text
+    })
+  }
 
   const first = typeAheadInto(Promise.resolve(testSession('a')))
   expect(type('ls')).toBe(true)
@@ -30,6 +37,6 @@ test('of two new terminals, each gets what was typed for it', async () => {
   expect(type('d')).toBe(true)
   await focus('b')
   await Promise.all([first, second])
-  expect(input).toEqual(['a: ls', 'b: cd'])
+  expect(input).toEqual({ a: 'ls', b: 'c!d!' })
   expect(type('x')).toBe(false)
 })

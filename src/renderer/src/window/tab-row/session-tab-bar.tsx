@@ -9,6 +9,7 @@ import { type MenuPoint, menuPointOf } from '../../ui/layers/menu-point'
 import { scrollSideways } from '../../ui/scroll-sideways'
 import { Tabs } from '../../ui/tab'
 import { PageTab } from './page-tab'
+import { renameTab, useRenamedTab } from './rename-session'
 import { SessionTab, type SessionTabEntry } from './session-tab'
 import styles from './session-tab-bar.module.css'
 import { SessionTabMenu } from './session-tab-menu'
@@ -36,11 +37,14 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
   const list = useActiveInSight(activePageId ?? activeId, row)
   const { dropIndex, dragProps, rowProps } = useTabDrag(row, pages)
   const [menu, setMenu] = useState<{ id: string; at: MenuPoint } | null>(null)
-  const [renamingId, setRenamingId] = useState<string | null>(null)
+  const renamingId = useRenamedTab(({ id }) => id)
   const menuTab = tabs.find(({ session }) => session.id === menu?.id)
   // A tab that comes back begins anew.
   if (menu && !menuTab) setMenu(null)
-  if (renamingId !== null && tabs.every(({ session }) => session.id !== renamingId)) setRenamingId(null)
+  const isRenamingGone = renamingId !== null && tabs.every(({ session }) => session.id !== renamingId)
+  useEffect(() => {
+    if (isRenamingGone) renameTab(null)
+  }, [isRenamingGone])
 
   const dropMark = (index: number) => ({
     'data-drop':
@@ -71,7 +75,7 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
             tab={tabs.find(({ session }) => session.id === id)!}
             isActive={id === activeId}
             isRenaming={id === renamingId}
-            onRename={isRenaming => setRenamingId(isRenaming ? id : null)}
+            onRename={isRenaming => renameTab(isRenaming ? id : null)}
             onContextMenu={event => setMenu({ id, at: menuPointOf(event) })}
             {...common}
           />
@@ -83,7 +87,7 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
           at={menu.at}
           tab={menuTab}
           tabIds={tabs.map(({ session }) => session.id)}
-          onRename={() => setRenamingId(menu.id)}
+          onRename={() => renameTab(menu.id)}
           onClose={() => setMenu(null)}
         />
       )}

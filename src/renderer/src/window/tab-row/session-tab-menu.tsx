@@ -5,7 +5,7 @@ import { addToSplit, sideBySideBlocked } from '../../model/split/split'
 import { canMakePreview, keepTab, makePreview } from '../../model/tabs/session-tabs'
 import { handleCloseTab, handleCloseTabs } from '../../model/tabs/tab-actions'
 import { requestEditSessionLabels } from '../../session-parts/labels/labels-host'
-import { useShortcutHint, useShortcutKeys } from '../../shortcuts/active-shortcuts'
+import { useShortcutEntry, useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import type { SessionTabEntry } from './session-tab'
@@ -21,7 +21,7 @@ interface SessionTabMenuProps {
 
 export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTabMenuProps) {
   const { id, name } = tab.session
-  const keysOf = useShortcutKeys()
+  const entryOf = useShortcutEntry()
   const hint = useShortcutHint()
   const others = tabsToClose(tabIds, id, 'others')
   const toTheRight = tabsToClose(tabIds, id, 'right')
@@ -32,7 +32,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         icon={<Pencil size={14} />}
         data-tab-menu-item="rename"
         title={hint('Rename the session', 'renameSession', false)}
-        hint={keysOf('renameSession')}
+        {...entryOf('renameSession')}
         onChoose={onRename}
       >
         Rename…
@@ -52,7 +52,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
             icon={<Pin size={14} />}
             data-tab-menu-item="keep-open"
             title="Keep this tab — the next session you open gets a tab of its own"
-            hint={keysOf('toggleTabPin')}
+            {...entryOf('toggleTabPin')}
             onChoose={() => keepTab(id)}
           >
             Keep Open
@@ -66,7 +66,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
             icon={<PinOff size={14} />}
             data-tab-menu-item="make-preview"
             title="Make this a preview tab again — the next session you open takes its place"
-            hint={keysOf('toggleTabPin')}
+            {...entryOf('toggleTabPin')}
             onChoose={() => makePreview(id)}
           >
             Unpin
@@ -78,7 +78,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         icon={<X size={14} />}
         data-tab-menu-item="close"
         title="Close the tab — the session keeps running"
-        hint={keysOf('closeTab')}
+        {...entryOf('closeTab')}
         onChoose={() => handleCloseTab(id)}
       >
         Close Tab
@@ -87,7 +87,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         icon={<SquareX size={14} />}
         data-tab-menu-item="close-others"
         disabled={others.length === 0}
-        hint={keysOf('closeOtherTabs')}
+        {...entryOf('closeOtherTabs')}
         onChoose={() => handleCloseTabs(others, id)}
       >
         Close Other Tabs
@@ -96,7 +96,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         icon={<SquareX size={14} />}
         data-tab-menu-item="close-right"
         disabled={toTheRight.length === 0}
-        hint={keysOf('closeTabsToRight')}
+        {...entryOf('closeTabsToRight')}
         onChoose={() => handleCloseTabs(toTheRight, id)}
       >
         Close Tabs to the Right
@@ -104,7 +104,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
       <MenuItem
         icon={<SquareX size={14} />}
         data-tab-menu-item="close-all"
-        hint={keysOf('closeAllTabs')}
+        {...entryOf('closeAllTabs')}
         onChoose={() => handleCloseTabs(tabIds, null)}
       >
         Close All Tabs
@@ -125,7 +125,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         icon={<Trash2 size={14} />}
         data-tab-menu-item="end-session"
         title={hint('End the session and close its tab', 'closeSession', false)}
-        hint={keysOf('closeSession')}
+        {...entryOf('closeSession')}
         onChoose={() => void handleRemoveSession(tab.workspace.id, id, false, 'tab')}
       >
         End Session
