@@ -10,11 +10,10 @@ import { TerminalMirror } from '../src/main/terminal/mirror/terminal-mirror'
 import { TerminalManager } from '../src/main/terminal/terminal-manager'
 import { TranscriptReader } from '../src/main/transcript/transcript-reader'
 import { encodeMessage } from '../src/platform/message-text'
-import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
 import { KnownTurns } from '../src/shared/conversation/changes'
 import { longestPause } from './longest-pause'
 import { type Measurement, median } from './measurement'
-import { type SampleConversation, writeSample } from './sample-conversations'
+import { SAMPLE_AGENTS, type SampleAgent, type SampleConversation, writeSample } from './sample-conversations'
 
 /** Gives about 450 turns. */
 const BYTES = 15 * 1024 * 1024
@@ -32,7 +31,7 @@ export default async function chats(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
   const host = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
   const mirror = new TerminalMirror(host)
-  const samples = AGENT_KINDS.map((agent): [AgentKind, SampleConversation] => {
+  const samples = SAMPLE_AGENTS.map((agent): [SampleAgent, SampleConversation] => {
     mkdirSync(join(folder, agent))
     return [agent, writeSample(agent, join(folder, agent), BYTES)]
   })
@@ -81,7 +80,7 @@ export default async function chats(): Promise<Measurement[]> {
 
 async function measureReads(service: ConversationService): Promise<Measurement[]> {
   const rows: Measurement[] = []
-  for (const agent of AGENT_KINDS) {
+  for (const agent of SAMPLE_AGENTS) {
     const { totalTurns } = await service.getConversation(agent)
     const times: number[] = []
     for (let read = 0; read < READS; read++) {
@@ -99,7 +98,7 @@ async function measureReads(service: ConversationService): Promise<Measurement[]
 async function measureFollowing(
   service: ConversationService,
   host: TerminalManager,
-  samples: [AgentKind, SampleConversation][],
+  samples: [SampleAgent, SampleConversation][],
   listeners: Map<string, () => void>,
 ): Promise<Measurement> {
   for (const [agent] of samples) {
@@ -135,7 +134,7 @@ class Window {
 
   constructor(
     private readonly service: ConversationService,
-    readonly agent: AgentKind,
+    readonly agent: SampleAgent,
   ) {}
 
   readonly read = () => {

@@ -1,7 +1,6 @@
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
-import type { AgentKind } from '../src/shared/agents'
 
 /*
  * Long conversations in the agents' own formats. Each turn has a prompt, twenty commands with outputs of up to
@@ -16,7 +15,7 @@ export interface SampleConversation {
 }
 
 /** Writes a conversation of about so many bytes where its agent would keep it, below a folder. */
-export function writeSample(agent: AgentKind, folder: string, bytes: number): SampleConversation {
+export function writeSample(agent: SampleAgent, folder: string, bytes: number): SampleConversation {
   if (agent === 'opencode') return writeStore(join(folder, 'opencode.db'), bytes)
   const { path, lines } = FILES[agent]
   const file = join(folder, path)
@@ -51,6 +50,9 @@ const FILES = {
     lines: agyLines,
   },
 }
+
+export type SampleAgent = keyof typeof FILES | 'opencode'
+export const SAMPLE_AGENTS: readonly SampleAgent[] = ['claude', 'codex', 'agy', 'opencode']
 
 function* claudeLines(): Generator<string> {
   let index = 0

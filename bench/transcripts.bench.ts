@@ -4,10 +4,9 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { BackgroundTaskReader } from '../src/main/transcript/background-tasks'
 import { TranscriptReader } from '../src/main/transcript/transcript-reader'
-import { AGENT_KINDS, type AgentKind } from '../src/shared/agents'
 import { longestPause } from './longest-pause'
 import { type Measurement, median } from './measurement'
-import { writeSample } from './sample-conversations'
+import { SAMPLE_AGENTS, type SampleAgent, writeSample } from './sample-conversations'
 
 const BYTES = 16 * 1024 * 1024
 const RUNS = 7
@@ -18,14 +17,14 @@ export default async function transcripts(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
   try {
     const rows: Measurement[] = []
-    for (const agent of AGENT_KINDS) rows.push(...(await measure(agent, folder)))
+    for (const agent of SAMPLE_AGENTS) rows.push(...(await measure(agent, folder)))
     return [...rows, await measureTasks(folder)]
   } finally {
     rmSync(folder, { recursive: true })
   }
 }
 
-async function measure(agent: AgentKind, folder: string): Promise<Measurement[]> {
+async function measure(agent: SampleAgent, folder: string): Promise<Measurement[]> {
   const { id, bytes, grow } = writeSample(agent, folder, BYTES)
   const newReader = () =>
     new TranscriptReader({ data: name => (name === 'opencode' ? join(folder, 'opencode.db') : folder) })

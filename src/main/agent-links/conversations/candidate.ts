@@ -46,8 +46,7 @@ export async function readCandidate(
     handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
     const status = await handle.stat()
     if (!status.isFile()) return null
-    const beginning =
-      agent === 'codex' ? await codexBeginning(handle, file, targetCwd) : await claudeBeginning(handle, file)
+    const beginning = await BEGINNINGS[agent](handle, file, targetCwd)
     if (!beginning || !CONVERSATION_ID.test(beginning.id) || !beginning.cwd) return null
     return { agent, ...beginning, updatedAt: status.mtime.getTime(), bytes: status.size }
   } catch {
@@ -78,6 +77,8 @@ async function claudeBeginning(handle: FileHandle, file: string): Promise<Beginn
   if (!first || firstMessage === null || Number.isNaN(startedAt)) return null
   return { id: basename(file, '.jsonl'), cwd: first.cwd as string, startedAt, firstMessage }
 }
+
+const BEGINNINGS = { claude: claudeBeginning, codex: codexBeginning } satisfies Record<CommandAgent, unknown>
 
 /** Reads on until a person says something in words; null when nobody does as far as is searched. */
 async function findFirstMessage(

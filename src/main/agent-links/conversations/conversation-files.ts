@@ -69,8 +69,8 @@ export class ConversationFiles {
 
   /** One conversation, wherever it ran; `cwd` is where Claude Code's is looked for first. */
   async find(agent: CommandAgent, id: string, cwd: string): Promise<ConversationCandidate | null> {
-    const files = agent === 'codex' ? this.rolloutsOf(id) : this.claudeFilesOf(id, cwd)
-    for await (const file of files) {
+    const files = { claude: () => this.claudeFilesOf(id, cwd), codex: () => this.rolloutsOf(id) }
+    for await (const file of files[agent]()) {
       const candidate = await readCandidate(file, agent)
       if (isSameId(candidate?.id, id)) return candidate
     }
