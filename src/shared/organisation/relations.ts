@@ -1,6 +1,6 @@
+import { groupBy } from '../group-by'
 import type { SessionEntry } from '../records/lists'
 import type { TerminalSession, Workspace } from '../records/workspaces'
-import { groupBy } from './group-by'
 
 /** Two sessions that belong together. At most one record joins a pair, in either direction. */
 export interface SessionRelation {

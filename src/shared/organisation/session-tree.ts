@@ -1,6 +1,6 @@
+import { groupBy } from '../group-by'
 import type { SessionEntry } from '../records/lists'
 import type { Workspace } from '../records/workspaces'
-import { groupBy } from './group-by'
 import { type SessionRelation, sessionIndex, splitTreeRelations } from './relations'
 
 /** The most levels that a tree of relations reaches up and down. */

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { applySessionLabels, type SessionLabelChange } from './labels'
+import { applySessionLabels, type Labelled, labelChange, type SessionLabelChange } from './labels'
 import { parseSessionWorkRole } from './session-roles'
 import { MAX_TAGS_PER_SESSION, normalizeTags } from './tags'
-import type { TerminalSession } from './workspaces'
 
 const letters = [...'abcdefghijklmnop']
 
@@ -29,7 +28,6 @@ test.each([
   expect(parseSessionWorkRole(value)).toBe(role)
 })
 
-type Labelled = Pick<TerminalSession, 'role' | 'tags'>
 test.each<[string, Labelled, SessionLabelChange, Labelled, boolean]>([
   ['an absent field stays', { role: 'work', tags: ['a'] }, {}, { role: 'work', tags: ['a'] }, false],
   [
@@ -45,4 +43,14 @@ test.each<[string, Labelled, SessionLabelChange, Labelled, boolean]>([
 ])('labels: %s', (_, session, change, expected, changed) => {
   expect(applySessionLabels(session, change)).toBe(changed)
   expect(session).toStrictEqual(expected)
+})
+
+test('what somebody else has set while labels were edited stays', () => {
+  const before = { role: null, tags: ['api', 'ui'] }
+  const now = { role: 'work', tags: ['api', 'ui', 'urgent'] } as const
+  const edit = (edited: Parameters<typeof labelChange>[1]) =>
+    labelChange(before, edited, { ...now, tags: [...now.tags] })
+  expect(edit(before)).toEqual({})
+  expect(edit({ role: null, tags: ['ui', 'db'] })).toEqual({ tags: ['ui', 'urgent', 'db'] })
+  expect(edit({ role: 'lead', tags: ['api', 'ui'] })).toEqual({ role: 'lead' })
 })

@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3'
+import { groupBy } from '../../../shared/group-by'
 import { finish, type Steps } from '../../disk/steps'
 import { columnRecord, rowsInSteps, type WithData } from './database'
 import type { OpencodeMessage } from './message'
 import {
-  groupBy,
   type KnownMessages,
   MAX_SESSION_BYTES,
   MAX_SESSION_ROWS,

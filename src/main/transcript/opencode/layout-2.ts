@@ -1,9 +1,9 @@
+import { groupBy } from '../../../shared/group-by'
 import { finish, type Steps } from '../../disk/steps'
 import { columnRecord, type OpencodeStore, rowsInSteps, type WithData } from './database'
 import { adaptOpencodeV2Message } from './layout-2-message'
 import type { OpencodeMessage } from './message'
 import {
-  groupBy,
   type KnownMessages,
   MAX_SESSION_BYTES,
   MAX_SESSION_ROWS,

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../shared/group-by'
 import type { Steps } from '../../disk/steps'
 import type { OpencodeMessage } from './message'
 import { type ShownMessage, shownMessage } from './shown-message'
@@ -63,14 +64,4 @@ function stateOf(rows: readonly RowState[]): string {
   const times = rows.map(row => row.time_updated ?? 0)
   const isSettled = times.every(time => now - time > SETTLED_MS)
   return isSettled ? times.join() : `unsettled ${++unsettled}`
-}
-
-export function groupBy<Row>(rows: readonly Row[], keyOf: (row: Row) => string): Map<string, Row[]> {
-  const groups = new Map<string, Row[]>()
-  for (const row of rows) {
-    const group = groups.get(keyOf(row))
-    if (group) group.push(row)
-    else groups.set(keyOf(row), [row])
-  }
-  return groups
 }

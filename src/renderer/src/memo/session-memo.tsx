@@ -18,6 +18,8 @@ import { useSessionViewMode } from '../model/session-view/view-modes'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../shortcuts/bindings'
 import { IconButton } from '../ui/button'
+import { useCopying } from '../ui/copying'
+import { useMoment } from '../ui/use-moment'
 import styles from './memo.module.css'
 import { MEMO_TOGGLE, type MemoAction, type MemoHandle, memoHandles } from './memo-handles'
 import { useMemoPages } from './memo-pages'
@@ -44,7 +46,8 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
   /** The pages that the next press takes one of: any change of them needs a press of its own again. */
   const [armed, setArmed] = useMoment<{ pages: readonly string[]; index: number }>(DELETE_CONFIRM_MS)
   const isArmed = armed?.pages === pages && armed.index === index
-  const [copied, setCopied] = useMoment<true>(COPIED_FEEDBACK_MS)
+  const copying = useCopying(COPIED_FEEDBACK_MS)
+  const isCopied = copying.notice?.ok === true
 
   const host = useMemoHost(session.id)
   // The card of a thread is on screen while its session isn't.
@@ -92,14 +95,8 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
     change(left.pages)
     setTurnedTo(left.index)
   }
-  const copy = async () => {
-    if (text === '') return
-    try {
-      await navigator.clipboard.writeText(text)
-      setCopied(true)
-    } catch (error) {
-      console.error('Failed to copy memo:', error)
-    }
+  const copy = () => {
+    if (text !== '') void copying.copy(text, 'memo')
   }
 
   const toggle = useEffectEvent(() => {
@@ -110,7 +107,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
     if (!isOpen) open()
     const hasMore = pages.length > 1
     if (action === 'memoNewPage') addPage()
-    else if (action === 'memoCopyPage') void copy()
+    else if (action === 'memoCopyPage') copy()
     else if (hasMore && action === 'memoDeletePage') deletePage()
     else if (hasMore) turn(action === 'memoNextPage' ? 1 : -1)
   })
@@ -185,12 +182,12 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
               </MemoButton>
             )}
             <MemoButton
-              label={copied ? 'Copied' : hasPages ? 'Copy this page' : 'Copy memo'}
+              label={isCopied ? 'Copied' : hasPages ? 'Copy this page' : 'Copy memo'}
               action="memoCopyPage"
               disabled={text === ''}
               onClick={copy}
             >
-              {copied ? <CopyCheck size={14} /> : <Copy size={14} />}
+              {isCopied ? <CopyCheck size={14} /> : <Copy size={14} />}
             </MemoButton>
             <MemoButton label="Close memo" action="toggleMemo" onClick={close}>
               <X size={14} />
@@ -238,17 +235,6 @@ const keepFocus = (event: MouseEvent) => event.preventDefault()
 function focusMessageBox(host: HTMLElement): void {
   const target = host.querySelector<HTMLElement>('[data-testid="chat-composer"]') ?? host
   target.focus()
-}
-
-/** A value that is gone after a while. */
-function useMoment<Value>(ms: number) {
-  const [value, setValue] = useState<Value | null>(null)
-  useEffect(() => {
-    if (value === null) return
-    const timer = setTimeout(setValue, ms, null)
-    return () => clearTimeout(timer)
-  }, [value, ms])
-  return [value, setValue] as const
 }
 
 /** Does something a moment from now, unless something else is to be done by then. */

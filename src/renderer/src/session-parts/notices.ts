@@ -1,11 +1,11 @@
 import { createContext, useContext } from 'react'
 
-/** Words along the sidebar's lower edge. */
-export interface SidebarNotices {
+/** Words along the lower edge of what lists sessions. */
+export interface ListNotices {
   /** Copies a text and says so; `label` names it in words. */
   copy(text: string, label: string): void
   show(text: string): void
 }
 
-export const NoticesContext = createContext<SidebarNotices>({ copy: () => {}, show: () => {} })
+export const NoticesContext = createContext<ListNotices>({ copy: () => {}, show: () => {} })
 export const useNotices = () => useContext(NoticesContext)

@@ -1,24 +1,17 @@
 import { useEffect } from 'react'
-import { findSession, findWorkspace, sessionFolder } from '../../../shared/records/lists'
+import { findSession, findWorkspace } from '../../../shared/records/lists'
 import type { CustomTemplate, Workspace } from '../../../shared/records/workspaces'
 import { reloadBranches, tryReloadBranches, useBranchInfo } from '../model/branches'
 import { sortedWorkspaces } from '../model/display-order'
 import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/folders'
-import {
-  handleClearSession,
-  handleSetSessionLabels,
-  handleToggleSessionPin,
-  openTerminal,
-} from '../model/edits/sessions'
+import { openTerminal } from '../model/edits/sessions'
 import { handleReloadWorktrees, handleTogglePin } from '../model/edits/workspaces'
 import { handleRemoveSession } from '../model/ending/end-sessions'
 import { showFailure, showMessageBox } from '../model/message-box'
 import { useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
 import { openLoops } from '../model/tabs/loop-tab'
-import { requestEditSessionLabels } from '../session-parts/labels/labels-host'
 import { useListedWorkspaces, useSessionsOf } from '../session-parts/listing'
-import { copyForAgent } from '../session-parts/menu/copy-for-agent'
 import { SessionContextMenu } from '../session-parts/menu/session-menu'
 import { useNotices } from '../session-parts/notices'
 import { showToast } from '../ui/notices/toast'
@@ -73,28 +66,19 @@ function SessionMenu({ menu, onClose }: MenuProps) {
   const entry = findSession(useWindow(sortedWorkspaces), menu.id)
   const isInAll = useStoredView(view => view.mode === 'all')
   const listed = useSessionsOf(useListedWorkspaces())
-  const notices = useNotices()
   if (!entry) return null
-  const { session, workspace } = entry
-  const { id, cliSessionId, remote } = session
+  const { id, cliSessionId, remote } = entry.session
   const hasPlace = isInAll && listed.some(({ session }) => session.id === id)
   return (
     <SessionContextMenu
       at={menu.at}
-      session={session}
-      path={sessionFolder(entry)}
-      onClear={() => handleClearSession(id)}
+      entry={entry}
       onGoToFolder={hasPlace ? () => requestGoToFolder(id) : undefined}
-      onCopy={notices.copy}
-      onCopyForAgent={() => void copyForAgent(session, notices.copy)}
       onConnectConversation={
         cliSessionId || remote ? undefined : () => openDialog({ kind: 'connect-conversation', sessionId: id })
       }
-      onSetRole={role => void handleSetSessionLabels(id, { role })}
-      onEditLabels={() => requestEditSessionLabels(id)}
-      onTogglePin={() => handleToggleSessionPin(workspace.id, id)}
       onRename={() => editName(id, menu.row)}
-      onDelete={() => void handleRemoveSession(workspace.id, id, false, closingLanding())}
+      onDelete={() => void handleRemoveSession(entry.workspace.id, id, false, closingLanding())}
       onClose={onClose}
     />
   )

@@ -1,6 +1,7 @@
 import { Check, Copy, X } from 'lucide-react'
-import { type ComponentProps, useEffect, useRef, useState } from 'react'
-import { Button } from './button'
+import type { ComponentProps, ReactNode } from 'react'
+import { Button, IconButton } from './button'
+import { useCopying } from './copying'
 
 interface CopyButtonProps extends Omit<ComponentProps<typeof Button>, 'icon' | 'onClick' | 'value'> {
   value: string
@@ -12,20 +13,8 @@ interface CopyButtonProps extends Omit<ComponentProps<typeof Button>, 'icon' | '
 
 /** Puts a text on the clipboard, and says so only when the clipboard took it. */
 export function CopyButton({ value, label, noticeMs = 1500, children = 'Copy', ...button }: CopyButtonProps) {
-  const [outcome, setOutcome] = useState<'copied' | 'failed' | null>(null)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  const copy = async () => {
-    clearTimeout(timer.current)
-    try {
-      await navigator.clipboard.writeText(value)
-      setOutcome('copied')
-    } catch (error) {
-      console.error('The clipboard did not take the text:', error)
-      setOutcome('failed')
-    }
-    timer.current = setTimeout(setOutcome, noticeMs, null)
-  }
+  const { notice, copy } = useCopying(noticeMs)
+  const outcome = notice && (notice.ok ? 'copied' : 'failed')
   const Icon = outcome === 'copied' ? Check : outcome === 'failed' ? X : Copy
   const color = outcome === 'copied' ? 'var(--success)' : outcome === 'failed' ? 'var(--danger)' : undefined
   return (
@@ -34,10 +23,43 @@ export function CopyButton({ value, label, noticeMs = 1500, children = 'Copy', .
       icon={<Icon size={14} color={color} />}
       title={label}
       aria-label={outcome ? undefined : label}
-      onClick={copy}
+      onClick={() => copy(value, label ?? 'the text')}
       {...button}
     >
       {outcome === 'copied' ? 'Copied' : outcome === 'failed' ? 'Copy failed' : children}
     </Button>
+  )
+}
+
+interface CopyIconButtonProps extends Pick<ComponentProps<typeof IconButton>, 'onMouseDown'> {
+  label: string
+  title?: string
+  /** Its name after it has copied, where a reader should hear of it. */
+  copiedLabel?: string
+  icon?: ReactNode
+  textOf(button: Element): string
+}
+
+/** The same as a small icon, which becomes a check mark for a moment. */
+export function CopyIconButton({
+  label,
+  copiedLabel,
+  icon = <Copy size={14} />,
+  textOf,
+  title = label,
+  ...button
+}: CopyIconButtonProps) {
+  const { notice, copy } = useCopying()
+  const isCopied = notice?.ok === true
+  return (
+    <IconButton
+      size="small"
+      {...button}
+      title={isCopied && copiedLabel ? 'Copied' : notice?.ok === false ? 'Copy failed' : title}
+      aria-label={(isCopied && copiedLabel) || label}
+      onClick={({ currentTarget }) => copy(textOf(currentTarget), label)}
+    >
+      {isCopied ? <Check size={14} /> : icon}
+    </IconButton>
   )
 }

@@ -1,7 +1,7 @@
 import { Link } from 'lucide-react'
 import { useState } from 'react'
 import { MenuHeading } from '../../ui/layers/menu'
-import { PanelRow, Popover } from './popover'
+import { ChipPanel, PanelRow } from './chip-panel'
 import { StatusChip } from './status-chip'
 
 /** A page that the conversation published. */
@@ -29,7 +29,7 @@ export function ArtifactsChip({ links, onOpen }: ArtifactsChipProps) {
         <Link size={12} />
         {links.length}
       </StatusChip>
-      <Popover label="Artifacts" open={isOpen} align="start" onClose={() => setIsOpen(false)}>
+      <ChipPanel label="Artifacts" open={isOpen} align="start" onClose={() => setIsOpen(false)}>
         <MenuHeading>Artifacts</MenuHeading>
         {links.map(({ url, title }) => (
           <PanelRow
@@ -43,7 +43,7 @@ export function ArtifactsChip({ links, onOpen }: ArtifactsChipProps) {
             {title}
           </PanelRow>
         ))}
-      </Popover>
+      </ChipPanel>
     </div>
   )
 }

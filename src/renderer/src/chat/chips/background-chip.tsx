@@ -17,7 +17,7 @@ import { MenuHeading, MenuNote } from '../../ui/layers/menu'
 import { Spinner } from '../../ui/measures'
 import { useNow } from '../../ui/use-now'
 import styles from './background-chip.module.css'
-import { PanelRow, Popover } from './popover'
+import { ChipPanel, PanelRow } from './chip-panel'
 import { StatusChip } from './status-chip'
 
 const POLL_MS = 3000
@@ -85,9 +85,9 @@ function SessionBackground({ background, transport, sessionId }: SessionBackgrou
       >
         {label}
       </StatusChip>
-      <Popover label="Background tasks" open={isOpen} align="start" onClose={() => setIsOpen(false)}>
+      <ChipPanel label="Background tasks" open={isOpen} align="start" onClose={() => setIsOpen(false)}>
         <TaskPanel list={list} hasFailed={hasFailed} />
-      </Popover>
+      </ChipPanel>
     </div>
   )
 }

@@ -3,8 +3,8 @@ import type { BackgroundTask } from '../../../../shared/conversation/background-
 import { modelLabel } from '../../../../shared/conversation/model-label'
 import { formatElapsed } from '../../../../shared/text/elapsed'
 import { describeBackground, describeTask } from './background-chip'
+import { placeOverChip } from './chip-panel'
 import { describeContext } from './context-chip'
-import { placeOverChip } from './popover'
 
 test.each([
   [170_000, 200_000, 'ctx 85%', '170,000 of 200,000 tokens'],

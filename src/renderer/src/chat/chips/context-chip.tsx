@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ContextUse, TranscriptMeta } from '../../../../shared/conversation/metadata'
 import { Button } from '../../ui/button'
-import { PanelButtons, PanelText, PanelTitle, Popover } from './popover'
+import { ChipPanel, PanelButtons, PanelText, PanelTitle } from './chip-panel'
 import { StatusChip } from './status-chip'
 
 const NEARLY_FULL_PERCENT = 80
@@ -30,7 +30,7 @@ export function ContextChip({ meta, canCompact, onCompact }: ContextChipProps) {
         {percent !== null && <Ring percent={percent} />}
         {label}
       </StatusChip>
-      <Popover label="Context" open={isOpen} align="end" onClose={() => setIsOpen(false)}>
+      <ChipPanel label="Context" open={isOpen} align="end" onClose={() => setIsOpen(false)}>
         <PanelTitle>Context</PanelTitle>
         <PanelText>{detail}</PanelText>
         <PanelButtons>
@@ -46,7 +46,7 @@ export function ContextChip({ meta, canCompact, onCompact }: ContextChipProps) {
             Compact now
           </Button>
         </PanelButtons>
-      </Popover>
+      </ChipPanel>
     </div>
   )
 }

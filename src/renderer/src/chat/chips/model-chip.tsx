@@ -8,8 +8,8 @@ import { Button } from '../../ui/button'
 import { MenuHeading, MenuNote, MenuRule } from '../../ui/layers/menu'
 import { showToast } from '../../ui/notices/toast'
 import { useIsShown } from '../is-shown'
+import { ChipPanel, PanelButtons, PanelRow, PanelText, PanelTitle } from './chip-panel'
 import styles from './model-chip.module.css'
-import { PanelButtons, PanelRow, PanelText, PanelTitle, Popover } from './popover'
 import { StatusChip } from './status-chip'
 
 const CLAUDE_MODELS = [
@@ -64,7 +64,7 @@ export function ModelChip({ agent, meta, working, onCommand, onOpenTerminal }: M
       >
         {label}
       </StatusChip>
-      <Popover label="Model and effort" open={opening !== null} align="end" onClose={close}>
+      <ChipPanel label="Model and effort" open={opening !== null} align="end" onClose={close}>
         <ModelPanel
           isClaude={agent === 'claude'}
           now={`${model ?? 'not recorded yet'}${reasoning}`}
@@ -75,7 +75,7 @@ export function ModelChip({ agent, meta, working, onCommand, onOpenTerminal }: M
           onOpenTerminal={onOpenTerminal}
           onClose={close}
         />
-      </Popover>
+      </ChipPanel>
     </div>
   )
 }

@@ -2,7 +2,7 @@ import { ListChecks } from 'lucide-react'
 import { useState } from 'react'
 import { type TodoItem, todoProgress, todoText } from '../../../../shared/conversation/todos'
 import { MenuHeading } from '../../ui/layers/menu'
-import { Popover } from './popover'
+import { ChipPanel } from './chip-panel'
 import { StatusChip } from './status-chip'
 import { TodoList } from './todo-list'
 
@@ -29,12 +29,12 @@ function Plan({ items }: { items: readonly TodoItem[] }) {
         </b>
         {now}
       </StatusChip>
-      <Popover label="Plan" open={isOpen} align="start" onClose={() => setIsOpen(false)}>
+      <ChipPanel label="Plan" open={isOpen} align="start" onClose={() => setIsOpen(false)}>
         <MenuHeading>
           Plan · {done}/{total} done
         </MenuHeading>
         <TodoList items={items} />
-      </Popover>
+      </ChipPanel>
     </div>
   )
 }

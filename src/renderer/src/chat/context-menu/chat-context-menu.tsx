@@ -1,6 +1,7 @@
 import { Check, CodeXml, Copy, ExternalLink, Folder, MessageSquareQuote } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import { copyText } from '../../ui/copying'
 import { Menu, MenuItem } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import { fileManagerWords } from '../../ui/mac'
@@ -46,13 +47,9 @@ export function ChatContextMenu({ target, sessionId, transport, onClose, onComme
   }, [isCopied])
 
   const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(text)
-      setIsCopied(true)
-    } catch {
-      onClose()
-      showToast({ tone: 'failed', text: 'The words could not be copied.' })
-    }
+    if (await copyText(text, 'the words')) return setIsCopied(true)
+    onClose()
+    showToast({ tone: 'failed', text: 'The words could not be copied.' })
   }
   const isLine = isSingleLine(text)
   const address = isLine ? addressIn(text) : null

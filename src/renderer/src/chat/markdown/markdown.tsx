@@ -7,7 +7,7 @@ import { codeIsFilePath } from '../../../../shared/text/file-paths'
 import { classes } from '../../ui/classes'
 import { Prose } from '../../ui/text'
 import { useChatActions } from './chat-actions'
-import { CodeBlock } from './code-block'
+import { FencedCode } from './code-block'
 import { inOrder } from './in-order'
 import { ChatLink, FilePathLink, LinkedText, SessionLinkButton, WebLink } from './links'
 import './markdown.css'
@@ -58,9 +58,9 @@ function drawBlock(block: Block): ReactElement {
         </blockquote>
       )
     case 'code':
-      return <CodeBlock word={block.language} code={block.value} />
+      return <FencedCode word={block.language} code={block.value} />
     case 'math':
-      return <CodeBlock word="math" code={block.value} />
+      return <FencedCode word="math" code={block.value} />
     case 'hr':
       return <hr />
     case 'table':

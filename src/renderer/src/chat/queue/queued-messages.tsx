@@ -1,10 +1,11 @@
-import { ArrowUp, Clock, Copy, Pencil, RotateCw, TriangleAlert, X } from 'lucide-react'
+import { ArrowUp, Clock, Pencil, RotateCw, TriangleAlert, X } from 'lucide-react'
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useState } from 'react'
 import type { UnsentMessage } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Button, IconButton } from '../../ui/button'
+import { CopyIconButton } from '../../ui/copy-button'
 import { Key } from '../../ui/marks/labels'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { keepKeyboard } from '../turns/copy-buttons'
@@ -222,14 +223,7 @@ function Message({ id, text, problem, isSending, isBusy, onEdit, onDiscard, chil
             >
               <Pencil size={14} />
             </IconButton>
-            <IconButton
-              size="small"
-              title="Copy message"
-              onMouseDown={keepKeyboard}
-              onClick={() => copy(text)}
-            >
-              <Copy size={14} />
-            </IconButton>
+            <CopyIconButton label="Copy message" onMouseDown={keepKeyboard} textOf={() => text} />
             <IconButton
               size="small"
               title="Discard"
@@ -246,8 +240,3 @@ function Message({ id, text, problem, isSending, isBusy, onEdit, onDiscard, chil
     </li>
   )
 }
-
-const copy = (text: string) =>
-  void navigator.clipboard
-    .writeText(text)
-    .catch(error => console.warn('[chat] The clipboard did not take the text:', error))

@@ -5,7 +5,7 @@ import { type ChatThread, threadDisplayName, threadStatus } from '../../../../sh
 import { SUBMENU_ATTRIBUTE, useCloseOnOutside } from '../../ui/layers/close-on-outside'
 import { StatusDot } from '../../ui/marks/status-dot'
 import { useNow } from '../../ui/use-now'
-import { PanelRow } from '../chips/popover'
+import { PanelRow } from '../chips/chip-panel'
 import { activityTime, repliesLabel, STATUS_WORDS, threadChipLabel } from './thread-groups'
 import styles from './threads.module.css'
 

@@ -5,19 +5,15 @@ import {
   SESSION_WORK_ROLES,
 } from '../../../../shared/records/session-roles'
 import type { SessionRole, TerminalSession } from '../../../../shared/records/workspaces'
+import { handleSetSessionLabels } from '../../model/edits/sessions'
 import { MenuItem, MenuRule, Submenu } from '../../ui/layers/menu'
 import { SessionRoleIcon } from '../../ui/marks/session-role-icon'
-
-interface SessionLabelMenuItemsProps {
-  session: Pick<TerminalSession, 'role' | 'tags'>
-  /** Null takes the role away. */
-  onSetRole(role: SessionRole | null): void
-  onEditLabels(): void
-}
+import { requestEditSessionLabels } from './labels-host'
 
 /** A session's role, to be changed at once, and the way to its tags. */
-export function SessionLabelMenuItems({ session, onSetRole, onEditLabels }: SessionLabelMenuItemsProps) {
-  const { role, tags = [] } = session
+export function SessionLabelMenuItems({ session }: { session: TerminalSession }) {
+  const { id, role, tags = [] } = session
+  const setRole = (role: SessionRole | null) => void handleSetSessionLabels(id, { role })
   const none = <CircleDashed size={14} />
   return (
     <>
@@ -34,13 +30,13 @@ export function SessionLabelMenuItems({ session, onSetRole, onEditLabels }: Sess
             icon={<SessionRoleIcon role={each} />}
             title={SESSION_WORK_ROLE_HINTS[each]}
             checked={each === role}
-            onChoose={() => onSetRole(each)}
+            onChoose={() => setRole(each)}
           >
             {SESSION_WORK_ROLE_LABELS[each]}
           </MenuItem>
         ))}
         <MenuRule />
-        <MenuItem icon={none} checked={!role} onChoose={() => onSetRole(null)}>
+        <MenuItem icon={none} checked={!role} onChoose={() => setRole(null)}>
           None
         </MenuItem>
       </Submenu>
@@ -48,7 +44,7 @@ export function SessionLabelMenuItems({ session, onSetRole, onEditLabels }: Sess
         icon={<Tag size={14} />}
         title="Role and tags — free words beside the name, such as the batch"
         hint={tags.length > 0 ? tags.length : undefined}
-        onChoose={onEditLabels}
+        onChoose={() => requestEditSessionLabels(id)}
       >
         Edit Tags…
       </MenuItem>

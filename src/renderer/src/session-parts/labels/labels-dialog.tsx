@@ -1,12 +1,12 @@
 import { X } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
+import type { SessionLabels } from '../../../../shared/records/labels'
 import {
   SESSION_WORK_ROLE_HINTS,
   SESSION_WORK_ROLE_LABELS,
   SESSION_WORK_ROLES,
 } from '../../../../shared/records/session-roles'
 import { MAX_TAGS_PER_SESSION, normalizeTags, splitTagInput } from '../../../../shared/records/tags'
-import type { SessionRole } from '../../../../shared/records/workspaces'
 import { Button } from '../../ui/button'
 import { FieldNote } from '../../ui/field'
 import { Dialog, DialogButtons, DialogTitle } from '../../ui/layers/dialog'
@@ -17,20 +17,19 @@ const SUGGESTION_COUNT = 8
 
 interface SessionLabelsDialogProps {
   sessionName: string
-  role: SessionRole | null
-  tags: readonly string[]
+  labels: SessionLabels
   /** Tags of other sessions. */
   knownTags: readonly string[]
   /** Answers whether they are saved. */
-  onSave(role: SessionRole | null, tags: string[]): Promise<boolean>
+  onSave(labels: SessionLabels): Promise<boolean>
   onCancel(): void
 }
 
 /** What a session is for, and words to find it by. */
 export function SessionLabelsDialog(props: SessionLabelsDialogProps) {
   const { sessionName, knownTags, onSave, onCancel } = props
-  const [role, setRole] = useState(props.role)
-  const [tags, setTags] = useState<readonly string[]>(props.tags)
+  const [{ role, tags }, setLabels] = useState(props.labels)
+  const change = (part: Partial<SessionLabels>) => setLabels(labels => ({ ...labels, ...part }))
   const [typed, setTyped] = useState('')
   const [isSaving, setIsSaving] = useState(false)
   const [hasFailed, setHasFailed] = useState(false)
@@ -39,11 +38,11 @@ export function SessionLabelsDialog(props: SessionLabelsDialogProps) {
   const save = async () => {
     if (isSaving) return
     const all = withTyped()
-    setTags(all)
+    change({ tags: all })
     setTyped('')
     setHasFailed(false)
     setIsSaving(true)
-    const isSaved = await onSave(role, all).catch(error => {
+    const isSaved = await onSave({ role, tags: all }).catch(error => {
       console.error('[sidebar] role and tags could not be saved:', error)
       return false
     })
@@ -64,13 +63,13 @@ export function SessionLabelsDialog(props: SessionLabelsDialogProps) {
             key={each}
             isChosen={each === role}
             title={SESSION_WORK_ROLE_HINTS[each]}
-            onChoose={() => setRole(each)}
+            onChoose={() => change({ role: each })}
           >
             <SessionRoleIcon role={each} />
             {SESSION_WORK_ROLE_LABELS[each]}
           </RoleButton>
         ))}
-        <RoleButton isChosen={role === null} title="No role" onChoose={() => setRole(null)}>
+        <RoleButton isChosen={role === null} title="No role" onChoose={() => change({ role: null })}>
           None
         </RoleButton>
       </div>
@@ -79,14 +78,18 @@ export function SessionLabelsDialog(props: SessionLabelsDialogProps) {
         tags={tags}
         typed={typed}
         onType={setTyped}
-        onChange={setTags}
+        onChange={tags => change({ tags })}
         onEnter={() => {
           if (!typed.trim()) return void save()
-          setTags(withTyped())
+          change({ tags: withTyped() })
           setTyped('')
         }}
       />
-      <Suggestions known={knownTags} tags={tags} onPick={tag => setTags(normalizeTags([...tags, tag]))} />
+      <Suggestions
+        known={knownTags}
+        tags={tags}
+        onPick={tag => change({ tags: normalizeTags([...tags, tag]) })}
+      />
       <DialogButtons
         note={hasFailed && <FieldNote isProblem>Could not save — the session may have closed.</FieldNote>}
       >
@@ -125,7 +128,7 @@ interface TagFieldProps {
   /** What is not a tag yet. */
   typed: string
   onType(text: string): void
-  onChange(tags: readonly string[]): void
+  onChange(tags: string[]): void
   onEnter(): void
 }
 

@@ -1,7 +1,5 @@
+import type { Labelled } from '../../../../shared/records/labels'
 import { SESSION_WORK_ROLE_LABELS } from '../../../../shared/records/session-roles'
-import type { TerminalSession } from '../../../../shared/records/workspaces'
-
-type Labelled = Pick<TerminalSession, 'role' | 'tags'>
 
 /** A session's role and tags in words; empty when it has neither. */
 export function describeLabels({ role, tags = [] }: Labelled): string {

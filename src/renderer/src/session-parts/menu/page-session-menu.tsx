@@ -1,19 +1,13 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { findSession, sessionFolder } from '../../../../shared/records/lists'
-import {
-  handleClearSession,
-  handleSetSessionLabels,
-  handleToggleSessionPin,
-  renameSessionById,
-} from '../../model/edits/sessions'
+import { findSession } from '../../../../shared/records/lists'
+import { renameSessionById } from '../../model/edits/sessions'
 import { handleEndFromPage } from '../../model/ending/end-sessions'
 import { useWindow } from '../../model/model'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import { CopyNotice, useCopyWithNotice } from '../../ui/notices/list-notices'
-import { requestEditSessionLabels } from '../labels/labels-host'
 import { useListedSessions } from '../listing'
-import { copyForAgent } from './copy-for-agent'
+import { NoticesContext } from '../notices'
 import styles from './page-session-menu.module.css'
 import { RenameBox } from './rename-box'
 import { SessionContextMenu } from './session-menu'
@@ -39,6 +33,7 @@ export function PageSessionMenuHost({ onGoToFolder }: PageSessionMenuHostProps) 
   const [menu, setMenu] = useState<PageSessionMenuRequest | null>(null)
   const [renaming, setRenaming] = useState<PageSessionMenuRequest | null>(null)
   const { notice, copy } = useCopyWithNotice()
+  const notices = useMemo(() => ({ copy, show: () => {} }), [copy])
   useEffect(() => {
     const open = (event: Event) => {
       setRenaming(null)
@@ -48,11 +43,10 @@ export function PageSessionMenuHost({ onGoToFolder }: PageSessionMenuHostProps) 
     return () => window.removeEventListener(OPEN_EVENT, open)
   }, [])
   return (
-    <>
+    <NoticesContext value={notices}>
       {menu && (
         <PageSessionMenu
           request={menu}
-          onCopy={copy}
           onRename={() => setRenaming(menu)}
           onGoToFolder={onGoToFolder}
           // Another one may be open already.
@@ -67,41 +61,32 @@ export function PageSessionMenuHost({ onGoToFolder }: PageSessionMenuHostProps) 
           </div>,
           document.body,
         )}
-    </>
+    </NoticesContext>
   )
 }
 
 interface PageSessionMenuProps extends PageSessionMenuHostProps {
   request: PageSessionMenuRequest
-  onCopy(text: string, label: string): void
   onRename(): void
   onClose(): void
 }
 
-function PageSessionMenu({ request, onCopy, onRename, onGoToFolder, onClose }: PageSessionMenuProps) {
+function PageSessionMenu({ request, onRename, onGoToFolder, onClose }: PageSessionMenuProps) {
   const entry = findSession(
     useWindow(model => model.workspaces),
     request.sessionId,
   )
   const hasRow = useListedSessions().some(({ session }) => session.id === request.sessionId)
   if (!entry) return null
-  const { session, workspace } = entry
-  const { id } = session
+  const { id } = entry.session
   return (
     <SessionContextMenu
       at={request}
-      session={session}
-      path={sessionFolder(entry)}
+      entry={entry}
       showShortcuts={false}
-      onClear={() => handleClearSession(id)}
       onGoToFolder={hasRow ? () => onGoToFolder(id) : undefined}
-      onCopy={onCopy}
-      onCopyForAgent={() => void copyForAgent(session, onCopy)}
-      onSetRole={role => void handleSetSessionLabels(id, { role })}
-      onEditLabels={() => requestEditSessionLabels(id)}
-      onTogglePin={() => void handleToggleSessionPin(workspace.id, id)}
       onRename={onRename}
-      onDelete={() => void handleEndFromPage(workspace.id, id)}
+      onDelete={() => void handleEndFromPage(entry.workspace.id, id)}
       onClose={onClose}
     />
   )

@@ -1,53 +1,54 @@
 import { Bot, Copy, Eraser, Folder, FolderInput, Hash, Link, Pencil, Pin, Trash2 } from 'lucide-react'
-import type { SessionRole, TerminalSession } from '../../../../shared/records/workspaces'
+import { type SessionEntry, sessionFolder } from '../../../../shared/records/lists'
+import { handleClearSession, handleToggleSessionPin } from '../../model/edits/sessions'
+import { showsChat } from '../../model/session-view/input-focus'
 import { useShortcutEntry, useShortcutHint } from '../../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../../shortcuts/bindings'
 import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import { SessionLabelMenuItems } from '../labels/label-menu-items'
+import { useNotices } from '../notices'
+import { copyForAgent } from './copy-for-agent'
 
 interface SessionContextMenuProps {
   at: MenuPoint
-  session: TerminalSession
-  /** The session's folder. */
-  path: string
-  /** False where the shortcuts act on another session. */
+  entry: SessionEntry
+  /** False on pages, where the same keys are about what the page shows. */
   showShortcuts?: boolean
-  onClear(): void
   /** Missing where the session's place is in sight already. */
   onGoToFolder?(): void
-  onCopy(text: string, label: string): void
-  onCopyForAgent(): void
   /** Missing for a session that has a conversation, or can't have one here. */
   onConnectConversation?(): void
-  onSetRole(role: SessionRole | null): void
-  onEditLabels(): void
-  onTogglePin(): void
   onRename(): void
   onDelete(): void
   onClose(): void
 }
 
-export function SessionContextMenu({
-  at,
-  session,
-  path,
-  showShortcuts = true,
-  onCopy,
-  ...props
-}: SessionContextMenuProps) {
+/** What can be done with a session, wherever it is shown. */
+export function SessionContextMenu({ at, entry, showShortcuts = true, ...props }: SessionContextMenuProps) {
+  const { session, workspace } = entry
   const { id, name, isPinned } = session
+  const path = sessionFolder(entry)
+  const { copy } = useNotices()
   const allEntries = useShortcutEntry()
   const withKeys = useShortcutHint()
   const entryOf = (action: ShortcutAction) => (showShortcuts ? allEntries(action) : {})
   const clearing = 'Clear scrollback buffer'
+  const isBehindChat = showsChat(id)
   return (
     <Menu kind="session" label={name} at={at} width={240} onClose={props.onClose}>
       <MenuItem
         icon={<Eraser size={14} />}
-        title={showShortcuts ? withKeys(clearing, 'clearSession', false) : clearing}
+        title={
+          isBehindChat
+            ? 'Its chat is shown: turn to the terminal first'
+            : showShortcuts
+              ? withKeys(clearing, 'clearSession', false)
+              : clearing
+        }
         {...entryOf('clearSession')}
-        onChoose={props.onClear}
+        disabled={isBehindChat}
+        onChoose={() => handleClearSession(id)}
       >
         Clear Terminal
       </MenuItem>
@@ -61,23 +62,23 @@ export function SessionContextMenu({
         </MenuItem>
       )}
       <MenuRule />
-      <MenuItem icon={<Copy size={14} />} title={name} onChoose={() => onCopy(name, 'name')}>
+      <MenuItem icon={<Copy size={14} />} title={name} onChoose={() => copy(name, 'name')}>
         Copy Name
       </MenuItem>
-      <MenuItem icon={<Folder size={14} />} title={path} onChoose={() => onCopy(path, 'path')}>
+      <MenuItem icon={<Folder size={14} />} title={path} onChoose={() => copy(path, 'path')}>
         Copy Path
       </MenuItem>
       <MenuItem
         icon={<Hash size={14} />}
         title={`${id} — the ID the AI Control API uses for this session`}
-        onChoose={() => onCopy(id, 'session ID')}
+        onChoose={() => copy(id, 'session ID')}
       >
         Copy Session ID
       </MenuItem>
       <MenuItem
         icon={<Bot size={14} />}
         title="This session, its ID, its related sessions and how an agent reaches them — the Related list's Copy for agent"
-        onChoose={props.onCopyForAgent}
+        onChoose={() => void copyForAgent(session, copy)}
       >
         Copy for agent
       </MenuItem>
@@ -87,11 +88,7 @@ export function SessionContextMenu({
         </MenuItem>
       )}
       <MenuRule />
-      <SessionLabelMenuItems
-        session={session}
-        onSetRole={props.onSetRole}
-        onEditLabels={props.onEditLabels}
-      />
+      <SessionLabelMenuItems session={session} />
       <MenuItem
         icon={<Pin size={14} color={isPinned ? 'var(--accent)' : undefined} />}
         title={
@@ -99,7 +96,7 @@ export function SessionContextMenu({
             ? 'Let it move with the recently viewed sessions again'
             : 'Keep it at the top of All sessions'
         }
-        onChoose={props.onTogglePin}
+        onChoose={() => void handleToggleSessionPin(workspace.id, id)}
       >
         {isPinned ? 'Unpin' : 'Pin to Top'}
       </MenuItem>

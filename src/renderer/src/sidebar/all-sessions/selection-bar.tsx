@@ -1,12 +1,11 @@
 import { Columns2, Copy, X } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
 import { MAX_LINKED_SESSIONS } from '../../../../shared/organisation/session-links'
 import { Button, IconButton } from '../../ui/button'
+import { useCopying } from '../../ui/copying'
 import { clearPicks } from '../sidebar-state'
 import styles from './all-sessions.module.css'
 
 const COPIED_VISIBLE_MS = 1500
-const COPY_WORDS = { ok: 'Copied', failed: 'Copy failed' }
 
 interface SessionSelectionBarProps {
   /** The picked sessions that the filters show, as they were picked. */
@@ -18,7 +17,10 @@ interface SessionSelectionBarProps {
 
 /** What can be done with several sessions at once. */
 export function SessionSelectionBar({ selected, hiddenCount, onShowSessions }: SessionSelectionBarProps) {
-  const { outcome, copy } = useCopyIds(selected)
+  const { notice, copy } = useCopying(COPIED_VISIBLE_MS)
+  const ids = selected.join('\n')
+  // Other sessions may be picked by now.
+  const outcome = notice?.value === ids ? notice : null
   if (selected.length + hiddenCount === 0) return null
   const canShow = selected.length >= 2 && selected.length <= MAX_LINKED_SESSIONS
   return (
@@ -73,33 +75,12 @@ export function SessionSelectionBar({ selected, hiddenCount, onShowSessions }: S
             icon={<Copy size={14} />}
             disabled={selected.length === 0}
             title="Copy the session IDs, one per line"
-            onClick={copy}
+            onClick={() => copy(ids, 'session IDs')}
           >
-            <span className="truncate">{outcome ? COPY_WORDS[outcome] : 'Copy IDs'}</span>
+            <span className="truncate">{outcome ? (outcome.ok ? 'Copied' : 'Copy failed') : 'Copy IDs'}</span>
           </Button>
         </div>
       </div>
     </div>
   )
-}
-
-function useCopyIds(ids: readonly string[]) {
-  const text = ids.join('\n')
-  const [copied, setCopied] = useState<{ text: string; outcome: keyof typeof COPY_WORDS } | null>(null)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  const copy = async () => {
-    const outcome = await navigator.clipboard.writeText(text).then(
-      () => 'ok' as const,
-      error => {
-        console.error('Failed to copy session IDs:', error)
-        return 'failed' as const
-      },
-    )
-    clearTimeout(timer.current)
-    setCopied({ text, outcome })
-    timer.current = setTimeout(setCopied, COPIED_VISIBLE_MS, null)
-  }
-  // Other sessions are picked now.
-  return { copy, outcome: copied?.text === text ? copied.outcome : null }
 }

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { type CopyOutcome, useCopying } from '../copying'
+import { useMoment } from '../use-moment'
 import { Toast } from './toast'
 import styles from './toast.module.css'
 
@@ -7,45 +8,7 @@ import styles from './toast.module.css'
 const COPY_NOTICE_MS = 1800
 const DROP_NOTICE_MS = 2200
 
-/** One notice at a time, each for its full time. */
-function useNotice<Value>(visibleMs: number) {
-  const [notice, setNotice] = useState<Value | null>(null)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  const show = useCallback(
-    (value: Value) => {
-      clearTimeout(timer.current)
-      setNotice(value)
-      timer.current = setTimeout(setNotice, visibleMs, null)
-    },
-    [visibleMs],
-  )
-  return { notice, show }
-}
-
-interface CopyOutcome {
-  ok: boolean
-  /** What was copied, in words. */
-  label: string
-  value: string
-}
-
-export function useCopyWithNotice() {
-  const { notice, show } = useNotice<CopyOutcome>(COPY_NOTICE_MS)
-  const copy = useCallback(
-    async (value: string, label: string) => {
-      try {
-        await navigator.clipboard.writeText(value)
-        show({ ok: true, label, value })
-      } catch (error) {
-        console.error(`Failed to copy ${label}:`, error)
-        show({ ok: false, label, value })
-      }
-    },
-    [show],
-  )
-  return { notice, copy }
-}
+export const useCopyWithNotice = () => useCopying(COPY_NOTICE_MS)
 
 export function CopyNotice({ notice }: { notice: CopyOutcome | null }) {
   if (!notice) return null
@@ -58,7 +21,7 @@ export function CopyNotice({ notice }: { notice: CopyOutcome | null }) {
 }
 
 export function useDropNotice() {
-  const { notice: text, show } = useNotice<string>(DROP_NOTICE_MS)
+  const [text, show] = useMoment<string>(DROP_NOTICE_MS)
   return { text, show }
 }
 

@@ -10,11 +10,11 @@ import { classes } from '../../ui/classes'
 import { useCloseOnOutside } from '../../ui/layers/close-on-outside'
 import { returnKeyboard } from '../../ui/layers/keyboard'
 import { MenuRow } from '../../ui/layers/menu'
-import styles from './popover.module.css'
+import styles from './chip-panel.module.css'
 
 const POPOVER_GAP_PX = 6
 
-interface PopoverProps {
+interface ChipPanelProps {
   label: string
   open: boolean
   /** The edge that it has in common with its chip. */
@@ -24,9 +24,9 @@ interface PopoverProps {
 }
 
 /** More about a chip, over it. It stands beside the chip in one element: a press there doesn't close it. */
-export const Popover = ({ open, ...props }: PopoverProps) => (open ? <OpenPopover {...props} /> : null)
+export const ChipPanel = ({ open, ...props }: ChipPanelProps) => (open ? <OpenPanel {...props} /> : null)
 
-function OpenPopover({ label, align, onClose, children }: Omit<PopoverProps, 'open'>) {
+function OpenPanel({ label, align, onClose, children }: Omit<ChipPanelProps, 'open'>) {
   const around = useCloseOnOutside(onClose)
   const panel = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<CSSProperties>()
