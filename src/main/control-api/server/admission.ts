@@ -1,6 +1,6 @@
-import { timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { Refusal } from '../../refusal'
+import { isSameSecret } from '../../same-secret'
 
 const CALLER_SESSION_PATTERN = /^[A-Za-z0-9_-]{1,64}$/
 const MAX_CLIENT_LENGTH = 40
@@ -17,15 +17,9 @@ export function admit({ headers }: IncomingMessage, port: number | null, token: 
     throw new Refusal('forbidden_origin', 'Origin not allowed')
   }
   const [, shown = ''] = /^Bearer\s+(.+)$/i.exec(headers.authorization ?? '') ?? []
-  if (!isSame(shown.trim(), token)) {
+  if (!isSameSecret(shown.trim(), token)) {
     throw new Refusal('unauthorized', 'Missing or wrong bearer token')
   }
-}
-
-/** Takes as long whatever the first wrong character is. */
-function isSame(one: string, other: string): boolean {
-  const [a, b] = [Buffer.from(one), Buffer.from(other)]
-  return a.length === b.length && timingSafeEqual(a, b)
 }
 
 /** The session that the request was sent from, if it says so. */

@@ -1,0 +1,174 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer, type Socket } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { type AccessQuestion, decidePhoneAccess } from './access'
+import { hostAllowed, isLoopbackAddress, isTailnetAddress, sameOrigin } from './addresses'
+import { describeBrowser } from './browser-words'
+import { accountIn, mayBeTailscale } from './connecting-account'
+import { PhoneConnections, type Visit } from './connections'
+import { parseTailscaleStatus, TailscaleStatus } from './tailscale-status'
+
+const OWNER: AccessQuestion = {
+  enabled: true,
+  loopback: true,
+  funnel: false,
+  tailscaleLogin: ' Ada@Example.com ',
+  forwardedFor: '100.64.0.9',
+  owner: 'ada@example.com',
+  device: null,
+}
+const DEVICE = { device: { id: 'd', label: 'Phone', role: 'watch' } } as const
+
+test.each<[string, Partial<AccessQuestion>, string]>([
+  ['the owner by Tailscale', {}, 'tailscale'],
+  ['the owner by IPv6', { forwardedFor: 'fd7a:115c:a1e0::1' }, 'tailscale'],
+  ['a paired phone, also of the owner’s', DEVICE, 'device'],
+  ['another login', { tailscaleLogin: 'eve@example.com' }, 'pairing_required'],
+  ['no login where nobody owns the computer', { tailscaleLogin: '', owner: '' }, 'pairing_required'],
+  ['several addresses', { forwardedFor: '100.64.0.9, 100.64.0.1' }, 'pairing_required'],
+  ['an address outside', { forwardedFor: '100.128.0.1' }, 'pairing_required'],
+  ['no address', { forwardedFor: null }, 'pairing_required'],
+  ['another computer, with a cookie', { ...DEVICE, loopback: false }, 'not_local'],
+  ['the internet, with a cookie', { ...DEVICE, funnel: true, loopback: false }, 'funnel'],
+  ['anybody while it is off', { ...DEVICE, enabled: false, funnel: true }, 'disabled'],
+])('access for %s', (_, question, expected) => {
+  const access = decidePhoneAccess({ ...OWNER, ...question })
+  expect(access.level === 'none' ? access.reason : access.via).toBe(expected)
+})
+
+test('knows addresses, hosts and origins of its own', () => {
+  const accepted = (check: (text: string) => boolean, texts: string[]) => texts.filter(check)
+  const addresses = ['127.0.0.1', '::1', '::ffff:127.9.9.9', '10.0.0.1', '::ffff:10.0.0.1', '127', '']
+  expect(accepted(isLoopbackAddress, addresses)).toEqual(addresses.slice(0, 3))
+  const tailnet = [
+    ' 100.127.255.255 ',
+    'fd7a:115c:a1e0:1::2',
+    '::ffff:100.64.0.1',
+    '100.64.0.1%a',
+    'host',
+    '',
+  ]
+  expect(accepted(isTailnetAddress, tailnet)).toEqual(tailnet.slice(0, 2))
+
+  const hosts = [
+    'LOCALHOST.:1234',
+    '127.0.0.1:9',
+    '[::1]:9',
+    'Mac.tail1.ts.net',
+    '100.64.0.1:443',
+    '[fd7a:115c:a1e0::1]',
+  ]
+  const foreign = [
+    '::1',
+    '',
+    '100.128.0.1',
+    'evil.test',
+    'ts.net',
+    'a.ts.net.evil.test',
+    'localhost:',
+    '127.0.0.1@x',
+    'x/127.0.0.1',
+  ]
+  expect(accepted(hostAllowed, [...hosts, ...foreign])).toEqual(hosts)
+  expect(hostAllowed(undefined)).toBe(false)
+
+  expect(sameOrigin(undefined, 'a:1')).toBe(true)
+  expect(sameOrigin('https://mac.ts.net', 'MAC.ts.net')).toBe(true)
+  for (const origin of ['null', 'http://a:2', 'http://a', 'a:1', ''])
+    expect(sameOrigin(origin, 'a:1')).toBe(false)
+})
+
+test.runIf(process.platform === 'linux')('knows whose program connected', async () => {
+  const server = createServer().listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const { port } = server.address() as { port: number }
+  const connectAs = async (uid: number, host: string) => {
+    const code = `require('net').connect(${port}, '${host}').resume()`
+    const client = spawn(process.execPath, ['-e', code], { uid, stdio: 'ignore', cwd: '/' })
+    onTestFinished(() => void client.kill())
+    const [socket] = (await once(server, 'connection')) as [Socket]
+    socket.on('error', () => {})
+    return mayBeTailscale(socket)
+  }
+  const own = process.getuid!()
+  expect(await connectAs(own, '127.0.0.1')).toBe(true)
+  expect(await connectAs(own, '::ffff:127.0.0.1')).toBe(true)
+  // Only root may start a program as somebody else.
+  if (own === 0) expect(await connectAs(65_534, '127.0.0.1')).toBe(false)
+
+  const row =
+    '   4: 0100007F:C350 0100007F:BAD6 01 00000000:00000000 00:00000000 00000000  1000        0 1 1 0'
+  expect([accountIn(row, 50_000, 47_830), accountIn(row, 47_830, 50_000)]).toEqual([1000, null])
+})
+
+const STATUS = `{"BackendState":"Running","Self":{"UserID":9007199254740993,"DNSName":"mac.t.ts.net."},
+  "User":{"9007199254740992":{"LoginName":"eve"},"9007199254740993":{"LoginName":"ada"}}}`
+
+test('reads what Tailscale tells', () => {
+  const info = { found: true, owner: 'ada', dnsName: 'mac.t.ts.net', stopped: false }
+  expect(parseTailscaleStatus(STATUS)).toEqual(info)
+  const tagged = STATUS.replace('"DNSName"', '"Tags":["tag:x"],"DNSName"').replace('Running', 'Stopped')
+  expect(parseTailscaleStatus(tagged)).toEqual({ ...info, owner: null, stopped: true })
+  expect(parseTailscaleStatus('{')).toEqual({ found: true, owner: null, dnsName: null, stopped: false })
+})
+
+test('a good reading outlasts three failed ones, and readings are shared', async () => {
+  let answer: string | null = STATUS
+  let asked = 0
+  let now = 0
+  const status = new TailscaleStatus(
+    async () => {
+      asked++
+      return answer
+    },
+    () => now,
+  )
+  expect(status.peek()).toBeNull()
+  await Promise.all([status.read(), status.read(true)])
+  now = 299_999
+  await status.read()
+  expect(asked).toBe(1)
+  answer = null
+  const found = async () => (await status.read(true)).found
+  expect([await found(), await found(), await found(), await found()]).toEqual([true, true, true, false])
+})
+
+test('lists who is there: with an open socket, or for a minute', () => {
+  const connections = new PhoneConnections(60_000)
+  const visit: Visit = { label: 'Phone', kind: 'device', route: 'local', browser: null, role: 'drive' }
+  const rows = (now: number) =>
+    connections.list(now).map(({ key, since, live }) => [key, Date.parse(since), live])
+  expect(connections.seen('a', visit, 0)).toBe(true)
+  expect(connections.seen('b', visit, 10_000)).toBe(true)
+  expect(connections.seen('a', visit, 30_000)).toBe(false)
+  connections.opened('b')
+  connections.opened('b')
+  expect(rows(90_000)).toEqual([
+    ['a', 0, false],
+    ['b', 10_000, true],
+  ])
+  connections.closed('b', 95_000)
+  expect(rows(900_000)).toEqual([['b', 10_000, true]])
+  connections.closed('b', 900_000)
+  expect(rows(960_000)).toEqual([['b', 10_000, false]])
+  connections.forget(key => key === 'b')
+  expect(rows(900_000)).toEqual([])
+  expect(connections.seen('a', visit, 900_000)).toBe(true)
+})
+
+test.each([
+  ['Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X) CriOS/130 Mobile Safari/604.1', 'Chrome · iPhone'],
+  ['Mozilla/5.0 (iPhone; like Mac OS X) Version/18.0 Mobile Safari/604.1', 'Safari · iPhone'],
+  ['Mozilla/5.0 (Linux; Android 15) Chrome/130 Mobile Safari/537.36 EdgA/130', 'Edge · Android'],
+  [
+    'Mozilla/5.0 (Linux; Android 15) SamsungBrowser/27 Chrome/125 Safari/537.36',
+    'Samsung Internet · Android',
+  ],
+  ['Firefox/130', 'Firefox'],
+  ['curl/8 (Linux)', null],
+  [null, null],
+])('calls %s %s', (agent, words) => {
+  expect(describeBrowser(agent)).toBe(words)
+})

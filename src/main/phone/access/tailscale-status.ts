@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { isAbsolute } from 'node:path'
+import { asRecord, parseRecord, textOf } from '../../disk/json-record'
+import { type CommandFailure, runProgram } from '../../login-shell/run-command'
+
+const CACHE_MS = 5 * 60_000
+const TIMEOUT_MS = 3000
+const MAX_OUTPUT_BYTES = 8 * 1024 * 1024
+/** A good reading outlasts so many failed ones. */
+const KEEP_ON_MISSES = 3
+const CANDIDATES = [
+  'tailscale',
+  '/Applications/Tailscale.app/Contents/MacOS/Tailscale',
+  '/opt/homebrew/bin/tailscale',
+  '/usr/local/bin/tailscale',
+]
+
+export interface TailscaleInfo {
+  found: boolean
+  /** The login that this computer belongs to; null also when it belongs to no person. */
+  owner: string | null
+  dnsName: string | null
+  stopped: boolean
+}
+
+/** What Tailscale's own program says about this computer. */
+export class TailscaleStatus {
+  private cached: { info: TailscaleInfo; at: number } | undefined
+  private misses = 0
+  private reading: Promise<TailscaleInfo> | undefined
+
+  constructor(
+    private readonly ask: () => Promise<string | null> = askTailscale,
+    private readonly now: () => number = Date.now,
+  ) {}
+
+  async read(fresh = false): Promise<TailscaleInfo> {
+    if (!fresh && this.cached && this.now() - this.cached.at < CACHE_MS) return this.cached.info
+    this.reading ??= this.load().finally(() => {
+      this.reading = undefined
+    })
+    return this.reading
+  }
+
+  /** The last reading, null before the first. */
+  peek(): TailscaleInfo | null {
+    return this.cached?.info ?? null
+  }
+
+  private async load(): Promise<TailscaleInfo> {
+    const status = await this.ask()
+    if (!status && this.cached?.info.found && this.misses < KEEP_ON_MISSES) {
+      this.misses++
+      return this.cached.info
+    }
+    if (status) this.misses = 0
+    const info = parseTailscaleStatus(status)
+    this.cached = { info, at: this.now() }
+    return info
+  }
+}
+
+export function parseTailscaleStatus(status: string | null): TailscaleInfo {
+  // The numbers of accounts are larger than JavaScript's are exact.
+  const record = asRecord(parseRecord((status ?? '').replace(/("UserID"\s*:\s*)(\d+)/g, '$1"$2"')))
+  const self = asRecord(record['Self'])
+  const isTagged = Array.isArray(self['Tags']) && self['Tags'].length > 0
+  const user = asRecord(asRecord(record['User'])[textOf(self['UserID'])])
+  const state = textOf(record['BackendState'])
+  return {
+    found: Boolean(status),
+    owner: isTagged ? null : textOf(user['LoginName']) || null,
+    dnsName: textOf(self['DNSName']).replace(/\.$/, '') || null,
+    stopped: state !== '' && state !== 'Running',
+  }
+}
+
+async function askTailscale(): Promise<string | null> {
+  const { ORVANE_TEST_USERDATA: isTest, ORVANE_PHONE_TAILSCALE_STATUS: standIn } = process.env
+  if (isTest && standIn) return standIn === 'none' ? null : readFile(standIn, 'utf8').catch(() => null)
+  for (const candidate of CANDIDATES) {
+    if (isAbsolute(candidate) && !existsSync(candidate)) continue
+    const answer = await run(candidate)
+    if (answer) return answer
+  }
+  return null
+}
+
+/** A computer that is signed out gives its status together with a failure. */
+async function run(program: string): Promise<string | null> {
+  const limits = { timeoutMs: TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES }
+  try {
+    return (await runProgram(program, ['status', '--json'], limits)).stdout
+  } catch (error) {
+    const { stdout } = error as Partial<CommandFailure>
+    return stdout?.trim().startsWith('{') ? stdout : null
+  }
+}
