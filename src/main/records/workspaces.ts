@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
+import { workspacesInLoadOrder } from '../../shared/organisation/sidebar-order'
 import { filedWorkspace, pinnedWorkspace } from '../../shared/records/changes'
 import { findWorkspace, withRecord } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
@@ -14,15 +15,13 @@ import { removeWorktree, type Tell } from './worktrees'
 /** Drops all that belongs to a workspace and its sessions, which are still stored. */
 export type ForgetWorkspace = (workspace: Workspace) => void
 
-/** The home workspace first, the others from the oldest to the newest. */
 export async function listWorkspaces(
   store: RecordStore,
   homeFolder: string,
   forget: ForgetWorkspace,
 ): Promise<Workspace[]> {
   await ensureHomeWorkspace(store, homeFolder, forget)
-  const rank = (workspace: Workspace) => (workspace.isHome ? 0 : 1)
-  return storedWorkspaces(store).sort((a, b) => rank(a) - rank(b) || a.createdAt - b.createdAt)
+  return workspacesInLoadOrder(storedWorkspaces(store))
 }
 
 /** Null when the person chose no folder. */

@@ -15,6 +15,12 @@ export function nestedWorktreeIds(workspaces: readonly Workspace[]): Set<string>
   )
 }
 
+/** The home workspace first, the others from the oldest to the newest. */
+export function workspacesInLoadOrder(workspaces: readonly Workspace[]): Workspace[] {
+  const rank = (workspace: Workspace) => (workspace.isHome ? 0 : 1)
+  return workspaces.toSorted((a, b) => rank(a) - rank(b) || a.createdAt - b.createdAt)
+}
+
 /** The workspaces as the sidebar shows them from top to bottom. */
 export function sidebarWorkspaceOrder(
   workspaces: readonly Workspace[],

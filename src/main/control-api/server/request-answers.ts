@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isRecord } from '../../disk/json-record'
+import { EventLoopTurns } from '../../event-loop-turns'
 import { Refusal } from '../../refusal'
 import { handleMcpBody } from '../mcp/handle-mcp-body'
 import { Created, matchRoute, type Route } from '../routes/route'
@@ -12,8 +12,7 @@ import type { ControlApiToken } from './token'
 /** Admits requests, and hands them to whoever knows the answer. */
 export class RequestAnswers {
   private readonly routes: readonly Route[]
-  /** Ends when the last request that has arrived may be answered. */
-  private turns: Promise<void> = Promise.resolve()
+  private readonly turns = new EventLoopTurns()
 
   constructor(
     private readonly deps: RouteServices & { token: ControlApiToken },
@@ -52,7 +51,7 @@ export class RequestAnswers {
       if (method !== 'POST') return { status: 405, headers: { Allow: 'POST' } }
       const body = await readBody(request, response)
       const client = sanitizeClient(request, 'mcp')
-      await this.turn()
+      await this.turns.next()
       // Whatever comes of it is sent as 200.
       const work = handleMcpBody(service, body, appVersion, { client, caller, signal })
       const answer = await showingLife(response, work)
@@ -63,18 +62,12 @@ export class RequestAnswers {
       if (!params) continue
       const body = method === 'POST' ? parseBody(await readBody(request, response)) : {}
       const client = sanitizeClient(request, 'api')
-      await this.turn()
+      await this.turns.next()
       const answer = await route.handle({ body, query, params, client, caller, signal })
       if (answer instanceof Created) return { status: 201, body: answer.value }
       return { status: 200, body: answer ?? { ok: true } }
     }
     throw new Refusal('no_route', `No route for ${method} ${pathname}`)
-  }
-
-  /** However many requests arrive together, the terminals get their time between any two of them. */
-  private turn(): Promise<void> {
-    this.turns = this.turns.then(() => nextTurn())
-    return this.turns
   }
 }
 

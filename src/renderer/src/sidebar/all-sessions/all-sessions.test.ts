@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import type { SessionFolder } from '../../../../shared/organisation/session-folders'
+import { groupBySessionFolder, type SessionFolder } from '../../../../shared/organisation/session-folders'
 import { sessionTreeFor } from '../../../../shared/organisation/session-tree'
 import { testSession, testWorkspace } from '../../model/test-window'
 import { relatedForAgent } from '../../session-parts/menu/related-for-agent'
 import { dragScrollStep } from '../drag-scroll'
 import { foldRows } from './fold-rows'
-import { folderDropPlace, groupBySessionFolder, moveSessionFolder } from './session-folders'
+import { folderDropPlace, moveSessionFolder } from './session-folders'
 import { stepInOrder } from './visible-order'
 
 const workspace = testWorkspace('shop')

@@ -1,11 +1,11 @@
 import type { ComponentProps } from 'react'
+import { sessionFolderOf } from '../../../../shared/organisation/session-folders'
 import { findSession } from '../../../../shared/records/lists'
 import { readModel } from '../../model/model'
 import { readSessionFolders, sessionFolderActions } from '../../model/session-folders'
 import { classes } from '../../ui/classes'
 import { useSessionDrop } from '../session-row/session-drop'
 import styles from './all-sessions.module.css'
-import { sessionFolderOf } from './session-folders'
 
 interface FolderDropRowProps extends ComponentProps<'div'> {
   /** Null for the sessions that are in none. */

@@ -1,5 +1,6 @@
 import { Folder, FolderOpen } from 'lucide-react'
 import { type DragEvent, type KeyboardEvent, useRef, useState } from 'react'
+import type { SessionFolderGroup } from '../../../../shared/organisation/session-folders'
 import { useWindow } from '../../model/model'
 import { sessionFolderActions } from '../../model/session-folders'
 import { GroupRow } from '../../ui/rows/group-row'
@@ -7,12 +8,7 @@ import { NestedRows } from '../../ui/rows/row'
 import { changeSidebar, editName, openMenu, useSidebar } from '../sidebar-state'
 import styles from './all-sessions.module.css'
 import { FolderDropRow } from './folder-drop-row'
-import {
-  type DropPlace,
-  folderDropPlace,
-  moveSessionFolder,
-  type SessionFolderGroup,
-} from './session-folders'
+import { type DropPlace, folderDropPlace, moveSessionFolder } from './session-folders'
 import { SidebarSessionList } from './session-list'
 
 const SESSION_FOLDER_DRAG_TYPE = 'application/x-session-folder-id'

@@ -1,4 +1,4 @@
-import type { SessionFolder } from '../../../../shared/organisation/session-folders'
+import { groupBySessionFolder, type SessionFolder } from '../../../../shared/organisation/session-folders'
 import type { SessionEntry } from '../../../../shared/records/lists'
 import { useWindow } from '../../model/model'
 import { GroupRow } from '../../ui/rows/group-row'
@@ -7,7 +7,6 @@ import { changeView, useStoredView } from '../sidebar-view'
 import styles from './all-sessions.module.css'
 import { FolderDropRow } from './folder-drop-row'
 import { SessionFolderItem } from './session-folder-item'
-import { groupBySessionFolder } from './session-folders'
 import { SidebarSessionList } from './session-list'
 
 interface SidebarAllSessionsProps {

@@ -1,0 +1,135 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import type { ServerResponse } from 'node:http'
+import { extname, join, normalize } from 'node:path'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
+import { acceptsGzip, failure, NOT_FOUND, send } from './exchange'
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.webmanifest': 'application/manifest+json; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+}
+/** The others are compressed already. */
+const COMPRESSED_TYPES = new Set(['.html', '.js', '.css', '.json', '.webmanifest', '.svg', '.ttf'])
+
+const PAGE = 'phone.html'
+const WORKER = 'phone/sw.js'
+const MANIFEST = 'phone/manifest.webmanifest'
+const FILES: Readonly<Record<string, string>> = {
+  '/': PAGE,
+  '/index.html': PAGE,
+  '/phone.html': PAGE,
+  '/sw.js': WORKER,
+  '/manifest.webmanifest': MANIFEST,
+  '/phone/manifest.webmanifest': MANIFEST,
+}
+const ICON = /^\/phone\/[a-z0-9-]+\.png$/
+const ASSETS = 'assets/'
+
+const CSP = [
+  "default-src 'self'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+  "font-src 'self' data:",
+  "connect-src 'self'",
+  "worker-src 'self'",
+  "manifest-src 'self'",
+  "base-uri 'none'",
+  "frame-ancestors 'none'",
+  "form-action 'self'",
+].join('; ')
+
+const compress = promisify(gzip)
+
+/** The page itself, which everybody may load who can reach the server, and nothing else of what was built. */
+export class PageFiles {
+  private assets: Promise<ReadonlySet<string>> | undefined
+  /** Assets never change under one name. */
+  private readonly compressedAssets = new Map<string, Promise<Buffer>>()
+
+  /** The folder of the built pages. */
+  constructor(private readonly folder: string) {}
+
+  /** The pages may have been built anew. */
+  forget(): void {
+    this.assets = undefined
+    this.compressedAssets.clear()
+  }
+
+  async serve(path: string, response: ServerResponse): Promise<void> {
+    const name = await this.fileFor(path)
+    if (!name) return send(response, NOT_FOUND)
+    const file = join(this.folder, name)
+    const found = existsSync(file)
+    if (!found && name === PAGE)
+      return send(response, failure(503, 'The phone page is not built. Run "npm start".'))
+    if (!found) return send(response, NOT_FOUND)
+
+    const type = extname(name)
+    const isAsset = name.startsWith(ASSETS)
+    const isZipped = COMPRESSED_TYPES.has(type) && acceptsGzip(response.req)
+    const content = await (isZipped ? this.compressed(name, file) : readFile(file))
+    response.writeHead(200, {
+      'Content-Type': TYPES[type] ?? 'application/octet-stream',
+      'Content-Length': content.length,
+      'Cache-Control': isAsset ? 'public, max-age=31536000, immutable' : 'no-cache',
+      ...(isZipped && { 'Content-Encoding': 'gzip' }),
+      ...(COMPRESSED_TYPES.has(type) && { Vary: 'Accept-Encoding' }),
+      ...(name === PAGE && { 'Content-Security-Policy': CSP }),
+      ...(name === WORKER && { 'Service-Worker-Allowed': '/' }),
+    })
+    response.end(content)
+  }
+
+  private async fileFor(path: string): Promise<string | null> {
+    if (Object.hasOwn(FILES, path)) return FILES[path]!
+    const name = normalize(path.slice(1))
+    if (ICON.test(path)) return name
+    if (!name.startsWith(ASSETS)) return null
+    this.assets ??= readAssets(this.folder)
+    return (await this.assets).has(name) ? name : null
+  }
+
+  private compressed(name: string, file: string): Promise<Buffer> {
+    const known = this.compressedAssets.get(name)
+    if (known) return known
+    const content = readFile(file).then(bytes => compress(bytes))
+    if (name.startsWith(ASSETS)) this.compressedAssets.set(name, content)
+    return content
+  }
+}
+
+/** What the phone's page loads, now or later; none without the list that is written when the pages are built. */
+async function readAssets(folder: string): Promise<ReadonlySet<string>> {
+  const manifest = parseRecord(await readFile(join(folder, 'asset-manifest.json'), 'utf8').catch(() => ''))
+  const entries = new Set(
+    Object.keys(asRecord(manifest))
+      .filter(key => key.endsWith(PAGE))
+      .slice(0, 1),
+  )
+  const assets = new Set<string>()
+  for (const key of entries) {
+    const entry = asRecord(manifest?.[key])
+    for (const file of [textOf(entry['file']), ...textsIn(entry, 'css'), ...textsIn(entry, 'assets')]) {
+      assets.add(normalize(file))
+    }
+    for (const next of [...textsIn(entry, 'imports'), ...textsIn(entry, 'dynamicImports')]) entries.add(next)
+  }
+  return assets
+}
+
+function textsIn(entry: JsonRecord, name: string): string[] {
+  const list = entry[name]
+  return Array.isArray(list) ? list.map(textOf) : []
+}

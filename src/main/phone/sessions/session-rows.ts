@@ -1,0 +1,76 @@
+import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
+import { memoPagesOf } from '../../../shared/memo'
+import type { PhoneSessionRow, PhoneSessionState } from '../../../shared/phone/sessions'
+import type { SessionEntry } from '../../../shared/records/lists'
+import type { TerminalSession } from '../../../shared/records/workspaces'
+import type { RemoteConnectionState } from '../../../shared/remote/connection'
+import { remoteHostLabel } from '../../../shared/remote/host-name'
+import type { SessionScreenStatus } from '../../../shared/session-screen-status'
+
+/** Every phone asks for the list again and again. */
+const MAX_PHONE_LOGO_CHARS = 20_000
+const PNG_DATA_URL = /^data:image\/png;base64,[A-Za-z0-9+/=]+$/
+
+interface RowContext {
+  statuses: ReadonlyMap<string, SessionScreenStatus>
+  hasTerminal(id: string): boolean
+  hasExited(id: string): boolean
+  remoteState?: (id: string) => RemoteConnectionState | undefined
+  folderIds: ReadonlySet<string>
+  isThread(id: string): boolean
+  hasLogo(templateId: string): boolean
+  maskLine(text: string): string
+}
+
+export function phoneRow({ workspace, session }: SessionEntry, context: RowContext): PhoneSessionRow {
+  const { id, name, sessionFolderId, remote, memo, memoPages } = session
+  const status = context.statuses.get(id)
+  const state = phoneSessionState(context.hasTerminal(id), context.hasExited(id), status)
+  const hostState = remote && context.remoteState?.(id)
+  const writtenPages = memoPagesOf(memo, memoPages).filter(page => page.trim() !== '').length
+  return {
+    id,
+    name,
+    workspaceId: workspace.id,
+    workspaceName: workspace.name,
+    agent: agentOf(session),
+    state,
+    ...(state === 'waiting' && status?.question && { question: context.maskLine(status.question) }),
+    ...(state === 'error' && status?.error && { error: context.maskLine(status.error) }),
+    ...(sessionFolderId && context.folderIds.has(sessionFolderId) && { sessionFolderId }),
+    ...(remote && { host: remoteHostLabel(remote.host) }),
+    ...(hostState && { hostState }),
+    ...(session.isPinned && { pinned: true }),
+    ...(writtenPages > 0 && { memoPages: writtenPages }),
+    ...iconOf(session, context),
+    ...(context.isThread(id) && { thread: true }),
+  }
+}
+
+/** The agent whose chat the session has. */
+export function agentOf({ cliToolName, remote }: TerminalSession): AgentKind | null {
+  if (cliToolName && AGENT_KINDS.includes(cliToolName)) return cliToolName
+  return remote?.conversation?.agent ?? null
+}
+
+export function phoneSessionState(
+  hasTerminal: boolean,
+  hasExited: boolean,
+  status?: Pick<SessionScreenStatus, 'state'>,
+): PhoneSessionState {
+  if (!hasTerminal) return 'stopped'
+  return hasExited ? 'exited' : (status?.state ?? 'idle')
+}
+
+export function phoneTemplateLogo(logo: string | undefined): boolean {
+  return logo !== undefined && logo.length <= MAX_PHONE_LOGO_CHARS && PNG_DATA_URL.test(logo)
+}
+
+function iconOf(
+  { role, templateId, aiControl }: TerminalSession,
+  { hasLogo }: RowContext,
+): Pick<PhoneSessionRow, 'icon' | 'templateId' | 'workRole'> {
+  if (role) return { icon: 'role', workRole: role }
+  if (templateId && hasLogo(templateId)) return { icon: 'logo', templateId }
+  return aiControl ? { icon: 'ai' } : {}
+}
