@@ -64,6 +64,7 @@ export class PhoneDocuments {
 
   async open(asked: PhoneRequest, { dock, session, path }: JsonRecord): Promise<Reply> {
     const { files } = this.deps
+    if (asked.access.role !== 'drive') return refuseDocument('view_only')
     const source = await files.findSource(dock, session, path)
     if (typeof source === 'string') return refuseDocument(source)
     const file = await files.open(source, asked)

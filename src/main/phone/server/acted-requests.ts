@@ -10,15 +10,20 @@ export class ActedRequests {
 
   constructor(private readonly now: () => number = Date.now) {}
 
-  /** Acts, unless it was asked for before. Without an id, it always acts. */
-  once<Answer>(owner: string, id: unknown, act: () => Answer): Answer {
+  /** Acts, unless that was asked for before and `counts`. Without an id, it always acts. */
+  once<Answer>(
+    owner: string,
+    id: unknown,
+    act: () => Answer,
+    counts: (answer: Answer) => boolean = () => true,
+  ): Answer {
     if (typeof id !== 'string' || id === '') return act()
     this.forgetOld()
     const key = JSON.stringify([owner, id])
     const known = this.answers.get(key)
     if (known) return known.answer as Answer
     const answer = act()
-    this.answers.set(key, { at: this.now(), answer })
+    if (counts(answer)) this.answers.set(key, { at: this.now(), answer })
     return answer
   }
 

@@ -26,6 +26,10 @@ export class Visitors {
 
   constructor(private readonly deps: VisitorDependencies) {}
 
+  isOn(): boolean {
+    return this.deps.isOn()
+  }
+
   /**
    * Waits for what a decision needs. The decision itself is made at once when the answer is called, so that a phone can't be
    * disconnected between it and what it allows.

@@ -1,0 +1,110 @@
+import { PHONE_API } from '../../../shared/phone/api'
+import { ControlApiError } from '../../control-api/control-api-error'
+import type { ControlApiService } from '../../control-api/control-api-service'
+import type { FullAccess } from '../access/access'
+import { failure, type Reply, UNKNOWN_SESSION } from '../server/exchange'
+import type { PhoneSessions } from '../sessions/phone-sessions'
+import { ok, type Route } from './route'
+
+export interface SessionRouteDependencies {
+  sessions: PhoneSessions
+  edits: Pick<ControlApiService, 'labels' | 'folders' | 'closeSession'>
+  folderExists(id: string): boolean
+  /** Notes in a session's log what a phone did. */
+  record(sessionId: string, detail: string): void
+  /** Tells the windows. */
+  onEnded(sessionId: string, name: string, by: string): void
+}
+
+/** The list of sessions, and what phones change in it. */
+export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
+  const { sessions, edits, folderExists, record, onEnded } = deps
+  return [
+    { method: 'GET', path: PHONE_API.sessions, answer: () => ok(sessions.list()) },
+    {
+      method: 'GET',
+      path: PHONE_API.related,
+      ofSession: true,
+      answer: ({ sessionId }) => {
+        const related = sessions.related(sessionId)
+        return related ? ok(related) : UNKNOWN_SESSION
+      },
+    },
+    {
+      method: 'POST',
+      path: PHONE_API.rename,
+      ofSession: true,
+      drivesTo: 'rename',
+      answer: ({ sessionId, body }) => {
+        const wanted = body?.['name']
+        const noName = failure(400, 'empty_name', 'A session needs a name.')
+        if (typeof wanted !== 'string' || wanted.trim() === '') return noName
+        return orRefusal({ 400: noName, 404: UNKNOWN_SESSION }, () => {
+          const { name } = edits.labels.renameSession(sessionId, wanted)
+          record(sessionId, 'renamed the session')
+          return ok({ name })
+        })
+      },
+    },
+    {
+      method: 'POST',
+      path: PHONE_API.end,
+      ofSession: true,
+      drivesTo: 'end a session',
+      answer: ({ sessionId, access }) => {
+        const name = sessions.find(sessionId)?.name
+        if (name === undefined) return UNKNOWN_SESSION
+        return orRefusal({ 404: UNKNOWN_SESSION }, () => {
+          edits.closeSession(sessionId)
+          onEnded(sessionId, name, nameOf(access))
+          return ok({ status: 'ended' })
+        })
+      },
+    },
+    {
+      method: 'POST',
+      path: PHONE_API.pin,
+      ofSession: true,
+      drivesTo: 'pin',
+      answer: ({ sessionId, body }) => {
+        const pinned = body?.['pinned']
+        if (typeof pinned !== 'boolean') return failure(400, 'bad_request', 'pinned must be true or false.')
+        if (!edits.labels.setSessionPinned(sessionId, pinned)) return UNKNOWN_SESSION
+        record(sessionId, pinned ? 'pinned the session' : 'unpinned the session')
+        return ok({ pinned })
+      },
+    },
+    {
+      method: 'POST',
+      path: PHONE_API.folder,
+      ofSession: true,
+      drivesTo: 'move a session',
+      answer: ({ sessionId, body }) => {
+        const folderId = body?.['folderId']
+        if (folderId !== null && (typeof folderId !== 'string' || folderId === '')) {
+          return failure(400, 'bad_request', 'folderId must be a session folder id, or null for No folder.')
+        }
+        if (folderId !== null && !folderExists(folderId)) return failure(404, 'unknown_folder')
+        return orRefusal({ 404: UNKNOWN_SESSION }, () => {
+          edits.folders.moveSessionToFolder(sessionId, folderId)
+          const isOut = folderId === null
+          record(sessionId, isOut ? 'took the session out of its folder' : 'moved the session to a folder')
+          return ok({ sessionFolderId: folderId })
+        })
+      },
+    },
+  ]
+}
+
+const nameOf = (access: FullAccess) => (access.via === 'device' ? access.deviceLabel : access.login)
+
+/** What the service refuses in its own words, in those that a phone knows. */
+function orRefusal(refusals: Partial<Record<number, Reply>>, act: () => Reply): Reply {
+  try {
+    return act()
+  } catch (error) {
+    const refusal = error instanceof ControlApiError && refusals[error.status]
+    if (refusal) return refusal
+    throw error
+  }
+}

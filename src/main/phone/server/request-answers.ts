@@ -1,0 +1,156 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { ChatPreferences } from '../../../shared/conversation/preferences'
+import { PHONE_API, type PhoneMeResponse } from '../../../shared/phone/api'
+import { PHONE_DOC_PREFIX } from '../../../shared/phone/documents'
+import { type FullAccess, ownerKey, type PhoneAccess } from '../access/access'
+import { hostAllowed, isLoopbackAddress, sameOrigin } from '../access/addresses'
+import type { PhonePush } from '../alerts/phone-push'
+import type { PhoneDevices } from '../devices/phone-devices'
+import type { PhoneDocuments } from '../documents/phone-documents'
+import type { PhoneRoutes } from '../routes/phone-routes'
+import type { ActedRequests } from './acted-requests'
+import { failure, header, type Reply, readJson, send } from './exchange'
+import type { PageFiles } from './page-files'
+import { type PagePreferences, pagePreferences } from './page-preferences'
+import { target } from './target'
+import { COOKIE, isFromInternet, type Visitors } from './visitors'
+
+/** 400 days: browsers keep no cookie for longer. */
+const COOKIE_MAX_AGE = 34_560_000
+/** Nobody guesses an id of this length. */
+const MIN_PROOF_LENGTH = 16
+
+export interface AnswerDependencies {
+  routes: PhoneRoutes
+  documents: PhoneDocuments
+  chatPreferences(): ChatPreferences
+  dockIsInstalled(): boolean
+  /** The application's version, while the person wants to give feedback. */
+  feedbackVersion?: () => string | null
+}
+
+interface Needs extends AnswerDependencies {
+  visitors: Visitors
+  acted: ActedRequests
+  devices: PhoneDevices
+  push: PhonePush
+  page: PageFiles
+}
+
+/** Answers everything that reaches the phone server by HTTP. */
+export class RequestAnswers {
+  constructor(private readonly deps: Needs) {}
+
+  readonly handle = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    response.setHeader('X-Content-Type-Options', 'nosniff')
+    response.setHeader('Referrer-Policy', 'no-referrer')
+    try {
+      await this.answer(request, response)
+    } catch (error) {
+      console.error('[phone] request failed:', error)
+      if (response.headersSent) response.end()
+      else await send(response, failure(500, 'internal'))
+    }
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { documents, page } = this.deps
+    const { host } = request.headers
+    if (!hostAllowed(host)) return send(response, failure(421, 'bad_host'))
+    const { path } = target(request)
+    if (path.startsWith(PHONE_DOC_PREFIX)) return documents.serve(path, request, response)
+    if (path.startsWith('/api/')) return this.answerApi(request, response)
+    if (!isReading(request)) return send(response, failure(405, 'method'))
+    return page.serve(path, response)
+  }
+
+  private async answerApi(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { visitors, routes, acted } = this.deps
+    const { host, origin } = request.headers
+    if (!isReading(request) && !sameOrigin(origin, host)) return send(response, failure(403, 'bad_origin'))
+    const access = (await visitors.prepare(request))()
+    const { path, query } = target(request)
+    if (path === PHONE_API.me) return send(response, { status: 200, body: this.me(access) })
+    if (path === PHONE_API.pair && request.method === 'POST') return send(response, await this.pair(request))
+    if (access.level === 'none') {
+      return send(response, failure(access.reason === 'pairing_required' ? 401 : 403, access.reason))
+    }
+    const owner = ownerKey(access)
+    const stillAllowed = () => visitors.stillAllowed(access)
+    const answer = await routes.answer({
+      request,
+      response,
+      path,
+      query,
+      access,
+      owner,
+      stillAllowed,
+      once: (id, act) => acted.once(owner, id, act),
+    })
+    if (answer) await send(response, answer.reply, answer.alwaysAnswers ? undefined : stillAllowed)
+  }
+
+  private me(access: PhoneAccess): PhoneMeResponse {
+    if (access.level === 'none') return { access: 'none', reason: access.reason }
+    const { chatPreferences, dockIsInstalled, feedbackVersion } = this.deps
+    const isDriving = access.role === 'drive'
+    const publicKey = this.publicKey()
+    const appVersion = isDriving ? feedbackVersion?.() : null
+    return {
+      access: 'full',
+      role: access.role,
+      via: access.via,
+      ...whoIs(access),
+      ...(publicKey && { push: { publicKey } }),
+      ...(appVersion && { feedback: { appVersion } }),
+      ...(pagePreferences(chatPreferences(), isDriving) satisfies PagePreferences),
+      ...(dockIsInstalled() && { dock: true }),
+    }
+  }
+
+  /** Null while the key file is damaged, which the settings tell. */
+  private publicKey(): string | null {
+    try {
+      return this.deps.push.publicKey()
+    } catch {
+      return null
+    }
+  }
+
+  private async pair(request: IncomingMessage): Promise<Reply> {
+    const { visitors, devices, acted } = this.deps
+    const reject = (status: number, reason: string) => ({ status, body: { status: 'rejected', reason } })
+    const isNear = isLoopbackAddress(request.socket.remoteAddress) && !isFromInternet(request)
+    if (!isNear || !visitors.isOn()) return reject(403, 'disabled')
+    const { code, label, requestId } = (await readJson(request)) ?? {}
+    const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
+    if (!visitors.isOn()) return reject(403, 'disabled')
+    // The code was used up when its answer was lost. Who knows it and the phone's own id may have that answer again.
+    const paired = acted.once(
+      `pairing:${code}`,
+      proof,
+      () => devices.pair(code, label),
+      result => 'token' in result,
+    )
+    if ('error' in paired) return reject(400, paired.error)
+    if (!devices.has(paired.device.id)) return reject(400, 'no_code')
+    const cookie = [
+      `${COOKIE}=${paired.token}`,
+      'Path=/',
+      'HttpOnly',
+      'SameSite=Strict',
+      `Max-Age=${COOKIE_MAX_AGE}`,
+    ]
+    if (header(request, 'x-forwarded-proto') === 'https') cookie.push('Secure')
+    return {
+      status: 200,
+      body: { status: 'paired', role: paired.device.role },
+      headers: { 'Set-Cookie': cookie.join('; ') },
+    }
+  }
+}
+
+const isReading = ({ method }: IncomingMessage) => method === 'GET' || method === 'HEAD'
+
+const whoIs = (access: FullAccess) =>
+  access.via === 'device' ? { deviceLabel: access.deviceLabel } : { login: access.login }
