@@ -11,21 +11,25 @@ import { dockLocation, openInDock } from '../phone/dock/open-in-dock'
 import { storedWorkspaces } from '../records/store'
 import { createChatCommandLister } from '../transcript/commands/command-lister'
 import { TranscriptReader } from '../transcript/transcript-reader'
+import type { Phone } from './phone'
 import type { Services } from './services'
 
-type ChatNeeds = Pick<
-  Services,
-  | 'app'
-  | 'desktop'
-  | 'store'
-  | 'messages'
-  | 'drafts'
-  | 'agents'
-  | 'terminals'
-  | 'status'
-  | 'organisation'
-  | 'controlApi'
->
+interface ChatNeeds
+  extends Pick<
+    Services,
+    | 'app'
+    | 'desktop'
+    | 'store'
+    | 'messages'
+    | 'drafts'
+    | 'agents'
+    | 'terminals'
+    | 'status'
+    | 'organisation'
+    | 'controlApi'
+  > {
+  phone(): Phone
+}
 
 /** The conversations behind the chats of windows, phones and the control API. */
 export function composeChats(services: ChatNeeds): ConversationService {
@@ -52,7 +56,10 @@ export function composeChats(services: ChatNeeds): ConversationService {
     openFork: controlApi.service.forks.openFork,
     markApiTurns: (id, turns) => controlApi.inputs.mark(id, turns, nameOf),
     threadForkedAt: id => threadForkedAt(organisation.relations.list(), id),
-    onChange: (sessionId, revision) => messages.broadcast('conversationChanged', { sessionId, revision }),
+    onChange: (sessionId, revision) => {
+      messages.broadcast('conversationChanged', { sessionId, revision })
+      services.phone().conversations.emit(sessionId, revision)
+    },
     attachmentRoot,
     keeper: drafts,
   })

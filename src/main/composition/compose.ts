@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Application } from '../../platform/application'
 import type { Desktop } from '../../platform/desktop'
-import { setupPhone } from '../phone/set-up-phone'
 import { openStore } from '../records/store'
 import { RemoteHostStore } from '../remote/remote-host-store'
 import { RemoteSessions } from '../remote/remote-sessions'
@@ -18,6 +17,7 @@ import { composeGettingStarted } from './getting-started'
 import { composeHooks } from './hooks'
 import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
+import { setupPhone } from './phone'
 import { composeRecords } from './records'
 import { composeCrons, composeLoops } from './schedule'
 import type { Services } from './services'
@@ -46,7 +46,6 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   const store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads)
   const messages = new WindowMessages(desktop.windows)
   const drafts = composeDrafts({ app, store, messages })
-  const phone = setupPhone(messages)
   const hooks = composeHooks({ app, store, messages })
   const status = composeStatus({
     app,
@@ -56,6 +55,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     hooks,
     terminals: () => terminals,
     windows: () => windows,
+    phone: () => phone,
   })
 
   const agents = composeAgents({
@@ -111,10 +111,10 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     sessionSyncs,
     agentConversations,
     organisation,
-    phone,
     loops,
     chats: () => chats,
     crons: () => crons,
+    phone: () => phone,
   })
   const chats = composeChats({
     app,
@@ -127,6 +127,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     status,
     organisation,
     controlApi,
+    phone: () => phone,
   })
   const dictation = composeDictation({ app, desktop, store, messages })
   composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi, chats })
@@ -144,6 +145,19 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     windows,
     loops,
     loopPage,
+  })
+  const phone = setupPhone({
+    app,
+    desktop,
+    store,
+    messages,
+    agents,
+    terminals,
+    status,
+    usage,
+    organisation,
+    controlApi,
+    chats,
   })
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
   composeRecords({ app, desktop, store, messages, agents, terminals, controlApi, organisation, status })

@@ -11,6 +11,7 @@ import { storedWorkspaces } from '../records/store'
 import type { CronService } from '../schedule/cron-service'
 import { ApiInputLog } from '../typing/input-log/api-input-log'
 import { startCommandReader } from './agents'
+import type { Phone } from './phone'
 import type { Services } from './services'
 
 export interface ControlApi {
@@ -36,11 +37,11 @@ interface ControlApiNeeds
     | 'sessionSyncs'
     | 'agentConversations'
     | 'organisation'
-    | 'phone'
     | 'loops'
   > {
   chats(): ConversationService
   crons(): CronService
+  phone(): Phone
 }
 
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
@@ -125,6 +126,6 @@ function forgetSession(services: ControlApiNeeds, id: string): void {
   agents.captures.stopCodexCapture(id)
   agents.restores.pendingSessionRestores.delete(id)
   sessionSyncs.forget(id)
-  phone.forgetSession(id)
+  phone().forgetSession(id)
   chats().forget(id)
 }

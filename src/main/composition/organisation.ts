@@ -24,7 +24,9 @@ export interface Organisation {
   checklists: ChecklistStore
   /** Puts the number of unread requests on the application's icon. */
   showUnread(): void
+  threads: ThreadLists
   threadWatch: ThreadWatch
+  recentSessions: RecentSessions
   /** However a session ended, nothing here names it any more. */
   forgetSession(sessionId: string): void
   /** Drops what belongs to sessions and workspaces that are gone. */
@@ -91,7 +93,9 @@ export function composeOrganisation({
     inbox,
     checklists,
     showUnread,
+    threads,
     threadWatch,
+    recentSessions,
     forgetSession: id => {
       for (const part of ofSessions) part.forget(id)
     },

@@ -15,6 +15,7 @@ import { ShellsInFront } from '../status/shells-in-front'
 import { StatusPollerReasons } from '../status/status-poller-reasons'
 import { personAtDesk, UnseenDone } from '../status/unseen-done'
 import { TranscriptReader } from '../transcript/transcript-reader'
+import type { Phone } from './phone'
 import type { Services } from './services'
 import type { Terminals } from './terminals'
 import type { Windows } from './windows'
@@ -28,11 +29,14 @@ export interface Status {
   applySessionStatusSetting(settings: AppSettings): void
   /** The main window shows no page any more. */
   clearPageTabs(): void
+  /** Phones can reach this computer, or no longer. */
+  setPhoneOn(isOn: boolean): void
 }
 
 interface StatusNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'hooks'> {
   terminals(): Terminals
   windows(): Windows
+  phone(): Phone
 }
 
 /** What the agents are doing, as hooks, screens, transcripts and the windows tell. */
@@ -61,7 +65,10 @@ export function composeStatus(services: StatusNeeds): Status {
     },
     activities,
     unseenDone,
-    publish: message => messages.broadcast('sessionScreenStatus', message),
+    publish: message => {
+      messages.broadcast('sessionScreenStatus', message)
+      services.phone().server.statusChanged(message.changes)
+    },
     ...(process.env['ORVANE_TERM_DEBUG'] === '1' ? { onTick: logTick } : {}),
   })
 
@@ -93,6 +100,10 @@ export function composeStatus(services: StatusNeeds): Status {
     },
     clearPageTabs: () => {
       if (reasons.clearTabs()) applyReasons()
+    },
+    setPhoneOn: isOn => {
+      reasons.phoneIsOn = isOn
+      applyReasons()
     },
   }
 }

@@ -1,6 +1,6 @@
-import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { intervalSetting } from '../interval-setting'
+import { maskOptions } from '../mask-options'
 import { storedSessionIds } from '../records/store'
 import { TerminalEventLog } from '../terminal/event-log'
 import { restoreGate } from '../terminal/history/restore-gate'
@@ -68,7 +68,7 @@ export function composeTerminals({
     mirror,
     eventLog,
     agentStatus: id => status.resolver.getStatus(id)?.status ?? null,
-    mask: { homeDir: app.paths.home, username: currentUsername() },
+    mask: maskOptions(app.paths.home),
   })
   const stop = () => {
     const ended = host.killAll()
@@ -76,12 +76,4 @@ export function composeTerminals({
     return ended
   }
   return { host, mirror, eventLog, scrollback, stop }
-}
-
-function currentUsername(): string | undefined {
-  try {
-    return userInfo().username
-  } catch {
-    return undefined
-  }
 }

@@ -4,7 +4,16 @@ import { join } from 'node:path'
 const MAX_FILES = 100
 
 /** What programs made or fetched; nobody looks for a file there. */
-export const LEFT_OUT: ReadonlySet<string> = new Set(['.git', 'node_modules', '.next', 'dist', 'build', '.turbo', '.cache', 'coverage'])
+export const LEFT_OUT: ReadonlySet<string> = new Set([
+  '.git',
+  'node_modules',
+  '.next',
+  'dist',
+  'build',
+  '.turbo',
+  '.cache',
+  'coverage',
+])
 
 export interface FoundFile {
   path: string

@@ -1,12 +1,14 @@
 import { APP_PAGE_TABS_WITH_STATUS } from '../../shared/organisation/page-tab-ids'
 
-/** Why the sessions' screens are read: the sidebar shows their status, or a page does. Setters answer whether they changed anything. */
+/** Why the sessions' screens are read: the sidebar shows their status, a page does, or phones hear of it. Setters answer whether they changed anything. */
 export class StatusPollerReasons {
   sidebarShown = false
+  /** Phones can reach this computer. */
+  phoneIsOn = false
   private readonly tabs = new Set<string>()
 
   get running(): boolean {
-    return this.sidebarShown || this.tabs.size > 0
+    return this.sidebarShown || this.phoneIsOn || this.tabs.size > 0
   }
 
   setSidebar(shown: boolean): boolean {

@@ -124,6 +124,10 @@ export interface ControlApiSettings {
 export interface PhoneSettings {
   enabled: boolean
   port: number
+  /** Whom the phones' push services write to when alerts make trouble: a web or mail address. */
+  pushContact: string
+  /** The web hosts, with all below them, whose pages phones open from the dock. */
+  dockLinkHosts: string[]
 }
 
 export const DEFAULT_LOOP_DETECTION: LoopDetectionConfig = {
@@ -151,7 +155,12 @@ export const DEFAULT_CONTROL_API: ControlApiSettings = {
   aiFolderName: 'AI Work',
 }
 
-export const DEFAULT_PHONE: PhoneSettings = { enabled: false, port: 47830 }
+export const DEFAULT_PHONE: PhoneSettings = {
+  enabled: false,
+  port: 47830,
+  pushContact: 'https://orvane.com',
+  dockLinkHosts: ['claude.ai', 'claude.com'],
+}
 
 /** What the store is created with. */
 export const DEFAULT_SETTINGS: AppSettings = {

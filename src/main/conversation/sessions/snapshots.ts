@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { can } from '../../../shared/agents'
 import type { ChangedTurn, ConversationChanges } from '../../../shared/conversation/changes'
 import { keepUnchanged } from '../../../shared/conversation/keep-unchanged'
@@ -25,7 +26,8 @@ type Common = Omit<ConversationSnapshot, 'agent' | 'unavailable' | 'turns' | 'to
 export class Snapshots {
   /** Numbers for turns as they are: one that changed is another object. */
   private readonly turnIds = new WeakMap<ConversationTurn, number>()
-  private lastTurnId = 0
+  /** A phone's page may hold turns of an earlier run, which must not pass for others. */
+  private lastTurnId = randomInt(2 ** 40)
   /** For turns that grew, how many of their parts an earlier state had already. */
   private readonly grownFrom = new WeakMap<ConversationTurn, NonNullable<ChangedTurn['after']>>()
 

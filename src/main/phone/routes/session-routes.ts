@@ -1,6 +1,6 @@
 import { PHONE_API } from '../../../shared/phone/api'
-import { ControlApiError } from '../../control-api/control-api-error'
 import type { ControlApiService } from '../../control-api/control-api-service'
+import { Refusal } from '../../refusal'
 import type { FullAccess } from '../access/access'
 import { failure, type Reply, UNKNOWN_SESSION } from '../server/exchange'
 import type { PhoneSessions } from '../sessions/phone-sessions'
@@ -8,7 +8,7 @@ import { ok, type Route } from './route'
 
 export interface SessionRouteDependencies {
   sessions: PhoneSessions
-  edits: Pick<ControlApiService, 'labels' | 'folders' | 'closeSession'>
+  service: Pick<ControlApiService, 'edits' | 'folders' | 'closeSession'>
   folderExists(id: string): boolean
   /** Notes in a session's log what a phone did. */
   record(sessionId: string, detail: string): void
@@ -18,7 +18,7 @@ export interface SessionRouteDependencies {
 
 /** The list of sessions, and what phones change in it. */
 export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
-  const { sessions, edits, folderExists, record, onEnded } = deps
+  const { sessions, service, folderExists, record, onEnded } = deps
   return [
     { method: 'GET', path: PHONE_API.sessions, answer: () => ok(sessions.list()) },
     {
@@ -39,8 +39,8 @@ export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
         const wanted = body?.['name']
         const noName = failure(400, 'empty_name', 'A session needs a name.')
         if (typeof wanted !== 'string' || wanted.trim() === '') return noName
-        return orRefusal({ 400: noName, 404: UNKNOWN_SESSION }, () => {
-          const { name } = edits.labels.renameSession(sessionId, wanted)
+        return orRefusal({ bad_request: noName, not_found: UNKNOWN_SESSION }, () => {
+          const { name } = service.edits.renameSession(sessionId, wanted)
           record(sessionId, 'renamed the session')
           return ok({ name })
         })
@@ -54,8 +54,8 @@ export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
       answer: ({ sessionId, access }) => {
         const name = sessions.find(sessionId)?.name
         if (name === undefined) return UNKNOWN_SESSION
-        return orRefusal({ 404: UNKNOWN_SESSION }, () => {
-          edits.closeSession(sessionId)
+        return orRefusal({ not_found: UNKNOWN_SESSION }, () => {
+          service.closeSession(sessionId)
           onEnded(sessionId, name, nameOf(access))
           return ok({ status: 'ended' })
         })
@@ -69,7 +69,7 @@ export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
       answer: ({ sessionId, body }) => {
         const pinned = body?.['pinned']
         if (typeof pinned !== 'boolean') return failure(400, 'bad_request', 'pinned must be true or false.')
-        if (!edits.labels.setSessionPinned(sessionId, pinned)) return UNKNOWN_SESSION
+        if (!service.edits.setSessionPinned(sessionId, pinned)) return UNKNOWN_SESSION
         record(sessionId, pinned ? 'pinned the session' : 'unpinned the session')
         return ok({ pinned })
       },
@@ -85,8 +85,8 @@ export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
           return failure(400, 'bad_request', 'folderId must be a session folder id, or null for No folder.')
         }
         if (folderId !== null && !folderExists(folderId)) return failure(404, 'unknown_folder')
-        return orRefusal({ 404: UNKNOWN_SESSION }, () => {
-          edits.folders.moveSessionToFolder(sessionId, folderId)
+        return orRefusal({ not_found: UNKNOWN_SESSION }, () => {
+          service.folders.moveSessionToFolder(sessionId, folderId)
           const isOut = folderId === null
           record(sessionId, isOut ? 'took the session out of its folder' : 'moved the session to a folder')
           return ok({ sessionFolderId: folderId })
@@ -99,11 +99,11 @@ export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
 const nameOf = (access: FullAccess) => (access.via === 'device' ? access.deviceLabel : access.login)
 
 /** What the service refuses in its own words, in those that a phone knows. */
-function orRefusal(refusals: Partial<Record<number, Reply>>, act: () => Reply): Reply {
+function orRefusal(refusals: Readonly<Record<string, Reply>>, act: () => Reply): Reply {
   try {
     return act()
   } catch (error) {
-    const refusal = error instanceof ControlApiError && refusals[error.status]
+    const refusal = error instanceof Refusal && refusals[error.code]
     if (refusal) return refusal
     throw error
   }

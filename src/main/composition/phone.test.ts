@@ -1,0 +1,413 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import headless from '@xterm/headless'
+import { expect, test } from 'vitest'
+import { PHONE_API } from '../../shared/phone/api'
+import { eventually, home, linesOf } from '../terminal/test-terminals'
+import { startPhone } from './test-phone'
+
+const OWNER = { 'tailscale-user-login': 'Ada@example.com', 'x-forwarded-for': '100.64.0.9' }
+
+test('only the page is there for who was not let in, and nothing under another host’s name', async () => {
+  const { send, port, pair, window } = await startPhone()
+  const drive = await pair('drive')
+  const paths = [
+    ...Object.values(PHONE_API),
+    `${PHONE_API.memo}/a`,
+    `${PHONE_API.chat}/a/send`,
+    '/',
+    '/doc/a/b',
+  ]
+  for (const path of paths) {
+    for (const method of ['GET', 'POST']) {
+      for (const host of [null, 'evil.test', `evil.test:${port}`]) {
+        const refused = await send(method, path, { headers: { host, cookie: drive.cookie } })
+        expect([refused.status, refused.body]).toEqual([421, { error: 'bad_host' }])
+      }
+    }
+    if (!path.startsWith('/api/') || path === PHONE_API.me) continue
+    expect([path, (await send('GET', path)).status]).toEqual([path, 401])
+    const outside = await send('GET', path, {
+      headers: { cookie: drive.cookie, 'tailscale-funnel-request': '?1' },
+    })
+    expect([outside.status, outside.body]).toEqual([403, { error: 'funnel' }])
+    for (const origin of ['null', 'http://evil.test', 'http://127.0.0.1:1']) {
+      const foreign = await send('POST', path, { headers: { cookie: drive.cookie, origin } })
+      expect([foreign.status, foreign.body]).toEqual([403, { error: 'bad_origin' }])
+    }
+  }
+  expect((await send('GET', PHONE_API.me)).body).toEqual({ access: 'none', reason: 'pairing_required' })
+  expect((await send('GET', PHONE_API.me, { headers: OWNER })).body).toMatchObject({
+    access: 'full',
+    role: 'drive',
+    via: 'tailscale',
+    login: 'Ada@example.com',
+    push: { publicKey: expect.any(String) },
+    quickReplies: ['continue', 'yes', 'no', 'retry'],
+  })
+  const labels = window.ask('cancelPhonePairing').connections.map(({ label, route }) => [label, route])
+  expect(labels).toEqual([['Ada@example.com', 'tailscale']])
+})
+
+test('serves its own page, compressed, and no file of the windows', async () => {
+  const { send } = await startPhone()
+  const load = async (path: string) => {
+    const { status, headers, text } = await send('GET', path, { headers: { 'accept-encoding': 'gzip' } })
+    return { status, text: text.trim(), headers }
+  }
+  const page = await load('/?session=a')
+  expect([page.text, page.headers['content-encoding']]).toEqual(['<p>phone</p>', 'gzip'])
+  expect(page.headers['content-security-policy']).toContain("script-src 'self';")
+  expect((await load('/sw.js')).headers['service-worker-allowed']).toBe('/')
+  expect((await load('/assets/chat-1.js')).headers['cache-control']).toContain('immutable')
+  expect((await load('/assets/chat-1.css')).text).toBe('style')
+  expect((await load('/phone/icon-192.png')).headers['cache-control']).toBe('no-cache')
+  for (const path of [
+    '/assets/main-1.js',
+    '/assets/../index.html',
+    '/assets/../phone.html',
+    '/assets/',
+    '/asset-manifest.json',
+    '/phone/Icon.png',
+    '/phone/../index.html',
+  ]) {
+    expect([path, (await load(path)).status]).toEqual([path, 404])
+  }
+  expect((await send('POST', '/')).status).toBe(405)
+})
+
+test('two phones pair; whoever guesses loses the code, and whoever asks again gets the same answer', async () => {
+  const { send, pair, window } = await startPhone()
+  const watch = await pair('watch', 'Pixel')
+  expect((await watch.ask('GET', PHONE_API.me)).body).toMatchObject({ role: 'watch', deviceLabel: 'Pixel' })
+
+  const { code } = window.ask('startPhonePairing', 'drive').pairing!
+  const once = { code, label: 'Mine', requestId: 'a-long-id-of-the-phone' }
+  const https = { 'x-forwarded-proto': 'https' }
+  const first = await send('POST', PHONE_API.pair, { body: once, headers: https })
+  const again = await send('POST', PHONE_API.pair, { body: once, headers: https })
+  expect(first.body).toEqual({ status: 'paired', role: 'drive' })
+  const cookie = String(first.headers['set-cookie'])
+  expect(cookie).toMatch(
+    /^orvane_phone=[0-9a-f]{64}; Path=\/; HttpOnly; SameSite=Strict; Max-Age=34560000; Secure$/,
+  )
+  expect(again.headers['set-cookie']).toEqual(first.headers['set-cookie'])
+  for (const requestId of [undefined, 'another-id-of-a-phone']) {
+    const late = await send('POST', PHONE_API.pair, { body: { ...once, requestId } })
+    expect([late.status, late.body]).toEqual([400, { status: 'rejected', reason: 'no_code' }])
+  }
+
+  window.ask('startPhonePairing', 'drive')
+  for (let tries = 0; tries < 5; tries++) {
+    expect((await send('POST', PHONE_API.pair, { body: { code: '' } })).body.reason).toBe('wrong_code')
+  }
+  const state = await window.ask('getPhoneState')
+  expect([state.pairing, state.devices.map(({ label }) => label)]).toEqual([null, ['Pixel', 'Mine']])
+  expect([state.phoneUrl, state.tailscale.owner]).toEqual(['https://mac.tail1.ts.net/', 'ada@example.com'])
+})
+
+test('lists sessions, and changes them for who may', async () => {
+  const { pair, openShell, service, store, window, sessionFolders } = await startPhone()
+  const [drive, watch] = [await pair('drive', 'Ada’s phone'), await pair('watch')]
+  const [one, two] = [await openShell(), await openShell()]
+  const post = (path: string, body: unknown, phone = drive) => phone.ask('POST', path, body)
+  const rows = async () => (await watch.ask('GET', PHONE_API.sessions)).body.sessions
+  expect((await rows()).map(({ state }: { state: string }) => state)).toEqual(['idle', 'idle'])
+
+  for (const [path, body] of [
+    ['rename', 'bad json'],
+    ['pin', {}],
+    ['folder', {}],
+    ['end', {}],
+    ['memo', {}],
+  ] as const) {
+    expect((await post(`/api/phone/${path}/${one}`, body, watch)).body.error).toBe('view_only')
+  }
+  expect((await post(`${PHONE_API.rename}/${one}`, { name: ' \n' })).body.error).toBe('empty_name')
+  expect((await post(`${PHONE_API.rename}/${one}`, { name: ` ${'n'.repeat(200)}` })).body).toEqual({
+    name: 'n'.repeat(80),
+  })
+  expect((await post(`${PHONE_API.rename}/%zz`, { name: 'x' })).status).toBe(404)
+  expect((await post(`${PHONE_API.pin}/${two}`, { pinned: 'true' })).status).toBe(400)
+  expect((await post(`${PHONE_API.pin}/${two}`, { pinned: true })).body).toEqual({ pinned: true })
+  const folder = sessionFolders.create('Filed')!
+  const move = (folderId: unknown) => post(`${PHONE_API.folder}/${one}`, { folderId })
+  expect([(await move('')).status, (await move('Filed')).body]).toEqual([400, { error: 'unknown_folder' }])
+  expect((await move(folder.id)).body).toEqual({ sessionFolderId: folder.id })
+  expect(await rows()).toMatchObject([
+    { id: one, sessionFolderId: folder.id },
+    { id: two, pinned: true },
+  ])
+
+  const related = (await watch.ask('GET', `${PHONE_API.related}/${one}`)).body
+  expect(related).toEqual({ name: 'n'.repeat(80), below: [], above: [], beside: [], also: [] })
+  expect((await drive.ask('GET', `${PHONE_API.rename}/${one}`)).body).toEqual({ error: 'not_found' })
+
+  const requestId = 'end'
+  const ended = await post(`${PHONE_API.end}/${one}`, { requestId })
+  expect([ended.body, (await post(`${PHONE_API.end}/${one}`, { requestId })).body]).toEqual(
+    Array(2).fill({ status: 'ended' }),
+  )
+  expect((await post(`${PHONE_API.end}/${one}`, {})).status).toBe(404)
+  const name = 'n'.repeat(80)
+  expect(window.told).toContainEqual(['phoneEndedSession', { sessionId: one, name, by: 'Ada’s phone' }])
+  expect([service.hiddenSessionIds(), store.get('workspaces')![0]!.sessions.length]).toEqual([[], 1])
+})
+
+test('a message whose answer was lost is sent once', async () => {
+  const { pair, open, eventLog } = await startPhone()
+  const [drive, watch] = [await pair('drive'), await pair('watch')]
+  const agent = await open('claude')
+  const chat = (action: string) => `${PHONE_API.chat}/${agent.id}/${action}`
+  const events = watch.open(chat('events'))
+  await eventually(() => expect(events.heard).toContainEqual({ type: 'threads' }))
+
+  const send = { text: 'Hello from the phone', requestId: 'r1' }
+  expect((await watch.ask('POST', chat('send'), send)).body.error).toBe('view_only')
+  // Both at once: the first is still being typed when the second comes.
+  const answers = await Promise.all([1, 2].map(() => drive.ask('POST', chat('send'), send)))
+  expect(answers.map(({ body }) => body)).toEqual(Array(2).fill({ status: 'sent' }))
+  await drive.ask('POST', chat('send'), send)
+  await eventually(async () =>
+    expect((await watch.ask('GET', chat('conversation'))).body).toMatchObject({
+      totalTurns: 2,
+      working: false,
+    }),
+  )
+  expect(agent.heard()).toEqual(['Hello from the phone'])
+  await eventually(() =>
+    expect(events.heard).toContainEqual({ type: 'changed', revision: expect.any(Number) }),
+  )
+  expect(eventLog.events(agent.id)).toContainEqual(
+    expect.objectContaining({ kind: 'phone-input', detail: 'chat message sent (20 chars)' }),
+  )
+
+  // A page that holds turns gets only what is new.
+  const all = (await watch.ask('POST', chat('conversation'), { limit: 20, known: [] })).body
+  expect(all.changed).toHaveLength(2)
+  const { changed } = (await watch.ask('POST', chat('conversation'), { limit: 20, known: all.turnIds })).body
+  expect(changed).toEqual([])
+
+  for (const [action, body, status, reason] of [
+    ['answer', {}, 400, 'bad_answer'],
+    ['fork', { request: 'text' }, 400, 'failed'],
+    ['send-queued-now', {}, 200, 'empty'],
+    ['interrupt', {}, 200, 'not_working'],
+  ] as const) {
+    expect(await drive.ask('POST', chat(action), body)).toMatchObject({
+      status,
+      body: { status: 'rejected', reason },
+    })
+  }
+  expect((await drive.ask('POST', chat('discard-queued'), {})).body).toEqual({
+    status: 'ok',
+    discarded: false,
+  })
+  expect((await drive.ask('POST', chat('summary'), {})).status).toBe(404)
+  expect((await drive.ask('PUT', chat('send'))).status).toBe(405)
+  expect((await drive.ask('GET', `${PHONE_API.chat}/nobody/conversation`)).body).toEqual({
+    error: 'unknown_session',
+  })
+  expect((await watch.ask('GET', `${chat('files')}?q=a`)).body).toEqual({ files: [] })
+  const foreign = await watch.ask('GET', `${chat('mentions')}?q=a`, undefined, {
+    'sec-fetch-site': 'cross-site',
+  })
+  expect(foreign.body).toEqual({ error: 'cross_site' })
+})
+
+test('files, pictures and documents of a chat open to phones that may type', async () => {
+  const { pair, open, folder } = await startPhone()
+  const [drive, watch] = [await pair('drive'), await pair('watch')]
+  const agent = await open(
+    'claude',
+    `hear(await agent.message())
+    agent.answer('See report/notes.md and report/index.html')`,
+  )
+  const chat = (action: string) => `${PHONE_API.chat}/${agent.id}/${action}`
+  mkdirSync(join(folder, 'report'))
+  const write = (name: string, content: string) => {
+    const path = join(folder, 'report', name)
+    writeFileSync(path, content)
+    return path
+  }
+  const notes = write('notes.md', `# Notes\npassword=hunter2222\n`)
+  const page = write('index.html', '<!doctype html><title>Plan &amp; cost</title><img src=a.png>')
+  write('a.png', 'picture')
+  write('b.md', 'not open')
+
+  const attached = await drive.ask('POST', `${chat('attach')}?name=a.png&requestId=x`, Buffer.from('png'))
+  const again = await drive.ask('POST', `${chat('attach')}?name=a.png&requestId=x`, Buffer.from('png'))
+  expect(attached.body).toEqual({ status: 'attached', path: expect.stringMatching(/\.png$/) })
+  expect(again.body).toEqual(attached.body)
+  await drive.ask('POST', chat('send'), { text: `See @${attached.body.path}` })
+  await eventually(async () => expect((await drive.ask('GET', chat('conversation'))).body.totalTurns).toBe(2))
+
+  const image = `${chat('image')}?ref=${encodeURIComponent(`attachment:${attached.body.path}`)}`
+  expect((await drive.ask('GET', image)).body.image).toBe(`data:image/png;base64,${btoa('png')}`)
+  expect((await watch.ask('GET', image)).body).toEqual({ image: null })
+
+  const file = (path: string) => `?${new URLSearchParams({ session: agent.id, path })}`
+  const info = (await drive.ask('GET', PHONE_API.file + file(notes))).body
+  expect(info).toMatchObject({
+    kind: 'text',
+    content: '# Notes\npassword=[REDACTED]\n',
+    maskedValues: 1,
+    language: 'md',
+  })
+  const raw = await drive.ask('GET', `${info.rawUrl}&download=1`)
+  expect([raw.text, raw.headers['content-disposition']]).toEqual([
+    readFileSync(notes, 'utf8'),
+    "attachment; filename*=UTF-8''notes.md",
+  ])
+  expect((await watch.ask('GET', PHONE_API.file + file(notes))).body.reason).toBe('view_only')
+  expect((await drive.ask('GET', PHONE_API.file + file(join(home, '.bash_profile')))).body).toEqual({
+    status: 'refused',
+    reason: 'not_mentioned',
+    message: 'Not named in this chat',
+  })
+
+  const openDocument = (path: string, phone = drive) =>
+    phone.ask('POST', PHONE_API.docOpen, { session: agent.id, path })
+  const opened = (await openDocument(page)).body
+  expect(opened).toMatchObject({
+    title: 'Plan & cost',
+    rel: 'index.html',
+    target: { id: agent.id, agent: 'claude' },
+  })
+  expect((await openDocument(notes)).body.reason).toBe('not_html')
+  expect((await openDocument(page, watch)).body.message).toContain('to open documents')
+  // A frame has no cookie.
+  const frame = await drive.ask('GET', opened.url, undefined, { cookie: '' })
+  expect(frame.text).toBe(
+    '<!doctype html><script>bridge()</script><title>Plan &amp; cost</title><img src=a.png>',
+  )
+  expect(frame.headers['content-security-policy']).toContain('sandbox allow-scripts allow-forms; default-src')
+  const beside = opened.url.replace('index.html', '')
+  expect((await drive.ask('GET', `${beside}a.png`)).text).toBe('picture')
+  const head = await drive.ask('HEAD', opened.url)
+  expect([head.text, Number(head.headers['content-length'])]).toEqual(['', frame.text.length])
+  for (const path of ['b.md', '..%2fuser-data%2fa.png', '']) {
+    expect((await drive.ask('GET', beside + path)).status).toBe(404)
+  }
+})
+
+test('a terminal is shown from its snapshot on, and typed into once', async () => {
+  const { pair, openShell, host, mirror } = await startPhone()
+  const [drive, watch] = [await pair('drive'), await pair('watch')]
+  const id = await openShell()
+  const path = `${PHONE_API.terminal}?session=${id}`
+  const [typing, watching] = [drive.open(path), watch.open(path)]
+  await eventually(() =>
+    expect(typing.heard[0]).toMatchObject({ type: 'snapshot', cols: 100, role: 'drive' }),
+  )
+  await eventually(() => expect(watching.heard[0]).toMatchObject({ type: 'snapshot', role: 'watch' }))
+  for (let times = 0; times < 2; times++)
+    typing.say({ type: 'input', data: 'echo a$((1+1))b\r', requestId: 'r' })
+  await eventually(() => expect(typing.heard.filter(({ type }) => type === 'typed')).toHaveLength(2))
+  const shown = () => watching.heard.map(({ data }) => data).join('')
+  await eventually(() => expect(shown()).toContain('a2b'))
+  expect(mirror.screen(id).filter(line => line === 'a2b')).toHaveLength(1)
+
+  for (const [message, reason] of [
+    ['[]', 'bad_message'],
+    [{ type: 'ping' }, 'bad_message'],
+    [{ cols: 100 }, 'resize_not_allowed'],
+    [{ type: 'input', data: 'x'.repeat(16_001) }, 'too_large'],
+  ] as const) {
+    typing.say(message)
+    await eventually(() => expect(typing.heard.at(-1)).toMatchObject({ type: 'error', reason }))
+  }
+  watching.say({ type: 'input', data: '' })
+  watching.say({ type: 'input', data: 'exit\r' })
+  await eventually(() => expect(watching.heard.at(-1)).toMatchObject({ type: 'error', reason: 'view_only' }))
+  expect(watching.heard.filter(({ type }) => type === 'error')).toHaveLength(1)
+  host.resizeTerminal(id, 90, 20)
+  await eventually(() => expect(watching.heard).toContainEqual({ type: 'size', cols: 90, rows: 20 }))
+
+  typing.say({ type: 'input', data: 'exit\r' })
+  await eventually(() => expect([typing.state.closed, watching.state.closed]).toEqual([1000, 1000]))
+  expect(watching.heard.at(-1)).toEqual({ type: 'exit' })
+  // The terminal outlives its shell, until the next one starts.
+  const late = drive.open(path)
+  await eventually(() => expect(late.state.closed).toBe(1000))
+  expect(late.heard).toEqual([{ type: 'exit' }])
+  host.restartShell(id)
+  const next = drive.open(path)
+  await eventually(() => expect(next.heard[0]).toMatchObject({ type: 'snapshot' }))
+})
+
+test('whatever a phone holds ends with its access, and the others notice nothing', async () => {
+  const { pair, open, openShell, window, chats, send, folder } = await startPhone()
+  const [lost, kept] = [await pair('drive', 'lost'), await pair('drive', 'kept')]
+  const shell = await openShell()
+  const agent = await open(
+    'claude',
+    `hear(await agent.message())
+    agent.answer('See out/big.bin')
+    hear(await agent.message())
+    await agent.work(60_000)`,
+  )
+  const chat = (action: string) => `${PHONE_API.chat}/${agent.id}/${action}`
+  mkdirSync(join(folder, 'out'))
+  const big = join(folder, 'out/big.bin')
+  writeFileSync(big, Buffer.alloc(60 * 1024 * 1024))
+  await chats.send(agent.id, 'Where?')
+  await agent.shows({ working: false, totalTurns: 2 })
+  await chats.send(agent.id, 'Work')
+  await agent.shows({ working: true })
+  for (const phone of [lost, kept]) {
+    expect(
+      (await phone.ask('POST', chat('send'), { text: phone === lost ? 'mine' : 'other' })).body.status,
+    ).toBe('queued')
+  }
+  const file = `${PHONE_API.fileRaw}?${new URLSearchParams({ session: agent.id, path: big })}`
+  const downloads = [lost, kept].map(phone => phone.download(file))
+  const holds = [lost, kept].map(phone => [
+    phone.open(`${PHONE_API.terminal}?session=${shell}`),
+    phone.open(chat('events')),
+  ])
+  await eventually(() => expect(holds.flat().every(({ heard }) => heard.length > 0)).toBe(true))
+
+  const { devices } = await window.ask('getPhoneState')
+  window.ask('revokePhoneDevice', devices.find(({ label }) => label === 'lost')!.id)
+  await eventually(() => expect(holds[0]!.map(({ state }) => state.closed)).toEqual([4401, 4401]))
+  for (const download of downloads) download.resume()
+  await eventually(() => expect(downloads.map(({ isWhole }) => isWhole)).toEqual([false, true]))
+  const { queued } = await chats.getConversation(agent.id)
+  expect(downloads[1]!.size).toBe(60 * 1024 * 1024)
+  expect(queued.map(({ text }) => text)).toEqual(['other'])
+  expect((await lost.ask('GET', PHONE_API.sessions)).status).toBe(401)
+  expect((await kept.ask('GET', PHONE_API.sessions)).status).toBe(200)
+  expect(holds[1]!.map(({ state }) => state.closed)).toEqual([null, null])
+
+  const off = await window.ask('setPhoneEnabled', false)
+  expect(off).toMatchObject({ running: false, port: null, localUrl: null, connected: 0 })
+  await eventually(() => expect(holds[1]!.map(({ state }) => state.closed)).toEqual([1006, 1006]))
+  expect((await chats.getConversation(agent.id)).queued).toEqual([])
+  await expect(send('GET', '/')).rejects.toThrow('ECONNREFUSED')
+})
+
+test('a terminal that prints without end reaches phones that come and go, each line once and in order', async () => {
+  const { pair, openShell, host } = await startPhone()
+  const phone = await pair('watch')
+  const id = await openShell()
+  host.writeInput(id, 'i=0; while :; do echo line $((i++)); done\r')
+  const views = []
+  for (let come = 0; come < 3; come++) {
+    const view = phone.open(`${PHONE_API.terminal}?session=${id}`)
+    await eventually(() => expect(view.heard.length).toBeGreaterThan(20))
+    views.push(view)
+  }
+  for (const { heard } of views) {
+    const { cols, rows, data } = heard[0] as { cols: number; rows: number; data: string }
+    const terminal = new headless.Terminal({ cols, rows, scrollback: 10_000_000, allowProposedApi: true })
+    terminal.write(data)
+    const output = heard.slice(1).map(message => message['data'])
+    await new Promise<void>(resolve => terminal.write(output.join(''), resolve))
+    const numbers = linesOf(terminal).flatMap(line => (/^line \d+$/.test(line) ? Number(line.slice(5)) : []))
+    const [first = 0] = numbers
+    // The last line may still be on its way.
+    expect(numbers.slice(0, -1)).toEqual(numbers.slice(0, -1).map((_, index) => first + index))
+    expect(numbers.length).toBeGreaterThan(100)
+  }
+})
