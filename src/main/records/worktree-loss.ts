@@ -1,8 +1,15 @@
+import { basename, join, sep } from 'node:path'
 import type { Result } from '../../shared/records/results'
+import type { Workspace } from '../../shared/records/workspaces'
 import type { WorktreeLoss } from '../../shared/records/worktree-loss'
+import { KnownFolders } from '../disk/known-folders'
 import { isFolderInTime } from '../disk/paths'
-import { askGit } from '../git'
+import { askGit, type Git } from '../git'
 import { type RecordStore, storedWorkspaces } from './store'
+import { parseWorktreeListPorcelain } from './worktree-list'
+
+/** What package managers put there, and can put there again. */
+const INSTALLED = ['node_modules', 'bower_components', 'vendor', 'Pods', '.venv', 'venv', '__pycache__']
 
 /** Looks at what removing the workspace would destroy on the disk; null when that removes nothing there. */
 export async function worktreeLoss(
@@ -10,42 +17,104 @@ export async function worktreeLoss(
   workspaceId: string,
 ): Promise<Result<WorktreeLoss> | null> {
   const workspaces = storedWorkspaces(store)
-  const { path, branchName, parentWorkspaceId } = workspaces.find(({ id }) => id === workspaceId) ?? {}
-  const parent = workspaces.find(({ id }) => id === parentWorkspaceId)
-  if (!path || !branchName || !parent) return null
+  const workspace = workspaces.find(({ id }) => id === workspaceId)
+  const parent = workspaces.find(({ id }) => id === workspace?.parentWorkspaceId)
+  if (!workspace?.branchName || !parent) return null
+  const { path, branchName } = workspace
   try {
     const isThere = await isFolderInTime(path)
     if (isThere === null) throw new Error(`${path} does not answer`)
-    const [uncommittedFiles, commits] = await Promise.all([
-      isThere ? countUncommittedFiles(path) : 0,
-      isThere ? countOwnCommits(path, branchName, 'HEAD') : countOwnCommits(parent.path, branchName),
+    const nothing = { others: [], uncommittedFiles: 0, commits: 0, unpushedCommits: 0, ignored: [] }
+    if (!isThere) {
+      const commits = await askGit(parent.path, git => countOwnCommits(git, branchName))
+      return { success: true, data: { ...nothing, commits } }
+    }
+    const others = await askGit(path, git => findOthersInside(git, workspace, workspaces))
+    if (others.length > 0) return { success: true, data: { ...nothing, others } }
+    const [work, commits, ignored] = await Promise.all([
+      countWork(path),
+      askGit(path, git => countOwnCommits(git, branchName, 'HEAD')),
+      askGit(path, listIgnored),
     ])
-    return { success: true, data: { uncommittedFiles, commits } }
+    return { success: true, data: { others, ...work, commits, ignored } }
   } catch (error) {
     return { success: false, error: (error as Error).message.trim() }
   }
 }
 
-function countUncommittedFiles(folder: string): Promise<number> {
-  return askGit(folder, async git => {
-    // Without the lock, so that nothing an agent does there at this moment fails.
-    const status = [
-      '--no-optional-locks',
-      'status',
-      '--porcelain',
-      '-z',
-      '--no-renames',
-      '--untracked-files=all',
-    ]
-    return (await git(...status)).split('\0').length - 1
-  })
+/** Other worktrees of the repository and other stored workspaces that would be deleted with a worktree's folder. */
+async function findOthersInside(
+  git: Git,
+  worktree: Workspace,
+  workspaces: readonly Workspace[],
+): Promise<string[]> {
+  const listed = parseWorktreeListPorcelain(await git('worktree', 'list', '--porcelain'))
+  const stored = workspaces.filter(({ id }) => id !== worktree.id)
+  const folders = new KnownFolders()
+  await folders.learn([worktree.path, ...[...listed, ...stored].map(({ path }) => path)])
+  const top = folders.folderAt(worktree.path) ?? worktree.path
+  const found = [
+    ...listed.flatMap(({ path }) => folders.folderAt(path) ?? []).filter(folder => folder !== top),
+    ...stored.flatMap(({ path }) => folders.folderAt(path) ?? []),
+  ].filter(folder => folder === top || folder.startsWith(top + sep))
+  const present: string[] = []
+  // Git also lists worktrees whose folders somebody deleted.
+  for (const folder of new Set(found)) if ((await isFolderInTime(folder)) !== false) present.push(folder)
+  return present
+}
+
+/** Counts what is in a checkout only, also in the submodules and other repositories in it: their commits lie there, too. */
+async function countWork(
+  folder: string,
+): Promise<Pick<WorktreeLoss, 'uncommittedFiles' | 'unpushedCommits'>> {
+  const { changed, submodules } = await askGit(folder, readCheckout)
+  // Git does not look into a repository that it doesn't know.
+  const unknown = changed.filter(path => path.endsWith('/'))
+  const work = { uncommittedFiles: changed.length - unknown.length, unpushedCommits: 0 }
+  for (const path of new Set([...submodules, ...unknown])) {
+    const repository = join(folder, path)
+    if (!(await isFolderInTime(repository)) || !(await askGit(repository, isTop))) continue
+    const inside = await countWork(repository)
+    work.uncommittedFiles += inside.uncommittedFiles
+    work.unpushedCommits += inside.unpushedCommits + (await askGit(repository, countUnpushedCommits))
+  }
+  return work
+}
+
+async function readCheckout(git: Git) {
+  // Without the lock, so that nothing an agent does there at this moment fails.
+  const status = ['--no-optional-locks', 'status', '--porcelain', '-z', '--no-renames']
+  const [changed, staged] = await Promise.all([
+    git(...status, '--untracked-files=all', '--ignore-submodules=dirty'),
+    git('ls-files', '--stage', '-z'),
+  ])
+  return {
+    changed: entriesOf(changed).map(entry => entry.slice(3)),
+    submodules: entriesOf(staged)
+      .filter(entry => entry.startsWith('160000 '))
+      .map(entry => entry.slice(entry.indexOf('\t') + 1)),
+  }
+}
+
+/** A submodule that isn't checked out is an empty folder of the repository around it. */
+const isTop = async (git: Git) => (await git('rev-parse', '--show-prefix')).trim() === ''
+
+async function countUnpushedCommits(git: Git): Promise<number> {
+  const own = ['--ignore-missing', 'HEAD', 'refs/stash', '--branches']
+  return Number(await git('rev-list', '--count', ...own, '--not', '--remotes', '--tags'))
 }
 
 /** `others` may be more places that go with the branch: during a rebase, no branch holds what is checked out. */
-function countOwnCommits(folder: string, branch: string, ...others: string[]): Promise<number> {
-  return askGit(folder, async git => {
-    const going = ['--ignore-missing', `refs/heads/${branch}`, ...others]
-    const staying = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags']
-    return Number(await git('rev-list', '--count', ...going, ...staying))
-  })
+async function countOwnCommits(git: Git, branch: string, ...others: string[]): Promise<number> {
+  const going = ['--ignore-missing', `refs/heads/${branch}`, ...others]
+  const staying = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags']
+  return Number(await git('rev-list', '--count', ...going, ...staying))
 }
+
+async function listIgnored(git: Git): Promise<string[]> {
+  const ignored = ['--others', '--ignored', '--exclude-standard', '--directory', '--no-empty-directory']
+  const paths = entriesOf(await git('ls-files', '-z', ...ignored))
+  return paths.filter(path => !INSTALLED.includes(basename(path)))
+}
+
+const entriesOf = (output: string) => output.split('\0').filter(Boolean)

@@ -2,6 +2,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withNewSession } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
+import type { WorktreeLoss } from '../../../../shared/records/worktree-loss'
 import { changeModel, readModel } from '../model'
 import { focusSessionInput } from '../session-view/input-focus'
 import { openTestWindow, testSession, testSettings, testWorkspace } from '../test-window'
@@ -122,32 +123,69 @@ test('a deleted workspace takes its terminals with it; its worktrees stay', asyn
   expect(readModel()).toMatchObject({ activeWorkspaceId: null, activeSessionId: null })
 })
 
-const lossless = 'No uncommitted files and no commits will be lost.'
-test.each<[unknown, string]>([
-  [{ uncommittedFiles: 0, commits: 0 }, lossless],
-  [{ uncommittedFiles: 2, commits: 0 }, '2 uncommitted files will be lost.'],
-  [{ uncommittedFiles: 0, commits: 1 }, '1 commit that is on no other branch will be lost.'],
+const noLoss: WorktreeLoss = { others: [], uncommittedFiles: 0, commits: 0, unpushedCommits: 0, ignored: [] }
+const tree = testWorkspace('feature/refunds', ['a'], {
+  parentWorkspaceId: 'w',
+  branchName: 'refunds',
+  path: '/t',
+})
+const questionText = () => renderToStaticMarkup(readModel().confirmation!.message).replace(/<[^>]*>/g, '')
+
+test.each<[Partial<WorktreeLoss> | null, string]>([
+  [{}, 'No uncommitted files and no commits will be lost.'],
+  [{ uncommittedFiles: 2 }, '2 uncommitted files will be lost.'],
+  [{ commits: 1 }, '1 commit that is on no other branch will be lost.'],
   [
-    { uncommittedFiles: 1, commits: 3 },
-    '1 uncommitted file and 3 commits that are on no other branch will be lost.',
+    { uncommittedFiles: 1, commits: 3, unpushedCommits: 1 },
+    '1 uncommitted file, 3 commits that are on no other branch and 1 commit of submodules that was never pushed will be lost.',
   ],
+  [
+    { ignored: ['.env', 'dist/'] },
+    'will be lost. Files that git ignores will be deleted, too: .env and dist/.',
+  ],
+  [{ ignored: ['a', 'b', 'c', 'd', 'e'] }, 'too: a, b, c and 2 more.'],
   [null, 'could not find out whether there are any: git is gone'],
-])('before a worktree is deleted, the question says what is lost: %j', async (data, sentence) => {
+])('before a worktree is deleted, the question says what is lost: %j', async (loss, sentence) => {
   openTestWindow({
-    getWorktreeLoss: () => (data ? { success: true, data } : { success: false, error: 'git is gone' }),
-  })
-  const tree = testWorkspace('feature/refunds', [], {
-    parentWorkspaceId: 'w',
-    branchName: 'refunds',
-    path: '/t',
+    getWorktreeLoss: () =>
+      loss ? { success: true, data: { ...noLoss, ...loss } } : { success: false, error: 'git is gone' },
   })
   changeModel({ workspaces: [testWorkspace('w'), tree] })
   await handleRemoveWorkspace(tree.id)
-  const { title, message, confirmText } = readModel().confirmation!
+  const { title, confirmText } = readModel().confirmation!
   expect([title, confirmText]).toEqual(['Delete worktree feature/refunds?', 'Delete Worktree'])
-  const text = renderToStaticMarkup(message).replace(/<[^>]*>/g, '')
-  expect(text).toContain(sentence)
-  expect(text).toContain('The folder /t and the branch refunds will be deleted.')
+  expect(questionText()).toContain(sentence)
+  expect(questionText()).toContain('The folder /t and the branch refunds will be deleted.')
+})
+
+test('what agents add to a worktree while the question is open is asked about, and others in its folder are never deleted', async () => {
+  let loss = { ...noLoss, uncommittedFiles: 1 }
+  const { calls } = openTestWindow({
+    getWorktreeLoss: () => ({ success: true, data: loss }),
+    killTerminal: () => undefined,
+    removeWorkspace: () => true,
+    showMessageBox: () => ({ response: 0 }),
+  })
+  changeModel({ workspaces: [testWorkspace('w'), tree] })
+  const confirm = () => {
+    const { onConfirm } = readModel().confirmation!
+    changeModel({ confirmation: null })
+    onConfirm()
+  }
+  await handleRemoveWorkspace(tree.id)
+  loss = { ...noLoss, commits: 1 }
+  confirm()
+  await vi.waitFor(() => expect(questionText()).toMatch(/^Work went on there meanwhile. 1 commit /))
+
+  loss = { ...noLoss, others: ['/t/.agent/inner'] }
+  confirm()
+  await vi.waitFor(() => expect(calls.at(-1)).toMatchObject(['showMessageBox', { title: 'Delete Worktree' }]))
+  expect(calls.map(([name]) => name)).not.toContain('killTerminal')
+
+  loss = noLoss
+  await handleRemoveWorkspace(tree.id)
+  confirm()
+  await vi.waitFor(() => expect(readModel().workspaces).toHaveLength(1))
 })
 
 test('a workspace whose terminals cannot be ended stays, and the person hears why', async () => {

@@ -7,7 +7,7 @@ import { getErrorMessage } from '../../../../shared/source-control/error-message
 import { showFailure, showMessageBox } from '../message-box'
 import { changeModel, readModel } from '../model'
 import { withoutWorkspace } from '../records'
-import { worktreeQuestion } from './worktree-question'
+import { isMoreLost, othersNotice, workspaceQuestion, worktreeQuestion } from './removal-questions'
 
 /** Lets the person choose a folder. Answers the new workspace, or null when they thought better of it. */
 export async function handleAddWorkspace(): Promise<Workspace | null> {
@@ -21,19 +21,29 @@ function addToModel(workspace: Workspace): void {
   changeModel(({ workspaces }) => ({ workspaces: [...workspaces, workspace] }))
 }
 
-const WORKSPACE_QUESTION = {
-  title: 'Delete Workspace',
-  message: 'Are you sure you want to delete this workspace? This action cannot be undone.',
-  confirmText: 'Delete',
-  isDangerous: true,
-}
-
-/** Asks first, and says what would be lost with a worktree. */
-export async function handleRemoveWorkspace(workspaceId: string): Promise<void> {
+/**
+ * Asks first, and says what would be lost with a worktree. Agents go on there while the person reads: once more is lost than
+ * was `accepted`, they are asked anew.
+ */
+export async function handleRemoveWorkspace(
+  workspaceId: string,
+  accepted: Result<WorktreeLoss> | null = null,
+): Promise<void> {
   const workspace = findWorkspace(readModel().workspaces, workspaceId)
-  const loss = workspace?.parentWorkspaceId ? await readLoss(workspaceId) : null
-  const question = workspace && loss ? worktreeQuestion(workspace, loss) : WORKSPACE_QUESTION
-  changeModel({ confirmation: { ...question, onConfirm: () => void removeWorkspace(workspaceId) } })
+  if (!workspace) return
+  const loss = workspace.parentWorkspaceId ? await readLoss(workspaceId) : null
+  if (!loss) {
+    const onConfirm = () => void removeWorkspace(workspaceId)
+    changeModel({ confirmation: { ...workspaceQuestion(workspace), onConfirm } })
+  } else if (loss.success && loss.data.others.length > 0) {
+    await showMessageBox(othersNotice(workspace, loss.data.others))
+  } else if (accepted && !isMoreLost(loss, accepted)) {
+    await removeWorkspace(workspaceId)
+  } else {
+    const question = worktreeQuestion(workspace, loss, accepted !== null)
+    const onConfirm = () => void handleRemoveWorkspace(workspaceId, loss)
+    changeModel({ confirmation: { ...question, onConfirm } })
+  }
 }
 
 async function readLoss(workspaceId: string): Promise<Result<WorktreeLoss> | null> {
