@@ -80,8 +80,11 @@ test('a day’s work with the mouse, found again after a restart', async () => {
   // Folded, it opens for the worktree.
   await (await named('shop')).click()
   await choose('shop', 'New Worktree')
-  await page.keyboard.type('feature/cart')
+  // What git refuses comes back to be mended.
+  await page.keyboard.type('feature/cart ')
   await press('Enter')
+  await page.waitForSelector('::-p-text(is not a valid branch name)')
+  await press('End', 'Backspace', 'Enter')
   await named('feature/cart')
   await (await named('feature/cart')).click()
   // Folding something with the mouse leaves the keyboard in the terminal.

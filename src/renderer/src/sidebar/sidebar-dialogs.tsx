@@ -18,7 +18,7 @@ import { BranchPromptModal } from './dialogs/branch-prompt-modal'
 import { ConnectConversationDialog } from './dialogs/connect-conversation-dialog'
 import { FolderPrompt } from './dialogs/folder-prompt'
 import { revealWorkspace } from './reveal-workspace'
-import { closeDialog, type OpenDialog } from './sidebar-state'
+import { closeDialog, type OpenDialog, openDialog } from './sidebar-state'
 import { openUp } from './workspaces/folded'
 
 interface SidebarDialogsProps {
@@ -40,6 +40,8 @@ export function SidebarDialogs({ dialog, templates }: SidebarDialogsProps) {
     case 'new-worktree':
       return (
         <BranchPromptModal
+          refused={dialog.branchName}
+          problem={dialog.problem}
           onSubmit={branchName => addWorktree(dialog.workspaceId, branchName)}
           onCancel={closeDialog}
         />
@@ -51,11 +53,13 @@ export function SidebarDialogs({ dialog, templates }: SidebarDialogsProps) {
   }
 }
 
-async function addWorktree(parentId: string, branchName: string): Promise<void> {
+async function addWorktree(workspaceId: string, branchName: string): Promise<void> {
   closeDialog()
-  const parent = findWorkspace(readModel().workspaces, parentId)
+  const parent = findWorkspace(readModel().workspaces, workspaceId)
   if (parent) openUp(parent)
-  revealWorkspace(await handleAddWorktreeWorkspace(parentId, branchName))
+  const added = await handleAddWorktreeWorkspace(workspaceId, branchName)
+  if (typeof added === 'string') openDialog({ kind: 'new-worktree', workspaceId, branchName, problem: added })
+  else revealWorkspace(added)
 }
 
 interface NewSessionProps {

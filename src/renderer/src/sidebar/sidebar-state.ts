@@ -17,7 +17,8 @@ export interface OpenMenu {
 /** The dialog that is open. */
 export type OpenDialog =
   | { kind: 'new-folder'; of: 'workspaces' | 'sessions' }
-  | { kind: 'new-worktree'; workspaceId: string }
+  /** After a refusal, with what was typed and the reason. */
+  | { kind: 'new-worktree'; workspaceId: string; branchName?: string; problem?: string }
   /** The new session is filed in the folder, if there is one. */
   | { kind: 'new-session'; folderId: string | null }
   | { kind: 'connect-conversation'; sessionId: string }

@@ -210,16 +210,12 @@ test('a new session comes last in its workspace and is shown', async () => {
   expect(await handleAddSession('w')).toBeNull()
 })
 
-test('a worktree that git refuses is explained', async () => {
-  const { calls } = openTestWindow({
-    addWorktreeWorkspace: () => ({ success: false, error: 'fatal', errorType: 'BRANCH_EXISTS' }),
-    showMessageBox: () => ({ response: 0 }),
-  })
-  await handleAddWorktreeWorkspace('w', 'main')
-  expect(calls.at(-1)![1]).toMatchObject({
-    title: 'Worktree Creation Failed',
-    message: 'Branch already exists. Please use a different name.',
-  })
+test.each([
+  ['BRANCH_EXISTS', 'Branch already exists. Please use a different name.'],
+  ['UNKNOWN_ERROR', 'git says no'],
+])('a worktree that git refuses is explained: %s', async (errorType, reason) => {
+  openTestWindow({ addWorktreeWorkspace: () => ({ success: false, error: 'git says no', errorType }) })
+  expect(await handleAddWorktreeWorkspace('w', 'main')).toBe(reason)
 })
 
 test('dragging stores the last order once', async () => {

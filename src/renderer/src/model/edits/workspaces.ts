@@ -66,23 +66,17 @@ async function removeWorkspace(workspaceId: string): Promise<void> {
   }
 }
 
-/** Answers null when there is no worktree, after telling the person why. */
+/** Answers the new worktree, or why there is none. */
 export async function handleAddWorktreeWorkspace(
   parentWorkspaceId: string,
   branchName: string,
-): Promise<Workspace | null> {
+): Promise<Workspace | string> {
   const answer = await window.api.addWorktreeWorkspace(parentWorkspaceId, branchName)
   if (answer.success) {
     addToModel(answer.data)
     return answer.data
   }
-  await showMessageBox({
-    type: 'error',
-    title: 'Worktree Creation Failed',
-    message: getErrorMessage(answer.errorType, answer.error),
-    buttons: ['OK'],
-  })
-  return null
+  return answer.errorType === 'UNKNOWN_ERROR' ? answer.error : getErrorMessage(answer.errorType, answer.error)
 }
 
 export async function handleCreatePlayground(): Promise<Workspace> {

@@ -4,13 +4,16 @@ import { TextField } from '../../ui/field'
 import { Dialog, DialogButtons, DialogTitle } from '../../ui/layers/dialog'
 
 interface BranchPromptModalProps {
+  /** What was typed before, and why it could not be used. */
+  refused?: string
+  problem?: string
   onSubmit(branchName: string): void
   onCancel(): void
 }
 
 /** Asks for the branch of a new worktree. */
-export function BranchPromptModal({ onSubmit, onCancel }: BranchPromptModalProps) {
-  const [branchName, setBranchName] = useState('')
+export function BranchPromptModal({ refused = '', problem, onSubmit, onCancel }: BranchPromptModalProps) {
+  const [branchName, setBranchName] = useState(refused)
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (!branchName) return
@@ -25,6 +28,7 @@ export function BranchPromptModal({ onSubmit, onCancel }: BranchPromptModalProps
           placeholder="feature/my-branch"
           aria-label="Branch name"
           value={branchName}
+          problem={branchName === refused ? problem : null}
           onChange={event => setBranchName(event.target.value)}
         />
         <DialogButtons>
