@@ -12,8 +12,20 @@ interface Core {
   coreService?: { isCursorHidden?: boolean }
   coreMouseService?: { activeEncoding?: string }
   unicodeService?: { _activeProvider?: WidthProvider }
-  _inputHandler?: { _curAttrData?: unknown; _parser?: { reset(): void } }
-  _writeBuffer?: { _action?: (...args: unknown[]) => unknown }
+  _inputHandler?: {
+    _curAttrData?: unknown
+    _parser?: {
+      reset(): void
+      registerCsiHandler(
+        sequence: { final: string },
+        handle: (sequence: { params: Int32Array }) => false | Promise<false>,
+      ): unknown
+    }
+    /** Where it stands in a text whose parsing was interrupted. */
+    _parseStack?: { paused: boolean }
+  }
+  _oscLinkService?: Partial<LinkKeeper>
+  _writeBuffer?: { _action?: Parse }
   _renderService?: {
     _renderRows?: DrawRows
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
@@ -42,6 +54,11 @@ const PARTS = [
   'unicodeService._activeProvider.charProperties',
   '_inputHandler._curAttrData',
   '_inputHandler._parser.reset',
+  '_inputHandler._parser.registerCsiHandler',
+  '_inputHandler._parseStack.paused',
+  '_oscLinkService.registerLink',
+  '_oscLinkService.addLineToLink',
+  '_oscLinkService.getLinkData',
   '_writeBuffer._action',
 ]
 const PAGE_PARTS = [
@@ -87,22 +104,53 @@ export function emulatorInternals(emulator: object): EmulatorInternals | null {
 }
 
 /**
- * Lets an emulator go on after a fault of its own: a few rare sequences make it throw while it parses. It would take
- * in nothing more then, and outside a page the error would end the process. What is lost is the rest of one write.
+ * Takes in a text. When it answers a promise, it is called with the same text again, and with what the promise was kept
+ * with.
  */
-export function surviveFaults(emulator: object, report: (error: unknown) => void): void {
+type Parse = (text: string, answer?: unknown) => unknown
+
+/** `startAnew` forgets the sequence that the parser is in. */
+export function changeParsing(
+  emulator: object,
+  change: (parse: Parse, startAnew: () => void) => Parse,
+): void {
   const core = coreOf(emulator)
   const writes = core?._writeBuffer
   const parse = writes?._action
   if (!writes || !parse) return
-  writes._action = (...args) => {
-    try {
-      return parse(...args)
-    } catch (error) {
-      core?._inputHandler?._parser?.reset()
-      report(error)
-    }
-  }
+  writes._action = change(parse, () => {
+    const handler = core?._inputHandler
+    handler?._parser?.reset()
+    if (handler?._parseStack) handler._parseStack.paused = false
+  })
+}
+
+/**
+ * Sees the numbers of every control sequence with this end before the emulator goes by them, and may change them. The
+ * emulator waits for a promise.
+ */
+export function watchNumbers(
+  emulator: object,
+  final: string,
+  see: (numbers: Int32Array) => false | Promise<false>,
+): void {
+  coreOf(emulator)?._inputHandler?._parser?.registerCsiHandler({ final }, ({ params }) => see(params))
+}
+
+export interface Link {
+  readonly id?: string | undefined
+  readonly uri: string
+}
+
+/** Numbers the links that programs print. The emulator notes these numbers with its cells; 0 is no link. */
+export interface LinkKeeper {
+  registerLink(link: Link): number
+  addLineToLink(number: number, line: number): void
+  getLinkData(number: number): Link | undefined
+}
+
+export function replaceLinkKeeper(emulator: object, keeper: LinkKeeper): void {
+  Object.assign(coreOf(emulator)?._oscLinkService ?? {}, keeper)
 }
 
 /**

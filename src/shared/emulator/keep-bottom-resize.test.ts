@@ -1,7 +1,6 @@
 import headless from '@xterm/headless'
 import { expect, test, vi } from 'vitest'
 import { screenRowText } from './emulator'
-import { emulatorInternals, surviveFaults } from './internals'
 import { resizeKeepingBottom } from './keep-bottom-resize'
 
 async function emulator(text: string, cols = 20, rows = 30) {
@@ -92,16 +91,4 @@ test('The cursor may stay where it is: other columns, a program with its own scr
   const resize = vi.fn()
   resizeKeepingBottom({ cols: 20, rows: 30, buffer: terminal.buffer, resize }, 20, 10)
   expect(resize).toHaveBeenCalledWith(20, 10)
-})
-
-test('An emulator goes on after a sequence that it stumbles over', async () => {
-  const { terminal, screen } = await emulator('', 10, 3)
-  const report = vi.fn()
-  surviveFaults(terminal, report)
-  // Erasing above the cursor from the last cell of a screen without history.
-  terminal.write('\x1b[3;10H\x1b[1J')
-  await new Promise<void>(resolve => terminal.write('\x1b[1;1Hgoes on', resolve))
-  expect(report).toHaveBeenCalledOnce()
-  expect(screen()[0]).toBe('goes on')
-  expect(emulatorInternals(terminal)).toMatchObject({ cursorHidden: false, mouseEncoding: 'DEFAULT' })
 })

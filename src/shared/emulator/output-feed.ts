@@ -8,9 +8,6 @@ interface FedEmulator extends ScrollingEmulator {
   write(text: string, parsed: () => void): void
 }
 
-/** An emulator parses one write without a break, so a long text is given to it in pieces of this length. */
-const WRITE_LENGTH = 32 * 1024
-
 /** A program that printed this much without letting the emulator catch up floods it; in characters. */
 const FLOOD_LENGTH = 64 * 1024
 
@@ -75,10 +72,7 @@ export class OutputFeed {
   private pass(texts: string[], isFlood = false): void {
     const callbacks = this.callbacks
     this.callbacks = []
-    for (const text of texts) {
-      for (let start = 0; start < text.length; start += WRITE_LENGTH)
-        this.give(text.slice(start, start + WRITE_LENGTH), () => {})
-    }
+    for (const text of texts) this.give(text, () => {})
     this.give('', () => {
       for (const callback of callbacks) callback()
       if (this.writing > 0) return

@@ -14,17 +14,26 @@ const FLAG_LETTER = 8
 /** An emoji and a joiner, which wait for another emoji. */
 const OPEN = 16
 
-/** The emulator's own way to note a character: its kind, its cells, and whether it shares those of the one before. */
-const properties = (kind: number, cells: number, isJoined = false) =>
-  (kind << 3) | (cells << 1) | Number(isJoined)
-const kindOf = (noted: number) => noted >> 3
+/** More characters share no cell, as in Unicode's own limit for texts: a cell with thousands takes seconds to draw. */
+const MOST_JOINED = 30
+
+/**
+ * The emulator's own way to note a character: whether it shares the cells of the one before, its cells, its kind, and
+ * how many share its cells already.
+ */
+const properties = (kind: number, cells: number, joined = 0) =>
+  (joined << 8) | (kind << 3) | (cells << 1) | Number(joined > 0)
+const kindOf = (noted: number) => (noted >> 3) & 31
 const cellsOf = (noted: number) => (noted >> 1) & 3
+const joinedIn = (noted: number) => noted >> 8
 
 interface WidthAwareEmulator {
   readonly unicode: { register(provider: never): void; activeVersion: string }
 }
 
-let table: Uint8Array | undefined
+/** What was asked for so far, for all emulators. */
+const known = new Uint8Array(TABLE_LENGTH)
+const IS_KNOWN = 0x80
 
 /**
  * Makes emoji two cells wide, also those of several characters, as agents count them. By itself the emulator goes by a
@@ -33,10 +42,11 @@ let table: Uint8Array | undefined
 export function countEmojiAsWide(emulator: WidthAwareEmulator): void {
   const base = widthProvider(emulator)
   if (!base) return
-  table ??= Uint8Array.from({ length: TABLE_LENGTH }, (_, character) => propertiesOf(character, base))
-  const known = table
-  const ownProperties = (character: number) =>
-    character < TABLE_LENGTH ? known[character]! : properties(0, base.wcwidth(character))
+  const ownProperties = (character: number) => {
+    if (character >= TABLE_LENGTH) return properties(0, base.wcwidth(character))
+    if (known[character] === 0) known[character] = propertiesOf(character, base) | IS_KNOWN
+    return known[character]! & ~IS_KNOWN
+  }
   const provider: WidthProvider = {
     version: 'emoji',
     wcwidth: character => cellsOf(ownProperties(character)),
@@ -53,14 +63,16 @@ export function countEmojiAsWide(emulator: WidthAwareEmulator): void {
 function joined(character: number, own: number, preceding: number): number | null {
   const kind = kindOf(own)
   const before = kindOf(preceding)
+  const count = joinedIn(preceding) + 1
   if (cellsOf(own) === 0) {
-    if (character === VARIATION_SELECTOR && before & EMOJI) return properties(before, 2, true)
-    return properties(character === JOINER && before & EMOJI ? OPEN : before, cellsOf(preceding), true)
+    if (count > MOST_JOINED) return properties(0, 1)
+    if (character === VARIATION_SELECTOR && before & EMOJI) return properties(before, 2, count)
+    return properties(character === JOINER && before & EMOJI ? OPEN : before, cellsOf(preceding), count)
   }
-  if (kind === 0) return null
-  if (kind & EMOJI && before & OPEN) return properties(kind, 2, true)
-  if (kind & SKIN_TONE && before & TAKES_SKIN_TONE) return properties(EMOJI, 2, true)
-  return kind & FLAG_LETTER && before & FLAG_LETTER ? properties(0, 2, true) : null
+  if (kind === 0 || count > MOST_JOINED) return null
+  if (kind & EMOJI && before & OPEN) return properties(kind, 2, count)
+  if (kind & SKIN_TONE && before & TAKES_SKIN_TONE) return properties(EMOJI, 2, count)
+  return kind & FLAG_LETTER && before & FLAG_LETTER ? properties(0, 2, count) : null
 }
 
 function propertiesOf(character: number, base: WidthProvider): number {

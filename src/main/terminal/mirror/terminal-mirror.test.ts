@@ -121,18 +121,24 @@ test.each([
   }
 })
 
-test('Of a title that never ends a view gets little, and still sees what comes after it', async () => {
-  const { events, mirror } = startMirror()
-  events.emit('created', 'a', 80, 5)
-  events.emit('output', 'a', 'before \x1b]2;')
-  for (let chunk = 0; chunk < 200; chunk++) events.emit('output', 'a', 'text '.repeat(1000))
-  const { data } = (await mirror.snapshot('a'))!
-  expect(data.length).toBeLessThan(100_000)
-  events.emit('created', 'view', 80, 5)
-  events.emit('output', 'view', `${data}text\x07after`)
-  await mirror.flush('view')
-  expect(mirror.screen('view')).toEqual(['before after'])
-})
+test.each([
+  ['a title', '\x1b]2;', 'text ', '\x07'],
+  ['a colour', '\x1b[', '0;', 'm'],
+])(
+  'Of %s that never ends a view gets little, and still sees what comes after it',
+  async (_what, start, more, end) => {
+    const { events, mirror } = startMirror()
+    events.emit('created', 'a', 80, 5)
+    events.emit('output', 'a', `before ${start}`)
+    for (let chunk = 0; chunk < 200; chunk++) events.emit('output', 'a', more.repeat(1000))
+    const { data } = (await mirror.snapshot('a'))!
+    expect(data.length).toBeLessThan(100_000)
+    events.emit('created', 'view', 80, 5)
+    events.emit('output', 'view', `${data}${more}${end}after`)
+    await mirror.flush('view')
+    expect(mirror.screen('view')).toEqual(['before after'])
+  },
+)
 
 test('Saved history and its marker are laid into the history, also of a terminal that was looked at before', async () => {
   const { events, mirror } = startMirror()

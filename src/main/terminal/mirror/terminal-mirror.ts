@@ -1,8 +1,10 @@
 import headless, { type Terminal } from '@xterm/headless'
 import { screenRowText } from '../../../shared/emulator/emulator'
-import { clearLines, keepProgramsFromScrolling, surviveFaults } from '../../../shared/emulator/internals'
+import { clearLines, keepProgramsFromScrolling } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
+import { keepLinks } from '../../../shared/emulator/links'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
+import { parseInTurns } from '../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import type { TerminalSize, TerminalSnapshot } from '../../../shared/terminal'
 import type { ScreenStatus } from '../../agent-programs/screen/screen-status'
@@ -88,7 +90,8 @@ export class TerminalMirror extends ScreenReaders {
     })
     countEmojiAsWide(terminal)
     keepProgramsFromScrolling(terminal)
-    surviveFaults(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
+    keepLinks(terminal)
+    parseInTurns(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
     const mirror: Mirror = {
       terminal,
       feed: new OutputFeed(terminal),

@@ -2,7 +2,9 @@ import { FitAddon } from '@xterm/addon-fit'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { drawSelectionOnlyIfAny, measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
-import { keepProgramsFromScrolling, surviveFaults } from '../../../shared/emulator/internals'
+import { keepProgramsFromScrolling } from '../../../shared/emulator/internals'
+import { keepLinks } from '../../../shared/emulator/links'
+import { parseInTurns } from '../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
 import { shareStyles } from './shared-styles'
@@ -57,7 +59,8 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
   measureScrollAreaOncePerFrame(terminal)
   followWhenHistoryIsErased(terminal)
   scrollProgramsByWheel(terminal)
-  surviveFaults(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
+  keepLinks(terminal)
+  parseInTurns(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
   return { terminal, fit }
 }
 
