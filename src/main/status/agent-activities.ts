@@ -1,6 +1,6 @@
 import type { AgentStatusUpdate } from '../../shared/agent-status'
 import type { ScreenStatus } from '../agent-programs/screen/screen-status'
-import { type AgentActivity, judgeAgent } from './judge-agent'
+import { type AgentActivity, type AgentSigns, judgeAgent } from './judge-agent'
 
 /** The screens of all terminals. */
 export interface Screens {
@@ -11,10 +11,7 @@ export interface Screens {
 }
 
 /** What the last looks at a screen have shown, in milliseconds since the epoch. */
-interface Seen {
-  workSeenAt: number
-  questionSeenAt: number
-}
+type Seen = Pick<AgentSigns, 'workSeenAt' | 'questionSeenAt' | 'atRestSince'>
 
 /** What the agent in each terminal does. */
 export class AgentActivities {
@@ -75,9 +72,12 @@ export class AgentActivities {
     const screen = this.deps.screens().screenStatus(id)
     const before = this.seen.get(id)
     const now = this.now()
+    // Nothing has changed since the last output. Where the clock was set back, it begins anew.
+    const restsSince = Math.min(before?.atRestSince ?? this.deps.screens().lastOutputAt(id), now)
     const seen = {
       workSeenAt: screen.busy ? now : (before?.workSeenAt ?? 0),
       questionSeenAt: screen.question === null ? (before?.questionSeenAt ?? 0) : now,
+      atRestSince: screen.isAtRest ? restsSince : null,
     }
     this.seen.set(id, seen)
     return { screen, ...seen }

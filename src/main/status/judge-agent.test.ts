@@ -24,6 +24,7 @@ function judge(signs: Partial<AgentSigns>) {
     lastOutputAt: 0,
     workSeenAt: 0,
     questionSeenAt: 0,
+    atRestSince: null,
     isShellInFront: () => false,
     lastTurnError: () => null,
   }
@@ -82,6 +83,21 @@ describe('an agent', () => {
       { state: 'working' },
     ],
     ['that fell silent was stopped', { told: runs(11), lastOutputAt: NOW - 11_000 }, { state: 'idle' }],
+    [
+      'whose permission was refused before anybody looked waits for a prompt',
+      { told: asksPermission(3), atRestSince: NOW - 2000 },
+      { state: 'idle' },
+    ],
+    [
+      'whose turn was stopped waits for a prompt',
+      { told: runs(60), atRestSince: NOW - 2000 },
+      { state: 'idle' },
+    ],
+    [
+      'works by its hook before it has drawn that',
+      { told: runs(1), atRestSince: NOW - 60_000 },
+      { state: 'working' },
+    ],
     ['is not at work for an hour because the clock was set back', { told: runs(-3600) }, { state: 'idle' }],
     [
       'is not at work because a window took its output for that',

@@ -19,14 +19,18 @@ export interface AgentSigns {
   /** When the screen was last seen to show work, and when a question. */
   workSeenAt: number
   questionSeenAt: number
+  /** Since when the screen shows an input box that waits, and nothing else; null while it doesn't. */
+  atRestSince: number | null
   /** The agent has ended and left its screen behind. */
   isShellInFront(): boolean
   /** The API error that the last turn ended in. */
   lastTurnError(): string | null
 }
 
-/** Hooks say nothing of a turn that was stopped: after so long a silence it has ended. */
+/** Hooks say nothing of a turn that was stopped: after so long a silence it has ended ... */
 const SILENCE_MS = 10_000
+/** ... or once the agent's input box has waited for so long. */
+const REST_MS = 2_000
 /** An agent may draw its spinner a moment longer when it has begun to ask. */
 const LAST_SPINNER_MS = 2_000
 
@@ -55,6 +59,7 @@ export function judgeAgent(signs: AgentSigns, now: number): AgentActivity {
 /** What is left of the hooks' last word. */
 function stillTold({ told, ...signs }: AgentSigns, now: number): 'working' | 'waiting' | null {
   if (told?.source !== 'hook' || told.detail === IDLE_REMINDER) return null
+  if (signs.atRestSince !== null && now - Math.max(signs.atRestSince, told.at) >= REST_MS) return null
   if (told.awaitingInput) {
     const isAnswered = signs.questionSeenAt > told.at || signs.workSeenAt > told.at + LAST_SPINNER_MS
     if (!isAnswered) return 'waiting'

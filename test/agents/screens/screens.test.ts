@@ -30,7 +30,7 @@ const STORES = {
 const COMMAND = { command: 'rm -rf build' }
 const FOLDER = { folder: '/code' }
 
-const rests = { busy: false, question: null }
+const rests = { busy: false, question: null, isAtRest: true }
 const works = { busy: true, question: null }
 const asks = (question: string) => ({ busy: false, question })
 const holds = (typed: string, typedRows: number, suggestion = '') => ({ typed, typedRows, suggestion })

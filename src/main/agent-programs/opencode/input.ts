@@ -1,8 +1,7 @@
-import type { InputBoxReading } from '../screen/input-box'
+import { type InputBoxReading, opencodeComposerEnd } from '../screen/input-box'
 import type { Cell, ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
 
-const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}\s*$/
 const OPENCODE_EMPTY_HINT = /^Ask anything(?:\.\.\.|…) ".*"$/
 const PANEL_EDGE = '┃'
 
@@ -12,7 +11,7 @@ const PANEL_EDGE = '┃'
  */
 export function readOpencodeInput(screen: TerminalScreen): InputBoxReading | null {
   const lines = screen.shown()
-  const bottom = lines.findLastIndex(line => OPENCODE_COMPOSER_END.test(line.text()))
+  const bottom = opencodeComposerEnd(lines.map(line => line.text()))
   if (bottom < 0) return null
   const edge = lines[bottom]!.text().indexOf('╹')
   let top = bottom

@@ -1,10 +1,12 @@
-import { isAboveFormerBox } from './input-box'
+import { isAboveFormerBox, ruledBoxEnd } from './input-box'
 import { lastNonBlank } from './text'
 
 const ESC_TO_INTERRUPT = /esc to interrupt/i
+/** The key beside the time that a turn has taken, as in "(1m 2s • esc to interrupt)". Agents write of the key alone, too. */
+const TIMED_ROW = /\((?:\d+\s?[hms]\s*)+[•·].*\besc to interrupt\b/i
 /** Codex's key hints under a question. They name the interrupt key too. */
 const CODEX_ASK_HINT = /tab to add notes|enter to submit (?:answer|all)/i
-const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b)/
+const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b|esc to interrupt\b)/
 const OPENCODE_BUSY_ROW = /^\s*[■⬝]{4,}\s.*\besc (?:again to )?interrupt\b/
 const AGY_CANCEL_FOOTER = /^\s*esc to cancel(?:\s{2,}|$)/
 const AGY_SPINNER_ROW = /^\s*[\u2801-\u28ff]\s+\S/
@@ -13,12 +15,18 @@ const AGY_SPINNER_ROW = /^\s*[\u2801-\u28ff]\s+\S/
 export function screenShowsBusy(rows: readonly string[]): boolean {
   // An agent that was killed at work leaves its spinner behind, and the next one starts below.
   const isBusy = rows.some((row, index) => isBusyRow(row) && !isAboveFormerBox(rows, index))
-  return isBusy || opencodeBusyRow(rows) !== null || showsAgyTurn(rows)
+  return isBusy || namesKeyUnderBox(rows) || opencodeBusyRow(rows) !== null || showsAgyTurn(rows)
 }
 
 /** A row that only a working Claude Code or Codex draws. */
 export function isBusyRow(row: string): boolean {
-  return (ESC_TO_INTERRUPT.test(row) && !isCodexAskHint(row)) || CLAUDE_SPINNER_ROW.test(row)
+  return TIMED_ROW.test(row) || CLAUDE_SPINNER_ROW.test(row)
+}
+
+/** Claude Code may name the key among its status rows. */
+function namesKeyUnderBox(rows: readonly string[]): boolean {
+  const end = ruledBoxEnd(rows)
+  return end >= 0 && rows.slice(end + 1).some(row => ESC_TO_INTERRUPT.test(row))
 }
 
 /** The row under a question of Codex. */

@@ -22,6 +22,9 @@ const PROMPT_LINE = /^[❯>](?!\s*\d+\.\s)/
 
 /** Codex draws no lines around its box. */
 const CODEX_COMPOSER = /^›(?!\s*\d+\.\s)/
+/** The highlighted option of a menu of Codex has the same glyph. */
+const CODEX_GLYPH = /^\s*›/
+const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}\s*$/
 
 /** The line above and below Claude Code's input box. */
 export function isInputBoxRule(trimmedRow: string): boolean {
@@ -49,14 +52,30 @@ export function rowsUnderLowestRule(rows: readonly string[]): string[] | null {
 }
 
 /**
- * Where a live dialog can stand: under the input box when one waits for a prompt, else anywhere. A numbered
- * menu that is drawn between two rules is itself the dialog.
+ * Where a live dialog can stand: under the input box when one waits for a prompt, whichever agent's it is, else anywhere.
+ * What stands above it was said before.
  */
 export function linesUnderInputBox(rows: readonly string[]): readonly string[] {
-  const [bottom, top] = lowestRules(rows)
-  if (bottom === undefined || top === undefined) return rows
-  return holdsPrompt(rows.slice(top + 1, bottom)) ? rows.slice(bottom + 1) : rows
+  const end = Math.max(ruledBoxEnd(rows), codexComposerEnd(rows), opencodeComposerEnd(rows))
+  return end < 0 ? rows : rows.slice(end + 1)
 }
+
+/** The row of the lower rule, -1 without such a box. A numbered menu between two rules is itself a dialog. */
+export function ruledBoxEnd(rows: readonly string[]): number {
+  const [bottom, top] = lowestRules(rows)
+  return top !== undefined && holdsPrompt(rows.slice(top + 1, bottom)) ? bottom! : -1
+}
+
+/** The last row that surely belongs to the draft. Earlier prompts have the same glyph, but something else below them. */
+function codexComposerEnd(rows: readonly string[]): number {
+  const start = rows.findLastIndex(row => CODEX_GLYPH.test(row))
+  if (start < 0 || !CODEX_COMPOSER.test(rows[start]!)) return -1
+  const next = rows.findIndex((row, index) => index > start && isBlank(row))
+  return next < 0 ? start : next
+}
+
+export const opencodeComposerEnd = (rows: readonly string[]): number =>
+  rows.findLastIndex(row => OPENCODE_COMPOSER_END.test(row))
 
 /** The next box below the row isn't the last thing that an agent drew there, so its agent has ended. */
 export function isAboveFormerBox(rows: readonly string[], index: number): boolean {

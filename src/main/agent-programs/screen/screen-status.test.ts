@@ -1,6 +1,5 @@
-import { describe, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { opencodeAwaitsSecondEsc, screenShowsBusy } from './busy'
-import { questionRegion, showsQuestion } from './question'
 import { readScreenStatus } from './screen-status'
 
 const RULE = '─'.repeat(40)
@@ -8,7 +7,15 @@ const EMPTY_BOX = [RULE, '❯ ', RULE]
 const AGY_FOOTER = 'esc to cancel        Gemini 3 Pro'
 
 test.each<[string, boolean, string[]]>([
-  ['an interrupt hint anywhere', true, ['• Working (3s • Esc to interrupt)', '', '› draft']],
+  ['the interrupt key beside the time', true, ['• Working (1m 03s • Esc to interrupt)', '', '› draft']],
+  ['the interrupt key beside a spinner', true, ['✻ Pondering… (esc to interrupt · 3s)', ...EMPTY_BOX]],
+  ['the interrupt key under the box', true, [...EMPTY_BOX, '  ⏵⏵ plan mode on · esc to interrupt']],
+  [
+    'an answer that names the key',
+    false,
+    ['⏺ Press esc to interrupt it.', ...EMPTY_BOX, '  ? for shortcuts'],
+  ],
+  ['an answer of Codex that names it', false, ['• Press esc to interrupt it (twice).', '', '› ']],
   ['the hint under a question of Codex', false, ['  tab to add notes | esc to interrupt']],
   ['a spinner that counts seconds', true, ['✻ Pondering deeply… (3s · 40 tokens)', ...EMPTY_BOX]],
   ['a spinner that runs hooks', true, ['* Pondering… (running stop hooks)']],
@@ -97,8 +104,20 @@ test.each<[string, string | null, string[]]>([
   ["Antigravity's footer is no dialog", null, ['Finished.', AGY_FOOTER]],
   ['an ordinary question in the conversation', null, ['Shall I go on?', '', '› ']],
   ['dialog words far above', null, ['Esc to cancel', ...Array.from({ length: 15 }, (_, n) => `line ${n}`)]],
+  ["Codex's words above its composer", null, ['• Do you want to run it now?', '', '› ', '', '  gpt-5']],
+  ['a draft of Codex with a question', null, ['› Tell me:', '  Do you want to run it?', '', '  gpt-5']],
+  [
+    'a question of Codex below an earlier prompt',
+    'Would you like to run it?',
+    ['› Mend it', '', 'Would you like to run it?', '› 1. Yes', '  2. No', 'Press enter to confirm'],
+  ],
+  [
+    "OpenCode's words above its composer",
+    null,
+    ['Do you want to run it?', '  ┃  Build', `  ╹${'▀'.repeat(9)}`],
+  ],
 ])('question: %s', (_case, question, rows) => {
-  expect(readScreenStatus(rows)).toEqual({ busy: false, question })
+  expect(readScreenStatus(rows)).toMatchObject({ busy: false, question })
 })
 
 test('a long question is cut by characters, not by code units', () => {
@@ -106,10 +125,10 @@ test('a long question is cut by characters, not by code units', () => {
   expect(status.question).toBe(`${'😀'.repeat(159)}…`)
 })
 
-describe('the lenient test', () => {
-  test('also counts dialog words above the input box, and while busy', () => {
-    const rows = ['Press Esc to cancel the timer.', '✻ Pondering… (3s)', ...EMPTY_BOX]
-    expect(showsQuestion(questionRegion(rows))).toBe(true)
-    expect(readScreenStatus(rows)).toEqual({ busy: true, question: null })
-  })
+test.each<[string, boolean, string[]]>([
+  ['an input box waits', true, ['Done.', ...EMPTY_BOX, '  ? for shortcuts']],
+  ['it waits for an agent at work', false, ['✻ Pondering… (3s)', ...EMPTY_BOX]],
+  ['a shell waits', false, ['Done.', '$ ']],
+])('at rest: %s', (_case, isAtRest, rows) => {
+  expect(readScreenStatus(rows).isAtRest ?? false).toBe(isAtRest)
 })

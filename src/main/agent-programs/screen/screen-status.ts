@@ -7,6 +7,8 @@ export interface ScreenStatus {
   busy: boolean
   /** The line that states the question which waits for a person. Never while busy. */
   question: string | null
+  /** Neither: an input box waits for a prompt. */
+  isAtRest?: true
 }
 
 /**
@@ -15,6 +17,8 @@ export interface ScreenStatus {
  */
 export function readScreenStatus(rows: readonly string[]): ScreenStatus {
   if (screenShowsBusy(rows)) return { busy: true, question: null }
-  const region = questionRegion(linesUnderInputBox(rows))
-  return { busy: false, question: showsQuestion(region) ? questionLine(region) : null }
+  const underBox = linesUnderInputBox(rows)
+  const region = questionRegion(underBox)
+  if (showsQuestion(region)) return { busy: false, question: questionLine(region) }
+  return { busy: false, question: null, ...(underBox !== rows && { isAtRest: true }) }
 }

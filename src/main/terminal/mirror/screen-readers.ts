@@ -1,7 +1,7 @@
 import type { AgentKind } from '../../../shared/agents'
 import { AGENT_PROGRAMS } from '../../agent-programs/programs'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
-import type { InputBoxReading } from '../../agent-programs/screen/input-box'
+import { type InputBoxReading, linesUnderInputBox } from '../../agent-programs/screen/input-box'
 import { questionRegion, showsQuestion } from '../../agent-programs/screen/question'
 import { joinWrapped, screenRows, tailLines, tailRows } from '../../agent-programs/screen/rows'
 import { readScreenStatus, type ScreenStatus } from '../../agent-programs/screen/screen-status'
@@ -53,12 +53,9 @@ export abstract class ScreenReaders {
     return screenShowsBusy(this.screen(id))
   }
 
-  /**
-   * The lenient question test: it guards typing, where an Enter would choose a menu's highlighted option, and
-   * rather sees a question too many, also in an agent's own words.
-   */
+  /** As `asksQuestion`, but also while the agent seems to work: it guards typing, where an Enter would choose an option. */
   showsAwaitingInput(id: string): boolean {
-    return showsQuestion(questionRegion(this.screen(id)))
+    return showsQuestion(questionRegion(linesUnderInputBox(this.screen(id))))
   }
 
   /** The strict test, for what is shown to people. */

@@ -151,7 +151,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
   ),
   tool(
     'wait_for_idle',
-    'Wait until a session settles (no output for a moment and no "esc to interrupt" on screen), then return its screen. At the deadline the screen comes back with timedOut: true; call again to keep waiting.',
+    'Wait until a session settles (no output for a moment, and no agent at work), then return its screen. At the deadline the screen comes back with timedOut: true; call again to keep waiting.',
     {
       '*session_id': SESSION_ID,
       timeout_seconds: number(
