@@ -54,6 +54,7 @@ export default async function chats(): Promise<Measurement[]> {
     mirror,
     terminals: host,
     typing: { typeForChat: async () => true, inTypingLane: (_, work) => work(), isTyping: () => false },
+    inFront: () => Promise.reject(new Error('Nobody types here')),
     isShellInFront: () => false,
     keeper: new Drafts(join(folder, 'drafts.json')),
     resolveAlias: () => undefined,

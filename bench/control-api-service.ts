@@ -38,7 +38,7 @@ export function startControlApi(folder: string, count: number) {
     checklists: new ChecklistStore(store),
     conversations: {} as AgentConversations,
     usage: () => ({}),
-    startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false },
+    startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false, startsAgent: () => false },
     watchCodexStart() {},
     pendingInput: () => ({ text: '', uncertain: false }),
     noteApiInput() {},

@@ -1,4 +1,5 @@
 import { templateOpensInChat } from '../../shared/commands/agent-command'
+import { startsAgent } from '../../shared/commands/starts-agent'
 import { type AgentServices, createAgentServices } from '../agent-links/agent-services'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import { createAgentConversations } from '../agent-links/conversations/create-agent-conversations'
@@ -51,6 +52,7 @@ export function startCommandReader({ ensureShellAliases, tracker }: AgentService
   return {
     aliasesLoaded: ensureShellAliases,
     opensInChat: template => templateOpensInChat(template, tracker.resolveAlias),
+    startsAgent: command => startsAgent(command, tracker.resolveAlias),
   }
 }
 

@@ -51,6 +51,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     mirror: terminals.mirror,
     terminals: terminals.host,
     typing: controlApi.service.typing,
+    inFront: controlApi.service.inFront,
     isShellInFront: id => status.activities.isShellInFront(id),
     resolveAlias: agents.tracker.resolveAlias,
     openFork: controlApi.service.forks.openFork,

@@ -114,11 +114,7 @@ export function composeCrons(services: CronNeeds): CronService {
     timing: testTiming(),
     loops: () => loops.getState(),
     hasTerminal: id => terminals.host.hasTerminal(id),
-    loopRefusal: id => loopRefusal(terminals, id),
-    typeIntoLoop: (id, text) => {
-      const loop = loops.getState().sessions.find(({ terminalId }) => terminalId === id)
-      return service.typing.typeIntoLoop(id, text, loop?.cliToolName ?? 'claude')
-    },
+    typeIntoLoop: service.typing.typeIntoLoop,
     ensureMainWindow: () => application.ensureMainWindowForCron(),
     apiOn: () => controlApiSettings(store).enabled,
     notify: (title, body) => {
@@ -166,19 +162,6 @@ function resumableConversation(store: Services['store'], sessionId: string): Run
   const { cliToolName: agent, cliSessionId: id, cliCommand: command, cwd, name } = session
   if (!can(agent, 'keepFlags')) return null
   return { agent, id, cwd, name, ...(command && { command }) }
-}
-
-/** Why a prompt must not be typed into a loop's terminal now. */
-async function loopRefusal(terminals: Terminals, id: string): Promise<string | null> {
-  const { mirror } = terminals
-  if (mirror.hasExited(id)) return 'the shell in the loop terminal has exited'
-  if (await shellInFront(terminals, id)) {
-    return 'the agent in the loop has exited — only the shell is left, so the prompt was not typed'
-  }
-  await mirror.flush(id)
-  return mirror.showsAwaitingInput(id)
-    ? 'the loop is showing a question or menu, where Enter would pick the highlighted option — answer it in the Loop tab'
-    : null
 }
 
 /** Whether a shell takes what is typed, if that can be told. */

@@ -16,9 +16,10 @@ import { Refusal } from '../refusal'
 import type { AgentActivity } from '../status/judge-agent'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
+import { InFrontReader, type PendingInputReader } from '../typing/in-front'
 import type { NoteApiInput } from '../typing/input-log/api-input-log'
 import { TerminalStarts } from '../typing/terminal-starts'
-import { type PendingInputReader, Typing } from '../typing/typing'
+import { Typing } from '../typing/typing'
 import { ChecklistEdits } from './organising/checklist-edits'
 import { HostEdits, type RemoteHosts } from './organising/host-edits'
 import { InboxRequests } from './organising/inbox-requests'
@@ -72,6 +73,7 @@ export class ControlApiService {
   readonly descriptions: Descriptions
   readonly listings: Listings
   readonly conversations: ConversationConnections
+  readonly inFront: InFrontReader['read']
   readonly typing: Typing
   readonly screens: Screens
   readonly turns: Turns
@@ -94,15 +96,20 @@ export class ControlApiService {
     const { store, terminals, mirror } = deps
     const records = new SessionRecords(store, deps.broadcast)
     const states = new SessionStates(deps)
-    const starts = new TerminalStarts(deps)
+    const inFront = new InFrontReader({
+      ...deps,
+      recordedAgent: id => records.findSession(id)?.session.cliToolName ?? null,
+    })
+    const starts = new TerminalStarts({ ...deps, inFront })
     const aiControl = new AiMarks(records, mirror)
     const descriptions = new Descriptions({ ...deps, records, states, orchestrators })
-    const shared = { ...deps, records, states, starts, aiControl, descriptions, orchestrators }
+    const shared = { ...deps, records, states, inFront, starts, aiControl, descriptions, orchestrators }
     const typing = new Typing(shared)
 
     this.records = records
     this.aiControl = aiControl
     this.descriptions = descriptions
+    this.inFront = inFront.read
     this.typing = typing
     this.listings = new Listings(shared)
     this.conversations = new ConversationConnections(deps.conversations, aiControl)

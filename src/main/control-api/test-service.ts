@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { expect, vi } from 'vitest'
+import { startsAgent } from '../../shared/commands/starts-agent'
 import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
@@ -68,7 +69,11 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     checklists: new ChecklistStore(store),
     conversations: {} as AgentConversations,
     usage: () => ({}),
-    startCommands: { aliasesLoaded: async () => {}, opensInChat: ({ openIn }) => openIn === 'chat' },
+    startCommands: {
+      aliasesLoaded: async () => {},
+      opensInChat: ({ openIn }) => openIn === 'chat',
+      startsAgent,
+    },
     watchCodexStart: vi.fn(),
     pendingInput: id => tracker.getPendingInput(id),
     noteApiInput: (id, text, { caller, client }, at) =>

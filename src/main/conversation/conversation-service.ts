@@ -7,6 +7,7 @@ import { DraftMoves } from './drafts/draft-moves'
 import { Stops } from './drafts/stop'
 import { SessionFiles } from './files/session-files'
 import { PromptAnswers } from './prompts/answers'
+import { Cards } from './prompts/cards'
 import { KeptMessages } from './sending/kept-messages'
 import { Messages } from './sending/messages'
 import { UnsentMessages } from './sending/unsent-messages'
@@ -66,13 +67,14 @@ export class ConversationService {
       onDropped: id => deps.reader.forget(id),
       idleKeepMs: deps.idleKeepMs,
     })
-    this.agents = new AgentTerminals(deps, this.watches, this.unsent)
+    const cards = new Cards(deps)
+    this.agents = new AgentTerminals(deps, this.watches, this.unsent, cards)
     this.transcripts = new Transcripts(deps, this.watches)
     this.snapshots = new Snapshots(deps, this.agents, this.watches, this.unsent, this.transcripts)
     this.commands = new Commands(deps)
     this.drafts = new DraftMoves(mirror, this.agents, this.watches)
     this.stops = new Stops(mirror, this.agents, this.watches)
-    this.answers = new PromptAnswers(mirror, this.agents, this.watches)
+    this.answers = new PromptAnswers(mirror, this.agents, this.watches, cards)
     this.files = new SessionFiles(deps, this.transcripts)
     this.background = new Background(deps.reader, this.agents, this.watches, this.transcripts)
     this.briefs = new ThreadBriefs(deps, this.transcripts)

@@ -6,6 +6,7 @@ import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import type { ChatCommandLister } from '../transcript/commands/command-lister'
 import type { TranscriptReader } from '../transcript/transcript-reader'
+import type { InFront } from '../typing/in-front'
 import type { Typing } from '../typing/typing'
 
 /** A stored session as its chat needs it. */
@@ -39,11 +40,10 @@ export interface ConversationDependencies {
   remoteCommands?: RemoteCommands
   home: string
   mirror: TerminalMirror
-  terminals: Pick<
-    TerminalManager,
-    'hasTerminal' | 'writeInput' | 'escapedAt' | 'typedAt' | 'foregroundProgram'
-  >
+  terminals: Pick<TerminalManager, 'events' | 'hasTerminal' | 'writeInput' | 'escapedAt' | 'typedAt'>
   typing: Pick<Typing, 'typeForChat' | 'inTypingLane' | 'isTyping'>
+  /** Who reads what is typed there now. */
+  inFront(id: string): Promise<InFront>
   /** The agent has ended, whatever its screen still shows. */
   isShellInFront(id: string): boolean
   /** Why nothing may be typed into the session now, as a sentence. */

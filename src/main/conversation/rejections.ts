@@ -23,10 +23,18 @@ export const notSubmitted = () =>
     'The message is in the terminal input line but was not submitted. Press Enter there, or clear it.',
   )
 
+export const inputBusy = () =>
+  reject(
+    'input_busy',
+    'The terminal input line already has text. Send or clear it in the terminal first, so the two do not mix.',
+  )
+
 /** Why a text could not be typed. */
 export function typingRejection(error: unknown): ChatRejection {
   const { code, message } = typingFailure(error)
   if (code === 'revoked') return revoked()
+  if (code === 'no_agent') return noAgent()
+  if (code === 'input_busy') return inputBusy()
   if (code === 'awaiting_input' || code === 'exited') return reject(code, message)
   return reject(code === 'not_found' ? 'unknown_session' : 'not_running', message)
 }

@@ -45,6 +45,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     mirror,
     terminals: host,
     typing: service.typing,
+    inFront: service.inFront,
     isShellInFront: id => activities.isShellInFront(id),
     resolveAlias: () => undefined,
     openFork: input => {

@@ -5,10 +5,10 @@ import type { TerminalSession } from '../../shared/records/workspaces'
 import type { SessionRelations } from '../organisation/session-relations'
 import type { SessionRecords } from '../records/session-records'
 import type { RecordStore } from '../records/store'
-import { Refusal } from '../refusal'
+import type { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { NoteApiInput } from '../typing/input-log/api-input-log'
-import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../typing/terminal-starts'
+import { CLIENT_START_MS, PTY_START_TIMEOUT_MS, type TerminalStarts } from '../typing/terminal-starts'
 import type { Typing } from '../typing/typing'
 import { cutName } from './names'
 
@@ -49,11 +49,23 @@ interface SessionForksDependencies {
   store: RecordStore
   records: SessionRecords
   starts: TerminalStarts
-  typing: Pick<Typing, 'typeAndSubmit'>
+  typing: Pick<Typing, 'type'>
   mirror: Pick<TerminalMirror, 'attach' | 'asksQuestion'>
   relations: Pick<SessionRelations, 'recordOpened'>
   watchCodexStart(sessionId: string, baseCommand: string): void
   noteApiInput: NoteApiInput
+}
+
+const NOT_STARTED = {
+  slow: 'The agent did not finish starting, so the first message was not sent. Send it in the new session.',
+  ended: 'The agent did not start, or has ended already, so the first message was not sent.',
+}
+
+const UNSENT: Readonly<Record<string, string>> = {
+  awaiting_input:
+    'The new session is asking a question, so the first message was not sent. Answer it there, then send the message.',
+  input_busy:
+    'Something was typed in the new session already, so the first message was not sent. Send it once that is gone.',
 }
 
 export class SessionForks {
@@ -98,28 +110,25 @@ export class SessionForks {
     sessionId: string,
     input: OpenForkInput,
   ): Promise<Pick<OpenedFork, 'messageSent' | 'note'>> {
-    const { starts, mirror, watchCodexStart } = this.deps
+    const { starts, watchCodexStart } = this.deps
     const unsent = (note: string) => ({ messageSent: false, note })
     if (!(await starts.waitForPty(sessionId, PTY_START_TIMEOUT_MS))) {
       return unsent('The session was added, but its terminal did not start.')
     }
     if (input.watchCodex) watchCodexStart(sessionId, input.cliCommand)
     if (input.prompt.trim() === '') return { messageSent: false }
-    if (!(await starts.waitForStartup(sessionId, true))) {
-      return unsent(
-        'The agent did not finish starting within a minute, so the first message was not sent. Send it in the new session.',
-      )
-    }
-    if (mirror.asksQuestion(sessionId)) {
-      return unsent(
-        'The new session is asking a question, so the first message was not sent. Answer it there, then send the message.',
-      )
-    }
+    const start = await starts.waitForStartup(sessionId, {
+      command: input.command,
+      startsAgent: true,
+      ...(input.aiClient && { timeoutMs: CLIENT_START_MS }),
+    })
+    if (start !== 'ready') return unsent(NOT_STARTED[start])
     try {
       if (await this.sendFirstMessage(sessionId, input)) return { messageSent: true }
     } catch (error) {
-      if (error instanceof Refusal && error.code === 'revoked') throw error
-      return unsent(`The first message was not sent: ${(error as Error).message}`)
+      const { code, message } = error as Partial<Refusal>
+      if (code === 'revoked') throw error
+      return unsent(UNSENT[code ?? ''] ?? `The first message was not sent: ${message}`)
     }
     return unsent(
       "The first message is in the new session's input box but was not submitted. Press Enter there.",
@@ -133,7 +142,11 @@ export class SessionForks {
     const { typing, mirror, noteApiInput } = this.deps
     const at = Date.now()
     const asksQuestion = (id: string) => mirror.asksQuestion(id)
-    const isSent = await typing.typeAndSubmit(sessionId, { text: prompt }, allowed, asksQuestion)
+    const isSent = await typing.type(
+      sessionId,
+      { text: prompt },
+      { forAgent: true, allowed, asks: asksQuestion },
+    )
     if (isSent && aiClient) noteApiInput(sessionId, prompt, { client: aiClient }, at)
     return isSent
   }

@@ -14,7 +14,7 @@ import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { NoteApiInput } from '../typing/input-log/api-input-log'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from '../typing/terminal-starts'
-import type { Typing } from '../typing/typing'
+import { checkText, type Typing } from '../typing/typing'
 import { openableFolder, workspaceIn } from './folder-workspace'
 import { resolveFolder, resolveSessionFolder } from './folders'
 import { cutName } from './names'
@@ -45,6 +45,10 @@ export interface OpenSessionInput {
   remoteCwd?: string | undefined
   client: string
   caller?: string | undefined
+  /** The caller waits no longer than this for what the session was started with. */
+  startWithinMs?: number
+  /** Fires when the caller has gone. */
+  signal?: AbortSignal
   /** Told as soon as the session is there. */
   onOpened?: (sessionId: string) => void
 }
@@ -65,8 +69,8 @@ interface SessionOpenerDependencies {
   broadcast: Broadcast
   records: SessionRecords
   starts: TerminalStarts
-  typing: Pick<Typing, 'typeAndSubmit'>
-  mirror: Pick<TerminalMirror, 'attach' | 'showsAwaitingInput'>
+  typing: Pick<Typing, 'type'>
+  mirror: Pick<TerminalMirror, 'attach'>
   relations: Pick<SessionRelations, 'recordOpened'>
   sessionFolders: Pick<SessionFolders, 'list' | 'resolve' | 'createOrGet'>
   startCommands: StartCommandReader
@@ -87,6 +91,7 @@ export class SessionOpener {
 
   readonly openSession = async (input: OpenSessionInput): Promise<OpenedSession> => {
     const { records, relations, starts } = this.deps
+    const askedAt = Date.now()
     const start = this.check(input)
     const { session, workspaceId, notes, ...created } = await this.add(input, start)
     const caller = input.caller && records.hasSession(input.caller) ? input.caller : undefined
@@ -98,7 +103,11 @@ export class SessionOpener {
     if (!terminalStarted) {
       notes.push('The session was added but Orvane did not start its terminal yet. Is the main window open?')
     } else if (input.prompt?.trim()) {
-      const note = await this.sendPrompt(session, input.prompt, { caller, client: input.client })
+      const note = await this.sendPrompt(session.id, input.prompt, start, {
+        ...input,
+        caller,
+        ...(input.startWithinMs && { startWithinMs: input.startWithinMs - (Date.now() - askedAt) }),
+      })
       promptSent = note === null
       if (note) notes.push(note)
     }
@@ -114,6 +123,7 @@ export class SessionOpener {
 
   /** Refuses what makes no sense before anything is looked for or stored. */
   private check(input: OpenSessionInput): SessionStart {
+    if (input.prompt?.trim()) checkText('prompt', input.prompt)
     const start = resolveCommand(this.deps.store.get('customTemplates') ?? [], input)
     if (input.host !== undefined) {
       throw new Refusal('unavailable', 'Remote hosts are unavailable.')
@@ -198,24 +208,49 @@ export class SessionOpener {
 
   /** Answers null when the prompt was sent, else why not. */
   private async sendPrompt(
-    session: TerminalSession,
+    sessionId: string,
     prompt: string,
-    origin: { caller: string | undefined; client: string },
+    { command }: SessionStart,
+    { caller, client, signal, startWithinMs }: OpenSessionInput,
   ): Promise<string | null> {
-    const { starts, mirror, typing, noteApiInput } = this.deps
-    if (!(await starts.waitForStartup(session.id, session.initialCommand !== undefined))) {
-      return 'The program did not finish starting within a minute, so the prompt was not sent. Read the screen, then send the prompt with send_input.'
-    }
-    if (mirror.showsAwaitingInput(session.id)) {
-      return 'The program is asking a question (for example whether to trust this folder), so the prompt was not sent. Read the screen, answer it with send_input keys (e.g. ["down","enter"]), then send the prompt.'
-    }
+    const { starts, typing, startCommands, noteApiInput } = this.deps
+    const forAgent = startCommands.startsAgent(command ?? '')
+    const start = await starts.waitForStartup(sessionId, {
+      command,
+      startsAgent: forAgent,
+      timeoutMs: startWithinMs,
+    })
+    if (start !== 'ready') return NOT_STARTED[start]
     const at = Date.now()
-    if (!(await typing.typeAndSubmit(session.id, { text: prompt }))) {
-      return 'The prompt was typed but is still in the input box after pressing Enter three times. Read the screen and press enter with send_input keys.'
+    try {
+      if (!(await typing.type(sessionId, { text: prompt }, { forAgent, signal }))) return STUCK
+    } catch (error) {
+      return whyUnsent(error)
     }
-    noteApiInput(session.id, prompt, origin, at)
+    noteApiInput(sessionId, prompt, { caller, client }, at)
     return null
   }
+}
+
+const NOT_STARTED = {
+  slow: 'The program did not finish starting, so the prompt was not sent. Read the screen, then send the prompt with send_input.',
+  ended:
+    'The program did not start, or has ended already, so the prompt was not sent. Read the screen to see why.',
+}
+
+const STUCK =
+  'The prompt was typed but is still in the input box after pressing Enter three times. Read the screen and press enter with send_input keys.'
+
+/** The session is there all the same. */
+function whyUnsent(error: unknown): string {
+  const { code, message } = error as Partial<Refusal>
+  if (code === 'awaiting_input') {
+    return 'The program is asking a question (for example whether to trust this folder), so the prompt was not sent. Read the screen, answer it with send_input keys (e.g. ["down","enter"]), then send the prompt.'
+  }
+  if (code === 'input_busy') {
+    return 'Somebody has begun to type in the new session, so the prompt was not sent. Read the screen, and send it with send_input once that is gone.'
+  }
+  return `The prompt was not sent: ${message}`
 }
 
 function badRequest(message: string): Refusal {

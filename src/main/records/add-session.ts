@@ -40,6 +40,8 @@ export interface RemoteSessionHosts {
 export interface StartCommandReader {
   aliasesLoaded(): Promise<void>
   opensInChat(template: CustomTemplate): boolean
+  /** Sooner or later, also by way of other programs. */
+  startsAgent(command: string): boolean
 }
 
 /** Null when there is no such workspace, and for worktrees, which are workspaces of their own. */

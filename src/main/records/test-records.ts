@@ -69,6 +69,7 @@ export function openRecords(folder: string) {
       startCommands: {
         aliasesLoaded: async () => {},
         opensInChat: template => template.openIn === 'chat',
+        startsAgent: () => false,
       },
       applySessionStatusSetting: records.applySessionStatusSetting,
       tell: records.tell,

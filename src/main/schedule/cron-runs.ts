@@ -1,17 +1,24 @@
 import type { AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
 import type { LoopState } from '../../shared/schedule/loops'
-import { TypingLanes } from '../typing/typing-lanes'
+import type { Refusal } from '../refusal'
 import type { CronStore } from './cron-store'
 
 export const API_OFF_NOTE =
   'the Control API is off — this job was made over the API, so it runs only while the API is on (Settings)'
 export const LOOP_REMOVED_NOTE = 'the Loop project was removed'
 
-const LOOP_TYPE_NOTES = {
-  busy: "the loop's input line already has text someone was typing — nothing was typed, so the two do not mix",
-  stuck:
-    'the prompt is still in the input box of the loop after Enter was pressed again — send it in the Loop tab',
-  gone: 'the loop terminal is gone',
+const LOOP_STUCK =
+  'the prompt is still in the input box of the loop after Enter was pressed again — send it in the Loop tab'
+
+/** Why nothing was typed, by the code of the refusal. */
+const LOOP_NOTES: Readonly<Record<string, string>> = {
+  input_busy:
+    "the loop's input line already has text someone was typing — nothing was typed, so the two do not mix",
+  awaiting_input:
+    'the loop is showing a question or menu, where Enter would pick the highlighted option — answer it in the Loop tab',
+  no_agent: 'no agent is in front in the loop terminal, so the prompt was not typed',
+  not_started: 'the loop terminal is gone',
+  exited: 'the shell in the loop terminal has exited',
 }
 
 export interface NewRunSession {
@@ -32,9 +39,8 @@ export interface CronRunsDependencies {
   reveal(sessionId: string): void
   loops(): LoopState
   hasTerminal(terminalId: string): boolean
-  /** Why nothing may be typed into a loop now; null when it may. */
-  loopRefusal(terminalId: string): Promise<string | null>
-  typeIntoLoop(terminalId: string, text: string): Promise<'submitted' | keyof typeof LOOP_TYPE_NOTES>
+  /** False when the text surely was not sent. Fails with a `Refusal` when it may not be typed. */
+  typeIntoLoop(terminalId: string, text: string): Promise<boolean>
   /** A page of the main window starts the terminals of new sessions. */
   ensureMainWindow(): Promise<void>
   waitsForApi(job: AutocronJob): boolean
@@ -55,8 +61,6 @@ const failed = (note: string, sessionId?: string): RunOutcome => ({
 export class CronRuns {
   private readonly inFlight = new Set<string>()
   private startingNew = 0
-  /** Two prompts for one loop come one after the other, each with its own look at the loop before. */
-  private readonly lanes = new TypingLanes()
 
   constructor(private readonly deps: CronRunsDependencies) {}
 
@@ -108,7 +112,7 @@ export class CronRuns {
   }
 
   private async runAttach({ loopProjectId, prompt }: AutocronJob): Promise<RunOutcome> {
-    const { loops, hasTerminal, loopRefusal, typeIntoLoop } = this.deps
+    const { loops, hasTerminal, typeIntoLoop } = this.deps
     const { projects, sessions } = loops()
     const project = projects.find(({ id }) => id === loopProjectId)
     if (!project) return failed(LOOP_REMOVED_NOTE)
@@ -116,13 +120,14 @@ export class CronRuns {
     if (!terminalId || !hasTerminal(terminalId)) {
       return failed(`the loop in "${project.name}" is not running — open it in the Loop tab`)
     }
-    return this.lanes.run(terminalId, async () => {
-      const refusal = await loopRefusal(terminalId)
-      if (refusal) return failed(refusal, terminalId)
-      const typed = await typeIntoLoop(terminalId, prompt.replace(/\r?\n/g, ' '))
-      if (typed === 'submitted') return { status: 'started', sessionId: terminalId }
-      return failed(LOOP_TYPE_NOTES[typed], typed === 'gone' ? undefined : terminalId)
-    })
+    try {
+      const isSent = await typeIntoLoop(terminalId, prompt.replace(/\r?\n/g, ' '))
+      return isSent ? { status: 'started', sessionId: terminalId } : failed(LOOP_STUCK, terminalId)
+    } catch (error) {
+      const { code, message } = error as Partial<Refusal>
+      const note = LOOP_NOTES[code ?? ''] ?? `the prompt was not typed: ${message}`
+      return failed(note, code === 'not_started' ? undefined : terminalId)
+    }
   }
 }
 

@@ -5,6 +5,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AutocronInput, AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
 import type { LoopSession } from '../../shared/schedule/loops'
 import { openStore, type RecordStore } from '../records/store'
+import { Refusal } from '../refusal'
 import type { BackgroundState } from './background-sweep'
 import { API_OFF_NOTE } from './cron-runs'
 import { CronService, type CronServiceDeps } from './cron-service'
@@ -59,8 +60,7 @@ function startService(changed: Partial<CronServiceDeps> = {}) {
       sessions: [{ loopProjectId: 'loop', terminalId: 'terminal' } as LoopSession],
     }),
     hasTerminal: () => true,
-    loopRefusal: async () => null as string | null,
-    typeIntoLoop: async (_id: string, _text: string) => 'submitted' as const,
+    typeIntoLoop: async (_id: string, _text: string) => true,
     ensureMainWindow: async () => {},
     apiOn: () => true,
     notify,
@@ -175,35 +175,23 @@ test('a job runs once at a time, and its session is left alone while it opens', 
   expect(reveal).toHaveBeenCalledExactlyOnceWith('new')
 })
 
-test('two prompts for one loop come one after the other', async () => {
-  const steps: string[] = []
-  const step = async (name: string) => {
-    steps.push(`${name}…`)
-    await new Promise(resolve => setTimeout(resolve, 20))
-    steps.push(name)
-  }
+test('a prompt that could not be typed into its loop says why', async () => {
   const { service, create, tickAfter } = startService({
-    loopRefusal: async () => {
-      await step('look')
-      return steps.length > 6 ? 'the loop asks' : null
-    },
     typeIntoLoop: async (_, text) => {
-      await step(text)
-      return steps.length > 4 ? 'busy' : 'submitted'
+      if (text === 'two') throw new Refusal('input_busy', 'Not now.')
+      return text === 'one line'
     },
   })
   const loop = { mode: 'attach', loopProjectId: 'loop' }
   for (const prompt of ['one\nline', 'two', 'three']) create({ ...loop, name: prompt, prompt })
   create({ ...loop, name: 'gone', loopProjectId: 'gone' })
   await Promise.all([tickAfter(1), service.tick()])
-  const typed = ['look…', 'look', 'one line…', 'one line', 'look…', 'look', 'two…', 'two', 'look…', 'look']
-  expect(steps).toEqual(typed)
   expect(
     service.state().crons.map(({ lastRun, problem }) => [lastRun!.sessionId, lastRun!.note, problem]),
   ).toEqual([
     ['terminal', undefined, undefined],
     ['terminal', expect.stringContaining('already has text'), undefined],
-    ['terminal', 'the loop asks', undefined],
+    ['terminal', expect.stringContaining('still in the input box'), undefined],
     [undefined, 'the Loop project was removed', 'the Loop project was removed'],
   ])
 })

@@ -30,13 +30,13 @@ export function registerTerminalRequests(
   })
   requests.listen('terminalAttached', (_caller, id, attachToken) => host.releaseHold(id, attachToken))
   requests.listen('writeTerminal', (_caller, id, data) => {
-    if (data !== ENTER || !host.restartShell(id)) host.writeInput(id, data)
+    if (data !== ENTER || !host.restartShell(id)) host.writeFromView(id, data)
   })
   requests.listen('writeRestoredTerminal', (_caller, id, data) => host.writeRestoredInput(id, data))
   requests.handle('sendTextToTerminal', (_caller, id, text): Result<null> => {
     try {
       // A terminal whose program has ended takes input too, and nobody reads it.
-      if (!mirror.hasExited(id) && host.writeInput(id, text)) return { success: true, data: null }
+      if (!mirror.hasExited(id) && host.writeFromView(id, text)) return { success: true, data: null }
       throw new Error(`No program runs in terminal ${id}`)
     } catch (error) {
       return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }

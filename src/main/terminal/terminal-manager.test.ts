@@ -259,7 +259,7 @@ test('What runs in front of a shell is told from the process table', async () =>
   const { host, openView, run } = startHost()
   const view = await openView()
   await eventually(() => expect(linesOf(view).join('')).toContain('$'))
-  expect(await host.foregroundProgram('a')).toBeNull()
+  expect(await host.frontProgram('a')).toEqual({ reader: 'shell', pid: host.shellPid('a') })
   expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'shell', pid: host.shellPid('a') })
   expect(await host.hasChildProcess('a')).toBe(false)
 
@@ -271,20 +271,20 @@ test('What runs in front of a shell is told from the process table', async () =>
   writeFileSync(join(home, '.claude', 'sessions', `${pid}.json`), '{"sessionId":"conversation"}')
   expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'claude', runningId: 'conversation' })
   expect(await host.foregroundAgentKinds()).toEqual(new Map([['a', 'claude']]))
-  expect(await host.foregroundProgram('a')).toMatch(/^\d+$/)
+  expect(await host.frontProgram('a')).toEqual({ reader: 'claude', pid })
   expect([await host.getRunningProcessCount(), await host.hasChildProcess('a')]).toEqual([1, true])
 
   host.writeInput('a', '\x03')
   const shellsInFront = () => readShellsInFront(host.listPtyPids())
   await eventually(async () => expect(await shellsInFront()).toEqual(new Map([['a', true]])))
   run('echo piped | (read; exec sleep 60)')
-  await eventually(async () => expect((await host.foregroundProgram('a')) ?? '').toMatch(/^\d+$/))
-  const first = Number(await host.foregroundProgram('a'))
+  await eventually(async () => expect((await host.frontProgram('a'))?.reader).toBe('other'))
+  const { pid: first } = (await host.frontProgram('a'))!
   await eventually(() => expect(isAlive(first)).toBe(false))
   expect(await shellsInFront()).toEqual(new Map([['a', false]]))
 
   expect(await host.foregroundAgent('b')).toEqual({ kind: 'none', runningId: null, startedAt: null })
-  expect(await host.foregroundProgram('b')).toBeNull()
+  expect(await host.frontProgram('b')).toBeNull()
 })
 
 test('What stands in front of a killed shell ends too, even if it would rather not; jobs sent to the background stay', async () => {

@@ -7,9 +7,9 @@ import {
   readForegroundAgent,
   readForegroundAgentKinds,
 } from '../agent-programs/foreground-agent'
+import { type FrontProgram, readFrontPrograms } from '../agent-programs/front-programs'
 import { parentProcesses } from '../agent-programs/processes/process-tree'
 import { resolveShell } from '../agent-programs/shells/shell-choice'
-import { readForegroundProgram } from '../agent-programs/shells/shell-in-front'
 import { endPrograms } from './end-programs'
 import { OutputBacklog } from './output/output-backlog'
 import { OutputBatcher } from './output/output-batcher'
@@ -60,6 +60,8 @@ interface Terminal {
   escapedAt: number
   /** When a text was last written, 0 for never. */
   typedAt: number
+  /** What people have typed since their keys are held back. */
+  held: string[] | null
 }
 
 /**
@@ -179,10 +181,38 @@ export class TerminalManager {
 
   // Input
 
+  /** What comes from a view: it waits while keys are held back. False when no program is there to read it. */
+  writeFromView(id: string, data: string): boolean {
+    const terminal = this.terminals.get(id)
+    if (!terminal?.held || terminal.exited || TERMINAL_REPORT.test(data)) return this.writeInput(id, data)
+    terminal.held.push(data)
+    return true
+  }
+
+  /**
+   * Keeps what people type from getting between a text and its Enter, until the function is called that this answers, or
+   * for a few seconds.
+   */
+  holdKeys(id: string): () => void {
+    const terminal = this.terminals.get(id)
+    if (!terminal || terminal.held) return () => {}
+    const held: string[] = []
+    terminal.held = held
+    const release = () => {
+      clearTimeout(timer)
+      if (terminal.held !== held) return
+      terminal.held = null
+      if (this.terminals.get(id) === terminal) for (const data of held) this.writeInput(id, data)
+    }
+    const timer = setTimeout(release, LONGEST_HOLD_MS)
+    return release
+  }
+
   /** Input as a person types it. False when no program is there to read it. */
   writeInput(id: string, data: string): boolean {
     const terminal = this.terminals.get(id)
     if (!terminal || terminal.exited) return false
+    this.events.emit('typed', id, data)
     const write = (text: string) => writeTo(terminal, text)
     if (!this.tracker?.processInput(id, data, write)) write(data)
     return true
@@ -192,6 +222,7 @@ export class TerminalManager {
   writeToTerminal(id: string, data: string): boolean {
     const terminal = this.terminals.get(id)
     if (!terminal || terminal.exited) return false
+    this.events.emit('typed', id, data)
     try {
       writeTo(terminal, data)
       return true
@@ -238,6 +269,7 @@ export class TerminalManager {
       exited: false,
       escapedAt: 0,
       typedAt: 0,
+      held: null,
     }
     pty.onData(chunk => this.receive(id, terminal, chunk))
     pty.onExit(({ exitCode, signal }) => {
@@ -387,15 +419,15 @@ export class TerminalManager {
     return [...this.listPtyPids().keys()].filter(pid => parents.has(pid)).length
   }
 
-  /** Null while the shell itself is in front, or when there is none; "unknown" when that cannot be told. */
-  async foregroundProgram(id: string): Promise<string | null> {
-    const pid = this.shellPid(id)
-    return pid === null ? null : readForegroundProgram(pid)
-  }
-
   /** The agents in front, by terminal; null when that cannot be told. */
   foregroundAgentKinds(): Promise<Map<string, 'claude' | 'codex'> | null> {
     return readForegroundAgentKinds(this.listPtyPids())
+  }
+
+  /** Who gets the terminal's keys; null without a shell, or when that cannot be told. */
+  async frontProgram(id: string): Promise<FrontProgram | null> {
+    const pid = this.shellPid(id)
+    return (pid !== null && (await readFrontPrograms(new Map([[pid, id]])))?.get(id)) || null
   }
 
   async foregroundAgent(id: string): Promise<ForegroundAgent> {
@@ -467,6 +499,12 @@ export class TerminalManager {
     }
   }
 }
+
+/** Nobody should wait longer for their own keys. */
+const LONGEST_HOLD_MS = 3000
+
+/** What a terminal answers by itself: a program may wait for it. */
+const TERMINAL_REPORT = /^\x1b(?:\[(?:[IO]|[?>]?[\d;]*(?:[Rcn]|\$y))$|[\]P])/
 
 /** What a program may leave without an answer. A paste begins likewise. */
 const KEY_OR_REPORT = /^\x1b(?!\[200~)/

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentKind } from '../../shared/agents'
 import { encodeTerminalText } from '../../shared/text/terminal-input'
 import { rowsUnderLowestRule } from '../agent-programs/screen/input-box'
 import { questionRegion, showsQuestion } from '../agent-programs/screen/question'
@@ -6,7 +7,6 @@ import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { ENTER, ESCAPE } from './keys'
-import { type InputBoxes, type Reader, readPromptBox } from './reader'
 import { TextInBox } from './text-in-box'
 
 /** A program takes Escape and a key that follows sooner as one key. */
@@ -28,11 +28,11 @@ export interface Typist {
   allowed?: (() => boolean) | undefined
   /** Whether the screen asks something, which no text may answer. */
   asks?: ((terminalId: string) => boolean) | undefined
-  /** Types and sends whatever the screen asks. */
+  /** Types and sends whatever is in front. */
   force?: boolean | undefined
 }
 
-type Screens = InputBoxes & Pick<TerminalMirror, 'flush' | 'screen' | 'asksQuestion' | 'bracketedPaste'>
+type Screens = Pick<TerminalMirror, 'inputBox' | 'flush' | 'screen' | 'asksQuestion' | 'bracketedPaste'>
 
 /**
  * Types as a careful person does, who looks before each Enter and again after it. Only for those whose turn it is on
@@ -45,12 +45,8 @@ export class Keyboard {
   ) {}
 
   /** Types a text and leaves it where it is. Answers how it can be followed there. */
-  async type(terminalId: string, text: string, reader: Reader, typist: Typist = {}): Promise<TextInBox> {
-    await this.settleAfterEscape(terminalId)
-    await this.screens.flush(terminalId)
-    if (!typist.force && typist.asks?.(terminalId)) throw awaitingInput()
-    refuseRevoked(typist)
-    const box = new TextInBox(text, reader, () => readPromptBox(this.screens, terminalId, reader))
+  type(terminalId: string, text: string, agent: AgentKind | null): TextInBox {
+    const box = new TextInBox(text, agent, () => agent && this.screens.inputBox(terminalId, agent))
     if (text !== '') {
       this.write(terminalId, encodeTerminalText(text, this.screens.bracketedPaste(terminalId)))
     }
@@ -64,7 +60,8 @@ export class Keyboard {
     await this.seesText(terminalId, box)
     for (let retries = 0; await this.enter(terminalId, box, typist); retries++) {
       if (await this.leavesBox(terminalId, box)) return true
-      if (retries === SUBMIT_RETRIES) return false
+      // Somebody has gone on behind it.
+      if (retries === SUBMIT_RETRIES || box.isFollowed()) return false
       console.warn(`[control-api] prompt still in the input box of ${terminalId}; pressing Enter again`)
     }
     return false
@@ -75,7 +72,7 @@ export class Keyboard {
     await this.settleAfterEscape(terminalId)
     await this.screens.flush(terminalId)
     if (!typist.force && this.asksInPlaceOf(terminalId, box)) return false
-    refuseRevoked(typist)
+    if (typist.allowed?.() === false) throw revoked()
     this.write(terminalId, ENTER)
     return true
   }
@@ -147,18 +144,10 @@ export function shellExited(): Refusal {
   return new Refusal('exited', message)
 }
 
-function awaitingInput(): Refusal {
-  const message =
-    'The screen shows a question or menu, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.'
-  return new Refusal('awaiting_input', message)
-}
-
 function submitDelay(length: number): number {
   return Math.min(SUBMIT_DELAY_BASE_MS + SUBMIT_DELAY_PER_CHAR_MS * length, SUBMIT_DELAY_MAX_MS)
 }
 
-function refuseRevoked({ allowed }: Typist): void {
-  if (allowed?.() === false) {
-    throw new Refusal('revoked', 'This device was disconnected from the Mac.')
-  }
+export function revoked(): Refusal {
+  return new Refusal('revoked', 'This device was disconnected from the Mac.')
 }

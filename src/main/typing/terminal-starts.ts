@@ -1,24 +1,52 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
-import { type InputBoxes, readerIn, readPromptBox } from './reader'
+import type { InFrontReader } from './in-front'
 
 export const PTY_START_TIMEOUT_MS = 15_000
+/**
+ * Many clients give up on a request after a minute. Together with the time to type a prompt, one that opens a session
+ * ends within 50 seconds.
+ */
+export const CLIENT_START_MS = 38_000
 const STARTUP_MIN_MS = 1500
 /** A program without output for so long has started. */
 const STARTUP_QUIET_MS = 2000
 const STARTUP_TIMEOUT_MS = 60_000
+/** Between two programs of one command, the shell is back for less. */
+const BACK_AT_PROMPT_MS = 1000
 const POLL_MS = 200
+/** Whatever is typed behind it is taken for a secret, or for a name. */
+const LOGIN = /\b(?:password|passphrase|passcode|pin|code|login|username)\b[^:]*:\s*$/i
 
 interface TerminalStartsDependencies {
-  terminals: Pick<TerminalManager, 'events' | 'hasTerminal' | 'hasChildProcess' | 'foregroundAgent'>
-  mirror: InputBoxes &
-    Pick<TerminalMirror, 'flush' | 'hasExited' | 'lastOutputAt' | 'showsBusy' | 'showsAwaitingInput'>
+  terminals: Pick<TerminalManager, 'events' | 'hasTerminal'>
+  mirror: Pick<
+    TerminalMirror,
+    'inputBox' | 'inputLine' | 'hasExited' | 'lastOutputAt' | 'showsBusy' | 'showsAwaitingInput'
+  >
+  inFront: InFrontReader
+}
+
+interface ExpectedStart {
+  /** What the shell was started with, if anything. */
+  command?: string | undefined
+  /** The command starts an agent, perhaps after other programs. */
+  startsAgent?: boolean
+  timeoutMs?: number | undefined
 }
 
 /** The main window starts the terminals of new sessions. Whoever wants to type there waits for them here. */
 export class TerminalStarts {
-  constructor(private readonly deps: TerminalStartsDependencies) {}
+  private readonly entered = new Map<string, number>()
+
+  constructor(private readonly deps: TerminalStartsDependencies) {
+    const { events } = deps.terminals
+    events.on('typed', (id, data) => {
+      if (/[\r\n]$/.test(data)) this.entered.set(id, Date.now())
+    })
+    events.on('exited', id => this.entered.delete(id))
+  }
 
   /** Whether the session has a terminal before the time is up. */
   waitForPty(sessionId: string, timeoutMs: number): Promise<boolean> {
@@ -38,35 +66,38 @@ export class TerminalStarts {
     })
   }
 
-  /** Whether the shell, or the program that it was started with, takes input before a minute is over. */
-  async waitForStartup(sessionId: string, expectsCommand: boolean): Promise<boolean> {
-    const { terminals, mirror } = this.deps
+  /** Waits until the shell, or what it was started with, takes input. */
+  async waitForStartup(
+    sessionId: string,
+    { command, startsAgent, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
+  ): Promise<'ready' | 'ended' | 'slow'> {
+    const { terminals, mirror, inFront } = this.deps
+    const deadline = Date.now() + timeoutMs
     await sleep(STARTUP_MIN_MS)
-    const deadline = Date.now() + STARTUP_TIMEOUT_MS
-    let programSeenAt: number | null = expectsCommand ? null : 0
+    let programSeenAt = 0
+    let promptSeenAt = 0
     while (Date.now() < deadline && terminals.hasTerminal(sessionId) && !mirror.hasExited(sessionId)) {
-      if (expectsCommand) {
-        const hasProgram = await terminals.hasChildProcess(sessionId)
-        programSeenAt = hasProgram ? (programSeenAt ?? Date.now()) : null
+      const { agent, isShell, isAtPrompt } = await inFront.read(sessionId)
+      const now = Date.now()
+      promptSeenAt = isAtPrompt ? promptSeenAt || now : 0
+      programSeenAt = isShell ? 0 : programSeenAt || now
+      if (command && promptSeenAt > 0 && this.enteredAt(sessionId) < promptSeenAt) {
+        if (now - promptSeenAt >= BACK_AT_PROMPT_MS) return 'ended'
       }
-      if (programSeenAt !== null) {
-        await mirror.flush(sessionId)
-        const quietSince = Math.max(mirror.lastOutputAt(sessionId), programSeenAt)
-        const isQuiet = Date.now() - quietSince >= STARTUP_QUIET_MS && !mirror.showsBusy(sessionId)
-        if (isQuiet && (await this.takesInput(sessionId, expectsCommand))) return true
-      }
+      const asksToLogIn = LOGIN.test(mirror.inputLine(sessionId).before)
+      const isThere = startsAgent ? agent !== null : command ? !isShell && !asksToLogIn : isAtPrompt
+      const isQuiet = now - Math.max(mirror.lastOutputAt(sessionId), programSeenAt) >= STARTUP_QUIET_MS
+      // An agent that has drawn neither its input box nor a question yet is quiet because it still loads.
+      const isDrawn =
+        !agent || mirror.inputBox(sessionId, agent) !== null || mirror.showsAwaitingInput(sessionId)
+      if (isThere && isDrawn && isQuiet && !mirror.showsBusy(sessionId)) return 'ready'
       await sleep(POLL_MS)
     }
-    return false
+    return 'slow'
   }
 
-  /** An agent that has drawn neither its input box nor a question yet is quiet because it still loads. */
-  private async takesInput(sessionId: string, expectsCommand: boolean): Promise<boolean> {
-    const { terminals, mirror } = this.deps
-    const reader = readerIn(await terminals.foregroundAgent(sessionId))
-    // The shell may have children that it started by itself.
-    if (reader === 'shell') return !expectsCommand
-    if (reader === null) return true
-    return readPromptBox(mirror, sessionId, reader) !== null || mirror.showsAwaitingInput(sessionId)
+  /** When a line was last entered; endless before the first, which may yet come. */
+  private enteredAt(sessionId: string): number {
+    return this.entered.get(sessionId) ?? Number.POSITIVE_INFINITY
   }
 }

@@ -1,5 +1,5 @@
+import type { AgentKind } from '../../shared/agents'
 import type { InputBoxReading } from '../agent-programs/screen/input-box'
-import type { Reader } from './reader'
 
 /** So much of a text is looked for in the box. */
 const HEAD_CHARACTERS = 16
@@ -15,12 +15,12 @@ export class TextInBox {
 
   constructor(
     text: string,
-    reader: Reader,
+    agent: AgentKind | null,
     private readonly read: () => InputBoxReading | null,
   ) {
     const before = read()?.typed ?? ''
-    const shown = shownPart(text, reader)
-    this.head = headOf(text, reader)
+    const shown = shownPart(text, agent)
+    this.head = headOf(text, agent)
     this.expected = whatShows(before + shown)
     this.placeholdersBefore = countPlaceholders(before)
   }
@@ -43,19 +43,25 @@ export class TextInBox {
     return typed !== '' && (this.expected.startsWith(whatShows(typed)) || this.isFolded(typed))
   }
 
+  /** The box shows this text, and something behind it. */
+  isFollowed(): boolean {
+    const typed = whatShows(this.read()?.typed ?? '')
+    return typed.length > this.expected.length && typed.startsWith(this.expected)
+  }
+
   private isFolded(typed: string): boolean {
     return countPlaceholders(typed) > this.placeholdersBefore
   }
 }
 
 /** The beginning of a text as a box shows it. */
-export function headOf(text: string, reader: Reader): string {
-  return whatShows(shownPart(text, reader).trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
+export function headOf(text: string, agent: AgentKind | null): string {
+  return whatShows(shownPart(text, agent).trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
 }
 
 /** Codex's box is read as far as its first row. */
-function shownPart(text: string, reader: Reader): string {
-  return reader === 'codex' ? text.split('\n', 1)[0]! : text
+function shownPart(text: string, agent: AgentKind | null): string {
+  return agent === 'codex' ? text.split('\n', 1)[0]! : text
 }
 
 export function countPlaceholders(typed: string): number {

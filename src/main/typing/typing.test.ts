@@ -211,14 +211,14 @@ test('a loop gets its prompt only while nothing else is being written there', as
     const { typeIntoLoop } = service.typing
     host.writeInput(id, 'my own')
     await eventually(() => expect(mirror.screen(id).join(), name).toContain('my own'))
-    expect(await typeIntoLoop(id, 'Next', name), name).toBe('busy')
+    await expect(typeIntoLoop(id, 'Next'), name).rejects.toMatchObject({ code: 'input_busy' })
     host.writeInput(id, '\x15')
     await eventually(() => expect(mirror.screen(id).join(), name).not.toContain('my own'))
-    expect(await typeIntoLoop(id, 'Next\r\n\r\nround', name), name).toBe('submitted')
+    expect(await typeIntoLoop(id, 'Next\r\n\r\nround'), name).toBe(true)
     await eventually(() => expect(heard(), name).toEqual(['Next round']))
     expect(inputs.entries(id), name).toMatchObject([{ client: 'autocron' }])
     host.killTerminal(id)
-    expect(await typeIntoLoop(id, 'Next', name), name).toBe('gone')
+    await expect(typeIntoLoop(id, 'Next'), name).rejects.toMatchObject({ code: 'not_started' })
   })
 })
 
@@ -226,7 +226,7 @@ test('what cannot be typed is refused at once', async () => {
   const { service, openShell, host } = startService()
   const id = await openShell()
   const refused = (input: TypingInput, session = id) =>
-    service.typing.typeAndSubmit(session, input).catch(({ code }) => code)
+    service.typing.type(session, input).catch(({ code }) => code)
   expect(await refused({})).toEqual('bad_request')
   // A key, and no text.
   expect(await refused({ text: '\x03' })).toEqual('bad_request')

@@ -1,14 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { AgentKind } from '../../shared/agents'
 import { cleanTerminalText } from '../../shared/text/terminal-input'
 import type { SessionRecords } from '../records/session-records'
 import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
+import { type InFront, type InFrontReader, type PendingInputReader, whyNotType } from './in-front'
 import type { NoteApiInput } from './input-log/api-input-log'
-import { Keyboard, shellExited, type Typist } from './keyboard'
+import { Keyboard, revoked, shellExited, type Typist } from './keyboard'
 import { ENTER, ESCAPE, resolveKey } from './keys'
-import { type Reader, readerIn, readPromptBox } from './reader'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from './terminal-starts'
 import { TypingLanes } from './typing-lanes'
 
@@ -21,35 +20,43 @@ export interface TypingInput {
   keys?: readonly string[] | undefined
   /** Whether Enter sends the text; it does unless this is false. */
   submit?: boolean | undefined
-  /** Types the text even into a question. */
+  /** Types the text whoever reads it, and whatever stands there. */
   force?: boolean | undefined
 }
 
-/** What was typed into a terminal since the last Enter, as far as the keys tell. */
-export type PendingInputReader = (terminalId: string) => { text: string; uncertain: boolean }
+/** Who types, and what for. */
+export interface SessionTypist extends Typist {
+  /** The text makes sense to an agent only. */
+  forAgent?: boolean | undefined
+  /** Goes on with what the same client has typed and not sent; nobody else does. */
+  client?: string | undefined
+  /** Fires when whoever asked has gone. They will ask again. */
+  signal?: AbortSignal | undefined
+}
 
 interface TypingDependencies {
   records: SessionRecords
   starts: TerminalStarts
-  terminals: Pick<TerminalManager, 'events' | 'writeInput' | 'escapedAt' | 'hasTerminal' | 'foregroundAgent'>
+  terminals: Pick<TerminalManager, 'events' | 'writeInput' | 'holdKeys' | 'escapedAt' | 'hasTerminal'>
   mirror: TerminalMirror
+  inFront: InFrontReader
   pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
 }
 
 /**
- * Types for everybody but the person at the terminal: one after another, never into a question, and knowing whether the
- * text was sent.
+ * Types for everybody but the person at the terminal: one after another, only where it makes sense, and knowing whether
+ * the text was sent.
  */
 export class Typing {
   private readonly lanes = new TypingLanes()
   private readonly keyboard: Keyboard
-  /** Terminals in which what was typed here still waits for its Enter, with all that stood typed there then. */
-  private readonly unfinished = new Map<string, string>()
+  /** Texts that were typed here and wait for their Enter, with all that stood typed there then. */
+  private readonly drafts = new Map<string, { client: string | undefined; text: string }>()
 
   constructor(private readonly deps: TypingDependencies) {
     this.keyboard = new Keyboard(deps.terminals, deps.mirror)
-    deps.terminals.events.on('exited', id => this.unfinished.delete(id))
+    deps.terminals.events.on('exited', id => this.drafts.delete(id))
   }
 
   /** For whoever presses keys of their own: nobody else types until the work is done. */
@@ -61,10 +68,11 @@ export class Typing {
   /** Types for an agent or a script. Answers false when the text surely was not sent. */
   readonly typeForClient = async (
     sessionId: string,
-    input: TypingInput & { client?: string; caller?: string },
+    { signal, ...input }: TypingInput & { client?: string; caller?: string; signal?: AbortSignal },
   ): Promise<boolean> => {
     const at = Date.now()
-    const isSubmitted = await this.typeInTurn(sessionId, input, { asks: this.asks, staysApart: true })
+    const client = JSON.stringify([input.client, input.caller])
+    const isSubmitted = await this.type(sessionId, input, { client, signal })
     const isMessage = input.text?.trim() && input.submit !== false && !input.force
     if (isMessage && isSubmitted) this.deps.noteApiInput(sessionId, input.text!, input, at)
     return isSubmitted
@@ -72,118 +80,102 @@ export class Typing {
 
   /** Types a message of the person's, which the chat sends. */
   readonly typeForChat = (sessionId: string, text: string, allowed?: () => boolean): Promise<boolean> =>
-    this.typeAndSubmit(sessionId, { text }, allowed, id => this.deps.mirror.asksQuestion(id))
+    this.type(sessionId, { text }, { forAgent: true, allowed, asks: id => this.deps.mirror.asksQuestion(id) })
 
   /** Answers false when the text surely stands in the agent's input box unsent. */
-  readonly typeAndSubmit = async (
+  readonly type = async (
     sessionId: string,
     input: TypingInput,
-    allowed?: () => boolean,
-    asks = this.asks,
-  ): Promise<boolean> => this.typeInTurn(sessionId, input, { allowed, asks })
-
-  /** Types one line into a loop's terminal, which belongs to no session. */
-  readonly typeIntoLoop = (
-    terminalId: string,
-    text: string,
-    agent: AgentKind,
-  ): Promise<'submitted' | 'busy' | 'gone' | 'stuck'> =>
-    this.inTypingLane(terminalId, async () => {
-      const { mirror, noteApiInput } = this.deps
-      if (!this.isRunning(terminalId)) return 'gone'
-      await mirror.flush(terminalId)
-      // What a person has begun would go out with it.
-      if (readPromptBox(mirror, terminalId, agent)?.typed.trim()) return 'busy'
-      const line = cleanTerminalText(text).replace(/\n+/g, ' ')
-      const at = Date.now()
-      try {
-        const box = await this.keyboard.type(terminalId, line, agent)
-        if (!(await this.keyboard.submit(terminalId, line, box))) return 'stuck'
-      } catch (error) {
-        if (!this.isRunning(terminalId)) return 'gone'
-        throw error
-      }
-      noteApiInput(terminalId, line, { client: 'autocron' }, at)
-      return 'submitted'
-    })
-
-  private readonly asks = (terminalId: string): boolean => this.deps.mirror.showsAwaitingInput(terminalId)
-
-  private async typeInTurn(sessionId: string, input: TypingInput, typist: SessionTypist): Promise<boolean> {
+    typist: SessionTypist = {},
+  ): Promise<boolean> => {
     this.deps.records.requireSession(sessionId)
     const checked = checkInput(input)
     return this.inTypingLane(sessionId, async () => {
-      const isSent = await this.typeAndSubmitNow(sessionId, checked, { ...typist, force: input.force })
-      if (isSent && endsText(checked)) this.unfinished.delete(sessionId)
-      else this.unfinished.set(sessionId, this.deps.pendingInput(sessionId).text)
+      const isSent = await this.typeNow(sessionId, checked, { ...typist, force: input.force })
+      if (isSent && endsText(checked)) this.drafts.delete(sessionId)
+      else this.drafts.set(sessionId, { client: typist.client, text: this.deps.pendingInput(sessionId).text })
       return isSent
     })
   }
 
-  private async typeAndSubmitNow(
-    sessionId: string,
+  /** Types one line into a loop's terminal, which belongs to no session. Answers false when it surely was not sent. */
+  readonly typeIntoLoop = (terminalId: string, text: string): Promise<boolean> =>
+    this.inTypingLane(terminalId, async () => {
+      const { terminals, noteApiInput } = this.deps
+      if (!terminals.hasTerminal(terminalId)) throw notStarted()
+      const line = cleanTerminalText(text).replace(/\n+/g, ' ')
+      const at = Date.now()
+      const isSent = await this.typeText(
+        terminalId,
+        { text: line, keys: [], submit: true },
+        { forAgent: true },
+      )
+      if (isSent) noteApiInput(terminalId, line, { client: 'autocron' }, at)
+      return isSent
+    })
+
+  private async typeNow(sessionId: string, input: CheckedInput, typist: SessionTypist): Promise<boolean> {
+    const { records, starts } = this.deps
+    if (typist.signal?.aborted) throw clientLeft()
+    // It may have been closed while others typed.
+    records.requireSession(sessionId)
+    if (!(await starts.waitForPty(sessionId, PTY_START_TIMEOUT_MS))) throw notStarted()
+    return this.typeText(sessionId, input, typist)
+  }
+
+  private async typeText(
+    terminalId: string,
     { text, keys, submit }: CheckedInput,
     typist: SessionTypist,
   ): Promise<boolean> {
-    const { records, starts, mirror } = this.deps
-    // It may have been closed while others typed.
-    records.requireSession(sessionId)
-    if (!(await starts.waitForPty(sessionId, PTY_START_TIMEOUT_MS))) {
-      throw new Refusal('not_started', 'The terminal for this session is not running.')
-    }
-    if (mirror.hasExited(sessionId)) throw shellExited()
+    const { terminals, mirror } = this.deps
+    if (mirror.hasExited(terminalId)) throw shellExited()
     // Looks first while a text waits for an Enter among the keys.
-    let enter = () => this.keyboard.press(sessionId, ENTER).then(() => true)
+    let enter = () => this.keyboard.press(terminalId, ENTER).then(() => true)
 
     if (text !== undefined) {
-      const reader = await this.readerOf(sessionId)
-      if (text !== '' && typist.staysApart && !typist.force) await this.refuseToMix(sessionId, reader)
-      const box = await this.keyboard.type(sessionId, text, reader, typist)
-      // The keys were meant for what follows the message.
-      if (submit && !(await this.keyboard.submit(sessionId, text, box, typist))) return false
-      if (!submit) enter = () => this.keyboard.enter(sessionId, box, typist)
+      await this.keyboard.settleAfterEscape(terminalId)
+      const releaseKeys = terminals.holdKeys(terminalId)
+      try {
+        const { agent } = await this.lookFirst(terminalId, text, typist)
+        const box = this.keyboard.type(terminalId, text, agent)
+        // The keys were meant for what follows the message.
+        if (submit && !(await this.keyboard.submit(terminalId, text, box, typist))) return false
+        if (!submit) enter = () => this.keyboard.enter(terminalId, box, typist)
+      } finally {
+        releaseKeys()
+      }
     }
     for (const key of keys) {
       await sleep(KEY_GAP_MS)
-      if (key !== ENTER) await this.keyboard.press(sessionId, key)
+      if (key !== ENTER) await this.keyboard.press(terminalId, key)
       else if (!(await enter())) return false
     }
     return true
   }
 
-  private async refuseToMix(sessionId: string, reader: Reader): Promise<void> {
-    const { mirror, pendingInput } = this.deps
-    await mirror.flush(sessionId)
-    const { text, uncertain } = pendingInput(sessionId)
-    // Nobody has typed since.
-    if (this.unfinished.get(sessionId) === text || this.asks(sessionId)) return
-    // What stands in a box may also be the agent's own words.
-    const wasTyped = text.trim() !== '' || uncertain
-    const stands =
-      reader === 'shell'
-        ? isAtPrompt(text.trim(), mirror.screen(sessionId))
-        : readPromptBox(mirror, sessionId, reader)?.typed.trim()
-    if (!wasTyped || !stands) return
-    const message =
-      'A text stands there already, and both would go out as one. If it is yours, send it with keys ["enter"] or clear it with ["ctrl-u"]. Otherwise the person is typing: wait until it is gone, or pass force: true to add yours.'
-    throw new Refusal('input_busy', message)
+  /** Throws when the text must not be typed there. No wait may follow before it is. */
+  private async lookFirst(terminalId: string, text: string, typist: SessionTypist): Promise<InFront> {
+    const { inFront, mirror, pendingInput } = this.deps
+    const front = await inFront.read(terminalId)
+    if (typist.signal?.aborted) throw clientLeft()
+    if (typist.allowed?.() === false) throw revoked()
+    if (typist.force) return front
+    const draft = this.drafts.get(terminalId)
+    const refusal = whyNotType(front, {
+      forAgent: typist.forAgent,
+      asks: typist.asks ? typist.asks(terminalId) : mirror.showsAwaitingInput(terminalId),
+      // An Enter alone sends what stands there.
+      continues:
+        text === '' ||
+        (draft !== undefined &&
+          typist.client !== undefined &&
+          draft.client === typist.client &&
+          draft.text === pendingInput(terminalId).text),
+    })
+    if (refusal) throw refusal
+    return front
   }
-
-  private isRunning(terminalId: string): boolean {
-    const { terminals, mirror } = this.deps
-    return terminals.hasTerminal(terminalId) && !mirror.hasExited(terminalId)
-  }
-
-  private async readerOf(sessionId: string): Promise<Reader> {
-    const { terminals, records } = this.deps
-    const reader = readerIn(await terminals.foregroundAgent(sessionId))
-    return reader ?? records.findSession(sessionId)?.session.cliToolName ?? null
-  }
-}
-
-interface SessionTypist extends Typist {
-  /** Doesn't add to what the person has begun to type. */
-  staysApart?: boolean
 }
 
 interface CheckedInput {
@@ -195,16 +187,22 @@ interface CheckedInput {
 
 function checkInput({ text, keys = [], submit = true }: TypingInput): CheckedInput {
   const resolvedKeys = keys.map(resolveKey)
-  const clean = text === undefined ? undefined : cleanTerminalText(text)
-  // Where nothing is left, it was a key that was meant, and no Enter.
-  const hasText = clean !== undefined && (clean !== '' || text === '')
-  if (!hasText && resolvedKeys.length === 0) {
+  const clean = text === undefined ? undefined : checkText('text', text)
+  if (clean === undefined && resolvedKeys.length === 0) {
     throw new Refusal('bad_request', 'Provide text, keys, or both.')
   }
-  if (text !== undefined && text.length > MAX_TEXT_LENGTH) throw tooLarge('text')
   // Blank lines at the start would hide the rest from whoever reads only the first row of a box.
-  const typed = hasText && submit ? clean.replace(/^\s*\n|\n+$/g, '') : clean
-  return { text: hasText ? typed : undefined, keys: resolvedKeys, submit }
+  return { text: submit ? clean?.replace(/^\s*\n|\n+$/g, '') : clean, keys: resolvedKeys, submit }
+}
+
+/** The text as it can be typed. `what` is its name in the request. */
+export function checkText(what: string, text: string): string {
+  if (text.length > MAX_TEXT_LENGTH) throw tooLarge(what)
+  const clean = cleanTerminalText(text)
+  // An Enter for it would send what stands there.
+  if (clean !== '' || text === '') return clean
+  const message = `${what} holds nothing but control characters. Those are keys: pass them as keys, such as ["ctrl-c"].`
+  throw new Refusal('bad_request', message)
 }
 
 /** After Escape, the box holds what the agent has put back there. */
@@ -213,12 +211,12 @@ function endsText({ text, keys, submit }: CheckedInput): boolean {
   return last === ENTER || last === ESCAPE
 }
 
-/**
- * Keys that an earlier program took were typed as well, but the shell doesn't show them behind its prompt. What it
- * suggests may follow.
- */
-function isAtPrompt(typed: string, screen: readonly string[]): boolean {
-  return typed !== '' && screen.at(-1)?.includes(` ${typed}`) === true
+function notStarted(): Refusal {
+  return new Refusal('not_started', 'The terminal for this session is not running.')
+}
+
+function clientLeft(): Refusal {
+  return new Refusal('client_left', 'Whoever asked for this has gone, so nothing was typed.')
 }
 
 export function tooLarge(what: string): Refusal {

@@ -26,7 +26,7 @@ export function withPreparationsOnly(line: string): string {
   return kept + line.slice(tokens[start]?.start ?? 0)
 }
 
-function isPreparation(command: { text: string; kind: string }[]): boolean {
+export function isPreparation(command: readonly { text: string; kind: string }[]): boolean {
   if (command.length === 0 || command.some(({ kind }) => kind !== 'word')) return false
   return PREPARATIONS.has(command[0]!.text) || command.every(({ text }) => ASSIGNMENT.test(text))
 }

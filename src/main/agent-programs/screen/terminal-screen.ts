@@ -33,4 +33,8 @@ export interface TerminalScreen {
   lines(): ScreenLine[]
   /** The text of the cursor's line that stands before the cursor, soft-wrapped rows joined. */
   textBeforeCursor(): string
+  /** The rest of the cursor's row. */
+  textFromCursor(): string
+  /** The cursor's place among the rows shown. */
+  cursorRow(): number
 }

@@ -3,6 +3,7 @@ import type { ForkAnswer } from '../../new-sessions/fork-session'
 import type { OpenedSession, OpenSessionInput, SessionOpener } from '../../new-sessions/open-session'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
+import { CLIENT_START_MS } from '../../typing/terminal-starts'
 import { MAX_TEXT_LENGTH, type Typing, type TypingInput, tooLarge } from '../../typing/typing'
 import { Conflict } from '../conflict'
 import type { AiMarks } from './ai-marks'
@@ -42,7 +43,7 @@ export class ClientWork {
   /** `submitted` is there only when the text surely was not sent. */
   readonly sendInput = async (
     sessionId: string,
-    input: TypingInput & { client?: string; caller?: string },
+    input: TypingInput & { client?: string; caller?: string; signal?: AbortSignal },
   ): Promise<SessionDescription & { submitted?: false }> => {
     const { aiControl, descriptions, typing } = this.deps
     aiControl.connect(sessionId, input.client)
@@ -50,11 +51,14 @@ export class ClientWork {
     return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
   }
 
-  readonly openSession = async (input: Omit<OpenSessionInput, 'onOpened'>): Promise<ApiOpenedSession> => {
+  readonly openSession = async (
+    input: Omit<OpenSessionInput, 'onOpened' | 'startWithinMs'>,
+  ): Promise<ApiOpenedSession> => {
     const { records, descriptions, orchestrators, opener } = this.deps
     const { caller, client } = input
     const { sessionId, workspaceId, ...opened } = await opener.openSession({
       ...input,
+      startWithinMs: CLIENT_START_MS,
       onOpened: id => {
         if (caller && records.hasSession(caller)) orchestrators.recordOpened(caller, id, client)
       },

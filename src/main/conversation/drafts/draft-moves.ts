@@ -59,8 +59,7 @@ export class DraftMoves {
     const refusal = this.agents.refusalToType(sessionId, watch)
     if (refusal?.reason === 'awaiting_input') return { status: 'refused', reason: 'awaiting_input' }
     if (refusal) return { status: 'busy', ...(refusal.draft !== undefined && { draft: refusal.draft }) }
-    if ((await this.agents.programInFront(sessionId)) === 'none')
-      return { status: 'refused', reason: 'no_agent' }
+    if (!(await this.agents.inFront(sessionId)).agent) return { status: 'refused', reason: 'no_agent' }
     const isPaste = /[\n\t]/.test(text) || text.length > TYPED_LINE_MAX
     const problem = await this.agents.press(sessionId, isPaste ? encodePaste(text) : text, sender)
     if (problem)

@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { can } from '../../../shared/agents'
 import type { AgentPrompt, PromptAnswer } from '../../../shared/conversation/agent-prompt'
 import type { AnswerResult, ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import type { ConversationDependencies } from '../dependencies'
@@ -8,7 +7,7 @@ import { mayType } from '../sending/queued-message'
 import type { AgentTerminals } from '../sessions/agent-terminals'
 import type { Watches } from '../sessions/watches'
 import { type AnswerStep, answerSteps, confirmTarget, KEYS, PromptAnswerError } from './answer-steps'
-import { readPrompt } from './read-prompt'
+import type { Cards } from './cards'
 
 const KEY_GAP_MS = 60
 const CONFIRM_MS = 1500
@@ -16,13 +15,14 @@ const CONFIRM_POLL_MS = 40
 
 /** Answers the questions on the agents' screens by keys: only the very card that was answered, and only once. */
 export class PromptAnswers {
-  /** The card answered last, and how much the terminal had printed by then. */
-  private readonly last = new Map<string, { signature: string; printed: number }>()
+  /** How much each terminal had printed when a card was answered there last. */
+  private readonly answeredAt = new Map<string, number>()
 
   constructor(
     private readonly mirror: ConversationDependencies['mirror'],
     private readonly agents: AgentTerminals,
     private readonly watches: Watches,
+    private readonly cards: Cards,
   ) {}
 
   answer(sessionId: string, answer: PromptAnswer, sender?: ChatSender): Promise<AnswerResult> {
@@ -30,7 +30,8 @@ export class PromptAnswers {
   }
 
   forget(sessionId: string): void {
-    this.last.delete(sessionId)
+    this.answeredAt.delete(sessionId)
+    this.cards.forget(sessionId)
   }
 
   private async answerNow(
@@ -43,8 +44,8 @@ export class PromptAnswers {
     if (!this.agents.isRunning(sessionId)) return notRunning()
     await mirror.flush(sessionId)
     const prompt = this.readCard(sessionId)
-    const last = this.last.get(sessionId)
-    const isAnswered = last?.signature === answer.signature && last.printed === mirror.outputCount(sessionId)
+    // It may still stand there for a moment.
+    const isAnswered = this.answeredAt.get(sessionId) === mirror.outputCount(sessionId)
     if (!prompt || prompt.signature !== answer.signature || isAnswered) {
       return this.changed(sessionId, 'The question on screen changed. Look at it again before answering.')
     }
@@ -57,8 +58,7 @@ export class PromptAnswers {
       if (error instanceof PromptAnswerError) return reject('bad_answer', error.message)
       throw error
     }
-    const remember = () =>
-      this.last.set(sessionId, { signature: answer.signature, printed: mirror.outputCount(sessionId) })
+    const remember = () => this.answeredAt.set(sessionId, mirror.outputCount(sessionId))
     remember()
     const watch = this.watches.of(sessionId)
     watch.sending = true
@@ -88,7 +88,7 @@ export class PromptAnswers {
       const moves = 'key' in step && (step.key === 'up' || step.key === 'down')
       if (!moves && !isConfirmed) {
         if (!(await this.highlights(sessionId, prompt, target))) {
-          this.last.delete(sessionId)
+          this.answeredAt.delete(sessionId)
           console.warn(
             '[conversation] card answer stopped before Enter: the highlight is not on the option meant',
             sessionId,
@@ -119,8 +119,7 @@ export class PromptAnswers {
   }
 
   private readCard(sessionId: string): AgentPrompt | null {
-    const agent = this.agents.agentOf(sessionId) ?? 'claude'
-    return can(agent, 'showCards') ? readPrompt(this.mirror.screen(sessionId), agent) : null
+    return this.cards.read(sessionId, this.agents.agentOf(sessionId))
   }
 
   private async changed(sessionId: string, message: string): Promise<ChatRejection> {

@@ -9,6 +9,7 @@ import {
 } from '../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../shared/conversation/chat-transport'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
+import type { InFront } from '../../typing/in-front'
 import type { ConversationDependencies } from '../dependencies'
 import type { DraftMoves } from '../drafts/draft-moves'
 import {
@@ -79,8 +80,8 @@ export class Messages {
     try {
       const refusal = await this.prepare(sessionId, sender, clearDraft)
       if (refusal) return refusal
-      const program = await this.deps.agents.programInFront(sessionId)
-      if (program === 'none') return noAgent()
+      const { agent, program } = await this.deps.agents.inFront(sessionId)
+      if (!agent) return noAgent()
       if (!mayType(sender)) return revoked()
       const watch = this.deps.watches.of(sessionId)
       if (!watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
@@ -249,7 +250,7 @@ export class Messages {
     this.setQueue(sessionId, watch, rest)
     await this.typeQueued(sessionId, watch, next, [next.sender], code => {
       if (code === 'revoked') logDropped(sessionId)
-      else if (code === 'awaiting_input') watch.queue = [next, ...watch.queue]
+      else if (code === 'awaiting_input' || code === 'input_busy') watch.queue = [next, ...watch.queue]
       else return false
       return true
     })
@@ -257,10 +258,10 @@ export class Messages {
 
   /** Takes out what was written for another program or another conversation, or by somebody who may no longer type. */
   private async sortOut(sessionId: string, watch: Watch): Promise<void> {
-    const program = await this.deps.agents.programInFront(sessionId)
+    const front = await this.deps.agents.inFront(sessionId)
     const left: QueuedMessage[] = []
     for (const message of watch.queue) {
-      const reason = this.whyOutdated(sessionId, message, program)
+      const reason = this.whyOutdated(sessionId, message, front)
       if (!mayType(message.sender)) logDropped(sessionId)
       else if (reason) this.deps.unsent.add(sessionId, message, reason)
       else left.push(message)
@@ -271,10 +272,10 @@ export class Messages {
   private whyOutdated(
     sessionId: string,
     message: QueuedMessage,
-    program: string | null,
+    { agent, program }: InFront,
   ): Extract<UnsentReason, 'no_agent' | 'conversation_changed'> | null {
     const isForProgram = program === null || message.program === null || message.program === program
-    if (program === 'none' || !isForProgram) return 'no_agent'
+    if (!agent || !isForProgram) return 'no_agent'
     return this.isInConversation(sessionId, message) ? null : 'conversation_changed'
   }
 
@@ -295,11 +296,11 @@ export class Messages {
     const refusal = this.whyGone(sessionId) ?? agents.refusalToType(sessionId, watch)
     if (refusal) return refusal
 
-    const program = await agents.programInFront(sessionId)
+    const front = await agents.inFront(sessionId)
     const index = watch.queue.indexOf(message)
     if (index < 0) return noLongerWaiting()
     const isElsewhere = !this.isInConversation(sessionId, message)
-    const reason = isElsewhere ? 'conversation_changed' : this.whyOutdated(sessionId, message, program)
+    const reason = isElsewhere ? 'conversation_changed' : this.whyOutdated(sessionId, message, front)
     if (!reason && !(mayType(sender) && mayType(message.sender))) return revoked()
     this.setQueue(sessionId, watch, watch.queue.toSpliced(index, 1))
     if (reason) {

@@ -3,14 +3,14 @@ import type { ChatRejection, ChatSender } from '../../../shared/conversation/cha
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
 import { screenAgentMode, screenBackground } from '../../agent-programs/screen/status-rows'
+import type { InFront } from '../../typing/in-front'
 import { Keyboard } from '../../typing/keyboard'
 import { ESCAPE } from '../../typing/keys'
-import { readPromptBox } from '../../typing/reader'
 import { TypingLanes } from '../../typing/typing-lanes'
 import type { ConversationDependencies } from '../dependencies'
 import { clearableDraft } from '../drafts/clearable-draft'
-import { readPrompt } from '../prompts/read-prompt'
-import { notRunning, reject, revoked } from '../rejections'
+import type { Cards } from '../prompts/cards'
+import { inputBusy, notRunning, reject, revoked } from '../rejections'
 import { mayType } from '../sending/queued-message'
 import type { UnsentMessages } from '../sending/unsent-messages'
 import type { Watch, Watches } from './watches'
@@ -20,7 +20,7 @@ const DRAWN_MS = 300
 
 type Needs = Pick<
   ConversationDependencies,
-  'session' | 'mirror' | 'terminals' | 'typing' | 'isShellInFront' | 'inputRefusal'
+  'session' | 'mirror' | 'terminals' | 'typing' | 'inFront' | 'isShellInFront' | 'inputRefusal'
 >
 
 type Activity = Pick<Watch, 'prompt' | 'working'>
@@ -38,12 +38,17 @@ export class AgentTerminals {
     private readonly deps: Needs,
     private readonly watches: Watches,
     private readonly unsent: UnsentMessages,
+    private readonly cards: Cards,
   ) {
     this.keyboard = new Keyboard(deps.terminals, deps.mirror)
   }
 
   agentOf(sessionId: string): AgentKind | null {
     return this.deps.session(sessionId)?.cliToolName ?? null
+  }
+
+  inFront(sessionId: string): Promise<InFront> {
+    return this.deps.inFront(sessionId)
   }
 
   isRunning(sessionId: string): boolean {
@@ -83,7 +88,7 @@ export class AgentTerminals {
 
   /** What the agent's input box holds; null when none is drawn. */
   readBox(sessionId: string): InputBoxReading | null {
-    return readPromptBox(this.deps.mirror, sessionId, this.agentOf(sessionId) ?? 'claude')
+    return this.deps.mirror.inputBox(sessionId, this.agentOf(sessionId) ?? 'claude')
   }
 
   /** Looks at the screen again if the terminal printed anything, or in any case. */
@@ -99,7 +104,7 @@ export class AgentTerminals {
     await mirror.flush(sessionId)
     // What was heard of the programs lately is not enough for whoever is about to type.
     const isSure = force && isActive(this.readActivity(sessionId))
-    const hasEnded = isSure ? (await this.programInFront(sessionId)) === 'none' : null
+    const hasEnded = isSure ? (await this.deps.inFront(sessionId)).agent === null : null
     // No waiting from here on: another look may have been quicker.
     watch.lookedAt = printed
     watch.wasRunning = this.isRunning(sessionId)
@@ -128,23 +133,8 @@ export class AgentTerminals {
     if (!box || (box.typed.trim() === '' && !(box.clipped && movesDrafts))) return null
     const draft = movesDrafts ? clearableDraft(box) : null
     return {
-      ...reject(
-        'input_busy',
-        'The terminal input line already has text. Send or clear it in the terminal first, so the two do not mix.',
-      ),
+      ...inputBusy(),
       ...(draft !== null && { draft }),
-    }
-  }
-
-  /** What runs in front of the shell: "none" when nothing does, null when that can't be told. */
-  async programInFront(sessionId: string): Promise<string | null> {
-    if (this.deps.session(sessionId)?.remoteHost) return 'remote'
-    try {
-      const program = await this.deps.terminals.foregroundProgram(sessionId)
-      return program === 'unknown' ? null : (program ?? 'none')
-    } catch (error) {
-      console.error('[conversation] could not read the program in front', sessionId, error)
-      return 'none'
     }
   }
 
@@ -162,8 +152,7 @@ export class AgentTerminals {
 
   private readActivity(sessionId: string): Activity {
     const rows = this.shownRows(sessionId)
-    const agent = this.agentOf(sessionId) ?? 'claude'
-    const prompt = can(agent, 'showCards') ? readPrompt(rows, agent) : null
+    const prompt = this.isRunning(sessionId) ? this.cards.read(sessionId, this.agentOf(sessionId)) : null
     return { prompt, working: !prompt && screenShowsBusy(rows) }
   }
 

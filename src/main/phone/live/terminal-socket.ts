@@ -16,7 +16,7 @@ const MAX_BUFFERED_BYTES = 8 * 1024 * 1024
 const LAST_OUTPUT_MS = 50
 
 interface TerminalSocketDependencies {
-  terminals: Pick<TerminalManager, 'attachRemote' | 'writeInput' | 'events'>
+  terminals: Pick<TerminalManager, 'attachRemote' | 'writeFromView' | 'events'>
   mirror: Pick<TerminalMirror, 'hasExited'>
   /** Notes in the session's log what a phone did. */
   record(sessionId: string, detail: string): void
@@ -72,7 +72,7 @@ export function serveTerminalSocket(
     if (socket.readyState !== socket.OPEN || !viewer.stillAllowed()) return
     const answer = hear(String(data), role, (text, requestId) => {
       const isTyped = viewer.typeOnce(requestId, () => {
-        if (!terminals.writeInput(sessionId, text)) return false
+        if (!terminals.writeFromView(sessionId, text)) return false
         record(sessionId, 'typed in the terminal')
         return true
       })

@@ -29,6 +29,15 @@ export class EmulatorScreen implements TerminalScreen {
     return text
   }
 
+  textFromCursor(): string {
+    const { baseY, cursorX, cursorY } = this.terminal.buffer.active
+    return this.terminal.buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX) ?? ''
+  }
+
+  cursorRow(): number {
+    return this.terminal.buffer.active.cursorY
+  }
+
   private linesBetween(start: number, end: number): ScreenLine[] {
     const lines: ScreenLine[] = []
     for (let index = start; index < end; index++) {

@@ -1,4 +1,5 @@
 import type { AgentKind } from '../../../shared/agents'
+import { drawnAgent } from '../../agent-programs/drawn-agent'
 import { AGENT_PROGRAMS } from '../../agent-programs/programs'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import { type InputBoxReading, linesUnderInputBox } from '../../agent-programs/screen/input-box'
@@ -47,6 +48,20 @@ export abstract class ScreenReaders {
   /** An agent's input box; null when it draws none. */
   inputBox(id: string, agent: AgentKind = 'claude'): InputBoxReading | null {
     return this.read(id, AGENT_PROGRAMS[agent].readBox, null)
+  }
+
+  /** As `drawnAgent`. */
+  drawnAgent(id: string, known: AgentKind | null): AgentKind | null {
+    return this.read(id, screen => drawnAgent(screen, known), null)
+  }
+
+  /** The line in which the cursor stands. */
+  inputLine(id: string): { before: string; after: string } {
+    const reading = (screen: TerminalScreen) => ({
+      before: screen.textBeforeCursor(),
+      after: screen.textFromCursor(),
+    })
+    return this.read(id, reading, { before: '', after: '' })
   }
 
   showsBusy(id: string): boolean {

@@ -1,0 +1,42 @@
+import type { AgentKind } from '../../shared/agents'
+import { type AgentProcessRow, readAgentProcesses } from './processes/process-table'
+import { agentRunBy } from './programs'
+import { isInteractiveShell } from './shells/is-shell'
+
+/** Who gets a terminal's keys, as the processes tell. */
+export interface FrontProgram {
+  reader: AgentKind | 'shell' | 'other'
+  /** Tells two runs of a program apart. */
+  pid: number
+}
+
+/**
+ * What is in front in each terminal, from one look at the process table; null when that cannot be read. `shells` are
+ * the terminals by their shell's process.
+ */
+export async function readFrontPrograms(
+  shells: ReadonlyMap<number, string>,
+): Promise<Map<string, FrontProgram> | null> {
+  const rows = await readAgentProcesses()
+  if (!rows) return null
+  const groups = new Map([...shells].map(([pid, id]) => [rows.find(row => row.pid === pid)?.tpgid, id]))
+  const members = new Map<string, AgentProcessRow[]>()
+  for (const row of rows) {
+    const id = groups.get(row.pgid)
+    if (id !== undefined) members.set(id, [...(members.get(id) ?? []), row])
+  }
+  return new Map([...members].map(([id, group]) => [id, frontProgram(group)]))
+}
+
+/** A shell that was given a command, as in `sh -c "claude; exec bash"`, shares its group with what it runs. */
+export function frontProgram(group: readonly AgentProcessRow[]): FrontProgram {
+  const agents = group.flatMap(row => {
+    const agent = agentRunBy(row.argv)
+    return agent ? [{ reader: agent, pid: row.pid }] : []
+  })
+  // An interpreter may have started the agent's own program, and comes before it.
+  const agent = agents.at(-1)
+  if (agent) return agent
+  const { argv, pgid } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
+  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid }
+}

@@ -1,0 +1,58 @@
+import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import type { PendingInputReader } from './in-front'
+
+/** The last character of prompts, as most people have them. */
+const PROMPT_END = /[$#%>❯➜λ»]$/
+const MAX_KNOWN = 8
+
+/**
+ * Tells whether something stands behind a shell's prompt. What was typed since the last Enter isn't enough: a program that
+ * has ended since may have taken it, and a line can be recalled with a single key.
+ */
+export class EmptyPrompts {
+  /** What stood before the cursor when the first key of a line was pressed; the latest last. */
+  private readonly known = new Map<string, string[]>()
+
+  constructor(
+    private readonly mirror: Pick<TerminalMirror, 'inputLine' | 'hasContinuationPrompt' | 'bracketedPaste'>,
+    private readonly pendingInput: PendingInputReader,
+  ) {}
+
+  /** A key is about to reach the terminal. */
+  noteKey(terminalId: string): void {
+    if (this.isTouched(terminalId)) return
+    const { before } = this.mirror.inputLine(terminalId)
+    const known = this.known.get(terminalId) ?? []
+    if (before.trim() === '' || known.at(-1) === before) return
+    this.known.set(terminalId, [...known.filter(prompt => prompt !== before), before].slice(-MAX_KNOWN))
+  }
+
+  /** Somebody has pressed keys since the last Enter. */
+  isTouched(terminalId: string): boolean {
+    const { text, uncertain } = this.pendingInput(terminalId)
+    return text !== '' || uncertain
+  }
+
+  /** The shell reads a line: many say so, the others have printed something to type behind. */
+  isShown(terminalId: string): boolean {
+    return this.mirror.bracketedPaste(terminalId) || this.mirror.inputLine(terminalId).before.trim() !== ''
+  }
+
+  forget(terminalId: string): void {
+    this.known.delete(terminalId)
+  }
+
+  /** False when it isn't sure. */
+  isEmpty(terminalId: string): boolean {
+    // What is typed now would end a command that the shell has the beginning of.
+    if (this.mirror.hasContinuationPrompt(terminalId)) return false
+    if (!this.isTouched(terminalId)) return true
+    const { before, after } = this.mirror.inputLine(terminalId)
+    // A prompt at the right edge stands farther away.
+    if (after.slice(0, 2).trim() !== '') return false
+    if (this.known.get(terminalId)?.includes(before)) return true
+    const prompt = before.trimEnd()
+    const typed = this.pendingInput(terminalId).text.trimEnd()
+    return PROMPT_END.test(prompt) && prompt.at(-1) !== typed.at(-1)
+  }
+}

@@ -1,0 +1,124 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentKind } from '../../shared/agents'
+import type { FrontProgram } from '../agent-programs/front-programs'
+import { Refusal } from '../refusal'
+import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../terminal/terminal-manager'
+import { EmptyPrompts } from './empty-prompts'
+
+/** Who reads what is typed into a terminal now, and what stands there already. */
+export interface InFront {
+  /** Also an agent inside tmux, ssh or a container. */
+  agent: AgentKind | null
+  /** A shell that reads commands, or is about to. */
+  isShell: boolean
+  /** The shell has shown its prompt. */
+  isAtPrompt: boolean
+  /** An agent worked here before the shell came back. */
+  hasAgentEnded: boolean
+  /** Tells two runs of a program apart; null when that can't be told. */
+  program: string | null
+  /** A text stands there that wasn't sent, or may stand there. */
+  holdsText: boolean
+}
+
+/** What was typed into a terminal since the last Enter, as far as the keys tell. */
+export type PendingInputReader = (terminalId: string) => { text: string; uncertain: boolean }
+
+export interface InFrontDependencies {
+  terminals: Pick<TerminalManager, 'events' | 'frontProgram'>
+  mirror: Pick<
+    TerminalMirror,
+    'flush' | 'inputBox' | 'inputLine' | 'hasContinuationPrompt' | 'bracketedPaste' | 'drawnAgent'
+  >
+  pendingInput: PendingInputReader
+  /** The agent that a session's record names. */
+  recordedAgent(terminalId: string): AgentKind | null
+}
+
+/** So long a program may take to draw what was typed. */
+const DRAWN_MS = 300
+
+/** Says who is in front in a terminal. Everybody who types asks right before. */
+export class InFrontReader {
+  private readonly prompts: EmptyPrompts
+  private readonly typedAt = new Map<string, number>()
+  private readonly agentsSeen = new Set<string>()
+
+  constructor(private readonly deps: InFrontDependencies) {
+    const { terminals, mirror, pendingInput } = deps
+    this.prompts = new EmptyPrompts(mirror, pendingInput)
+    terminals.events.on('typed', id => {
+      this.prompts.noteKey(id)
+      this.typedAt.set(id, Date.now())
+    })
+    terminals.events.on('exited', id => {
+      this.prompts.forget(id)
+      this.typedAt.delete(id)
+      this.agentsSeen.delete(id)
+    })
+  }
+
+  readonly read = async (terminalId: string): Promise<InFront> => {
+    const { terminals, mirror, recordedAgent } = this.deps
+    const sinceTyped = Date.now() - (this.typedAt.get(terminalId) ?? 0)
+    if (sinceTyped >= 0 && sinceTyped < DRAWN_MS) await sleep(DRAWN_MS - sinceTyped)
+    const front = await terminals.frontProgram(terminalId)
+    await mirror.flush(terminalId)
+    const agent = this.agentIn(terminalId, front)
+    const isShell = front?.reader === 'shell'
+    const box = agent && mirror.inputBox(terminalId, agent)
+    const holdsText = box
+      ? box.typed.trim() !== ''
+      : isShell
+        ? !this.prompts.isEmpty(terminalId)
+        : this.prompts.isTouched(terminalId)
+    if (agent) this.agentsSeen.add(terminalId)
+    return {
+      agent,
+      isShell,
+      isAtPrompt: isShell && this.prompts.isShown(terminalId),
+      hasAgentEnded: isShell && (this.agentsSeen.has(terminalId) || recordedAgent(terminalId) !== null),
+      program: front && `${front.pid}`,
+      holdsText,
+    }
+  }
+
+  private agentIn(terminalId: string, front: FrontProgram | null): AgentKind | null {
+    const { mirror, recordedAgent } = this.deps
+    if (front && front.reader !== 'other') return front.reader === 'shell' ? null : front.reader
+    // All agents take pastes. A command that merely reads its input doesn't.
+    return mirror.bracketedPaste(terminalId) ? mirror.drawnAgent(terminalId, recordedAgent(terminalId)) : null
+  }
+}
+
+export interface Writing {
+  /** Makes sense to an agent only. */
+  forAgent?: boolean | undefined
+  /** What stands there was typed by the same client, which goes on with it. */
+  continues?: boolean | undefined
+  /** The screen asks something, which a text would answer. */
+  asks: boolean
+}
+
+/** Why a text may not be typed there now; null when it may. */
+export function whyNotType(front: InFront, writing: Writing): Refusal | null {
+  const { agent, isShell, hasAgentEnded, holdsText } = front
+  if (writing.forAgent && !agent) {
+    return new Refusal('no_agent', 'No agent is in front there, so something else would read the text.')
+  }
+  if (hasAgentEnded) {
+    const message =
+      'The agent in this session has ended, so the shell would run the text as a command. If it is one, pass force: true; to start an agent again, too.'
+    return new Refusal('agent_ended', message)
+  }
+  if (writing.asks && !isShell) {
+    const message =
+      'The screen shows a question or menu, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.'
+    return new Refusal('awaiting_input', message)
+  }
+  if (!holdsText || writing.continues) return null
+  const message =
+    'A text stands there already, and both would go out as one. If it is yours, send it with keys ["enter"] or clear it with ["ctrl-u"]. Otherwise somebody else is typing: wait until it is gone, or pass force: true to add yours.'
+  return new Refusal('input_busy', message)
+}
