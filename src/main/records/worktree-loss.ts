@@ -81,6 +81,9 @@ async function countWork(
   return work
 }
 
+/** Among all staged files; taking each of them apart would hold up the terminals in a large repository. */
+const SUBMODULE = /(?:^|\0)160000 [^\t]*\t([^\0]*)/g
+
 async function readCheckout(git: Git) {
   // Without the lock, so that nothing an agent does there at this moment fails.
   const status = ['--no-optional-locks', 'status', '--porcelain', '-z', '--no-renames']
@@ -90,9 +93,7 @@ async function readCheckout(git: Git) {
   ])
   return {
     changed: entriesOf(changed).map(entry => entry.slice(3)),
-    submodules: entriesOf(staged)
-      .filter(entry => entry.startsWith('160000 '))
-      .map(entry => entry.slice(entry.indexOf('\t') + 1)),
+    submodules: Array.from(staged.matchAll(SUBMODULE), ([, path]) => path!),
   }
 }
 
