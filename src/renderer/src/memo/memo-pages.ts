@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
-import { memoPagesOf } from '../../../shared/memo'
+import { hasMemoWords, memoPagesOf } from '../../../shared/memo'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { handleUpdateSessionMemo } from '../model/edits/sessions'
 import { showToast } from '../ui/notices/toast'
@@ -29,11 +29,13 @@ export function useMemoPages(session: TerminalSession, workspaceId: string) {
       showToast({ tone: 'failed', text: 'The memo could not be saved. It is tried again when you write on.' })
     }
   })
+  // The first words go at once: from then on, nobody ends the session without a question.
+  const delay = hasMemoWords(session) ? SAVE_DEBOUNCE_MS : 0
   useEffect(() => {
     if (!edited) return
-    const timer = setTimeout(save, SAVE_DEBOUNCE_MS)
+    const timer = setTimeout(save, delay)
     return () => clearTimeout(timer)
-  }, [edited])
+  }, [edited, delay])
   useEffect(() => {
     // A page that closes or loads anew removes nothing first, and what it says after this event isn't heard.
     const saveNow = () => void save()
