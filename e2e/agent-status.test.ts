@@ -102,7 +102,18 @@ test.each([{ hooks: 'on' }, { hooks: 'off' }])(
       await type('work 60\r')
       await becomes('Working')
       await type('\x1b')
-      await becomes('Finished — not viewed yet', 15)
+      await becomes('Finished — not viewed yet', 4)
+
+      // A permission that is refused before anybody has looked.
+      const notifications = async () => (await app.tell({ do: 'recorded' })).notifications
+      await type('ask 3\r')
+      await shows('Do you want to proceed?')
+      await type('\x1b')
+      const notified = { title: 'Agent needs you', body: 'Waiting for approval: Bash' }
+      const isTold = async () => (await notifications()).length === (hooks === 'on' ? 2 : 0)
+      await app.until(isTold, "the hook's word")
+      await app.until(async () => !/^W/.test(await dot()), 'an agent that waits for a prompt', 5000)
+
       await type('work 60\r')
       await becomes('Working')
       // Named after its process.
@@ -112,9 +123,7 @@ test.each([{ hooks: 'on' }, { hooks: 'off' }])(
 
       const { claude } = await page.evaluate(() => api.getUsageSnapshot())
       expect(claude?.fiveHour?.usedPercent).toBe(hooks === 'on' ? 42 : undefined)
-      const { notifications } = await app.tell({ do: 'recorded' })
-      const notified = { title: 'Agent needs you', body: 'Waiting for approval: Bash' }
-      expect(notifications).toEqual(hooks === 'on' ? [notified] : [])
+      expect(await notifications()).toEqual(hooks === 'on' ? [notified, notified] : [])
       await setHooks(false)
       expect(JSON.parse(readFileSync(settings, 'utf8'))).toEqual(SETTINGS)
     } finally {
