@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { AGENT_KINDS } from '../../shared/agents'
 import { eventually } from '../terminal/test-terminals'
 import { startChats } from './test-chat'
 
@@ -41,6 +42,21 @@ test('messages to a working agent go out one after the other', async () => {
   expect((await chats.getConversation(id)).queued.map(({ text }) => text)).toEqual(['second', 'third'])
   await eventually(() => expect(heard()).toEqual(['first', 'second', 'third']))
   expect(await chats.getConversation(id)).toMatchObject({ queued: [], unsent: [] })
+})
+
+test.each(AGENT_KINDS)('what %s says is neither taken for work nor for a question', async agent => {
+  const { chats, open, activities } = startChats()
+  const words = 'Press esc to interrupt it. Do you want to run it now?'
+  const { id, heard, shows } = await open(
+    agent,
+    `for (;;) { hear(await agent.message()); if (await agent.work(200)) agent.answer('${words}') }`,
+  )
+  for (const [index, text] of ['first', 'second'].entries()) {
+    expect(await chats.send(id, text)).toEqual({ status: 'sent' })
+    await eventually(() => expect(heard()).toHaveLength(index + 1))
+    await shows({ working: false, prompt: null })
+  }
+  await eventually(() => expect(activities.read(id)).toEqual({ state: 'idle' }))
 })
 
 test('messages that wait for an agent come back when its shell ends', async () => {
