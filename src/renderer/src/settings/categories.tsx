@@ -1,9 +1,10 @@
-import { Bot, Keyboard, type LucideIcon, MessageSquare, PanelLeft, Settings } from 'lucide-react'
+import { Bot, Keyboard, type LucideIcon, MessageSquare, PanelLeft, Settings, Smartphone } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { AgentsSection } from './agents/agents-section'
 import { ChatViewSettings } from './chat/chat-section'
 import { GeneralSection } from './general-section'
 import { KeyboardSection } from './keyboard/keyboard-section'
+import { PhoneSection } from './phone/phone-section'
 import type { SectionProps } from './section'
 import { SidebarSection } from './sidebar-section'
 
@@ -30,6 +31,10 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
       { id: 'chat', label: 'Chat', Icon: MessageSquare, Section: ChatViewSettings },
       { id: 'agents', label: 'Agents', Icon: Bot, Section: AgentsSection },
     ],
+  },
+  {
+    label: 'Connections',
+    categories: [{ id: 'phone', label: 'Phone', Icon: Smartphone, Section: PhoneSection }],
   },
 ]
 

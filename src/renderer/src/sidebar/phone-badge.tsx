@@ -1,29 +1,11 @@
 import { Smartphone, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
-import type { PhoneState } from '../../../shared/phone/state'
+import { useState } from 'react'
+import { usePhoneState } from '../model/phone-state'
 import { openSettings } from '../settings/open-settings'
 import { IconButton } from '../ui/button'
 import { ConfirmationModal } from '../ui/layers/confirmation-modal'
 import { computerWord } from '../ui/mac'
 import styles from './phone-badge.module.css'
-
-/** What the phone server does; null until it has been asked. The function puts in what a request answered. */
-export function usePhoneState() {
-  const [state, setState] = useState<PhoneState | null>(null)
-  useEffect(() => {
-    let isShown = true
-    const release = window.api.onPhoneStateChanged(setState)
-    window.api
-      .getPhoneState()
-      .then(answer => isShown && setState(answer))
-      .catch(error => console.warn('[phone] state read failed', error))
-    return () => {
-      isShown = false
-      release()
-    }
-  }, [])
-  return [state, setState] as const
-}
 
 /** At the sidebar's foot for as long as phones can reach this machine. */
 export function PhoneBadge() {
