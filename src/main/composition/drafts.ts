@@ -23,6 +23,7 @@ export function composeDrafts({
   const owners: DraftOwners = {
     chat: sessionIds,
     thread: sessionIds,
+    answer: sessionIds,
     waiting: sessionIds,
     inbox: () => idsIn('inbox'),
     checklist: () => [NEW_OWNER, ...idsIn('checklists')],

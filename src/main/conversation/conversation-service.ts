@@ -78,7 +78,7 @@ export class ConversationService {
     this.files = new SessionFiles(deps, this.transcripts)
     this.background = new Background(deps.reader, this.agents, this.watches, this.transcripts)
     this.briefs = new ThreadBriefs(deps, this.transcripts)
-    this.forks = new Forks(deps, this.agents, this.watches, this.transcripts, this.briefs)
+    this.forks = new Forks(deps, this.agents, this.watches, this.transcripts, this.briefs, this.kept)
     this.threads = new ThreadReading(deps, this.transcripts)
     const { agents, watches, unsent, kept, drafts, briefs, commands, transcripts } = this
     this.messages = new Messages({

@@ -58,6 +58,6 @@ export interface ConversationDependencies {
   /** The folder for files that come with messages. */
   attachmentRoot(): string
   /** Keeps what waits over the end of Orvane. */
-  keeper: Pick<Drafts, 'all' | 'read' | 'write' | 'saveAtOnce'>
+  keeper: Pick<Drafts, 'all' | 'read' | 'write' | 'remove' | 'saveAtOnce'>
   idleKeepMs?: number
 }

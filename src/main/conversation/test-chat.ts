@@ -93,5 +93,5 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
       eventually(async () => expect(await chats.getConversation(id)).toMatchObject(expected))
     return { id, heard, keys, shows }
   }
-  return { ...api, chats, nextStart, changes, forks, link, open }
+  return { ...api, chats, keeper, nextStart, changes, forks, link, open }
 }

@@ -34,6 +34,8 @@ export interface ForkRequest {
   message: string
   /** Puts the answer, quoted, before the message. */
   quote?: boolean
+  /** The place where the message was kept: it goes from there once there is a thread. */
+  draft?: string
 }
 
 export type ThreadStatus = 'waiting' | 'working' | 'idle'

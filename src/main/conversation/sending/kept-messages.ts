@@ -33,18 +33,22 @@ export class KeptMessages {
   ) {}
 
   /** Does what sends a message, or leaves it waiting. */
-  async during<Result>(
-    sessionId: string,
-    { id, text, sender }: Waiting,
-    work: () => Promise<Result>,
-  ): Promise<Result> {
+  async during<Result>(sessionId: string, message: Waiting, work: () => Promise<Result>): Promise<Result> {
+    const stopKeeping = this.keep(sessionId, message)
+    try {
+      return await work()
+    } finally {
+      stopKeeping()
+    }
+  }
+
+  /** Keeps a message that is about to be typed. Answers the function for when its fate is known. */
+  keep(sessionId: string, { id, text, sender }: Waiting): () => void {
     const message = { id, text, sender, typedAt: Date.now() }
     const others = () => (this.underway.get(sessionId) ?? []).filter(other => other !== message)
     this.underway.set(sessionId, [...others(), message])
     this.note(sessionId)
-    try {
-      return await work()
-    } finally {
+    return () => {
       this.underway.set(sessionId, others())
       this.note(sessionId)
     }

@@ -119,3 +119,22 @@ test('an excerpt holds what was said last, cut and without secrets', () => {
   expect(message(...long)).toContain('its last 3 turns')
   expect(message(...long.map((_, index) => turn('user', `${index}`)))).toContain('its last 6 turns')
 })
+
+test('a first message that the new agent can’t take yet waits in its chat', async () => {
+  const place = 'thread:parent:1'
+  const { chats, open, keeper } = startChats({
+    openFork: async ({ onOpened }) => {
+      onOpened?.('child')
+      expect([keeper.read(place), keeper.read('waiting:child')]).toMatchObject([null, [{ text: 'Test it' }]])
+      keeper.write('chat:child', { text: 'Yes, trust it' })
+      return { sessionId: 'child', name: 'Thread', messageSent: false, note: 'It is asking a question.' }
+    },
+  })
+  const { id, shows } = await open('claude')
+  keeper.write(place, 'Test it')
+  await chats.send(id, 'Mend it')
+  await shows({ totalTurns: 2 })
+  await chats.fork(id, { scope: 'whole', message: 'Test it', draft: place })
+  expect(keeper.read('chat:child')).toEqual({ text: 'Test it\n\nYes, trust it' })
+  expect(keeper.read('waiting:child')).toBeNull()
+})

@@ -8,11 +8,13 @@ import {
 import { withThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ForkRequest } from '../../../shared/conversation/threads'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { chatPlace, joinTexts, writtenMessage } from '../../../shared/drafts'
 import { cutText } from '../../../shared/text/clean-line'
 import { isFolder } from '../../disk/paths'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
 import { reject, revoked, typingFailure } from '../rejections'
+import type { KeptMessages } from '../sending/kept-messages'
 import { mayType } from '../sending/queued-message'
 import type { AgentTerminals } from '../sessions/agent-terminals'
 import type { Transcripts } from '../sessions/transcripts'
@@ -24,7 +26,7 @@ import { type ThreadBriefs, takesBrief } from './thread-briefs'
 const NAME_SUFFIX = ' · thread'
 const MAX_NAME_LENGTH = 80
 
-type Needs = Pick<ConversationDependencies, 'session' | 'openFork' | 'resolveAlias'>
+type Needs = Pick<ConversationDependencies, 'session' | 'openFork' | 'resolveAlias' | 'keeper'>
 
 /** Lets another session go on from an answer. Nothing is typed into the one that the answer stands in. */
 export class Forks {
@@ -34,6 +36,7 @@ export class Forks {
     private readonly watches: Watches,
     private readonly transcripts: Transcripts,
     private readonly briefs: ThreadBriefs,
+    private readonly kept: KeptMessages,
   ) {}
 
   /** `aiClient`: the client when it was no person who asked. */
@@ -105,6 +108,7 @@ export class Forks {
     if (!mayType(sender)) return revoked()
 
     let childId: string | undefined
+    let stopKeeping = () => {}
     try {
       const opened = await this.deps.openFork({
         parentId,
@@ -117,13 +121,19 @@ export class Forks {
         watchCodex: isWhole && agent === 'codex',
         onOpened: id => {
           childId = id
+          // From now on it waits there, until it was typed.
+          if (words !== '') stopKeeping = this.kept.keep(id, { id: `q${Date.now()}`, text: words, sender })
+          if (typeof request.draft === 'string') this.deps.keeper.remove(request.draft)
           // What the person writes there meanwhile needs no second brief.
           if (isBriefed) this.briefs.note(id)
         },
         allowed: () => mayType(sender),
         ...(aiClient !== undefined && { aiClient }),
       })
-      if (!opened.messageSent) this.briefs.forget(opened.sessionId)
+      if (!opened.messageSent) {
+        this.briefs.forget(opened.sessionId)
+        if (aiClient === undefined) this.keepFirstMessage(opened.sessionId, words)
+      }
       return { status: 'forked', ...opened }
     } catch (error) {
       if (childId !== undefined) this.briefs.forget(childId)
@@ -132,7 +142,18 @@ export class Forks {
       if (code === 'not_found') return gone()
       console.error('[conversation] fork failed', parentId, error)
       return reject('failed', message)
+    } finally {
+      stopKeeping()
     }
+  }
+
+  /** What the new agent couldn't take yet waits in its chat. */
+  private keepFirstMessage(sessionId: string, words: string): void {
+    const isInTerminal = (this.agents.readBox(sessionId)?.typed ?? '') !== ''
+    if (words === '' || isInTerminal) return
+    const place = chatPlace(sessionId)
+    const { text, ...files } = writtenMessage(this.deps.keeper.read(place))
+    this.deps.keeper.write(place, { text: joinTexts(words, text), ...files })
   }
 
   private async read(sessionId: string): Promise<TranscriptReadResult | null> {

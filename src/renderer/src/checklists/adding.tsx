@@ -1,22 +1,25 @@
 import { Plus } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { NEW_OWNER } from '../../../shared/drafts'
 import { CHECKLIST_TEXT_MAX } from '../../../shared/organisation/checklists'
 import { Button, IconButton } from '../ui/button'
+import { readDraftText, useDraftText, writeDraft } from '../ui/drafts'
 import { TextField } from '../ui/field'
 import { ask } from './ask'
 import styles from './checklists.module.css'
 
 /** A text that goes at once, so that the next one can be typed right away. What was refused comes back. */
-function useNewText(onAdd: (text: string) => Promise<boolean>, onCancel: () => void) {
-  const [text, setText] = useState('')
+function useNewText(place: string, onAdd: (text: string) => Promise<boolean>, onCancel: () => void) {
+  const [text, write] = useDraftText(place)
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current!.focus(), [])
   const canAdd = text.trim() !== ''
   const add = async () => {
     field.current?.focus()
     if (!canAdd) return
-    setText('')
-    if (!(await onAdd(text))) setText(since => `${text} ${since}`.trimEnd())
+    const adding = onAdd(text)
+    write('')
+    if (!(await adding)) write(`${text} ${readDraftText(place)}`.trimEnd())
   }
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
@@ -31,7 +34,7 @@ function useNewText(onAdd: (text: string) => Promise<boolean>, onCancel: () => v
       size: 'small',
       value: text,
       maxLength: CHECKLIST_TEXT_MAX,
-      onChange: (event: React.ChangeEvent<HTMLInputElement>) => setText(event.target.value),
+      onChange: (event: React.ChangeEvent<HTMLInputElement>) => write(event.target.value),
       onKeyDown: handleKey,
     } as const,
   }
@@ -39,6 +42,7 @@ function useNewText(onAdd: (text: string) => Promise<boolean>, onCancel: () => v
 
 export function AddItem({ checklistId, onCancel }: { checklistId: string; onCancel(): void }) {
   const { canAdd, add, field } = useNewText(
+    `checklist:${checklistId}`,
     async text => (await ask(window.api.addChecklistItem(checklistId, text))) === true,
     onCancel,
   )
@@ -57,8 +61,18 @@ interface NewChecklistProps {
   onCancel(): void
 }
 
+/** The place of the title that a new checklist is to have. */
+export const NEW_CHECKLIST = `checklist:${NEW_OWNER}`
+
 export function NewChecklist({ onCreate, onCancel }: NewChecklistProps) {
-  const { canAdd, add, field } = useNewText(text => onCreate(text.trim()), onCancel)
+  const { canAdd, add, field } = useNewText(
+    NEW_CHECKLIST,
+    text => onCreate(text.trim()),
+    () => {
+      writeDraft(NEW_CHECKLIST, null)
+      onCancel()
+    },
+  )
   return (
     <div className={styles.create}>
       <TextField aria-label="New checklist" placeholder="New checklist title…" {...field} />

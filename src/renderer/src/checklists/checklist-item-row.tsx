@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { CHECKLIST_TEXT_MAX, type ChecklistItem, cleanText } from '../../../shared/organisation/checklists'
 import { IconButton } from '../ui/button'
 import { Checkbox } from '../ui/choices'
+import { draftAt } from '../ui/drafts'
 import { ask } from './ask'
 import { Editable } from './checklist-top'
 import styles from './checklists.module.css'
@@ -14,7 +15,8 @@ interface ChecklistItemRowProps {
 }
 
 export function ChecklistItemRow({ checklistId, item: { id, text, doneAt } }: ChecklistItemRowProps) {
-  const [isEditing, setIsEditing] = useState(false)
+  const place = `checklist:${checklistId}:${id}`
+  const [isEditing, setIsEditing] = useState(() => draftAt(place) !== null)
   const isDone = doneAt !== undefined
   const change = (next: { text?: string; done?: boolean }) =>
     void ask(window.api.updateChecklistItem(checklistId, id, next))
@@ -32,6 +34,7 @@ export function ChecklistItemRow({ checklistId, item: { id, text, doneAt } }: Ch
       {isEditing ? (
         <EditField
           value={text}
+          place={place}
           aria-label="Item"
           maxLength={CHECKLIST_TEXT_MAX}
           onSave={rename}

@@ -1,10 +1,11 @@
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Checklist } from '../../../shared/organisation/checklists'
+import { draftAt } from '../ui/drafts'
 import { useCloseOnPressOutside } from '../ui/layers/close-on-outside'
 import { returnKeyboardFrom, useKeyLayer } from '../ui/layers/keyboard'
 import { inNextRow, useKeptKeyboard } from '../ui/rows/kept-keyboard'
-import { AddItem, NewChecklist } from './adding'
+import { AddItem, NEW_CHECKLIST, NewChecklist } from './adding'
 import { ask } from './ask'
 import { ChecklistActions } from './checklist-actions'
 import { ChecklistFacts } from './checklist-facts'
@@ -35,7 +36,7 @@ interface ChecklistPanelProps {
 export function ChecklistPanel(props: ChecklistPanelProps) {
   const { current, activeWorkspaceId, todayKey, anchor, onShowSession, onClose } = props
   const { checklist } = current
-  const [isCreating, setIsCreating] = useState(false)
+  const [isCreating, setIsCreating] = useState(() => draftAt(NEW_CHECKLIST) !== null)
   const panel = useCloseOnPressOutside(() => {
     if (!isCovered()) onClose()
   })

@@ -2,6 +2,7 @@ import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { useState } from 'react'
 import { CHECKLIST_TEXT_MAX, type Checklist, cleanText } from '../../../shared/organisation/checklists'
 import { IconButton } from '../ui/button'
+import { draftAt } from '../ui/drafts'
 import { ask } from './ask'
 import styles from './checklists.module.css'
 import type { CurrentChecklist } from './current-checklist'
@@ -16,7 +17,8 @@ interface ChecklistTopProps {
 /** Its name, its place among the others, and the ways to them. */
 export function ChecklistTop({ checklist: { id, title }, current, onClose }: ChecklistTopProps) {
   const { checklists, index, page } = current
-  const [isEditing, setIsEditing] = useState(false)
+  const place = `checklist:${id}:title`
+  const [isEditing, setIsEditing] = useState(() => draftAt(place) !== null)
   const rename = (typed: string) => {
     const next = cleanText(typed)
     if (next && next !== title) void ask(window.api.updateChecklist(id, { title: next }))
@@ -36,6 +38,7 @@ export function ChecklistTop({ checklist: { id, title }, current, onClose }: Che
       {isEditing ? (
         <EditField
           value={title}
+          place={place}
           aria-label="Checklist title"
           maxLength={CHECKLIST_TEXT_MAX}
           onSave={rename}

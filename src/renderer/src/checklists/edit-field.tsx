@@ -1,8 +1,18 @@
-import { type ComponentProps, type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { draftAt, writeDraft } from '../ui/drafts'
 import { TextField } from '../ui/field'
 
 interface EditFieldProps extends ComponentProps<typeof TextField> {
   value: string
+  /** Where the text is kept until it is saved: Orvane may end meanwhile. */
+  place?: string
   onSave(value: string): void
   /** It was left, and may go. */
   onLeave(): void
@@ -12,25 +22,31 @@ interface EditFieldProps extends ComponentProps<typeof TextField> {
  * Edits something in its place. Leaving the field keeps what was typed, also when it is taken away with all around it; only
  * Escape drops it.
  */
-export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) {
+export function EditField({ value, place, onSave, onLeave, ...props }: EditFieldProps) {
   const field = useRef<HTMLInputElement>(null)
+  const [kept] = useState(() => (place ? draftAt(place) : null))
   const isSettled = useRef(false)
   // An agent may have changed the same thing meanwhile. Who typed nothing takes nothing of that back.
-  const hasTyped = useRef(false)
-  const save = useEffectEvent((typed: string) => hasTyped.current && onSave(typed))
+  const hasTyped = useRef(kept !== null)
+  /** Null drops what was typed. */
+  const end = (typed: string | null) => {
+    if (typed !== null && hasTyped.current) onSave(typed)
+    if (place) writeDraft(place, null)
+  }
+  const endWithField = useEffectEvent(end)
   useLayoutEffect(() => {
     const input = field.current!
     input.focus()
     if (input.type === 'text') input.select()
     return () => {
-      if (!isSettled.current) save(input.value)
+      if (!isSettled.current) endWithField(input.value)
     }
   }, [])
 
   const settle = (isKept: boolean) => {
     if (isSettled.current) return
     isSettled.current = true
-    if (isKept && hasTyped.current) onSave(field.current!.value)
+    end(isKept ? field.current!.value : null)
     onLeave()
   }
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
@@ -45,9 +61,10 @@ export function EditField({ value, onSave, onLeave, ...props }: EditFieldProps) 
       ref={field}
       size="small"
       type="text"
-      defaultValue={value}
-      onInput={() => {
+      defaultValue={typeof kept === 'string' ? kept : value}
+      onInput={({ currentTarget }) => {
         hasTyped.current = true
+        if (place) writeDraft(place, currentTarget.value)
       }}
       onBlur={() => settle(true)}
       onKeyDown={handleKey}

@@ -5,6 +5,7 @@ import type { InboxRequest } from '../../../shared/organisation/inbox'
 import { useWindow } from '../model/model'
 import { useAgentPendingVersion } from '../model/session-view/agent-sessions'
 import { Button } from '../ui/button'
+import { draftOwners } from '../ui/drafts'
 import { useCloseOnPressOutside } from '../ui/layers/close-on-outside'
 import { returnKeyboardFrom, useKeyLayer } from '../ui/layers/keyboard'
 import { Popover } from '../ui/places'
@@ -29,7 +30,8 @@ interface InboxPopoverProps {
 
 /** What the sessions ask of the person: to read, to answer, to look into. */
 export function InboxPopover({ anchor, requests, onOpenRequest, onClose }: InboxPopoverProps) {
-  const [replyingId, setReplyingId] = useState<string | null>(null)
+  // Who looked something up goes on with the reply.
+  const [replyingId, setReplyingId] = useState(() => draftOwners('inbox').at(-1) ?? null)
   const [isReadOpen, setIsReadOpen] = useState(false)
   const panel = useCloseOnPressOutside(onClose)
   useKeyLayer(({ key, isComposing, target }) => {

@@ -1,6 +1,7 @@
 import { ArrowUp } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { SendResult } from '../../../shared/conversation/chat-result'
+import { readDraftText, useDraftText } from '../ui/drafts'
 import { FieldNote, TextArea } from '../ui/field'
 import styles from './inbox.module.css'
 
@@ -14,13 +15,15 @@ const UNREACHABLE: SendResult = {
 }
 
 interface InboxReplyBoxProps {
+  requestId: string
   sessionId: string
   onClosed(): void
 }
 
 /** Answers a session without going there. */
-export function InboxReplyBox({ sessionId, onClosed }: InboxReplyBoxProps) {
-  const [text, setText] = useState('')
+export function InboxReplyBox({ requestId, sessionId, onClosed }: InboxReplyBoxProps) {
+  const draft = `inbox:${requestId}`
+  const [text, write] = useDraftText(draft)
   const [result, setResult] = useState<SendResult | 'sending' | null>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const tellClosed = useEffectEvent(onClosed)
@@ -33,13 +36,14 @@ export function InboxReplyBox({ sessionId, onClosed }: InboxReplyBoxProps) {
   const send = async () => {
     if (!canSend) return
     setResult('sending')
-    const answer = await window.api.sendChatMessage(sessionId, text).catch(error => {
+    const answer = await window.api.sendChatMessage(sessionId, text, { draft }).catch(error => {
       console.error('[inbox] A reply could not be sent:', error)
       return UNREACHABLE
     })
     setResult(answer)
     // What was typed meanwhile is the next reply.
-    if (answer.status !== 'rejected') setText(now => (now === text ? '' : now))
+    const now = readDraftText(draft)
+    write(answer.status !== 'rejected' && now === text ? '' : now)
   }
   const handleKey = (event: KeyboardEvent) => {
     event.stopPropagation()
@@ -58,7 +62,7 @@ export function InboxReplyBox({ sessionId, onClosed }: InboxReplyBoxProps) {
           placeholder="Reply to this session…"
           value={text}
           onChange={event => {
-            setText(event.target.value)
+            write(event.target.value)
             if (result !== 'sending') setResult(null)
           }}
           onKeyDown={handleKey}

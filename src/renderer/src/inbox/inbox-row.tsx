@@ -80,6 +80,7 @@ export function InboxRow({ request, place, now, linkSchemes, isReplying, onReply
       {url && <LinkButton url={url} isAllowed={isLinkAllowed(url, linkSchemes)} />}
       {isReplying && replyBlocked === undefined && (
         <InboxReplyBox
+          requestId={id}
           sessionId={sessionId}
           onClosed={() => requestAnimationFrame(() => toggle.current?.focus())}
         />

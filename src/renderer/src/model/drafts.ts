@@ -1,37 +1,19 @@
-import { create } from 'zustand'
-import { chatPlace, type Draft, isNewer, timeAfter } from '../../../shared/drafts'
+import { chatPlace } from '../../../shared/drafts'
+import { draftAt, hearDraft, keepDraftsWith, writeDraft } from '../ui/drafts'
 
 /**
- * What is being written anywhere in the windows, by its place. Each change goes to the main process at once, which keeps
- * it: neither a page that reloads nor a browser that ends takes it along.
+ * Hands what is written in this window to the main process, which keeps it. To be awaited before anything is shown that is
+ * written in.
  */
-const useDrafts = create<Readonly<Record<string, Draft>>>(() => ({}))
-
-/** To be awaited before anything is shown that is written in. */
 export async function followDrafts(): Promise<void> {
-  window.api.onDraft(take)
+  keepDraftsWith((place, draft) => window.api.writeDraft(place, draft))
+  window.api.onDraft(hearDraft)
   try {
-    for (const [place, draft] of Object.entries(await window.api.getDrafts())) take(place, draft)
+    for (const [place, draft] of Object.entries(await window.api.getDrafts())) hearDraft(place, draft)
   } catch (error) {
     console.error('[drafts] What was written before could not be read:', error)
   }
   takeOldDrafts()
-}
-
-/** The page has what it wrote itself before the main process does, and keeps the newer one. */
-function take(place: string, draft: Draft): void {
-  if (isNewer(draft, useDrafts.getState()[place])) useDrafts.setState({ [place]: draft })
-}
-
-export const readDraft = (place: string): unknown => useDrafts.getState()[place]?.value ?? null
-
-/** Null when it was sent, saved or cancelled. */
-export function writeDraft(place: string, value: unknown): void {
-  const before = useDrafts.getState()[place]
-  if (value === null && !before) return
-  const draft = { value, at: timeAfter(before) }
-  useDrafts.setState({ [place]: draft })
-  window.api.writeDraft(place, draft)
 }
 
 const OLD_KEY_START = 'chat-draft:'
@@ -41,7 +23,7 @@ function takeOldDrafts(): void {
   for (const key of Object.keys(localStorage)) {
     if (!key.startsWith(OLD_KEY_START)) continue
     const place = chatPlace(key.slice(OLD_KEY_START.length))
-    if (readDraft(place) === null) writeDraft(place, { text: localStorage.getItem(key) })
+    if (draftAt(place) === null) writeDraft(place, { text: localStorage.getItem(key) })
     localStorage.removeItem(key)
   }
 }

@@ -1,5 +1,4 @@
 import type { AppSettings } from '../../../shared/records/settings'
-import { keepDraftsWith } from '../chat/composer/drafts'
 import { followGettingStarted } from '../first-run/getting-started'
 import { showWelcome } from '../first-run/welcome'
 import { followDrafts } from '../model/drafts'
@@ -19,7 +18,6 @@ import { followDocPanes } from '../model/split/doc-panes'
 import { followEndedPanes } from '../model/split/split'
 import { followPageTabs } from '../model/tabs/page-tabs'
 import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
-import { draftKeeper } from '../session-chat/draft-keeper'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
 import { answerShortcuts } from './keyboard/dispatcher'
@@ -44,7 +42,6 @@ export async function startWindow(): Promise<void> {
   // after that waits behind them all.
   const storedTabs = isMainAppWindow ? readStoredTabs() : null
   const [records, tabs] = await Promise.all([readRecords(), storedTabs, loadTerminalFont(), followDrafts()])
-  keepDraftsWith(draftKeeper)
   changeModel(records)
   applyAfterLoad()
   if (tabs) restoreSessionTabs(tabs)

@@ -2,8 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AttachResult, SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import type { DictationEvent } from '../../../../shared/dictation'
+import { hearDraft, keepDraftsWith } from '../../ui/drafts'
 import { type ComposerHost, ComposerState } from './composer-state'
-import { appendDraft, keepDraftsWith, readDraft, saveDraft } from './drafts'
+import { appendDraft, readDraft, saveDraft } from './drafts'
 import { sendsQueuedNow, writesText } from './keys'
 
 /** A chat whose answers the test gives when it wants to. */
@@ -77,20 +78,10 @@ class TestChat {
 const refusal: SendResult = { status: 'rejected', reason: 'awaiting_input', message: 'Answer it first.' }
 const settle = () => vi.waitFor(() => Promise.resolve())
 
-/** What outlives the page, by its place, and another window that writes there. */
+/** What outlives the page, by its place. */
 const kept = new Map<string, unknown>()
-let tellWritten = (_place: string) => {}
-keepDraftsWith({
-  read: place => kept.get(place),
-  write: (place, message) => kept.set(place, message),
-  onWritten: listener => {
-    tellWritten = listener
-  },
-})
-const writeElsewhere = (place: string, message: unknown) => {
-  kept.set(place, message)
-  tellWritten(place)
-}
+keepDraftsWith((place, { value }) => kept.set(place, value))
+const writeElsewhere = (place: string, value: unknown) => hearDraft(place, { value, at: Date.now() })
 
 let chat: TestChat
 beforeEach(() => {

@@ -1,4 +1,5 @@
-import { chatPlace, ownerOf, type WrittenMessage, writtenMessage } from '../../../../shared/drafts'
+import { chatPlace, ownerOf, writtenMessage } from '../../../../shared/drafts'
+import { draftAt, onDraftHeard, writeDraft } from '../../ui/drafts'
 import { type Attachment, attachmentOf, writtenFiles } from './attachments'
 
 /** What was written to each session and not sent. All boxes of one session show the same draft. */
@@ -7,29 +8,16 @@ export interface ChatDraft {
   attachments: readonly Attachment[]
 }
 
-/** Where drafts outlive the page: in a window with the main process, elsewhere in the page's own storage. */
-export interface DraftKeeper {
-  read(place: string): unknown
-  /** Null when nothing is left there. */
-  write(place: string, message: WrittenMessage | null): void
-  /** Tells of places where somebody else may have written. */
-  onWritten(listener: (place: string) => void): void
-}
-
 type Listener = (draft: ChatDraft) => void
 
 const drafts = new Map<string, ChatDraft>()
 const listeners = new Map<string, Set<Listener>>()
-let keeper: DraftKeeper | null = null
 
-/** To be called before the first chat is shown. */
-export function keepDraftsWith(chosen: DraftKeeper): void {
-  keeper = chosen
-  chosen.onWritten(place => {
-    const { kind, id } = ownerOf(place)
-    if (kind === 'chat' && drafts.has(id)) show(id, keptDraft(id, drafts.get(id)!.attachments))
-  })
-}
+onDraftHeard(place => {
+  const { kind, id } = ownerOf(place)
+  const known = drafts.get(id)
+  if (kind === 'chat' && known) show(id, keptDraft(id, known.attachments))
+})
 
 export function readChatDraft(sessionId: string): ChatDraft {
   const known = drafts.get(sessionId)
@@ -47,7 +35,7 @@ export function saveDraft(sessionId: string, change: Partial<ChatDraft>, origin?
   const { text } = draft
   const files = writtenFiles(draft.attachments)
   const isEmpty = text === '' && files.length === 0
-  keeper?.write(chatPlace(sessionId), isEmpty ? null : { text, ...(files.length > 0 && { files }) })
+  writeDraft(chatPlace(sessionId), isEmpty ? null : { text, ...(files.length > 0 && { files }) })
   show(sessionId, draft, origin)
 }
 
@@ -84,7 +72,7 @@ function show(sessionId: string, draft: ChatDraft, origin?: Listener): void {
 }
 
 function keptDraft(sessionId: string, known: readonly Attachment[] = []): ChatDraft {
-  const { text, files = [] } = writtenMessage(keeper?.read(chatPlace(sessionId)))
+  const { text, files = [] } = writtenMessage(draftAt(chatPlace(sessionId)))
   const unfinished = known.filter(({ state }) => state !== 'ready')
   const attachments = files.map(file => known.find(({ path }) => path === file.path) ?? attachmentOf(file))
   return { text, attachments: [...attachments, ...unfinished] }

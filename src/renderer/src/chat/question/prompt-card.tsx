@@ -19,6 +19,7 @@ import type { ChatTransport } from '../../../../shared/conversation/chat-transpo
 import { errorWords } from '../../../../shared/text/error-words'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
+import { draftAt, writeDraft } from '../../ui/drafts'
 import { TextField } from '../../ui/field'
 import { Chip, Key } from '../../ui/marks/labels'
 import { inOrder } from '../markdown/in-order'
@@ -45,7 +46,7 @@ export function PromptCard(props: PromptCardProps) {
   const { sessionId, prompt, transport, onAnswered, readOnly } = props
   const [isSending, setIsSending] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  const [customText, setCustomText] = useState('')
+  const [customText, setCustomText] = useOwnAnswer(sessionId, prompt.signature)
   const [isFolded, setIsFolded] = useState(false)
   const [ticks, setTicks] = useTicks(prompt)
 
@@ -115,6 +116,20 @@ export function PromptCard(props: PromptCardProps) {
       </div>
     </section>
   )
+}
+
+/** The person's own words, as long as the question is the same. */
+function useOwnAnswer(sessionId: string, signature: string) {
+  const place = `answer:${sessionId}`
+  const [text, setText] = useState(() => {
+    const kept = draftAt(place) as { signature?: unknown; text?: unknown } | null
+    return kept?.signature === signature && typeof kept.text === 'string' ? kept.text : ''
+  })
+  const write = (next: string) => {
+    setText(next)
+    writeDraft(place, next === '' ? null : { signature, text: next })
+  }
+  return [text, write] as const
 }
 
 /** The options that are ticked here. They follow the screen whenever it changes. */

@@ -3,29 +3,40 @@ import { type KeyboardEvent, useId, useState } from 'react'
 import type { ForkRequest } from '../../../../shared/conversation/threads'
 import { Button, IconButton } from '../../ui/button'
 import { Checkbox } from '../../ui/choices'
+import { useDraftText, writeDraft } from '../../ui/drafts'
 import { FieldNote, TextArea } from '../../ui/field'
 import { Dialog, DialogButtons, DialogTitle } from '../../ui/layers/dialog'
 import styles from './threads.module.css'
 
 export type ForkChoice = Pick<ForkRequest, 'scope' | 'message' | 'quote'>
 
-interface ForkDialogProps {
+export interface ForkDialogProps {
   agentName: string
   /** The conversation is there for a new session to take along. */
   canCarryOver: boolean
   touch: boolean
-  onCancel(): void
+  /** Where the message is kept until there is a thread. */
+  place: string
+  /** The last try, when it came to nothing. */
+  refused: { choice: ForkChoice; problem: string } | null
+  onClose(): void
   onFork(choice: ForkChoice): void
 }
 
 /** What a thread begins with. */
-export function ForkDialog({ agentName, canCarryOver, touch, onCancel, onFork }: ForkDialogProps) {
-  const [scope, setScope] = useState<ForkRequest['scope']>(canCarryOver ? 'whole' : 'excerpt')
+export function ForkDialog({ agentName, canCarryOver, touch, place, refused, ...props }: ForkDialogProps) {
+  const [scope, setScope] = useState<ForkRequest['scope']>(
+    canCarryOver ? (refused?.choice.scope ?? 'whole') : 'excerpt',
+  )
   const id = useId()
-  const [message, setMessage] = useState('')
-  const [isQuoting, setIsQuoting] = useState(false)
+  const [message, setMessage] = useDraftText(place)
+  const [isQuoting, setIsQuoting] = useState(refused?.choice.quote === true)
   const isWhole = scope === 'whole'
-  const start = () => onFork({ scope, message, quote: isWhole && isQuoting })
+  const start = () => props.onFork({ scope, message, quote: isWhole && isQuoting })
+  const cancel = () => {
+    writeDraft(place, null)
+    props.onClose()
+  }
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
     event.preventDefault()
@@ -35,12 +46,12 @@ export function ForkDialog({ agentName, canCarryOver, touch, onCancel, onFork }:
     ? `${agentName} carries this whole conversation over. The replies after this one come along too.`
     : 'The conversation file is not there yet, so the agent cannot carry it over.'
   return (
-    <Dialog label="Reply in thread" width={480} onDismiss={onCancel}>
+    <Dialog label="Reply in thread" width={480} onDismiss={props.onClose}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: takes the keys of all its fields */}
       <div className={styles.form} data-touch={touch} onKeyDown={handleKey}>
         <div className={styles.title}>
           <DialogTitle>Reply in thread</DialogTitle>
-          <IconButton title="Cancel" onClick={onCancel}>
+          <IconButton title="Cancel" onClick={cancel}>
             <X size={16} />
           </IconButton>
         </div>
@@ -80,6 +91,7 @@ export function ForkDialog({ agentName, canCarryOver, touch, onCancel, onFork }:
             value={message}
             onChange={event => setMessage(event.target.value)}
           />
+          {refused && <FieldNote isProblem>{refused.problem}</FieldNote>}
         </label>
         <label className={styles.quoting} htmlFor={`${id} quote`} data-disabled={!isWhole}>
           <Checkbox
@@ -95,7 +107,7 @@ export function ForkDialog({ agentName, canCarryOver, touch, onCancel, onFork }:
           this one in Related. It opens behind — you stay here.
         </FieldNote>
         <DialogButtons>
-          <Button data-autofocus={touch || undefined} onClick={onCancel}>
+          <Button data-autofocus={touch || undefined} onClick={cancel}>
             Cancel
           </Button>
           <Button kind="primary" onClick={start}>

@@ -285,12 +285,14 @@ function SessionChat(props: ChatViewProps) {
           onComment={text => editText(text)}
         />
       )}
-      {forks.target && (
+      {forks.asked && (
         <ForkDialog
+          place={forks.asked.place}
+          refused={forks.asked.refused}
           agentName={chat.agentName}
           canCarryOver={snapshot?.agent != null && !snapshot.unavailable}
           touch={touch}
-          onCancel={forks.cancel}
+          onClose={forks.close}
           onFork={forks.start}
         />
       )}

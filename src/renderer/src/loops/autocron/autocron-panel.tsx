@@ -1,8 +1,10 @@
 import { CalendarClock, List, Plus } from 'lucide-react'
 import { useState } from 'react'
+import { NEW_OWNER } from '../../../../shared/drafts'
 import type { AutocronJobView } from '../../../../shared/schedule/jobs'
 import type { LoopProject } from '../../../../shared/schedule/loops'
 import { Button } from '../../ui/button'
+import { draftOwners } from '../../ui/drafts'
 import { EmptyPlace } from '../../ui/places'
 import { stepThroughRows } from '../../ui/rows/row'
 import { useNow } from '../../ui/use-now'
@@ -30,12 +32,14 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
   useNow(useLoopPageActive())
   const crons = state?.crons ?? []
   const [selectedId, setSelectedId] = useState<string | null>(null)
-  /** The job that is edited; null in it for a new one. */
-  const [form, setForm] = useState<{ job: AutocronJobView | null } | null>(null)
+  /** Whose form is open. Who looked something up goes on with what they were writing. */
+  const [editedId, setEditedId] = useState(() => draftOwners('job').at(-1) ?? null)
+  const edited = crons.find(({ id }) => id === editedId) ?? null
+  const hasForm = edited !== null || editedId === NEW_OWNER
   /** Saved to run at once. */
   const [runOnOpenId, setRunOnOpenId] = useState<string | null>(null)
   const selected = crons.find(({ id }) => id === selectedId) ?? crons[0]
-  const openNew = () => setForm({ job: null })
+  const openNew = () => setEditedId(NEW_OWNER)
 
   const list = (drawer: ListDrawer) => (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys go from row to row
@@ -57,10 +61,10 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
         <JobItem
           key={job.id}
           job={job}
-          isSelected={!form && job === selected}
+          isSelected={!hasForm && job === selected}
           onPress={() => {
             setSelectedId(job.id)
-            setForm(null)
+            setEditedId(null)
             drawer.leave()
           }}
         />
@@ -77,17 +81,17 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
       barEnd={<NewButton onClick={openNew} />}
       list={list}
     >
-      {form ? (
+      {hasForm ? (
         <CronForm
-          key={form.job?.id ?? 'new'}
-          job={form.job}
+          key={editedId}
+          job={edited}
           projects={projects}
           onSaved={(job, runsNow) => {
-            setForm(null)
+            setEditedId(null)
             setSelectedId(job.id)
             if (runsNow) setRunOnOpenId(job.id)
           }}
-          onCancel={() => setForm(null)}
+          onCancel={() => setEditedId(null)}
         />
       ) : selected ? (
         <CronDetail
@@ -97,7 +101,7 @@ export function AutocronPanel({ layout, projects, ...ways }: AutocronPanelProps)
           loop={projects.find(({ id }) => id === selected.loopProjectId)}
           runsAtOnce={runOnOpenId === selected.id}
           onRanAtOnce={() => setRunOnOpenId(null)}
-          onEdit={() => setForm({ job: selected })}
+          onEdit={() => setEditedId(selected.id)}
           {...ways}
         />
       ) : (

@@ -1,16 +1,18 @@
 import { FolderOpen } from 'lucide-react'
 import { type ReactNode, useId, useRef, useState } from 'react'
+import { NEW_OWNER } from '../../../../shared/drafts'
 import { nextRun, parseCron } from '../../../../shared/schedule/cron'
 import type { AutocronJobView } from '../../../../shared/schedule/jobs'
 import type { LoopProject } from '../../../../shared/schedule/loops'
 import { MISSED_POLICIES } from '../../../../shared/schedule/missed-runs'
 import { Button, IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
+import { draftAt, writeDraft } from '../../ui/drafts'
 import { FieldNote, TextArea, TextField } from '../../ui/field'
 import { Select } from '../../ui/layers/select'
 import { computerWord, isMac } from '../../ui/mac'
 import styles from './autocron.module.css'
-import { draftOf, inputOf, type JobDraft } from './draft'
+import { draftOf, inputOf, type JobDraft, keptFields } from './draft'
 import { formatWhen, MISSED_LABELS } from './words'
 
 const PRESETS = [
@@ -37,11 +39,14 @@ interface CronFormProps {
 }
 
 export function CronForm({ job, projects, onSaved, onCancel }: CronFormProps) {
-  const [draft, setDraft] = useState(() => draftOf(job, projects))
+  const place = `job:${job?.id ?? NEW_OWNER}`
+  const [draft, setDraft] = useState(() => ({ ...draftOf(job, projects), ...keptFields(draftAt(place)) }))
   const [problem, setProblem] = useState<string | null>(null)
   const [isSaving, setIsSaving] = useState(false)
   const change = (changed: Partial<JobDraft>) => {
-    setDraft(draft => ({ ...draft, ...changed }))
+    const next = { ...draft, ...changed }
+    setDraft(next)
+    writeDraft(place, next)
     setProblem(null)
   }
   const save = async (runsNow: boolean) => {
@@ -50,10 +55,18 @@ export function CronForm({ job, projects, onSaved, onCancel }: CronFormProps) {
     if (!checked.ok) return setProblem(checked.message)
     setIsSaving(true)
     const { api } = window
-    const answer = await (job ? api.updateCron(job.id, checked.input) : api.createCron(checked.input))
+    const saving = job ? api.updateCron(job.id, checked.input) : api.createCron(checked.input)
+    // With the request, or else it could come back after it was saved.
+    writeDraft(place, null)
+    const answer = await saving
     setIsSaving(false)
-    if (answer.success) onSaved(answer.data, runsNow)
-    else setProblem(answer.error || 'Could not save')
+    if (answer.success) return onSaved(answer.data, runsNow)
+    writeDraft(place, draft)
+    setProblem(answer.error || 'Could not save')
+  }
+  const cancel = () => {
+    writeDraft(place, null)
+    onCancel()
   }
   const part = { draft, change }
   const title = job ? 'Edit job' : 'New job'
@@ -111,7 +124,7 @@ export function CronForm({ job, projects, onSaved, onCancel }: CronFormProps) {
             <Button kind={job ? 'primary' : 'plain'} disabled={isSaving} onClick={() => save(false)}>
               {job && isSaving ? 'Saving…' : 'Save'}
             </Button>
-            <Button kind="quiet" onClick={onCancel}>
+            <Button kind="quiet" onClick={cancel}>
               Cancel
             </Button>
           </div>

@@ -40,6 +40,12 @@ export function draftOf(job: AutocronJob | null, projects: readonly LoopProject[
   }
 }
 
+/** The fields as they were left; none when that isn't known. */
+export function keptFields(value: unknown): Partial<JobDraft> {
+  const fields = Object.entries(value ?? {})
+  return fields.every(([, field]) => typeof field === 'string') ? Object.fromEntries(fields) : {}
+}
+
 type Checked = { ok: true; input: AutocronInput } | { ok: false; message: string }
 
 /** What is sent to save a draft, or why it can't be. Everything else is checked where it is stored. */

@@ -10,11 +10,11 @@ import { ModelChip } from '../../chat/chips/model-chip'
 import { PlanChip } from '../../chat/chips/plan-chip'
 import { StatusSpacer } from '../../chat/chips/status-chip'
 import { Composer, type ComposerHandle, type ComposerProps } from '../../chat/composer/composer'
-import { appendDraft, keepDraftsWith, replaceDraft } from '../../chat/composer/drafts'
-import { pageDraftKeeper } from '../../chat/composer/page-draft-keeper'
+import { appendDraft, replaceDraft } from '../../chat/composer/drafts'
 import { ChatContextMenu, type ChatMenuTarget } from '../../chat/context-menu/chat-context-menu'
 import { chatMenuText } from '../../chat/context-menu/chat-menu-text'
 import { Segments } from '../../ui/choices'
+import { keepDraftsInPage } from '../../ui/drafts'
 import { menuPointOf } from '../../ui/layers/menu-point'
 import { Tooltips } from '../../ui/layers/tooltips'
 import { Toasts } from '../../ui/notices/toast'
@@ -22,7 +22,7 @@ import { Prose } from '../../ui/text'
 import styles from './chat-pieces.module.css'
 import { ExampleTransport } from './example-transport'
 
-keepDraftsWith(pageDraftKeeper)
+keepDraftsInPage()
 // Messages show the names of sessions that they link.
 setSessionCatalog({
   relations: [],
