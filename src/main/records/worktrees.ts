@@ -35,11 +35,12 @@ export async function addWorktreeWorkspace(
     const path = worktreeFolder(parent, repository, branchName, worktreesFolder)
     if (existsSync(path)) return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
 
+    await gitThere('branch', '--', branchName)
     try {
-      await gitThere('worktree', 'add', '--quiet', '-b', branchName, '--', path)
+      await gitThere('worktree', 'add', '--quiet', '--', path, branchName)
     } catch (error) {
       if (!existsSync(path)) {
-        // Or the name would be taken when the person tries again. It has no commits of its own.
+        // Or the name would be taken when the person tries again.
         await inRepository(parent, 'delete branch', ['branch', '-d', '--', branchName])
         throw error
       }
