@@ -1,5 +1,7 @@
 import { ArrowDownToLine, GitBranch, GitMerge, HardDrive } from 'lucide-react'
+import { useEffect } from 'react'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
+import { tryReloadBranches, useBranchInfo } from '../../model/branches'
 import { PLAIN_TERMINAL } from '../../session-parts/new-session/plain-terminal'
 import { Menu, MenuHeading, MenuItem, MenuRule } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
@@ -20,7 +22,11 @@ interface WorktreeContextMenuProps {
 }
 
 export function WorktreeContextMenu({ at, workspace, onCopy, ...props }: WorktreeContextMenuProps) {
-  const { name, path, branchName } = workspace
+  const { id, name, path } = workspace
+  const branches = useBranchInfo(id)
+  // Agents switch branches, too; during a rebase there is none.
+  const branchName = branches?.all.find(branch => branch === branches.current) ?? workspace.branchName
+  useEffect(() => void tryReloadBranches(id), [id])
   return (
     <Menu kind="worktree" label={name} at={at} width={192} onClose={props.onClose}>
       {branchName && (
