@@ -89,17 +89,8 @@ export class TestApplication {
   }
 
   /** One command to the test channel. */
-  // biome-ignore lint/suspicious/noExplicitAny: each command has an answer of its own.
-  async tell(command: Record<string, unknown>): Promise<any> {
-    return new Promise((resolve, reject) => {
-      const connection = createConnection(join(this.userData, 'test.sock'))
-      connection.once('error', reject)
-      connection.once('data', data => {
-        connection.end()
-        resolve(JSON.parse(data.toString()))
-      })
-      connection.write(`${JSON.stringify(command)}\n`)
-    })
+  tell(command: Record<string, unknown>) {
+    return tell(this.userData, command)
   }
 
   async until(condition: () => Promise<boolean> | boolean, what: string, timeout = 20_000): Promise<void> {
@@ -112,8 +103,7 @@ export class TestApplication {
 
   /** Starts it once more, which brings the running one forward. Answers what the second start says. */
   async startAgain(): Promise<string> {
-    const env = { ...process.env, ORVANE_TEST_USERDATA: this.userData, ORVANE_TEST_HEADLESS: '1' }
-    return (await promisify(execFile)(process.execPath, [ENTRY], { env, timeout: 20_000 })).stdout
+    return (await startInVain(this.userData)).stdout
   }
 
   get hasEnded(): boolean {
@@ -147,6 +137,28 @@ export class TestApplication {
     // The browser's helpers may write for a moment longer.
     rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
   }
+}
+
+/** A start that ends by itself. */
+export function startInVain(userData: string, env: NodeJS.ProcessEnv = {}) {
+  return promisify(execFile)(process.execPath, [ENTRY], {
+    env: { ...process.env, ORVANE_TEST_USERDATA: userData, ORVANE_TEST_HEADLESS: '1', ...env },
+    timeout: 20_000,
+  })
+}
+
+/** One command to the test channel in a folder. */
+// biome-ignore lint/suspicious/noExplicitAny: each command has an answer of its own.
+export function tell(folder: string, command: Record<string, unknown>): Promise<any> {
+  return new Promise((resolve, reject) => {
+    const connection = createConnection(join(folder, 'test.sock'))
+    connection.once('error', reject)
+    connection.once('data', data => {
+      connection.end()
+      resolve(JSON.parse(data.toString()))
+    })
+    connection.write(`${JSON.stringify(command)}\n`)
+  })
 }
 
 /**

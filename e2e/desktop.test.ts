@@ -1,7 +1,16 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { TestApplication } from './application'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { startInVain, TestApplication, tell } from './application'
 import { newHome, removeHome } from './test-home'
 
 let app: TestApplication
@@ -109,6 +118,23 @@ test('a damaged or missing store costs no terminal history, and the person hears
   await app.dispose()
 })
 
+test('a start that goes no further says why in a window', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const userData = join(folder, 'user-data')
+  writeFileSync(userData, 'a file where the folder should be')
+  const start = startInVain(userData, { TMPDIR: folder }).catch(error => error)
+  const place = () => join(folder, readdirSync(folder).find(name => name.startsWith('orvane-message-'))!)
+  const reason = `Orvane can't keep its records in ${userData}: file already exists.`
+  const isSaid = async () => {
+    const { dialogs } = await tell(place(), { do: 'dialogs' })
+    expect(dialogs).toMatchObject([{ message: 'Orvane could not start', detail: reason }])
+  }
+  await vi.waitFor(isSaid, 15_000)
+  await tell(place(), { do: 'answer', button: 'OK' })
+  expect(await start).toMatchObject({ code: 1, stderr: expect.stringContaining(reason) })
+  rmSync(folder, { recursive: true, maxRetries: 10 })
+})
+
 test('a folder is found, made and chosen with the keyboard alone', async () => {
   const home = newHome()
   for (const name of ['attic', 'work/notes', 'work/shop']) mkdirSync(join(home, name), { recursive: true })
@@ -148,7 +174,7 @@ test('on macOS, the dock brings a closed window back and quits Orvane, and the p
   await app.until(async () => (await opened()).length === 1, "the person's browser")
 
   await page.close({ runBeforeUnload: true })
-  await app.until(async () => (await app.pages()).length === 0, 'the end of the window')
+  await app.until(() => app.output.includes('[renderer] gone'), 'the end of the window')
   askForWindow()
   await app.until(async () => (await app.pages()).length === 1, 'another window')
   expect(await opened()).toHaveLength(1)

@@ -9,4 +9,13 @@ while [ -L "$program" ]; do
   esac
 done
 folder=$(cd "$(dirname "$program")" && pwd) || exit 1
+
+if [ -f "$folder/runtime/glibc" ] && found=$(getconf GNU_LIBC_VERSION 2>/dev/null); then
+  needed=$(cat "$folder/runtime/glibc")
+  found=${found#glibc }
+  if [ "$(printf '%s\n' "$needed" "$found" | sort -V | head -n 1)" != "$needed" ]; then
+    echo "This build of Orvane needs glibc $needed or later, and this system has $found." >&2
+    exit 1
+  fi
+fi
 exec "$folder/runtime/node" "$folder/dist/main/index.js" "$@"

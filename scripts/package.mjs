@@ -1,5 +1,15 @@
+import { execFileSync } from 'node:child_process'
 import { createHash, createPublicKey } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 import { main, PROJECT, Refusal, readJson, run } from './project.mjs'
 import { setUp } from './set-up/index.mjs'
@@ -8,10 +18,18 @@ const SYSTEM = `${process.platform}-${process.arch}`
 const RELEASE = resolve(process.argv[2] ?? join(PROJECT, 'release'))
 /** The installed application: one folder that runs from anywhere. */
 const APPLICATION = join(RELEASE, 'orvane')
+/** Below the folder that Node.js was installed in: of its own archives, and of Linux systems. */
+const PLACES_OF_LICENSE = [
+  'LICENSE',
+  'share/doc/nodejs/LICENSE',
+  'share/doc/nodejs/copyright',
+  'share/licenses/nodejs/LICENSE',
+]
 
 await main(async () => {
   await setUp()
-  const { name, productName, version, type } = readJson('package.json')
+  const { name, productName, type } = readJson('package.json')
+  const version = releaseVersion()
   const key = signingKey()
 
   rmSync(APPLICATION, { recursive: true, force: true })
@@ -20,6 +38,7 @@ await main(async () => {
   copyGuides()
   copyPackages()
   copyRuntime()
+  noteNeededSystem()
   cpSync(join(PROJECT, 'scripts/launcher.sh'), join(APPLICATION, 'orvane'))
   // What the application knows its own build by.
   const facts = { name, productName, version, type, packaged: true, updateKey: key?.public }
@@ -33,6 +52,12 @@ await main(async () => {
   else console.log('ORVANE_UPDATE_KEY names no signing key: this build will not update itself.')
   return 0
 })
+
+/** The last number counts the commits, so that each release has a version of its own, and a later one a higher. */
+function releaseVersion() {
+  const commits = execFileSync('git', ['rev-list', '--count', 'HEAD'], { cwd: PROJECT, encoding: 'utf8' })
+  return readJson('package.json').version.replace(/\d+$/, commits.trim())
+}
 
 /** The maker's Ed25519 key. Its public half ships with the build, which accepts only updates signed with it. */
 function signingKey() {
@@ -107,6 +132,26 @@ function copyRuntime() {
   }
   const node = realpathSync(process.execPath)
   cpSync(node, join(APPLICATION, 'runtime/node'))
-  const license = join(dirname(node), '../LICENSE')
-  if (existsSync(license)) cpSync(license, join(APPLICATION, 'runtime/LICENSE'))
+  const folder = join(dirname(node), '..')
+  const license = PLACES_OF_LICENSE.map(place => join(folder, place)).find(existsSync)
+  if (!license) {
+    throw new Refusal(
+      `Node.js may only be passed on with its license, and none lies in ${folder}. One from nodejs.org has it.`,
+    )
+  }
+  cpSync(license, join(APPLICATION, 'runtime/LICENSE'))
+}
+
+/** Programs run where the system's C library is at least as new as what they were compiled with. The launcher looks. */
+function noteNeededSystem() {
+  if (process.platform !== 'linux') return
+  const programs = readdirSync(APPLICATION, { recursive: true }).filter(path =>
+    /\.node$|^runtime\/node$/.test(path),
+  )
+  const needed = programs
+    .flatMap(path => readFileSync(join(APPLICATION, path), 'latin1').match(/GLIBC_2\.\d+/g) ?? [])
+    .map(version => Number(version.slice('GLIBC_2.'.length)))
+  const glibc = `2.${Math.max(...needed)}`
+  writeFileSync(join(APPLICATION, 'runtime/glibc'), `${glibc}\n`)
+  console.log(`The package runs on systems with glibc ${glibc} or later.`)
 }

@@ -17,13 +17,14 @@ await main(async () => {
     env: withoutNpm(process.env),
   })
 
-  let lastAsked = 0
-  const askToQuit = () => {
-    if (Date.now() - lastAsked < SAME_SIGNAL_MS) return
-    lastAsked = Date.now()
-    app.kill('SIGTERM')
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    let lastPassedOn = 0
+    process.on(signal, () => {
+      if (Date.now() - lastPassedOn < SAME_SIGNAL_MS) return
+      lastPassedOn = Date.now()
+      app.kill(signal)
+    })
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, askToQuit)
 
   return new Promise((resolve, reject) => {
     app.once('error', reject)

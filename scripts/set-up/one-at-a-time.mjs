@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { PROJECT } from '../project.mjs'
+import { PROJECT, Refusal } from '../project.mjs'
 
 /**
  * Two starts that both find old packages would each remove what the other one has installed. So the second one waits
@@ -43,11 +43,13 @@ function take(socket) {
 
 /** Waits for the end of the other one's turn. */
 function endOfTurn(socket) {
-  return new Promise(resolve => {
+  return new Promise((resolve, reject) => {
     const connection = createConnection(socket)
     let how = 'ended'
     connection.on('error', error => {
       if (error.code === 'ECONNREFUSED') how = 'left behind'
+      if (error.code === 'EACCES')
+        reject(new Refusal(`Another user sets Orvane up here, or was stopped at it: see ${socket}`))
     })
     connection.once('close', () => resolve(how))
     connection.resume()

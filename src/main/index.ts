@@ -1,8 +1,10 @@
 import { fileURLToPath } from 'node:url'
 import { Application } from '../platform/application'
 import { readBuildFacts } from '../platform/build-facts'
-import { CannotStart, Desktop } from '../platform/desktop'
+import { CannotStart, NoBrowser } from '../platform/cannot-start'
+import { Desktop } from '../platform/desktop'
 import { claimSingleInstance } from '../platform/single-instance'
+import { tellInWindow } from '../platform/tell-in-window'
 import type { MainProcess } from './composition/compose'
 
 const resourcesFolder = fileURLToPath(new URL('..', import.meta.url))
@@ -21,20 +23,26 @@ const app = new Application(
   () => main?.end(),
 )
 
-const running = {
-  isEnding: () => app.isEnding || main?.isQuitting() === true,
-  comeForward: () => app.emit('activate'),
-}
-if (!(await claimSingleInstance(app.paths.userData, running))) {
-  console.log('Orvane runs already; it comes forward.')
-  process.exit(0)
-}
-
 keepRunning()
 try {
+  app.prepareUserData()
+  const running = await claimSingleInstance(app.paths.userData, {
+    version: build.version,
+    isEnding: () => app.isEnding || main?.isQuitting() === true,
+    comeForward: () => app.emit('activate'),
+  })
+  if (running) await leaveItTo(running.version)
+  else await start()
+} catch (error) {
+  // Quitting while the first window opens takes the browser away from it.
+  if (!app.isEnding) await giveUp(error)
+}
+
+async function start(): Promise<void> {
   // The browser takes the longest; everything else is read meanwhile.
   const [desktop, { compose }] = await Promise.all([
     Desktop.start(app, {
+      folder: app.paths.userData,
       takenKeys: [
         { keys: ['=', '+', '-', '0'], primary: true },
         { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
@@ -48,12 +56,27 @@ try {
   main = compose(app, desktop, updateKey)
   app.quitOnSignals()
   await main.start()
-} catch (error) {
-  // Quitting while the first window opens takes the browser away from it.
-  if (!app.isEnding) {
-    console.error(error instanceof CannotStart ? error.message : error)
-    process.exit(1)
+}
+
+/** A second start: the running application has come forward. */
+async function leaveItTo(version: string): Promise<never> {
+  if (version === build.version) console.log('Orvane runs already; it comes forward.')
+  else {
+    const message = `Orvane ${version} runs already. Quit it to start version ${build.version}.`
+    console.log(message)
+    await tellInWindow(app, { type: 'info', message })
   }
+  process.exit(0)
+}
+
+async function giveUp(error: unknown): Promise<never> {
+  if (error instanceof CannotStart) {
+    console.error(error.message)
+    if (!(error instanceof NoBrowser)) {
+      await tellInWindow(app, { type: 'error', message: 'Orvane could not start', detail: error.message })
+    }
+  } else console.error(error)
+  process.exit(1)
 }
 
 /** One failed step must not take every running terminal with it. */

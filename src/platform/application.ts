@@ -1,7 +1,10 @@
 import { EventEmitter } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { CannotStart, systemReason } from './cannot-start'
+
+const FOR_FOLDERS = constants.R_OK | constants.W_OK | constants.X_OK
 
 export interface ApplicationIdentity {
   name: string
@@ -24,6 +27,10 @@ export interface ApplicationPaths {
 /** A request to quit or to close a window; whoever hears of it can stop it. */
 export class StoppableRequest {
   isStopped = false
+
+  /** The signal that asks to quit, if one does. */
+  constructor(readonly signal?: NodeJS.Signals) {}
+
   stop(): void {
     this.isStopped = true
   }
@@ -66,7 +73,24 @@ export class Application extends EventEmitter<ApplicationEvents> {
       home,
       resources: identity.resourcesFolder,
     }
-    mkdirSync(this.paths.userData, { recursive: true, mode: 0o700 })
+  }
+
+  /** To be called before anything is kept there. */
+  prepareUserData(): void {
+    const { userData } = this.paths
+    let path = userData
+    try {
+      mkdirSync(userData, { recursive: true, mode: 0o700 })
+      accessSync(userData, FOR_FOLDERS)
+      // A start as another user, such as with sudo, leaves behind what is not ours.
+      for (const entry of readdirSync(userData, { withFileTypes: true })) {
+        path = join(userData, entry.name)
+        if (entry.isDirectory()) accessSync(path, FOR_FOLDERS)
+        else if (entry.isFile() && existsSync(path)) accessSync(path, constants.R_OK)
+      }
+    } catch (error) {
+      throw new CannotStart(`Orvane can't keep its records in ${path}: ${systemReason(error as Error)}.`)
+    }
   }
 
   get isMac(): boolean {
@@ -74,9 +98,9 @@ export class Application extends EventEmitter<ApplicationEvents> {
   }
 
   /** Asks everyone who wants to be asked, then ends the process. */
-  quit(): void {
+  quit(signal?: NodeJS.Signals): void {
     if (this.isEnding) return
-    const request = new StoppableRequest()
+    const request = new StoppableRequest(signal)
     this.emit('before-quit', request)
     if (request.isStopped || this.isEnding) return
     this.isEnding = true
@@ -85,9 +109,9 @@ export class Application extends EventEmitter<ApplicationEvents> {
       .finally(() => process.exit(0))
   }
 
-  /** These ask to quit, as the menu does; the last one comes when the terminal that Orvane was started from closes. */
+  /** The last one comes when the terminal that Orvane was started from closes. */
   quitOnSignals(): void {
-    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit(signal))
   }
 }
 

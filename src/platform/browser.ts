@@ -3,6 +3,8 @@ import { readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { browserFailure } from './browser-failure'
+import { NoBrowser } from './cannot-start'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
 
 export interface BrowserOptions {
@@ -90,6 +92,8 @@ export class Browser {
   private static async launch(options: BrowserOptions): Promise<Browser> {
     const child = spawn(options.program, browserArguments(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Ctrl+C in the terminal that Orvane was started from is for Orvane alone.
+      detached: true,
       env: { ...process.env, ...DARK_FRAME },
     })
     let complaint = ''
@@ -97,12 +101,15 @@ export class Browser {
       if (complaint.length < 4000) complaint += chunk
     })
     const failed = new Promise<never>((_, reject) => {
-      child.once('error', reject)
+      child.once('error', error => reject(browserFailure(options.program, error.message)))
       child.once('exit', code => {
-        if (code === 0) reject(new ProfileInUse('Another browser holds the profile'))
-        else reject(new Error(`The browser ended with status ${code}. ${complaint.trim()}`))
+        if (code === 0) reject(new ProfileInUse(`Another browser uses ${options.profileFolder}.`))
+        else reject(browserFailure(options.program, complaint))
       })
-      setTimeout(() => reject(new Error('The browser did not answer')), START_TIMEOUT_MS).unref()
+      setTimeout(
+        () => reject(browserFailure(options.program, 'It did not answer.')),
+        START_TIMEOUT_MS,
+      ).unref()
     })
     const browser = new Browser(options, child)
     try {
@@ -153,11 +160,16 @@ export class Browser {
 }
 
 /** A browser that outlived its application took the start upon itself, as browsers do, and the new one ended. */
-class ProfileInUse extends Error {}
+class ProfileInUse extends NoBrowser {}
 
 function endLeftoverBrowser(profileFolder: string): void {
   const owner = readLock(profileFolder)
-  if (owner) process.kill(owner.pid, 'SIGKILL')
+  try {
+    if (owner) process.kill(owner.pid, 'SIGKILL')
+  } catch (error) {
+    // It may have ended by itself.
+    if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
+  }
   rmSync(lockOf(profileFolder), { force: true })
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Application } from './application'
 import { Browser } from './browser'
 import { findBrowser, missingBrowserMessage } from './browser-location'
+import { NoBrowser } from './cannot-start'
 import { Dialogs } from './dialogs'
 import type { TakenKey } from './keys'
 import { ApplicationMenu } from './menu'
@@ -15,13 +16,12 @@ import { Tray } from './tray'
 import { WindowLayer } from './windows'
 
 export interface DesktopOptions {
+  /** Keeps the browser's profile and, in test mode, the test channel. */
+  folder: string
   takenKeys: readonly TakenKey[]
   /** Plain values that a page can read while it loads. */
   facts: Record<string, unknown>
 }
-
-/** A reason not to start that the person can do something about; its message is all they need. */
-export class CannotStart extends Error {}
 
 /** Everything of the desktop that the application uses, built over one browser. */
 export class Desktop {
@@ -36,6 +36,7 @@ export class Desktop {
     private readonly app: Application,
     readonly windows: WindowLayer,
     dialogScript: string,
+    folder: string,
   ) {
     const recorded: Recorded[] = []
     const { isTest } = app
@@ -68,7 +69,7 @@ export class Desktop {
     windows.on('quit', () => app.quit())
     windows.on('stray-page', address => void this.sendOn(address))
     if (isTest) {
-      openTestChannel(app.paths.userData, {
+      openTestChannel(folder, {
         dialogs: this.dialogs,
         menu: this.menu,
         tray: () => this.shownTray,
@@ -79,10 +80,10 @@ export class Desktop {
     }
   }
 
-  static async start(app: Application, options: DesktopOptions): Promise<Desktop> {
+  static async start(app: Application, { folder, ...options }: DesktopOptions): Promise<Desktop> {
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
     if (app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
-    const windows = await WindowLayer.over(() => startBrowser(app), {
+    const windows = await WindowLayer.over(() => startBrowser(app, folder), {
       ...options,
       pages: servePageFiles(
         join(app.paths.resources, 'renderer'),
@@ -92,7 +93,7 @@ export class Desktop {
       channelScript: script('channel'),
       frameGuardScript: script('frame-guard'),
     })
-    return new Desktop(app, windows, script('dialogs'))
+    return new Desktop(app, windows, script('dialogs'), folder)
   }
 
   showTray(tooltip: string, onClick: () => void): Tray {
@@ -123,13 +124,13 @@ export class Desktop {
   }
 }
 
-async function startBrowser(app: Application): Promise<Browser> {
+async function startBrowser(app: Application, folder: string): Promise<Browser> {
   // Looked for each time: it may have been updated meanwhile.
   const program = findBrowser(process.env, app.system)
-  if (!program) throw new CannotStart(missingBrowserMessage(process.env, app.system))
+  if (!program) throw new NoBrowser(missingBrowserMessage(process.env, app.system))
   return Browser.start({
     program,
-    profileFolder: join(app.paths.userData, 'browser'),
+    profileFolder: join(folder, 'browser'),
     headless: app.showsNothing || app.isUnattended,
     devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
   })

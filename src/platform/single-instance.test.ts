@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -11,12 +11,13 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-const isEnding = () => false
 const comeForward = vi.fn()
+const running = { version: '1.2.3', isEnding: () => false, comeForward }
 
 test('of several starts at once one runs, and hears of the others', async () => {
-  const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, { isEnding, comeForward }))
-  expect((await Promise.all(starts)).filter(Boolean)).toHaveLength(1)
+  const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, running))
+  const others = (await Promise.all(starts)).filter(Boolean)
+  expect(others).toEqual(Array(4).fill({ version: '1.2.3' }))
   expect(comeForward).toHaveBeenCalledTimes(4)
 })
 
@@ -25,6 +26,13 @@ test('a socket that was left behind does not count, and still one of several sta
   const dieWhileListening = `require('net').createServer().listen(${JSON.stringify(path)}, () => process.kill(process.pid, 'SIGKILL'))`
   spawnSync(process.execPath, ['-e', dieWhileListening])
   expect(existsSync(path)).toBe(true)
-  const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, { isEnding, comeForward }))
-  expect((await Promise.all(starts)).filter(Boolean)).toHaveLength(1)
+  const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, running))
+  expect((await Promise.all(starts)).filter(Boolean)).toHaveLength(4)
+})
+
+test('what cannot be a socket that was left behind is named, not removed', async () => {
+  mkdirSync(join(folder, 'instance.sock'))
+  await expect(claimSingleInstance(folder, running)).rejects.toThrow(
+    `Orvane needs the place of ${folder}/instance.sock: please remove what lies there.`,
+  )
 })

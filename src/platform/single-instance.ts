@@ -4,12 +4,14 @@ import { createConnection, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { CannotStart, systemReason } from './cannot-start'
 
 /** Systems cut a socket's path off at some hundred bytes. */
 const MAX_SOCKET_PATH = 100
 const REMOVED_WITHIN_MS = 200
 
 interface RunningInstance {
+  version: string
   /** It will be gone in a moment and can't come forward any more. */
   isEnding(): boolean
   comeForward(): void
@@ -17,9 +19,13 @@ interface RunningInstance {
 
 /**
  * One running application for each user-data folder: the first start listens on a socket, a second one tells it to come
- * forward, or waits for its end where it is about to end. Answers false in a second start that has nothing more to do.
+ * forward, or waits for its end where it is about to end. Answers null to the first, and what runs to a second one,
+ * which has nothing more to do.
  */
-export async function claimSingleInstance(folder: string, running: RunningInstance): Promise<boolean> {
+export async function claimSingleInstance(
+  folder: string,
+  running: RunningInstance,
+): Promise<{ version: string } | null> {
   const path = socketPath(folder)
   let hasRemoved = false
   for (;;) {
@@ -27,15 +33,22 @@ export async function claimSingleInstance(folder: string, running: RunningInstan
     server?.unref()
     if (server && (!hasRemoved || (await staysInPlace(path)))) {
       process.once('exit', () => server.close())
-      return true
+      return null
     }
     const answer = await tellRunning(path)
-    if (answer === 'comes forward') return false
+    if (typeof answer === 'object') return answer
     if (answer === 'nobody') {
-      // What is there was left behind.
-      rmSync(path, { force: true })
+      removeLeftover(path)
       hasRemoved = true
     }
+  }
+}
+
+function removeLeftover(path: string): void {
+  try {
+    rmSync(path, { force: true })
+  } catch {
+    throw new CannotStart(`Orvane needs the place of ${path}: please remove what lies there.`)
   }
 }
 
@@ -53,12 +66,13 @@ function socketPath(folder: string): string {
   return join(tmpdir(), `orvane-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}.sock`)
 }
 
-function tellRunning(path: string): Promise<'comes forward' | 'has ended' | 'nobody'> {
+function tellRunning(path: string): Promise<{ version: string } | 'has ended' | 'nobody'> {
   return new Promise(resolve => {
     const connection = createConnection(path)
-    connection.once('data', () => {
+    connection.once('data', answer => {
+      // The first versions didn't tell theirs.
       connection.destroy()
-      resolve('comes forward')
+      resolve({ version: /\d\S*/.exec(answer.toString())?.[0] ?? '0.1' })
     })
     let isThere = false
     connection.once('connect', () => {
@@ -76,11 +90,13 @@ function listen(path: string, running: RunningInstance): Promise<Server | null> 
     const server = createServer(connection => {
       connection.on('error', () => {})
       if (running.isEnding()) return
-      connection.end('coming forward\n')
+      connection.end(`coming forward: ${running.version}\n`)
       running.comeForward()
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
+      error.code === 'EADDRINUSE'
+        ? resolve(null)
+        : reject(new CannotStart(`Orvane can't listen at ${path}: ${systemReason(error)}.`)),
     )
     server.listen(path, () => resolve(server))
   })

@@ -53,6 +53,11 @@ export class Updater extends EventEmitter<UpdaterEvents> {
     this.staging = `${options.installation}.update`
   }
 
+  /** Without one, as after most installations, there is nothing to check. */
+  get hasFeed(): boolean {
+    return !!this.options.feedAddress()
+  }
+
   /** Answers what the feed names, which may be the running version. */
   async checkForUpdates(): Promise<Release> {
     return this.reportingErrors(async () => {
@@ -72,8 +77,7 @@ export class Updater extends EventEmitter<UpdaterEvents> {
   /** Also shows a system notice once an update that was found has been downloaded. */
   async checkForUpdatesAndNotify(): Promise<void> {
     this.announces = true
-    // Asked at every start, where it is no error that no feed is set.
-    if (this.options.feedAddress()) await this.checkForUpdates().catch(() => {})
+    if (this.hasFeed) await this.checkForUpdates().catch(() => {})
   }
 
   /** Downloads the update that the last check found. */

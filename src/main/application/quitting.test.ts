@@ -50,8 +50,8 @@ beforeEach(() => {
 })
 
 /** Answers whether the quit waits, with the question asked if there is one. */
-const request = async (quitting: Quitting) => {
-  const quit = new StoppableRequest()
+const request = async (quitting: Quitting, signal?: NodeJS.Signals) => {
+  const quit = new StoppableRequest(signal)
   quitting.beforeQuit(quit)
   await new Promise(setImmediate)
   return quit.isStopped
@@ -103,6 +103,28 @@ test('where nobody can answer, the terminals are terminated without a question',
   expect(await request(new Quitting(deps))).toBe(true)
   await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
   expect(asked).toBeUndefined()
+})
+
+test('logging out waits for no answer, and asking again does not cut the saving short', async () => {
+  let saved = () => {}
+  deps.saveHistory = () =>
+    new Promise(resolve => {
+      saved = resolve
+    })
+  const quitting = new Quitting(deps)
+  expect(await request(quitting, 'SIGTERM')).toBe(true)
+  expect(await request(quitting, 'SIGTERM')).toBe(true)
+  expect([asked, did]).toEqual([undefined, []])
+  saved()
+  await vi.waitFor(() => expect(did).toEqual(['kill', 'quit']))
+})
+
+test('Ctrl+C asks, and quits when it is pressed again at the question', async () => {
+  const quitting = new Quitting(deps)
+  await request(quitting, 'SIGINT')
+  expect([asked?.title, did]).toEqual(['Quit Orvane', []])
+  await request(quitting, 'SIGINT')
+  await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
 })
 
 test('the background hides the windows until the tray brings them back', async () => {

@@ -35,14 +35,17 @@ export class Quitting {
   isQuitting = false
   isBackgroundMode = false
   private isAsking = false
+  private isTerminating = false
 
   constructor(private readonly deps: QuittingDependencies) {}
 
   /** Hears every request to quit. */
   readonly beforeQuit = (request: StoppableRequest): void => {
+    // It quits by itself once the histories are saved. Whoever logs out may ask several times before that.
+    if (this.isTerminating) request.stop()
     if (this.isQuitting || this.deps.terminals.getTerminalCount() === 0) return
     request.stop()
-    if (this.deps.isUnattended) {
+    if (this.deps.isUnattended || this.isUrgent(request)) {
       void this.terminateAllAndQuit(QUIT_AFTER_KILL_MS)
       return
     }
@@ -54,6 +57,11 @@ export class Quitting {
       .finally(() => {
         this.isAsking = false
       })
+  }
+
+  /** Logging out and shutting down wait for no answer. Who presses Ctrl+C at the question has given theirs. */
+  private isUrgent({ signal }: StoppableRequest): boolean {
+    return signal === 'SIGTERM' || (signal === 'SIGINT' && this.isAsking)
   }
 
   async enterBackgroundMode(): Promise<void> {
@@ -79,9 +87,11 @@ export class Quitting {
   /** Without a question. */
   async terminateAllAndQuit(delay = 0): Promise<void> {
     this.isQuitting = true
+    this.isTerminating = true
     await this.saveHistoryBeforeQuit()
     await this.deps.terminals.killAll()
     if (delay > 0) await new Promise(resolve => setTimeout(resolve, delay))
+    this.isTerminating = false
     this.deps.quit()
   }
 

@@ -26,6 +26,7 @@ beforeEach(() => {
   const calls: string[] = []
   updater = Object.assign(new EventEmitter(), {
     calls,
+    hasFeed: true,
     checkForUpdates: async () => ({ version: '1.1.0' }),
     downloadUpdate: async () => {},
     quitAndInstall: () => calls.push('install'),
@@ -36,6 +37,12 @@ beforeEach(() => {
 test('a development build never asks the updater', async () => {
   updater.checkForUpdates = () => Promise.reject(new Error('asked'))
   expect(await updatesOf(false).check()).toEqual({ success: false, error: 'dev-mode', isDev: true })
+})
+
+test('without a feed a check says so, and is no error for the log', async () => {
+  Object.assign(updater, { hasFeed: false })
+  expect(await updatesOf().check()).toEqual({ success: false, error: 'No release feed is set' })
+  expect(console.error).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -15,6 +15,7 @@ export interface AppUpdater
     downloaded: [version: string]
     error: [error: Error]
   }> {
+  readonly hasFeed: boolean
   checkForUpdates(): Promise<{ version: string }>
   downloadUpdate(): Promise<void>
   quitAndInstall(): void
@@ -68,6 +69,7 @@ export class Updates {
   async check(): Promise<UpdateCheck> {
     const { updater, version, isPackaged } = this.deps
     if (!isPackaged) return { success: false, error: 'dev-mode', isDev: true }
+    if (!updater.hasFeed) return { success: false, error: 'No release feed is set' }
     console.log('Checking for updates...')
     console.log('Current version:', version)
     try {

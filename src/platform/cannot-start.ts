@@ -1,0 +1,12 @@
+import { getSystemErrorMap } from 'node:util'
+
+/** A reason not to start that the person can do something about; its message is all they need. */
+export class CannotStart extends Error {}
+
+/** There is no window either in which it could be said. */
+export class NoBrowser extends CannotStart {}
+
+/** What the system says of a failed call, such as "permission denied". */
+export function systemReason({ errno, message }: NodeJS.ErrnoException): string {
+  return getSystemErrorMap().get(errno!)?.[1] ?? message
+}

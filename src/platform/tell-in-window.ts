@@ -1,0 +1,18 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Application } from './application'
+import { Desktop } from './desktop'
+import type { MessageBoxOptions } from './dialogs'
+
+/** For a start that goes no further. Whoever started Orvane by its icon sees no terminal. */
+export async function tellInWindow(app: Application, message: MessageBoxOptions): Promise<void> {
+  if (app.isUnattended) return
+  const folder = mkdtempSync(join(app.paths.temporary, 'orvane-message-'))
+  try {
+    const desktop = await Desktop.start(app, { folder, takenKeys: [], facts: {} })
+    await desktop.dialogs.messageBox(message)
+    await desktop.stop()
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+  }
+}
