@@ -50,5 +50,5 @@ export function startControlApi(folder: string, count: number) {
     appVersion: '',
     discoveryFolder: folder,
   })
-  return { host, mirror, service, server, ids }
+  return { store, host, mirror, activities, service, server, ids }
 }

@@ -193,7 +193,7 @@ export class PhonePush {
       const { status, body } = await fetch(request.endpoint, {
         method: request.method,
         headers: Object.entries(request.headers).map(([name, value]) => [name, String(value)]),
-        body: request.body,
+        body: new Uint8Array(request.body!),
         // No push service does that, and the alert would go past the check of its address.
         redirect: 'error',
         signal: AbortSignal.timeout(PUSH_TIMEOUT_MS),

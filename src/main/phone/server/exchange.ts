@@ -1,16 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { promisify } from 'node:util'
-import { gzip } from 'node:zlib'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { createGzip } from 'node:zlib'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import { gently } from '../../disk/steps'
 
 export const MAX_JSON_BYTES = 256 * 1024
 const GZIP_FROM_BYTES = 8192
 const GZIP_LEVEL = 4
-/** Longer lists are written out in several turns of the event loop. */
-const STEP_CHARACTERS = 256 * 1024
-
-const compress = promisify(gzip)
+const PIECE_LENGTH = 128 * 1024
 
 /** What a request is answered with, as JSON. */
 export interface Reply {
@@ -32,60 +30,67 @@ export const REVOKED: Reply = {
 export const UNKNOWN_SESSION = failure(404, 'unknown_session')
 export const NOT_FOUND = failure(404, 'not_found')
 
-/** Answers in the background what takes long to write out. `mayHave` is asked last; who may not have it, hears so. */
+/** Writes long answers out in the background. `mayHave` is asked last; who may not have it, hears so. */
 export async function send(
   response: ServerResponse,
   { status, body, headers = {} }: Reply,
   mayHave: () => boolean = () => true,
 ): Promise<void> {
-  const text = Buffer.from(await toJson(body))
-  const isZipped = text.length >= GZIP_FROM_BYTES && acceptsGzip(response.req)
-  const content = isZipped ? await compress(text, { level: GZIP_LEVEL }) : text
+  const pieces: string[] = []
+  for await (const piece of gently(jsonPieces(body))) pieces.push(piece)
   if (!mayHave()) return send(response, REVOKED)
   if (response.headersSent || response.destroyed) return
+  const isLong = pieces.length > 1 || Buffer.byteLength(pieces[0]!) >= GZIP_FROM_BYTES
+  const isZipped = isLong && acceptsGzip(response.req)
   response.writeHead(status, {
     'Content-Type': 'application/json; charset=utf-8',
     'Cache-Control': 'no-store',
-    'Content-Length': content.length,
     ...(isZipped && { 'Content-Encoding': 'gzip', Vary: 'Accept-Encoding' }),
     ...headers,
   })
-  response.end(content)
+  if (!isLong) return void response.end(pieces[0])
+  const bytes = Readable.from(pieces, { objectMode: false })
+  // The phone may go before it has everything.
+  await (isZipped
+    ? pipeline(bytes, createGzip({ level: GZIP_LEVEL }), response)
+    : pipeline(bytes, response)
+  ).catch(() => response.destroy())
 }
 
 export const acceptsGzip = ({ headers }: IncomingMessage) =>
   /\bgzip\b/i.test(String(headers['accept-encoding'] ?? ''))
 
-/** As `JSON.stringify`, with its long lists item by item, so that a whole conversation holds nobody up. */
-async function toJson(body: object): Promise<string> {
-  const fields: string[] = []
+/** As `JSON.stringify`, in pieces: a whole conversation or a picture at once would hold everybody up. */
+function* jsonPieces(body: object): Generator<string> {
+  let piece = ''
+  for (const part of jsonParts(body)) {
+    piece += part
+    if (piece.length < PIECE_LENGTH) continue
+    yield piece
+    piece = ''
+  }
+  yield piece
+}
+
+function* jsonParts(body: object): Generator<string> {
+  let before = '{'
   for (const [name, value] of Object.entries(body)) {
     if (value === undefined) continue
-    const text = Array.isArray(value) ? await listToJson(value) : JSON.stringify(value)
-    fields.push(`${JSON.stringify(name)}:${text}`)
+    yield `${before}${JSON.stringify(name)}:`
+    before = ','
+    if (Array.isArray(value)) {
+      yield '['
+      for (const [index, item] of value.entries()) yield (index > 0 ? ',' : '') + JSON.stringify(item)
+      yield ']'
+    } else if (typeof value === 'string' && value.length > PIECE_LENGTH) {
+      yield '"'
+      for (let start = 0; start < value.length; start += PIECE_LENGTH) {
+        yield JSON.stringify(value.slice(start, start + PIECE_LENGTH)).slice(1, -1)
+      }
+      yield '"'
+    } else yield JSON.stringify(value)
   }
-  return `{${fields.join(',')}}`
-}
-
-async function listToJson(list: readonly unknown[]): Promise<string> {
-  const parts: string[] = []
-  for await (const part of gently(partsOf(list))) parts.push(part)
-  return `[${parts.join(',')}]`
-}
-
-function* partsOf(list: readonly unknown[]): Generator<string> {
-  let part: string[] = []
-  let length = 0
-  for (const item of list) {
-    const text = JSON.stringify(item)
-    part.push(text)
-    length += text.length
-    if (length < STEP_CHARACTERS) continue
-    yield part.join(',')
-    part = []
-    length = 0
-  }
-  if (part.length > 0) yield part.join(',')
+  yield before === '{' ? '{}' : '}'
 }
 
 /** The whole body; null when it is longer than that, or was cut off. What is too long is read to its end, unseen. */
