@@ -9,6 +9,6 @@ export interface ControlApiState {
   token: string
   /** The file in which scripts find address and token. */
   discoveryPath: string | null
-  /** Why it doesn't run, although it is to. */
+  /** Why it doesn't run although it is to, or why scripts can't find it. */
   error?: string
 }

@@ -1,4 +1,4 @@
-import { closeSync, mkdirSync, openSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -135,6 +135,18 @@ test('the discovery file holds address and token for its owner alone, as long as
   // Nobody waits for it when Orvane quits.
   void server.stop()
   expect(read).toThrow('ENOENT')
+})
+
+test('who asks for the state hears that scripts cannot find the server', async () => {
+  const { server } = createApi()
+  const { discoveryPath } = server.state()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  writeFileSync(dirname(discoveryPath!), 'a file where the folder should be')
+  const error = `Scripts can't find it: ${discoveryPath} could not be written (file already exists).`
+  expect(await server.apply({ enabled: true, port: 0 })).toMatchObject({ running: true, error })
+  rmSync(dirname(discoveryPath!))
+  server.regenerateToken()
+  expect(server.state()).not.toHaveProperty('error')
 })
 
 test('a new token counts at once, on open connections too', async () => {

@@ -107,7 +107,9 @@ export class ControlApiServer {
 
   private announce(): void {
     const addresses = this.addresses()
-    if (addresses) this.discovery.write({ ...addresses, token: this.options.token.read() })
+    if (!addresses) return
+    const problem = this.discovery.write({ ...addresses, token: this.options.token.read() })
+    this.error = problem && `Scripts can't find it: ${this.discovery.path} could not be written (${problem}).`
   }
 }
 

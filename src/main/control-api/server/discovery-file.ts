@@ -1,7 +1,10 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { systemReason } from '../../../platform/cannot-start'
+import { readRecordFile } from '../../disk/regular-file'
 
 const DISCOVERY_FILE = 'control-api.json'
+const MAX_BYTES = 10_000
 
 export interface Discovery {
   url: string
@@ -17,7 +20,8 @@ export class DiscoveryFile {
     this.path = join(folder, DISCOVERY_FILE)
   }
 
-  write({ url, mcpUrl, token }: Discovery): void {
+  /** Answers why it could not be written, if so. */
+  write({ url, mcpUrl, token }: Discovery): string | undefined {
     const text = `${JSON.stringify({ url, mcpUrl, token, pid: process.pid }, null, 2)}\n`
     const temporary = `${this.path}.${process.pid}.tmp`
     try {
@@ -26,18 +30,22 @@ export class DiscoveryFile {
       // A file that stands there already may be open to others: it must never hold the token.
       writeFileSync(temporary, text, { mode: 0o600, flag: 'wx' })
       renameSync(temporary, this.path)
+      return undefined
     } catch (error) {
-      rmSync(temporary, { force: true })
       console.error('[control-api] could not write discovery file:', error)
+      return systemReason(error as Error)
+    } finally {
+      // Where the folder is no folder, there is nothing to remove either.
+      if (existsSync(temporary)) rmSync(temporary)
     }
   }
 
   /** Leaves the file of another Orvane that shares the folder. */
   remove(): void {
     try {
-      if (JSON.parse(readFileSync(this.path, 'utf8')).pid === process.pid) rmSync(this.path)
-    } catch {
-      // There is none, or it isn't ours.
+      if (readRecordFile(this.path, MAX_BYTES)?.['pid'] === process.pid) rmSync(this.path)
+    } catch (error) {
+      console.error('[control-api] could not remove discovery file:', error)
     }
   }
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -87,6 +88,13 @@ test('tells the oldest first, 200 at once, whatever else lies there', async () =
     expect(ids()).toEqual(Array.from({ length: count }, (_, index) => `${index}`))
   }
   expect(readdirSync(spool)).toHaveLength(250)
+})
+
+test('waits for no pipe that lies there', async () => {
+  execFileSync('mkfifo', [join(spool, 'ev-0')])
+  leave('ev-1', stop('a'))
+  await bridge.drain()
+  expect(ids()).toEqual(['a'])
 })
 
 test('waits for files that are still being written, and deletes those that never will be whole', async () => {

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { type FSWatcher, mkdirSync, watch } from 'node:fs'
-import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { lstat, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '../../disk/json-record'
 import type { AgentHookEvent, AgentHookEventKind } from './agent-hook-event'
@@ -98,13 +98,11 @@ export class AgentHookBridge extends EventEmitter<AgentHookBridgeEvents> {
       .filter(name => name.startsWith('ev-'))
       .map(async name => {
         const path = join(this.spoolDir, name)
-        const modified = await stat(path).then(
-          ({ mtimeMs }) => mtimeMs,
-          () => 0,
-        )
-        return { path, modified }
+        const status = await lstat(path).catch(() => null)
+        // Whoever reads a named pipe waits for ever.
+        return status?.isFile() ? [{ path, modified: status.mtimeMs }] : []
       })
-    return (await Promise.all(files)).sort((one, other) => one.modified - other.modified)
+    return (await Promise.all(files)).flat().sort((one, other) => one.modified - other.modified)
   }
 
   /** The file's content, which is gone from the spool then; undefined while there is none to tell. */
