@@ -11,6 +11,7 @@ import type {
 } from '../bridge/types'
 import type { AppWindow } from '../platform/app-window'
 import type { WindowLayer } from '../platform/windows'
+import { checkPageInput } from './page-inputs'
 
 type Handler = (caller: Caller, ...args: never[]) => unknown
 
@@ -85,6 +86,7 @@ export class WindowMessages implements WindowRequests {
     try {
       const handler = this.handlers.get(name)
       if (!handler) throw new Error(`"${name}" is not available yet in this version of Orvane`)
+      checkPageInput(name, args)
       window.post(['answer', id, await handler(caller, ...args)])
     } catch (error) {
       window.post(['failure', id, error instanceof Error ? error.message : String(error)])
@@ -93,6 +95,7 @@ export class WindowMessages implements WindowRequests {
 
   private hear(caller: Caller, [name, ...args]: [NoticeName, ...never[]]) {
     try {
+      checkPageInput(name, args)
       this.listeners.get(name)?.(caller, ...args)
     } catch (error) {
       console.error(`[window] ${name} failed:`, error)
