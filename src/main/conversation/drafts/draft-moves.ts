@@ -11,7 +11,7 @@ import { withThreadBrief } from '../../../shared/conversation/thread-brief'
 import { cleanTerminalText, encodePaste } from '../../../shared/text/terminal-input'
 import { countPlaceholders, whatShows } from '../../typing/text-in-box'
 import type { ConversationDependencies } from '../dependencies'
-import { reject } from '../rejections'
+import { noAgent, reject } from '../rejections'
 import { mayType } from '../sending/queued-message'
 import type { AgentTerminals } from '../sessions/agent-terminals'
 import type { Watches } from '../sessions/watches'
@@ -87,7 +87,8 @@ export class DraftMoves {
     if (!this.agents.isRunning(sessionId)) return { status: 'empty' }
     // Letters that aren't read with the others would be deleted with them.
     await this.waitUntil(async () => this.agents.isTypingDrawn(sessionId))
-    await this.mirror.flush(sessionId)
+    // What has ended left its box behind, and the keys would go to the shell.
+    if (!(await this.agents.inFront(sessionId)).agent) return { status: 'empty' }
     // A question stands in place of the box.
     const box = this.mirror.asksQuestion(sessionId) ? null : this.mirror.inputBox(sessionId)
     if (!box || (!box.clipped && box.typed.trim() === '')) return { status: 'empty' }
@@ -113,8 +114,11 @@ export class DraftMoves {
    */
   clearForMessage(sessionId: string, expected: string, sender?: ChatSender): Promise<ChatRejection | null> {
     return this.agents.inLane(sessionId, async () => {
-      const lookAgain = async () =>
-        this.agents.refusalToType(sessionId, await this.agents.refresh(sessionId, { force: true }))
+      const lookAgain = async () => {
+        const watch = await this.agents.refresh(sessionId, { force: true })
+        if (!(await this.agents.inFront(sessionId)).agent) return noAgent()
+        return this.agents.refusalToType(sessionId, watch)
+      }
       const refusal = await lookAgain()
       if (refusal?.reason !== 'input_busy' || refusal.draft !== expected || !mayType(sender)) return refusal
       if (await this.empty(sessionId)) return lookAgain()

@@ -10,6 +10,7 @@ import {
 import type { SendOptions } from '../../../shared/conversation/chat-transport'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import type { InFront } from '../../typing/in-front'
+import { TypingLanes } from '../../typing/typing-lanes'
 import type { ConversationDependencies } from '../dependencies'
 import type { DraftMoves } from '../drafts/draft-moves'
 import {
@@ -53,6 +54,8 @@ export class Messages {
   /** Later than any of the last run, whose messages may still be there. */
   private lastNumber = Date.now()
 
+  private readonly arrivals = new TypingLanes()
+
   constructor(private readonly deps: MessagesDependencies) {}
 
   async send(
@@ -68,27 +71,34 @@ export class Messages {
     const gone = this.whyGone(sessionId)
     if (gone) return gone
     const own = { id: this.newId(), text, sender }
-    return this.deps.kept.during(sessionId, own, () => this.sendOrEnqueue(sessionId, own, clearDraft))
+    return this.deps.kept.during(sessionId, own, async () => {
+      // Of two that come at the same moment, the first one goes or waits before the other is looked at.
+      const { result } = await this.arrivals.run(sessionId, () =>
+        this.sendOrEnqueue(sessionId, own, clearDraft),
+      )
+      return result
+    })
   }
 
+  /** Answers once it is decided whether the message goes now. */
   private async sendOrEnqueue(
     sessionId: string,
     message: Pick<QueuedMessage, 'id' | 'text' | 'sender'>,
     clearDraft: string | undefined,
-  ): Promise<SendResult> {
+  ): Promise<{ result: SendResult | Promise<SendResult> }> {
     const { text, sender } = message
     try {
-      const refusal = await this.prepare(sessionId, sender, clearDraft)
-      if (refusal) return refusal
       const { agent, program } = await this.deps.agents.inFront(sessionId)
-      if (!agent) return noAgent()
-      if (!mayType(sender)) return revoked()
+      if (!agent) return { result: noAgent() }
+      const refusal = await this.prepare(sessionId, sender, clearDraft)
+      if (refusal) return { result: refusal }
+      if (!mayType(sender)) return { result: revoked() }
       const watch = this.deps.watches.of(sessionId)
       if (!watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
-        return await this.sendNow(sessionId, watch, text, sender)
+        return { result: this.sendNow(sessionId, watch, text, sender) }
       }
       this.enqueue(sessionId, watch, { ...message, program })
-      return { status: 'queued' }
+      return { result: { status: 'queued' } }
     } finally {
       this.deps.watches.release(sessionId)
     }
@@ -206,16 +216,29 @@ export class Messages {
     } finally {
       watch.sending = false
       this.deps.watches.bump(sessionId)
+      this.deps.watches.release(sessionId)
     }
   }
 
-  private type(sessionId: string, text: string, ...senders: (ChatSender | undefined)[]): Promise<boolean> {
-    return this.deps.briefs.type(sessionId, text, () => senders.every(mayType))
+  private async type(
+    sessionId: string,
+    text: string,
+    ...senders: (ChatSender | undefined)[]
+  ): Promise<boolean> {
+    const conversation = this.conversationOf(sessionId)
+    const isSent = await this.deps.briefs.type(sessionId, text, () => senders.every(mayType))
+    if (isSent && opensConversation(text)) this.deps.watches.of(sessionId).left = conversation
+    return isSent
+  }
+
+  private conversationOf(sessionId: string): string | null {
+    return this.deps.session(sessionId)?.cliSessionId ?? null
   }
 
   private enqueue(sessionId: string, watch: Watch, message: Omit<QueuedMessage, 'conversation'>): void {
-    const conversation = this.deps.session(sessionId)?.cliSessionId ?? null
-    this.setQueue(sessionId, watch, [...watch.queue, { ...message, conversation }])
+    const now = this.conversationOf(sessionId)
+    const isForNewOne = now === watch.left || watch.queue.some(({ text }) => opensConversation(text))
+    this.setQueue(sessionId, watch, [...watch.queue, { ...message, conversation: isForNewOne ? null : now }])
     this.deps.onQueued()
   }
 
@@ -280,7 +303,7 @@ export class Messages {
   }
 
   private isInConversation(sessionId: string, { conversation }: QueuedMessage): boolean {
-    const now = this.deps.session(sessionId)?.cliSessionId
+    const now = this.conversationOf(sessionId)
     return !conversation || !now || conversation === now
   }
 
@@ -391,6 +414,9 @@ export class Messages {
     return result
   }
 }
+
+/** The agents' commands that leave a conversation for a new one. */
+const opensConversation = (text: string) => /^\/(?:clear|new|reset)\s*$/.test(text)
 
 function logDropped(sessionId: string): void {
   console.log('[conversation] dropped a queued message: its sender lost access', sessionId)

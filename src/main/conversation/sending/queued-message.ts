@@ -6,7 +6,7 @@ export interface QueuedMessage {
   text: string
   /** What ran in front of the terminal when it was written; null when that couldn't be told. */
   program: string | null
-  /** The conversation that it was written in; null when none was known. */
+  /** The conversation that it was written in; null when none was known, or for one that is yet to be opened. */
   conversation: string | null
   /** Missing for this machine's own messages. */
   sender?: ChatSender | undefined

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { AGENT_KINDS } from '../../../shared/agents'
 import type { ChatSender } from '../../../shared/conversation/chat-result'
 import { eventually } from '../../terminal/test-terminals'
 import { startChats } from '../test-chat'
@@ -64,6 +65,56 @@ test('messages belong to who sent them, and to the conversation that they were w
   expect(await chats.sendQueuedNow(id, row!.id)).toEqual({ status: 'sent' })
   await eventually(() => expect(heard()).toEqual(['first', 'from the desk']))
   expect((await chats.getConversation(id)).unsent).toEqual([])
+})
+
+test('what waits behind /clear is for the conversation that this one opens', async () => {
+  const { chats, open, link } = startChats()
+  const { id, heard, shows } = await open(
+    'claude',
+    `for (let time = 3000; ; time = 100) {
+      hear(await agent.message())
+      if (await agent.work(time)) agent.answer('Done')
+    }`,
+  )
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  await chats.send(id, '/clear')
+  await chats.send(id, 'second')
+  await eventually(async () =>
+    expect((await chats.getConversation(id)).queued.map(({ text }) => text)).toEqual(['second']),
+  )
+  link(id, { cliSessionId: '0a1b2c3d-0000-4000-8000-000000000002' })
+  await eventually(() => expect(heard()).toEqual(['first', 'second']))
+  expect((await chats.getConversation(id)).unsent).toEqual([])
+})
+
+test.each(AGENT_KINDS)('a draft that %s left behind when it was killed is in nobody’s way', async agent => {
+  const { chats, open, host, mirror } = startChats()
+  const { id, shows } = await open(
+    agent,
+    `hear(await agent.message()); if (await agent.work(60_000)) agent.answer('Done')`,
+  )
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  await chats.send(id, 'second')
+  host.writeInput(id, 'a draft')
+  await eventually(() => expect(mirror.inputBox(id, agent)?.typed).toBe('a draft'))
+  process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL')
+  await shows({ queued: [], unsent: [{ text: 'second', reason: 'no_agent' }] })
+  host.writeInput(id, 'echo kept')
+  await eventually(() => expect(mirror.screen(id).join()).toContain('echo kept'))
+  const gone = { status: 'rejected', reason: 'no_agent' }
+  expect(await chats.send(id, 'third', undefined, { clearDraft: 'a draft' })).toMatchObject(gone)
+  expect((await chats.takeTerminalDraft(id)).status).not.toBe('moved')
+  expect(mirror.screen(id).join()).toContain('echo kept')
+})
+
+test('two messages that come at the same moment keep their order', async () => {
+  const { chats, open } = startChats()
+  const { id, heard } = await open('codex')
+  const results = await Promise.all(['one', 'two', 'three'].map(text => chats.send(id, text)))
+  expect(results[0]).toEqual({ status: 'sent' })
+  await eventually(() => expect(heard()).toEqual(['one', 'two', 'three']))
 })
 
 test('a message can go while the agent works, and says when it needs the terminal', async () => {

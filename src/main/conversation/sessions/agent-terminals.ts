@@ -122,7 +122,9 @@ export class AgentTerminals {
   /** Why no message may be typed now, as the screen was read last. */
   refusalToType(sessionId: string, watch: Watch): ChatRejection | null {
     const { mirror, isShellInFront } = this.deps
-    if (watch.prompt || (!watch.working && mirror.asksQuestion(sessionId) && !isShellInFront(sessionId))) {
+    // What an agent that has ended left on the screen, such as a draft, is in nobody's way.
+    if (isShellInFront(sessionId)) return null
+    if (watch.prompt || (!watch.working && mirror.asksQuestion(sessionId))) {
       return reject(
         'awaiting_input',
         'The agent is asking a question. Answer it first — Enter would pick the highlighted option.',
@@ -162,8 +164,10 @@ export class AgentTerminals {
   }
 
   private readSuggestion(sessionId: string, { wasRunning, working, prompt }: Watch): string | null {
-    const { mirror } = this.deps
-    if (!wasRunning || working || prompt || mirror.asksQuestion(sessionId)) return null
+    const { mirror, isShellInFront } = this.deps
+    if (!wasRunning || working || prompt || mirror.asksQuestion(sessionId) || isShellInFront(sessionId)) {
+      return null
+    }
     const box = mirror.inputBox(sessionId)
     if (!box || box.clipped || box.typed.trim() !== '') return null
     return box.suggestion.trim() || null

@@ -26,6 +26,8 @@ export interface Watch {
   suggestion: string | null
   /** Messages that wait for the agent, the oldest first. */
   queue: QueuedMessage[]
+  /** The agent was told to leave this conversation for a new one, which may not be known yet. */
+  left: string | null
   /** A message or an answer is being typed. */
   sending: boolean
   terminalOpened: { id: string; command: string } | null
@@ -67,6 +69,7 @@ export class Watches {
       prompt: null,
       suggestion: null,
       queue: [],
+      left: null,
       sending: false,
       terminalOpened: null,
       turns: [],
