@@ -3,6 +3,7 @@
 //
 //   ORVANE_AGENT_SCRIPT  a module whose default export is called with the `StandIn`; without one it answers
 //                        every message by repeating it
+//   ORVANE_AGENT_ESCAPE_MS  how long it waits after Escape for more of a key; 500 by default
 //   ORVANE_AGENT_LOG     a folder that gets a file "<agent>-<pid>.jsonl" with every piece of input and its time
 
 import { appendFileSync, mkdirSync } from 'node:fs'
@@ -52,7 +53,7 @@ const PASTE_END = '\x1b[201~'
 /** Agents show a longer paste as a few words. */
 const PASTE_SHOWN = { lines: 3, characters: 800 }
 /** A key that follows Escape sooner is taken together with it. */
-const ESCAPE_MS = 500
+const ESCAPE_MS = Number(process.env.ORVANE_AGENT_ESCAPE_MS ?? 500)
 /** A whole paste, an escape sequence, or one character. */
 const KEYS = /\x1b\[200~.*?\x1b\[201~|\x1b(?:\[[0-9;?]*[ -/]*[@-~]|O.)|./gsu
 

@@ -56,6 +56,8 @@ export interface ControlApiServiceDependencies {
   watchCodexStart(sessionId: string, baseCommand: string): void
   pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
+  /** What part of the usual waits is taken: agents' stand-ins are quicker than the agents. */
+  pace?: number
   /** Drops what else is kept of a session, which is still stored. */
   onSessionForgotten(sessionId: string): void
   conversationSnapshot?: (sessionId: string, limit: number) => Promise<ConversationReading>

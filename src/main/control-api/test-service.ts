@@ -19,7 +19,12 @@ import { ApiInputLog } from '../typing/input-log/api-input-log'
 import { ControlApiService, type ControlApiServiceDependencies } from './control-api-service'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
-writeFileSync(join(home, '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\n`)
+/** Nobody waits as long for the stand-ins as for the agents, which take longer over Escape, too. */
+export const PACE = 0.3
+writeFileSync(
+  join(home, '.bash_profile'),
+  `PS1='$ '; PATH="${STAND_INS}:$PATH"; export ORVANE_AGENT_ESCAPE_MS=60\n`,
+)
 
 /** The service with real terminals, in which stand-ins for the agents run, and a main window that starts them. */
 export function startService(dependencies: Partial<ControlApiServiceDependencies> = {}) {
@@ -79,6 +84,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     noteApiInput: (id, text, { caller, client }, at) =>
       inputs.note(id, text, { callerId: caller, client }, at),
     onSessionForgotten: () => {},
+    pace: PACE,
     ...dependencies,
   })
 

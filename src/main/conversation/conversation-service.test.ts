@@ -35,7 +35,7 @@ test('a message is sent, and the conversation shows it with the answer', async (
 
 test('messages to a working agent go out one after the other', async () => {
   const { chats, open } = startChats()
-  const { id, heard, shows } = await open('claude', working(4000))
+  const { id, heard, shows } = await open('claude', working(2000))
   expect(await chats.send(id, 'first')).toEqual({ status: 'sent' })
   await shows({ working: true })
   for (const text of ['second', 'third']) expect(await chats.send(id, text)).toEqual({ status: 'queued' })

@@ -60,4 +60,6 @@ export interface ConversationDependencies {
   /** Keeps what waits over the end of Orvane. */
   keeper: Pick<Drafts, 'all' | 'read' | 'write' | 'remove' | 'saveAtOnce'>
   idleKeepMs?: number
+  /** What part of the usual waits is taken: agents' stand-ins are quicker than the agents. */
+  pace?: number
 }

@@ -7,7 +7,7 @@ import type { ConversationSnapshot } from '../../shared/conversation/snapshot'
 import { threadForkedAt } from '../../shared/organisation/relations'
 import { findSession, sessionFolder } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
-import { startService } from '../control-api/test-service'
+import { PACE, startService } from '../control-api/test-service'
 import { Drafts } from '../drafts/drafts'
 import type { OpenForkInput } from '../new-sessions/fork-session'
 import { eventually, home } from '../terminal/test-terminals'
@@ -57,6 +57,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     onChange: (id, revision) => changes.push({ id, revision }),
     attachmentRoot: () => join(folder, 'orvane-chat'),
     keeper,
+    pace: PACE,
     ...dependencies,
   }
   const chats = new ConversationService(all)

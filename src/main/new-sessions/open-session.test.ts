@@ -2,7 +2,7 @@ import { mkdirSync, realpathSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { findSession } from '../../shared/records/lists'
-import { startService } from '../control-api/test-service'
+import { PACE, startService } from '../control-api/test-service'
 import { eventually } from '../terminal/test-terminals'
 
 beforeEach(() => {
@@ -17,7 +17,7 @@ test('a session opened in a new folder gets its prompt once its agent is ready',
   const caller = await openShell()
   events.length = 0
   // Loads for a while before it draws anything.
-  const slowly = 'await new Promise(done => setTimeout(done, 5000))'
+  const slowly = `await new Promise(done => setTimeout(done, ${5000 * PACE}))`
   await Promise.all(
     ['claude', 'codex', 'opencode', 'agy'].map(async agent => {
       const path = join(folder, `${agent}-project`)

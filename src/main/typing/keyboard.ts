@@ -42,6 +42,8 @@ export class Keyboard {
   constructor(
     private readonly terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt'>,
     private readonly screens: Screens,
+    /** What part of its usual waits it takes. */
+    private readonly pace = 1,
   ) {}
 
   /** Types a text and leaves it where it is. Answers how it can be followed there. */
@@ -55,7 +57,7 @@ export class Keyboard {
 
   /** Sends the text that was typed. False when it surely was not sent. */
   async submit(terminalId: string, text: string, box: TextInBox, typist: Typist = {}): Promise<boolean> {
-    await sleep(submitDelay(text.length))
+    await sleep(submitDelay(text.length) * this.pace)
     if (text === '') return this.enter(terminalId, box, typist)
     await this.seesText(terminalId, box)
     for (let retries = 0; await this.enter(terminalId, box, typist); retries++) {
@@ -89,11 +91,12 @@ export class Keyboard {
 
   /** Waits until a key is taken for itself again. */
   async settleAfterEscape(terminalId: string): Promise<void> {
-    const rest = () => this.terminals.escapedAt(terminalId) + ESCAPE_SETTLE_MS - Date.now()
+    const settleMs = ESCAPE_SETTLE_MS * this.pace
+    const rest = () => this.terminals.escapedAt(terminalId) + settleMs - Date.now()
     for (let left = rest(); left > 0; left = rest()) {
-      await sleep(Math.min(left, ESCAPE_SETTLE_MS))
+      await sleep(Math.min(left, settleMs))
       // The clock was set back since.
-      if (left > ESCAPE_SETTLE_MS) return
+      if (left > settleMs) return
     }
   }
 
@@ -110,7 +113,7 @@ export class Keyboard {
     const deadline = Date.now() + SUBMIT_DELAY_MAX_MS
     await this.screens.flush(terminalId)
     while (box.isDrawn() && !box.isThere() && Date.now() < deadline) {
-      await sleep(SUBMIT_CONFIRM_POLL_MS / 5)
+      await sleep((SUBMIT_CONFIRM_POLL_MS / 5) * this.pace)
       await this.screens.flush(terminalId)
     }
   }
@@ -126,15 +129,15 @@ export class Keyboard {
       // With a question in place of the box, the text is found in the conversation above it.
       if (box.isThere() && !this.asksInPlaceOf(terminalId, box)) {
         looksWithout = 0
-        isEnterLost ||= age >= ENTER_LOST_MS
-        if (age >= SUBMIT_CONFIRM_MS) return false
+        isEnterLost ||= age >= ENTER_LOST_MS * this.pace
+        if (age >= SUBMIT_CONFIRM_MS * this.pace) return false
       } else if (isEnterLost && this.screens.asksQuestion(terminalId)) {
         // The question only hides the text.
         return false
       } else if (++looksWithout === 2) {
         return true
       }
-      await sleep(SUBMIT_CONFIRM_POLL_MS)
+      await sleep(SUBMIT_CONFIRM_POLL_MS * this.pace)
     }
   }
 }

@@ -26,6 +26,7 @@ interface TerminalStartsDependencies {
     'inputBox' | 'inputLine' | 'hasExited' | 'lastOutputAt' | 'showsBusy' | 'showsAwaitingInput'
   >
   inFront: InFrontReader
+  pace?: number | undefined
 }
 
 interface ExpectedStart {
@@ -71,9 +72,9 @@ export class TerminalStarts {
     sessionId: string,
     { command, startsAgent, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
   ): Promise<'ready' | 'ended' | 'slow'> {
-    const { terminals, mirror, inFront } = this.deps
+    const { terminals, mirror, inFront, pace = 1 } = this.deps
     const deadline = Date.now() + timeoutMs
-    await sleep(STARTUP_MIN_MS)
+    await sleep(STARTUP_MIN_MS * pace)
     let programSeenAt = 0
     let promptSeenAt = 0
     while (Date.now() < deadline && terminals.hasTerminal(sessionId) && !mirror.hasExited(sessionId)) {
@@ -82,16 +83,16 @@ export class TerminalStarts {
       promptSeenAt = isAtPrompt ? promptSeenAt || now : 0
       programSeenAt = isShell ? 0 : programSeenAt || now
       if (command && promptSeenAt > 0 && this.enteredAt(sessionId) < promptSeenAt) {
-        if (now - promptSeenAt >= BACK_AT_PROMPT_MS) return 'ended'
+        if (now - promptSeenAt >= BACK_AT_PROMPT_MS * pace) return 'ended'
       }
       const asksToLogIn = LOGIN.test(mirror.inputLine(sessionId).before)
       const isThere = startsAgent ? agent !== null : command ? !isShell && !asksToLogIn : isAtPrompt
-      const isQuiet = now - Math.max(mirror.lastOutputAt(sessionId), programSeenAt) >= STARTUP_QUIET_MS
+      const isQuiet = now - Math.max(mirror.lastOutputAt(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
       // An agent that has drawn neither its input box nor a question yet is quiet because it still loads.
       const isDrawn =
         !agent || mirror.inputBox(sessionId, agent) !== null || mirror.showsAwaitingInput(sessionId)
       if (isThere && isDrawn && isQuiet && !mirror.showsBusy(sessionId)) return 'ready'
-      await sleep(POLL_MS)
+      await sleep(POLL_MS * pace)
     }
     return 'slow'
   }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
-import { startService } from '../control-api/test-service'
+import { PACE, startService } from '../control-api/test-service'
 import { eventually } from '../terminal/test-terminals'
 import type { TypingInput } from './typing'
 
@@ -85,7 +85,7 @@ test.each([
   ['between the text and its Enter', `await agent.draft(); ${ASK}`],
   [
     'after a lost Enter',
-    `agent.loseEnters(1); await agent.draft(); await new Promise(done => setTimeout(done, 2000)); ${ASK}`,
+    `agent.loseEnters(1); await agent.draft(); await new Promise(done => setTimeout(done, ${2000 * PACE})); ${ASK}`,
   ],
 ])('no message answers a question that appears %s', { timeout: 30_000 }, async (when, script) => {
   await forEachAgent(`await agent.message(); ${script}`, async ({ id, heard, name }, started) => {

@@ -42,6 +42,7 @@ interface TypingDependencies {
   inFront: InFrontReader
   pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
+  pace?: number | undefined
 }
 
 /**
@@ -55,7 +56,7 @@ export class Typing {
   private readonly drafts = new Map<string, { client: string | undefined; text: string }>()
 
   constructor(private readonly deps: TypingDependencies) {
-    this.keyboard = new Keyboard(deps.terminals, deps.mirror)
+    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace)
     deps.terminals.events.on('exited', id => this.drafts.delete(id))
   }
 

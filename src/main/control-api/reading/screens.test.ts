@@ -7,7 +7,7 @@ beforeEach(() => {
 })
 
 const AGENTS = ['claude', 'codex', 'opencode', 'agy']
-const WORK = 'await agent.message(); hear(await agent.work(3000))'
+const WORK = 'await agent.message(); hear(await agent.work(1500))'
 
 test('waiting ends when the agent has finished, was stopped or was killed, or its shell is gone', {
   timeout: 30_000,
@@ -27,7 +27,7 @@ test('waiting ends when the agent has finished, was stopped or was killed, or it
   await Promise.all(
     AGENTS.flatMap(agent =>
       ends.map(async ([how, end, state]) => {
-        const { id } = await openAgent(agent, how === 'finished' ? WORK : WORK.replace('3000', '600_000'))
+        const { id } = await openAgent(agent, how === 'finished' ? WORK : WORK.replace('1500', '600_000'))
         await service.work.sendInput(id, { text: 'Work' })
         const waiting = service.screens.waitForIdle(id, { timeoutMs: 20_000 })
         await eventually(() => expect(service.descriptions.getSession(id).state).toBe('busy'))

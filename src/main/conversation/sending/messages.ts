@@ -37,7 +37,8 @@ import type { UnsentMessages, UnsentRow } from './unsent-messages'
 const QUEUE_QUIET_MS = 1500
 const RETRY_RECHECK_MS = 250
 
-interface MessagesDependencies extends Pick<ConversationDependencies, 'session' | 'mirror' | 'terminals'> {
+interface MessagesDependencies
+  extends Pick<ConversationDependencies, 'session' | 'mirror' | 'terminals' | 'pace'> {
   agents: AgentTerminals
   watches: Watches
   unsent: UnsentMessages
@@ -106,11 +107,12 @@ export class Messages {
 
   /** Types the next waiting message if the agent's turn is over. */
   async drain(sessionId: string): Promise<void> {
-    const { agents, watches, mirror } = this.deps
+    const { agents, watches, mirror, pace = 1 } = this.deps
     const watch = watches.find(sessionId)
     if (!watch || watch.queue.length === 0 || watch.sending) return
     if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
-    if (watch.working || watch.prompt || Date.now() - mirror.lastOutputAt(sessionId) < QUEUE_QUIET_MS) return
+    if (watch.working || watch.prompt || Date.now() - mirror.lastOutputAt(sessionId) < QUEUE_QUIET_MS * pace)
+      return
     if (agents.isLaneBusy(sessionId)) return
     await agents.inSendingLane(sessionId, () => this.sendNextInLane(sessionId))
   }

@@ -13,7 +13,7 @@ beforeEach(() => {
 const DEAF = `
   hear(await agent.message())
   agent.loseEnters(3)
-  if (await agent.work(3000)) agent.answer('Done')
+  if (await agent.work(1500)) agent.answer('Done')
   for (;;) hear(await agent.message())`
 
 test.each(['codex', 'opencode'] as const)(
@@ -46,7 +46,7 @@ test('messages belong to who sent them, and to the conversation that they were w
   const { chats, open, link } = startChats()
   const { id, heard, shows } = await open(
     'claude',
-    `hear(await agent.message()); if (await agent.work(4000)) agent.answer('Done')`,
+    `hear(await agent.message()); if (await agent.work(2000)) agent.answer('Done')`,
   )
   let isPaired = true
   const phone: ChatSender = { origin: 'device:1', allowed: () => isPaired }
@@ -123,7 +123,7 @@ test('a message can go while the agent works, and says when it needs the termina
   })
   const { id, heard, shows } = await open(
     'claude',
-    `for (let time = 4000; ; time = 300) {
+    `for (let time = 2000; ; time = 300) {
       hear(await agent.message())
       if (await agent.work(time)) agent.answer('Done')
     }`,

@@ -20,7 +20,7 @@ const DRAWN_MS = 300
 
 type Needs = Pick<
   ConversationDependencies,
-  'session' | 'mirror' | 'terminals' | 'typing' | 'inFront' | 'isShellInFront' | 'inputRefusal'
+  'session' | 'mirror' | 'terminals' | 'typing' | 'inFront' | 'isShellInFront' | 'inputRefusal' | 'pace'
 >
 
 type Activity = Pick<Watch, 'prompt' | 'working'>
@@ -40,7 +40,7 @@ export class AgentTerminals {
     private readonly unsent: UnsentMessages,
     private readonly cards: Cards,
   ) {
-    this.keyboard = new Keyboard(deps.terminals, deps.mirror)
+    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace)
   }
 
   agentOf(sessionId: string): AgentKind | null {

@@ -5,7 +5,7 @@ import type { Watches } from './watches'
 
 const POLL_MS = 700
 
-interface RoundsDependencies extends Pick<ConversationDependencies, 'session'> {
+interface RoundsDependencies extends Pick<ConversationDependencies, 'session' | 'pace'> {
   watches: Watches
   agents: AgentTerminals
   transcripts: Transcripts
@@ -21,7 +21,7 @@ export class Rounds {
   constructor(private readonly deps: RoundsDependencies) {}
 
   start(): void {
-    this.timer ??= setInterval(() => void this.run(), POLL_MS)
+    this.timer ??= setInterval(() => void this.run(), POLL_MS * (this.deps.pace ?? 1))
   }
 
   stop(): void {
