@@ -21,11 +21,13 @@ export interface ShellDependencies {
   isShellInFront(terminalId: string): Promise<boolean>
   /** The program that new terminals run. */
   shell(): string
+  /** How long a program is interrupted again and again. */
+  interruptingMs?: number
 }
 
 /** Ends what runs in a terminal, so that a command can be typed there; starts a shell where none is left. */
 export async function freeShell(deps: ShellDependencies, terminalId: string, folder: string): Promise<void> {
-  const { terminals, mirror, isShellInFront } = deps
+  const { terminals, mirror, isShellInFront, interruptingMs = INTERRUPTING_MS } = deps
   const isRunning = () => terminals.hasTerminal(terminalId) && !mirror.hasExited(terminalId)
   const isFree = async () =>
     isRunning() &&
@@ -38,7 +40,7 @@ export async function freeShell(deps: ShellDependencies, terminalId: string, fol
     if (await holdsWithin(SHELL_START_MS, hasStarted)) return
     throw new Error('The shell of this loop did not start, so no agent was started in it.')
   }
-  const deadline = Date.now() + INTERRUPTING_MS
+  const deadline = Date.now() + interruptingMs
   while (isRunning() && Date.now() < deadline) {
     terminals.writeToTerminal(terminalId, INTERRUPT)
     // A shell drops what is typed while it still deals with that.

@@ -38,6 +38,7 @@ function startLoops(store: RecordStore) {
     mirror,
     isShellInFront: async (id: string) => (await readShellsInFront(host.listPtyPids()))?.get(id) === true,
     shell: () => 'bash',
+    interruptingMs: 3000,
   }
   const loops = new LoopManager({
     store,
