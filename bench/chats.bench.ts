@@ -164,11 +164,7 @@ async function measureThreads(service: ConversationService, threads: string[]): 
           anchor: { turnTs: null, turnIndex: 1 },
         })),
       sessions: () => ['claude', ...threads].map(id => ({ id, name: id })),
-      screen: {
-        hasExited: () => false,
-        screenStatus: () => ({ busy: false, question: null }),
-        lastOutputAt: () => 0,
-      },
+      screen: { activity: () => 'idle', lastOutputAt: () => 0 },
     },
     service,
   )

@@ -93,6 +93,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     store,
     messages,
     terminals,
+    status,
     revealSession: id => controlApi.service.revealSession(id),
     conversations: {
       threadReplies: (...thread) => chats.threadReplies(...thread),

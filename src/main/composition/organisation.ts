@@ -33,7 +33,8 @@ export interface Organisation {
   prune(): void
 }
 
-interface OrganisationNeeds extends Pick<Services, 'desktop' | 'store' | 'messages' | 'terminals'> {
+interface OrganisationNeeds
+  extends Pick<Services, 'desktop' | 'store' | 'messages' | 'terminals' | 'status'> {
   revealSession(id: string): void
   conversations: ThreadConversations
 }
@@ -43,6 +44,7 @@ export function composeOrganisation({
   store,
   messages,
   terminals,
+  status,
   revealSession,
   conversations,
 }: OrganisationNeeds): Organisation {
@@ -74,7 +76,10 @@ export function composeOrganisation({
         storedWorkspaces(store).flatMap(workspace =>
           workspace.sessions.map(({ id, name }) => ({ id, name, workspaceName: workspace.name })),
         ),
-      screen: terminals.mirror,
+      screen: {
+        activity: id => status.activities.read(id).state,
+        lastOutputAt: id => terminals.mirror.lastOutputAt(id),
+      },
     },
     conversations,
   )

@@ -41,8 +41,12 @@ export async function startPhone() {
     unseenDone: new UnseenDone(() => false),
     publish: ({ changes }) => phone.server.statusChanged(changes),
   })
+  const screen = {
+    activity: (id: string) => activities.read(id).state,
+    lastOutputAt: (id: string) => mirror.lastOutputAt(id),
+  }
   const lists = new ThreadLists(
-    { relations: () => relations.list(), sessions: () => [], screen: mirror },
+    { relations: () => relations.list(), sessions: () => [], screen },
     { threadReplies: async () => 0, replyQuote: async () => '' },
   )
   const threadWatch = new ThreadWatch({ lists, onThreadsChanged: () => {}, onListChanged: () => {} })

@@ -26,9 +26,9 @@ const sessions = ['a', 'b', 'asks', 'works', 'ended', 'silent', 'plain'].map(id 
   workspaceName: 'W',
 }))
 const output: Record<string, number> = { asks: 5000, works: 5000 }
+const activities: Record<string, 'waiting' | 'error'> = { asks: 'waiting', ended: 'error' }
 const screen = {
-  hasExited: (id: string) => id === 'ended',
-  screenStatus: (id: string) => ({ busy: id !== 'asks', question: id === 'asks' ? 'Go on?' : null }),
+  activity: (id: string) => activities[id] ?? 'working',
   lastOutputAt: (id: string) => output[id] ?? 0,
 }
 const parents = chatThreadParentIds(relations)

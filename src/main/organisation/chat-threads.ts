@@ -1,11 +1,11 @@
 import type { ChatThread, ListedThread } from '../../shared/conversation/threads'
 import { isAnchored, type SessionRelation } from '../../shared/organisation/relations'
-import type { ScreenStatus } from '../agent-programs/screen/screen-status'
+import type { AgentActivity } from '../status/judge-agent'
 
 /** What a thread's terminal tells of it. */
 export interface ChatThreadScreen {
-  hasExited(sessionId: string): boolean
-  screenStatus(sessionId: string): ScreenStatus
+  /** What its agent does. */
+  activity(sessionId: string): AgentActivity['state']
   /** 0 when it printed nothing. */
   lastOutputAt(sessionId: string): number
   /** How many turns the thread has of its own; undefined when nobody can tell. */
@@ -69,19 +69,14 @@ function readThread(
     turnTs,
     ...(turnIndex !== undefined && { turnIndex }),
     forkedAt,
-    status: readStatus(id, screen),
+    status: statusOf(screen.activity(id)),
     lastActivityAt: lastOutputAt || forkedAt,
     ...(replies !== undefined && { replies }),
   }
 }
 
-function readStatus(sessionId: string, screen: ChatThreadScreen): ChatThread['status'] {
-  // The last screen of a program that has ended says nothing any more.
-  if (screen.hasExited(sessionId)) return 'idle'
-  const { busy, question } = screen.screenStatus(sessionId)
-  if (question !== null) return 'waiting'
-  return busy ? 'working' : 'idle'
-}
+const statusOf = (activity: AgentActivity['state']): ChatThread['status'] =>
+  activity === 'error' ? 'idle' : activity
 
 /** Quotes take the parents' conversations, which changes don't need. */
 type UnquotedThread = Omit<ListedThread, 'quote'>

@@ -37,8 +37,7 @@ export class ThreadLists {
     this.sources = {
       ...sources,
       screen: {
-        hasExited: id => screen.hasExited(id),
-        screenStatus: id => screen.screenStatus(id),
+        activity: id => screen.activity(id),
         lastOutputAt: id => screen.lastOutputAt(id),
         replies: (childId, forkedAt) => this.replies.known(childId, forkedAt),
       },

@@ -34,7 +34,7 @@ interface ConversationLink {
 export interface ConnectGuards {
   beforeConnect(sessionId: string): void
   /** Before a resume command may be typed ... */
-  beforeResume(sessionId: string): Promise<void>
+  beforeResume(sessionId: string, front: ForegroundAgent['kind']): Promise<void>
   /** ... and once more right before it is. */
   beforeInput(sessionId: string): void
 }
@@ -142,7 +142,7 @@ export class AgentConversations {
 
     const command = this.startCommand(agent, session, front, hooks.baseCommand)
     if (resume) {
-      await beforeResume(sessionId)
+      await beforeResume(sessionId, front.kind)
       const { kind } = await foreground(sessionId)
       if (front.kind !== 'shell' || kind !== 'shell') {
         throw new Refusal('not_shell', 'Resume requires an idle shell.')

@@ -24,9 +24,10 @@ export function connectGuards(dependencies: ConnectGuardsDependencies): ConnectG
       const message = 'Session restoration is still preparing. Wait before connecting.'
       throw new Refusal('input_busy', message)
     },
-    async beforeResume(sessionId) {
+    async beforeResume(sessionId, front) {
       await mirror.flush(sessionId)
-      if (mirror.showsAwaitingInput(sessionId)) {
+      // With a shell in front, a menu on the screen is one that an agent left behind.
+      if (front !== 'shell' && mirror.showsAwaitingInput(sessionId)) {
         const message = 'Answer the question in Terminal before resuming a conversation.'
         throw new Refusal('awaiting_input', message)
       }
