@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import headless from '@xterm/headless'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { PHONE_API } from '../../shared/phone/api'
 import { eventually, home, linesOf } from '../terminal/test-terminals'
 import { startPhone } from './test-phone'
@@ -367,6 +369,7 @@ test('whatever a phone holds ends with its access, and the others notice nothing
     phone.open(chat('events')),
   ])
   await eventually(() => expect(holds.flat().every(({ heard }) => heard.length > 0)).toBe(true))
+  await eventually(() => expect(downloads.every(({ hasBegun }) => hasBegun)).toBe(true))
 
   const { devices } = await window.ask('getPhoneState')
   window.ask('revokePhoneDevice', devices.find(({ label }) => label === 'lost')!.id)
@@ -410,4 +413,23 @@ test('a terminal that prints without end reaches phones that come and go, each l
     expect(numbers.slice(0, -1)).toEqual(numbers.slice(0, -1).map((_, index) => first + index))
     expect(numbers.length).toBeGreaterThan(100)
   }
+})
+
+test('phones are turned off at once, also those that answer nothing', async () => {
+  const { pair, openShell, window, port } = await startPhone()
+  const phone = await pair('drive')
+  const view = phone.open(`${PHONE_API.terminal}?session=${await openShell()}`)
+  await eventually(() => expect(view.heard).toHaveLength(1))
+  view.pause()
+  const stranger = connect({ port, host: '127.0.0.1', allowHalfOpen: true })
+  onTestFinished(() => void stranger.destroy())
+  stranger.write(
+    `GET ${PHONE_API.terminal} HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`,
+  )
+  const [refusal] = await once(stranger, 'data')
+  expect(String(refusal)).toMatch(/^HTTP\/1.1 401 Unauthorized\r\n/)
+  window.ask('revokeAllPhoneDevices')
+  const begun = performance.now()
+  expect((await window.ask('setPhoneEnabled', false)).running).toBe(false)
+  expect(performance.now() - begun).toBeLessThan(5000)
 })

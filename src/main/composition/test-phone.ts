@@ -191,10 +191,11 @@ function sendTo(
 
 /** A download that stands still until it is resumed. */
 function startDownload(port: number, path: string, cookie: string) {
-  const state = { size: 0, isWhole: null as boolean | null, resume: () => {} }
+  const state = { hasBegun: false, size: 0, isWhole: null as boolean | null, resume: () => {} }
   const asked = request({ port, host: '127.0.0.1', path, headers: { cookie } })
   asked.on('error', () => {})
   asked.on('response', response => {
+    state.hasBegun = true
     state.resume = () => void response.on('data', chunk => (state.size += chunk.length))
     response.on('error', () => {})
     response.on('close', () => {

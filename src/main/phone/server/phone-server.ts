@@ -149,8 +149,8 @@ export class PhoneServer {
     if (!server) return
     clearInterval(this.tailscaleTimer)
     followStatus(false)
-    this.sockets.end('stopped')
-    downloads.end('stopped')
+    this.sockets.endAll()
+    downloads.end()
     documentTokens.clear()
     this.acted.clear()
     this.visitors.connections.clear()
@@ -174,8 +174,8 @@ export class PhoneServer {
   private revoked(deviceId: string | null): void {
     const { downloads, documentTokens, push, onDeviceRevoked } = this.deps
     const isOwner = (owner: string) => isDeviceOwner(owner, deviceId)
-    this.sockets.end('revoked', isOwner)
-    downloads.end('revoked', isOwner)
+    this.sockets.revoke(isOwner)
+    downloads.end(isOwner)
     documentTokens.forget(isOwner)
     push.forgetOwner(isOwner)
     this.visitors.connections.forget(isOwner)

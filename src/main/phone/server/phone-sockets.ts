@@ -6,7 +6,7 @@ import type { PhoneRole } from '../../../shared/phone/state'
 import { type FullAccess, ownerKey } from '../access/access'
 import { hostAllowed, sameOrigin } from '../access/addresses'
 import type { ActedRequests } from './acted-requests'
-import { Held, type HeldEnd } from './held'
+import { Held } from './held'
 import { target } from './target'
 import type { Visitors } from './visitors'
 
@@ -47,8 +47,13 @@ export class PhoneSockets {
     private readonly handlers: SocketHandlers,
   ) {}
 
-  end(why: HeldEnd, isOwner?: (owner: string) => boolean): void {
-    this.held.end(why, isOwner)
+  revoke(isOwner: (owner: string) => boolean): void {
+    this.held.end(isOwner)
+  }
+
+  /** Also those whose phones have yet to answer that they were closed. */
+  endAll(): void {
+    for (const socket of this.acceptor.clients) socket.terminate()
   }
 
   readonly upgrade = async (request: IncomingMessage, connection: Duplex, head: Buffer): Promise<void> => {
@@ -87,10 +92,7 @@ export class PhoneSockets {
   private hold(socket: WebSocket, access: FullAccess, sessionId: string): SocketVisit {
     const { visitors, acted, onStateChange } = this.deps
     const owner = ownerKey(access)
-    const release = this.held.add(owner, why => {
-      if (why === 'revoked') socket.close(PHONE_CLOSE_CODES.revoked, why)
-      else socket.terminate()
-    })
+    const release = this.held.add(owner, () => socket.close(PHONE_CLOSE_CODES.revoked, 'revoked'))
     // A socket that fails closes as well.
     socket.on('error', () => {})
     socket.once('close', () => {
@@ -110,7 +112,7 @@ export class PhoneSockets {
 }
 
 function refuse(connection: Duplex, status: number): void {
-  connection.end(
-    `HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`,
-  )
+  const head = `HTTP/1.1 ${status} ${STATUS_CODES[status]}`
+  // Whoever doesn't hang up would keep the server from ending.
+  connection.end(`${head}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`, () => connection.destroy())
 }
