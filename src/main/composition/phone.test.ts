@@ -1,7 +1,10 @@
+import { execFile } from 'node:child_process'
+import { createECDH } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import headless from '@xterm/headless'
 import { expect, onTestFinished, test } from 'vitest'
 import { PHONE_API } from '../../shared/phone/api'
@@ -433,3 +436,79 @@ test('phones are turned off at once, also those that answer nothing', async () =
   expect((await window.ask('setPhoneEnabled', false)).running).toBe(false)
   expect(performance.now() - begun).toBeLessThan(5000)
 })
+
+test('an agent that asks alerts the phone, which answers it there', async () => {
+  const { pair, open, alerts, store } = await startPhone()
+  const phone = await pair('drive')
+  const p256dh = createECDH('prime256v1').generateKeys('base64url')
+  const keys = { p256dh, auth: Buffer.alloc(16).toString('base64url') }
+  const subscribe = (endpoint: string) =>
+    phone.ask('POST', PHONE_API.pushSubscribe, { subscription: { endpoint, keys } })
+  expect((await subscribe('http://push.test/a')).body).toEqual({ error: 'bad_subscription' })
+  expect((await subscribe('https://push.test/a')).body).toEqual({ status: 'subscribed' })
+
+  const agent = await open(
+    'claude',
+    `hear(await agent.message())
+    hear(await agent.choose('permission', { command: 'curl -H "token=abcdefgh123"' }))`,
+  )
+  const path = (action: string) => `${PHONE_API.chat}/${agent.id}/${action}`
+  await phone.ask('POST', path('send'), { text: 'Go' })
+  const sent = () =>
+    readFileSync(alerts, 'utf8')
+      .trim()
+      .split('\n')
+      .map(line => JSON.parse(line))
+  await eventually(() => expect(sent()).toHaveLength(1))
+  const { name } = store.get('workspaces')![0]!.sessions[0]!
+  expect(sent()[0].payload).toMatchObject({
+    title: `${name} needs you`,
+    url: `/?session=${agent.id}&view=chat`,
+  })
+
+  const { prompt } = (await phone.ask('GET', path('conversation'))).body
+  expect(JSON.stringify(prompt)).toContain('[REDACTED]')
+  const answer = { signature: prompt.signature, optionIndex: 0 }
+  const answers = [1, 2].map(() => phone.ask('POST', path('answer'), { answer, requestId: 'yes' }))
+  expect((await Promise.all(answers)).map(({ body }) => body)).toEqual(Array(2).fill({ status: 'answered' }))
+  await eventually(() => expect(agent.heard()).toHaveLength(2))
+
+  const { endpoint } = sent()[0]
+  expect((await phone.ask('POST', PHONE_API.pushUnsubscribe, { endpoint })).body).toEqual({
+    status: 'unsubscribed',
+  })
+  expect((await phone.ask('POST', PHONE_API.pushTest, {})).body.status).toBe('none')
+})
+
+test('memos are written once and reach the window, and what isn’t there says so', async () => {
+  const { pair, openShell, store, events } = await startPhone()
+  const phone = await pair('drive')
+  const memo = `${PHONE_API.memo}/${await openShell()}`
+  const { pages, revision } = (await phone.ask('GET', memo)).body
+  expect(pages).toEqual([''])
+  const write = { pages: ['one', 'two'], revision, requestId: 'w' }
+  const saved = await phone.ask('POST', memo, write)
+  // Without the id, the second one would find another memo than the phone had read.
+  expect((await phone.ask('POST', memo, write)).body).toEqual(saved.body)
+  expect((await phone.ask('POST', memo, { ...write, requestId: 'x' })).body.status).toBe('memo_changed')
+  expect(store.get('workspaces')![0]!.sessions[0]).toMatchObject({ memo: 'one', memoPages: ['two'] })
+  expect(events).toContainEqual(expect.objectContaining({ type: 'updated', memoWritten: true }))
+  expect((await phone.ask('POST', memo, 'x'.repeat(2 * 1024 * 1024 + 1))).status).toBe(413)
+
+  expect((await phone.ask('GET', PHONE_API.usage)).body).toEqual({ app: {}, ostrel: null })
+  expect((await phone.ask('GET', PHONE_API.dock)).body).toEqual({ error: 'dock_not_installed' })
+  expect((await phone.ask('GET', PHONE_API.docOpen)).status).toBe(405)
+})
+
+test.runIf(process.getuid?.() === 0)(
+  'another account on this computer can’t pass for the owner',
+  async () => {
+    const { port } = await startPhone()
+    const code = `fetch('http://127.0.0.1:${port}${PHONE_API.me}', { headers: ${JSON.stringify(OWNER)} })
+    .then(answer => answer.text()).then(text => process.stdout.write(text))`
+    const ask = async (uid: number) =>
+      JSON.parse((await promisify(execFile)(process.execPath, ['-e', code], { uid, cwd: '/' })).stdout)
+    expect(await ask(0)).toMatchObject({ access: 'full' })
+    expect(await ask(65_534)).toEqual({ access: 'none', reason: 'pairing_required' })
+  },
+)
