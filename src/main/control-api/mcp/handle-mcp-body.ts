@@ -3,7 +3,7 @@ import { Refusal } from '../../refusal'
 import type { ControlApiService } from '../control-api-service'
 import { type Fields, InvalidParams } from '../routes/fields'
 import { INSTRUCTIONS } from './instructions'
-import type { ToolInput } from './tools/tool'
+import type { Tool, ToolInput } from './tools/tool'
 import { TOOLS } from './tools/tools'
 
 /** The first is offered to clients that ask for none of these. */
@@ -94,9 +94,26 @@ async function callTool(service: ControlApiService, { name, arguments: args }: F
   }
   const tool = TOOLS.find(tool => tool.name === name)
   if (!tool) throw new InvalidParams(`Unknown tool: ${name}`)
-  const answer = await tool.run(service, { ...caller, args: known })
+  const answer = await runTool(tool, service, { ...caller, args: known })
   const text = typeof answer === 'string' ? answer : JSON.stringify(answer, null, 1)
   return { content: [{ type: 'text', text }] }
+}
+
+async function runTool(tool: Tool, service: ControlApiService, input: ToolInput): Promise<unknown> {
+  try {
+    return await tool.run(service, input)
+  } catch (error) {
+    if (error instanceof Refusal) error.message = withFieldsOf(tool, error.message)
+    throw error
+  }
+}
+
+/** Refusals name the fields as the other API has them. */
+function withFieldsOf({ inputSchema }: Tool, message: string): string {
+  return Object.keys(inputSchema.properties).reduce((text, field) => {
+    const name = field.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+    return name === field ? text : text.replace(new RegExp(`\\b${name}\\b`, 'g'), field)
+  }, message)
 }
 
 function rpcError(id: unknown, code: number, message: string): RpcAnswer {

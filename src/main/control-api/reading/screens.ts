@@ -111,6 +111,6 @@ function within(value: number | undefined, usual: number, least: number, most: n
 
 function disconnected(): Refusal {
   const message =
-    'The user disconnected this session while you were waiting. Stop working in it unless the user asks you to continue.'
+    'This session was handed to the user while you were waiting. Stop working in it unless the user asks you to continue.'
   return new Refusal('disconnected', message)
 }

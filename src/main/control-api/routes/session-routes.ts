@@ -37,7 +37,7 @@ function findingRoutes(service: ControlApiService): Route[] {
       'POST',
       '/v1/sessions',
       'Opens a session in `path` or `workspaceId`. Also: `template` or `command`, `name`, `prompt`, `focus`, `role`, `tags`, `folder`, `ephemeral`, `sessionFolder`, `host`, `remoteCwd`.',
-      ({ body, client, caller }) =>
+      ({ body, client, caller, signal }) =>
         work.openSession({
           path: optionalString(body, 'path'),
           workspaceId: optionalString(body, 'workspaceId'),
@@ -54,6 +54,7 @@ function findingRoutes(service: ControlApiService): Route[] {
           labels: checkLabels(body),
           client,
           caller,
+          signal,
         }),
     ),
     route('GET', '/v1/sessions/:id', 'Describes a session.', ({ params }) =>
@@ -94,8 +95,8 @@ function workingRoutes({ conversations, screens, turns, work }: ControlApiServic
     route(
       'POST',
       '/v1/sessions/:id/input',
-      'Types `text` and sends it (not with `submit: false`), then presses `keys`. `force` types even into a question, or behind a text that the person has begun.',
-      ({ params, body, client, caller }) =>
+      'Types `text` and sends it (not with `submit: false`), then presses `keys`. `force` types even into a question, behind a text that somebody has begun, or as a command where the agent has ended.',
+      ({ params, body, client, caller, signal }) =>
         work.sendInput(params['id']!, {
           text: optionalString(body, 'text'),
           keys: optionalStrings(body, 'keys'),
@@ -103,6 +104,7 @@ function workingRoutes({ conversations, screens, turns, work }: ControlApiServic
           force: optionalBoolean(body, 'force'),
           client,
           caller,
+          signal,
         }),
     ),
     route(

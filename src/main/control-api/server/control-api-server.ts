@@ -23,6 +23,7 @@ export class ControlApiServer {
   private readonly discovery: DiscoveryFile
   private listener: { server: Server; port: number } | undefined
   private error: string | undefined
+  private hasStarted = false
   /** Ends when the last change that was asked for has ended. */
   private changes: Promise<unknown> = Promise.resolve()
 
@@ -81,11 +82,14 @@ export class ControlApiServer {
     } catch (error) {
       await this.end()
       const { code, message } = error as NodeJS.ErrnoException
+      // Clients of the last run may have shown the token to whoever listens there now.
+      if (code === 'EADDRINUSE' && !this.hasStarted) this.options.token.renew()
       this.error =
         code === 'EADDRINUSE'
           ? `Port ${port} is already in use. Pick another port.`
           : `Could not start: ${message}`
     }
+    this.hasStarted = true
   }
 
   private async end(): Promise<void> {

@@ -268,10 +268,11 @@ export class Messages {
     const { agents, watches } = this.deps
     const watch = await agents.refresh(sessionId, { force: true })
     if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
-    if (watch.queue.length === 0 || watch.working || agents.refusalToType(sessionId, watch)) return
+    if (watch.queue.length === 0 || watch.working) return
     await this.sortOut(sessionId, watch)
     const [next, ...rest] = watch.queue
     if (!next) return watches.release(sessionId)
+    if (agents.refusalToType(sessionId, watch)) return
     this.setQueue(sessionId, watch, rest)
     await this.typeQueued(sessionId, watch, next, [next.sender], code => {
       if (code === 'revoked') logDropped(sessionId)
@@ -318,15 +319,19 @@ export class Messages {
     const watch = await agents.refreshAtRest(sessionId)
     const message = watch.queue.find(message => message.id === id)
     if (!message) return noLongerWaiting()
-    const refusal = this.whyGone(sessionId) ?? agents.refusalToType(sessionId, watch)
-    if (refusal) return refusal
+    const gone = this.whyGone(sessionId)
+    if (gone) return gone
 
     const front = await agents.inFront(sessionId)
     const index = watch.queue.indexOf(message)
     if (index < 0) return noLongerWaiting()
     const isElsewhere = !this.isInConversation(sessionId, message)
     const reason = isElsewhere ? 'conversation_changed' : this.whyOutdated(sessionId, message, front)
-    if (!reason && !(mayType(sender) && mayType(message.sender))) return revoked()
+    if (!reason) {
+      if (!(mayType(sender) && mayType(message.sender))) return revoked()
+      const refusal = agents.refusalToType(sessionId, watch)
+      if (refusal) return refusal
+    }
     this.setQueue(sessionId, watch, watch.queue.toSpliced(index, 1))
     if (reason) {
       unsent.add(sessionId, message, reason)

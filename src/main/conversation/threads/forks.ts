@@ -74,8 +74,11 @@ export class Forks {
       )
     }
     const reply = read.turns[turnIndex]
+    if (reply && reply.role !== 'assistant') {
+      return reject('turn_changed', `Turn ${turnIndex} is no reply of the agent. Fork from one that is.`)
+    }
     const isSame = (request.turnTs ?? null) === null || request.turnTs === reply?.ts
-    if (reply?.role !== 'assistant' || !isSame) {
+    if (!reply || !isSame) {
       return reject(
         'turn_changed',
         'The conversation changed since this reply was shown. Look again and fork from it.',

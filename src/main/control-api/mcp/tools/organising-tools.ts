@@ -68,13 +68,15 @@ export const ORGANISING_TOOLS: readonly Tool[] = [
   ),
   tool(
     'fork_session',
-    'Split a conversation: open a new session that continues it, in the background, under this one in Related (the chat\'s Fork button). Only when the user explicitly asks for it. scope "whole" (the default) is the agent\'s own fork of the whole conversation; "excerpt" is a fresh agent that gets the last turns up to the reply, copied. message is what the new session should do, typed as its first message once it is up. turn_index picks the reply (0 = the first turn); the default is the latest reply.',
+    'Split a conversation: open a new session that continues it, in the background, under this one in Related (the chat\'s Fork button). Only when the user explicitly asks for it. scope "whole" (the default) is the agent\'s own fork of the whole conversation; "excerpt" is a fresh agent that gets the last turns up to the reply, copied. message is what the new session should do, typed as its first message once it is up. turn_index picks the reply; the default is the latest one.',
     {
       '*session_id': SESSION_ID,
       scope: word(['whole', 'excerpt']),
       message: text("The new session's first message."),
       quote: flag('Quote the reply above the message (scope "whole" only).'),
-      turn_index: number('The reply to fork from, counted among all turns. The latest reply by default.'),
+      turn_index: number(
+        "The reply to fork from, counted among all turns, also the user's: the first reply is mostly 1. The latest reply by default.",
+      ),
     },
     ({ work }, { args, client }) => {
       const turnIndex = optionalNumber(args['turn_index'], 'turn_index')

@@ -87,7 +87,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         "Folder on that host to start in; needs host. The default is the host entry's folder, else the home folder there.",
       ),
     },
-    ({ work }, { args, client, caller }) =>
+    ({ work }, { args, client, caller, signal }) =>
       work.openSession({
         path: optionalString(args, 'path'),
         workspaceId: optionalString(args, 'workspace_id'),
@@ -100,6 +100,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         sessionFolder: optionalString(args, 'session_folder'),
         ephemeral: optionalBoolean(args, 'ephemeral'),
         labels: checkLabels(args),
+        signal,
         host: optionalString(args, 'host'),
         remoteCwd: optionalString(args, 'remote_cwd'),
         client,
@@ -117,7 +118,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
   ),
   tool(
     'send_input',
-    'Type into a session. Text is submitted with Enter unless submit is false; text of several lines goes in as one paste; keys are pressed after the text. With wait_seconds the call waits for the session to settle and returns its screen. Text is refused while the screen shows a question or menu, where Enter would pick the highlighted option: answer those with keys. It is also refused (input_busy) while a text stands in the input box that the user has begun.',
+    "Type into a session. Text is submitted with Enter unless submit is false; text of several lines goes in as one paste; keys are pressed after the text. With wait_seconds the call waits for the session to settle and returns its screen. Text is refused while the screen shows a question or menu, where Enter would pick the highlighted option: answer those with keys. It is also refused while a text stands there that somebody else has begun (input_busy), and when the session's agent has ended, since its shell would run it as a command (agent_ended).",
     {
       '*session_id': SESSION_ID,
       text: text('Text to type.'),
@@ -126,7 +127,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         `Keys to press in order, each a single character or one of: ${[...NAMED_KEYS.keys()].join(', ')}.`,
       ),
       force: flag(
-        'Type the text even though the screen shows a question, as a free-text answer, or a text that the user has begun (default false).',
+        'Type the text whatever is there (default false): into a question, as a free-text answer; behind a text that somebody has begun; or as a command, when the agent has ended.',
       ),
       wait_seconds: number(
         'Wait up to this many seconds for the session to settle, then return its screen. Default 0: return at once; at most 600.',
@@ -141,7 +142,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
         force: optionalBoolean(args, 'force'),
       }
       const timeoutMs = milliseconds(optionalNumber(args['wait_seconds'], 'wait_seconds'), 0)
-      const { submitted, ...session } = await work.sendInput(sessionId, { ...input, client, caller })
+      const { submitted, ...session } = await work.sendInput(sessionId, { ...input, client, caller, signal })
       if (timeoutMs === 0) {
         return { sent: true, ...(submitted === false && { submitted, note: NOT_SUBMITTED }), session }
       }

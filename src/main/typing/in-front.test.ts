@@ -1,0 +1,106 @@
+import { spawnSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { AGENT_KINDS } from '../../shared/agents'
+import { startChats } from '../conversation/test-chat'
+import { eventually, home } from '../terminal/test-terminals'
+
+beforeEach(() => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  writeFileSync(join(home, '.zshrc'), "PS1='%~ %# '\n")
+})
+
+const isInstalled = (program: string) => spawnSync(program, ['-c', 'exit']).error === undefined
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+
+const READY = /\? for shortcuts|context left|ctrl\+p commands/
+
+/** Ways in which people start an agent, so that a shell takes its place when it ends. */
+const STARTS: readonly [string, (command: string, name: string) => string[]][] = [
+  ['the session’s shell', command => [command]],
+  ['a second shell', command => ['bash --login', command]],
+  ['a command that leaves a shell', command => [`sh -c "${command}; exec bash"`]],
+  ['zsh', command => ['zsh', command]],
+  ['tmux', (command, name) => [`tmux -L ${name} -f /dev/null new bash`, command]],
+]
+
+test.each(STARTS.filter(([where]) => !['zsh', 'tmux'].includes(where) || isInstalled(where)))(
+  'a text for an agent in %s reaches it, and nobody else once it has ended',
+  async (_where, start) => {
+    const { chats, service, host, mirror, openShell, agentCommand, link } = startChats()
+    const run = async (agent: (typeof AGENT_KINDS)[number]) => {
+      const id = await openShell()
+      const { command, heard } = agentCommand(agent)
+      const name = id.slice(0, 8)
+      for (const line of start(command, name)) {
+        await pause(500)
+        host.writeInput(id, `${line}\r`)
+      }
+      await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(READY))
+      link(id, { cliToolName: agent })
+      expect(await chats.send(id, 'One'), agent).toEqual({ status: 'sent' })
+      await service.work.sendInput(id, { text: 'Two' })
+      await eventually(() => expect(heard(), agent).toEqual(['One', 'Two']))
+
+      host.writeInput(id, '/exit\r')
+      await eventually(async () => expect((await service.inFront(id)).agent, agent).toBeNull())
+      expect(await chats.send(id, 'echo oops'), agent).toMatchObject({ reason: 'no_agent' })
+      host.writeInput(id, 'cat > notes\r')
+      await eventually(() => expect(mirror.screen(id).join('\n')).toContain('cat > notes'))
+      expect(await chats.send(id, 'echo oops'), agent).toMatchObject({ reason: 'no_agent' })
+      expect(mirror.screen(id).join('\n'), agent).not.toContain('oops')
+      spawnSync('tmux', ['-L', name, 'kill-server'])
+    }
+    await Promise.all(AGENT_KINDS.map(run))
+  },
+  60_000,
+)
+
+const WIDE = `echo ${'wide '.repeat(30)}`
+
+const STANDS: readonly [what: string, keys: string[], prompt?: string][] = [
+  ['a text', ['echo mine']],
+  ['a line that was recalled', ['echo mine\r', '\x1b[A']],
+  ['a line wider than the terminal', [WIDE]],
+  ['a recalled line wider than the terminal', [`${WIDE}\r`, '\x1b[A']],
+  ['a line in which the cursor went back', ['echo mine', '\x1b[D', '\x1b[D', 'x']],
+  ['a line with the cursor at its start', ['echo mine', '\x01']],
+  ['what was typed while a command ran', ['sleep 1\r', 'echo mine']],
+  ['a text without a blank before it', ['echo mine'], '>'],
+  ['the first half of a command', ['echo "mine\r']],
+]
+const STANDS_NOT: typeof STANDS = [
+  ['nothing', []],
+  ['a text that was erased', ['echo mine', '\x15']],
+  ['a text that was given up', ['echo mine', '\x03']],
+  ['a key that a program took', ['less notes\r', 'jj', 'q']],
+  ['arrows that a program took', ['less notes\r', '\x1b[B', '\x1b[A', 'q']],
+]
+
+test.each(['bash', 'zsh'].filter(isInstalled))(
+  'no text is added to what stands behind the prompt of %s',
+  async shell => {
+    const { service, host, openShell, mirror, folder } = startChats()
+    writeFileSync(join(folder, 'notes'), 'line\n'.repeat(200))
+    const type = async ([what, keys, prompt]: (typeof STANDS)[number]) => {
+      const id = await openShell()
+      for (const text of [`${shell}\r`, ...(prompt ? [`PS1='${prompt}'\r`] : []), ...keys]) {
+        host.writeInput(id, text)
+        await pause(600)
+      }
+      await pause(800)
+      const outcome = await service.work
+        .sendInput(id, { text: 'echo $((40+2))' })
+        .then(() => eventually(() => expect(mirror.screen(id), what).toContain('42')))
+        .catch(({ code }) => code)
+      return [what, outcome === 'input_busy']
+    }
+    const outcomes = await Promise.all([...STANDS, ...STANDS_NOT].map(type))
+    expect(outcomes).toEqual([
+      ...STANDS.map(([what]) => [what, true]),
+      ...STANDS_NOT.map(([what]) => [what, false]),
+    ])
+  },
+  60_000,
+)
