@@ -79,13 +79,18 @@ export function composeChats(services: ChatNeeds): ConversationService {
   return chats
 }
 
-function chatSession({ store, agents }: ChatNeeds, id: string): ChatSession | null {
+function chatSession({ store, agents, status }: ChatNeeds, id: string): ChatSession | null {
   const found = findSession(storedWorkspaces(store), id)
   if (!found) return null
   const { name, remote, cliToolName, cliSessionId, cliCommand, cliFolder } = found.session
   if (remote) {
     const { host, conversation } = remote
     return { name, remoteHost: host, cliToolName: conversation?.agent, cliSessionId: conversation?.id }
+  }
+  const inFront = status.agentIn(id)
+  if (inFront && cliToolName && inFront !== cliToolName) {
+    // Another agent was started there. What is known of the last one isn't its own.
+    return { name, cwd: sessionFolder(found), cliToolName: inFront }
   }
   // Before its first message, a new Codex has no conversation that could be stored.
   const isNewCodex = agents.captures.codexAwaitingFirstMessage.has(id)

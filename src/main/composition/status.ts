@@ -1,8 +1,9 @@
 import { basename } from 'node:path'
 import type { AgentStatusUpdate } from '../../shared/agent-status'
+import type { AgentKind } from '../../shared/agents'
 import type { AppSettings } from '../../shared/records/settings'
+import { readFrontPrograms } from '../agent-programs/front-programs'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
-import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { storedSettings, storedWorkspaces } from '../records/store'
 import { AgentActivities } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
@@ -24,6 +25,8 @@ export interface Status {
   resolver: AgentStatusResolver
   /** What every agent does: for whoever shows it, counts it or waits for it. */
   activities: AgentActivities
+  /** The agent that runs in a terminal now, whatever the session's record says. */
+  agentIn(terminalId: string): AgentKind | null
   reported: ReportedStatuses
   poller: SessionScreenStatusPoller
   applySessionStatusSetting(settings: AppSettings): void
@@ -48,7 +51,12 @@ export function composeStatus(services: StatusNeeds): Status {
     if (update.awaitingInput) notify(services, update)
   })
 
-  const activities = createActivities(services, resolver, () => poller.nudge())
+  const shellsInFront = new ShellsInFront({
+    read: () => readFrontPrograms(terminals().host.listPtyPids()),
+    lastOutputAt: id => terminals().mirror.lastOutputAt(id),
+    onChanged: () => poller.nudge(),
+  })
+  const activities = createActivities(services, resolver, shellsInFront)
   const reported = new ReportedStatuses(
     resolver,
     activities,
@@ -92,6 +100,7 @@ export function composeStatus(services: StatusNeeds): Status {
   return {
     resolver,
     activities,
+    agentIn: id => shellsInFront.agentIn(id),
     reported,
     poller,
     applySessionStatusSetting: ({ showSessionStatus }) => {
@@ -111,13 +120,8 @@ export function composeStatus(services: StatusNeeds): Status {
 function createActivities(
   { app, store, terminals }: StatusNeeds,
   resolver: AgentStatusResolver,
-  frontsChanged: () => void,
+  shellsInFront: ShellsInFront,
 ): AgentActivities {
-  const shellsInFront = new ShellsInFront({
-    read: () => readShellsInFront(terminals().host.listPtyPids()),
-    lastOutputAt: id => terminals().mirror.lastOutputAt(id),
-    onChanged: frontsChanged,
-  })
   const transcripts = new TranscriptReader({
     data: agent => AGENT_PROGRAMS[agent].dataPath(process.env, app.paths.home),
   })

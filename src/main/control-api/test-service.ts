@@ -6,7 +6,7 @@ import type { ControlApiSessionEvent } from '../../shared/control-api/session-ev
 import type { TerminalSession } from '../../shared/records/workspaces'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
-import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
+import { readFrontPrograms } from '../agent-programs/front-programs'
 import { ChecklistStore } from '../organisation/checklist-store'
 import { InboxStore } from '../organisation/inbox-store'
 import { SessionFolders } from '../organisation/session-folders'
@@ -47,7 +47,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
   }
   const window = { isOpen: true }
   const shellsInFront = new ShellsInFront({
-    read: () => readShellsInFront(host.listPtyPids()),
+    read: () => readFrontPrograms(host.listPtyPids()),
     lastOutputAt: id => mirror.lastOutputAt(id),
     onChanged: () => {},
   })

@@ -17,10 +17,11 @@ const untilStopped = (putsBack = false) => `
   }`
 
 test.each(['claude', 'codex'] as const)(
-  'a request of %s is answered once, however many answer it',
+  'each request of %s is answered once, however many answer it and however alike they are',
   async agent => {
     const { chats, open, host } = startChats()
-    const asking = `await agent.draft(); agent.putBack(''); hear(await agent.choose('permission', { command: 'make' }))`
+    const ask = `hear(await agent.choose('permission', { command: 'git push' }))`
+    const asking = `await agent.draft(); agent.putBack(''); ${ask}; ${ask}`
     const { id, heard, keys, shows } = await open(agent, asking)
     host.writeInput(id, 'x')
     await shows({ working: false, prompt: { kind: 'permission', answerable: true } })
@@ -33,6 +34,16 @@ test.each(['claude', 'codex'] as const)(
     expect(results[1]).toMatchObject({ reason: 'prompt_changed' })
     await eventually(() => expect(heard()).toEqual([1]))
     expect(keys()).toBe('x\x1b[B\r')
+    // The second question looks like the first.
+    await eventually(async () => {
+      const again = (await chats.getConversation(id)).prompt?.signature
+      expect(again).not.toBe(signature)
+      expect(await chats.answerPrompt(id, { signature: again!, optionIndex: 0 })).toEqual({
+        status: 'answered',
+      })
+    })
+    expect(await answer()).toMatchObject({ reason: 'prompt_changed' })
+    await eventually(() => expect(heard()).toEqual([1, 0]))
   },
 )
 

@@ -146,3 +146,48 @@ test.each([
   })
   expect([store.get('workspaces'), store.get('folders')]).toEqual(before)
 })
+
+test('a first prompt waits for the agent that was asked for, and comes back when it can’t go', {
+  timeout: 60_000,
+}, async () => {
+  const { service, agentCommand, host, mirror, store } = startService()
+  const open = async (command: string, prompt: string, typed = '') => {
+    const opening = service.work.openSession({
+      workspaceId: 'w',
+      name: prompt,
+      command,
+      prompt,
+      client: 'me',
+    })
+    const id = store.get('workspaces')![0]!.sessions.find(({ name }) => name === prompt)!.id
+    // The person doesn't wait until the agent is there.
+    const begins = typed && eventually(() => expect(mirror.screen(id).join()).toContain(command))
+    if (begins) void begins.then(() => host.writeInput(id, typed))
+    const { note = 'sent' } = await opening
+    return [note, mirror.screen(id).join('\n').includes('oops')]
+  }
+  const [slow, busy] = [agentCommand('claude'), agentCommand('opencode')]
+  const outcomes = await Promise.all([
+    open(`sleep 4 && ${slow.command}`, 'Begin'),
+    open(busy.command, 'echo oops 1', 'mine'),
+    open('claud', 'echo oops 2'),
+    open('read -p "Password: " secret; sleep 60', 'echo oops 3'),
+  ])
+  expect(outcomes).toEqual([
+    ['sent', false],
+    [expect.stringContaining('Somebody has begun to type'), false],
+    [expect.stringContaining('did not start'), false],
+    [expect.stringMatching(/did not start|did not finish/), false],
+  ])
+  expect([slow.heard(), busy.heard()]).toEqual([['Begin'], []])
+})
+
+test.each([
+  ['x'.repeat(100_001), 'too_large'],
+  ['\x03', 'bad_request'],
+])('a prompt that can’t be typed opens nothing', async (prompt, code) => {
+  const { service, store } = startService()
+  const opening = service.work.openSession({ workspaceId: 'w', prompt, client: 'me' })
+  await expect(opening).rejects.toMatchObject({ code })
+  expect(store.get('workspaces')![0]!.sessions).toEqual([])
+})

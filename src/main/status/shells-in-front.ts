@@ -1,11 +1,14 @@
+import type { AgentKind } from '../../shared/agents'
+import type { FrontProgram } from '../agent-programs/front-programs'
+
 /** A program that draws now and then is not looked at each time. */
 const QUIET_MS = 2_000
 /** At most so often is the process table read. */
 const READ_AGAIN_MS = 1_000
 
 interface ShellsInFrontDependencies {
-  /** For each terminal whether a shell takes what is typed; null when that can't be told. */
-  read(): Promise<ReadonlyMap<string, boolean> | null>
+  /** Who takes what is typed in each terminal; null when that can't be told. */
+  read(): Promise<ReadonlyMap<string, Pick<FrontProgram, 'reader'>> | null>
   lastOutputAt(id: string): number
   onChanged(): void
   now?(): number
@@ -17,7 +20,7 @@ interface ShellsInFrontDependencies {
  * is looked at once.
  */
 export class ShellsInFront {
-  private known: ReadonlyMap<string, boolean> = new Map()
+  private known: ReadonlyMap<string, Pick<FrontProgram, 'reader'>> = new Map()
   private readAt = 0
   private isReading = false
   private readonly now: () => number
@@ -28,17 +31,28 @@ export class ShellsInFront {
 
   /** Whether a shell is in front rather than a program; null before that is known. */
   has(id: string): boolean | null {
+    const reader = this.readerOf(id)
+    return reader ? reader === 'shell' : null
+  }
+
+  /** The agent in front, as far as a process of its own tells. */
+  agentIn(id: string): AgentKind | null {
+    const reader = this.readerOf(id)
+    return reader === undefined || reader === 'shell' || reader === 'other' ? null : reader
+  }
+
+  private readerOf(id: string): FrontProgram['reader'] | undefined {
     // The clock was set back, and would say for long that nothing is new.
     if (this.now() < this.readAt) this.readAt = 0
     if (this.isOutdated(id) && !this.isReading && this.now() - this.readAt >= READ_AGAIN_MS) void this.read()
-    return this.known.get(id) ?? null
+    return this.known.get(id)?.reader
   }
 
   private isOutdated(id: string): boolean {
     const known = this.known.get(id)
     if (known === undefined) return true
     const lastOutputAt = this.deps.lastOutputAt(id)
-    return lastOutputAt >= this.readAt && (known || this.now() - lastOutputAt >= QUIET_MS)
+    return lastOutputAt >= this.readAt && (known.reader === 'shell' || this.now() - lastOutputAt >= QUIET_MS)
   }
 
   private async read(): Promise<void> {
@@ -51,6 +65,8 @@ export class ShellsInFront {
     } finally {
       this.isReading = false
     }
-    if ([...this.known].some(([id, isShell]) => before.get(id) !== isShell)) this.deps.onChanged()
+    const isNew = ([id, { reader }]: [string, Pick<FrontProgram, 'reader'>]) =>
+      before.get(id)?.reader !== reader
+    if ([...this.known].some(isNew)) this.deps.onChanged()
   }
 }

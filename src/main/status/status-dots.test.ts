@@ -163,9 +163,9 @@ test('a question that a hook repeats while it stands there no longer waits once 
 test('the process table is read when a terminal has something new to tell, and once for all of them', async () => {
   vi.useFakeTimers({ now: 100_000 })
   onTestFinished(() => void vi.useRealTimers())
-  let shells = new Map([
-    ['agent', false],
-    ['shell', true],
+  let shells = new Map<string, { reader: 'claude' | 'shell' }>([
+    ['agent', { reader: 'claude' }],
+    ['shell', { reader: 'shell' }],
   ])
   const lastOutputAt: Record<string, number> = { agent: 0, shell: 0 }
   const read = vi.fn(async () => shells)
@@ -186,7 +186,7 @@ test('the process table is read when a terminal has something new to tell, and o
   expect(read).toHaveBeenCalledOnce()
 
   // It was killed, and the shell prompts.
-  shells = new Map(shells).set('agent', true)
+  shells = new Map(shells).set('agent', { reader: 'shell' })
   for (let second = 0; second < 4; second++) await ask()
   expect(await ask()).toEqual([true, true])
   expect(read).toHaveBeenCalledTimes(2)
@@ -194,7 +194,7 @@ test('the process table is read when a terminal has something new to tell, and o
 
   vi.setSystemTime(1000)
   lastOutputAt['agent'] = 1000
-  shells = new Map(shells).set('agent', false)
+  shells = new Map(shells).set('agent', { reader: 'claude' })
   for (let second = 0; second < 4; second++) await ask()
   expect(await ask()).toEqual([false, true])
 })
@@ -204,7 +204,7 @@ test('nothing is read for a session that was closed while its agent seemed to wa
   let ids = ['a', 'b']
   const screenStatus = vi.fn(() => ({ busy: false, question: null }))
   const screens = { ids: () => ids, hasExited: () => false, lastOutputAt: () => 0, screenStatus }
-  const read = vi.fn(async () => new Map(ids.map(id => [id, false])))
+  const read = vi.fn(async () => new Map(ids.map(id => [id, { reader: 'claude' as const }])))
   let lastOutputAt = 0
   const fronts = new ShellsInFront({ read, lastOutputAt: () => lastOutputAt, onChanged: () => {} })
   const resolver = new AgentStatusResolver(() => [])

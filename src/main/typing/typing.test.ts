@@ -236,3 +236,47 @@ test('what cannot be typed is refused at once', async () => {
   host.writeInput(id, 'exit\r')
   await eventually(async () => expect(await refused({ text: '', submit: false })).toEqual('exited'))
 })
+
+test('a text is not run by the shell that an agent has left, unless that is meant', async () => {
+  await forEachAgent('', async ({ id, name }, { service, host, mirror }) => {
+    const { sendInput } = service.work
+    await sendInput(id, { text: '/exit' })
+    await eventually(async () => expect((await service.inFront(id)).isShell, name).toBe(true))
+    await expect(sendInput(id, { text: 'echo $((40+2))' }), name).rejects.toMatchObject({
+      code: 'agent_ended',
+    })
+    await sendInput(id, { text: 'echo $((40+2))', force: true })
+    await eventually(() => expect(mirror.screen(id), name).toContain('42'))
+    host.killTerminal(id)
+  })
+})
+
+test('only the same client goes on with its draft, and none that has gone types at all', async () => {
+  await forEachAgent('', async ({ id, heard, name }, { service }) => {
+    const { sendInput } = service.work
+    await sendInput(id, { text: 'In two ', submit: false, client: 'one' })
+    const busy = { code: 'input_busy' }
+    await expect(sendInput(id, { text: 'Other', client: 'two' }), name).rejects.toMatchObject(busy)
+    await expect(service.typing.typeForChat(id, 'Chat'), name).rejects.toMatchObject(busy)
+    const left = new AbortController()
+    const turn = sendInput(id, { text: 'parts', client: 'one' })
+    const late = sendInput(id, { text: 'Late', client: 'one', signal: left.signal })
+    left.abort()
+    await expect(late, name).rejects.toMatchObject({ code: 'client_left' })
+    await turn
+    await eventually(() => expect(heard(), name).toEqual(['In two parts']))
+  })
+})
+
+test('what people type meanwhile stays apart from a text', { timeout: 60_000 }, async () => {
+  await forEachAgent('', async ({ id, heard, name }, { service, host }) => {
+    const typing = service.typing.typeForChat(id, 'From the chat')
+    for (const letter of 'mine') {
+      await new Promise(resolve => setTimeout(resolve, 30))
+      host.writeFromView(id, letter)
+    }
+    expect(await typing.catch(({ code }) => code), name).toBe(true)
+    host.writeFromView(id, '\r')
+    await eventually(() => expect(heard(), name).toEqual(['From the chat', 'mine']))
+  })
+})
