@@ -73,6 +73,19 @@ const ask = (phone: Page, path: string, body?: unknown) =>
     body,
   )
 
+const firstMessage = (phone: Page, path: string) =>
+  phone.evaluate(
+    path =>
+      new Promise<{ type: string }>(resolve => {
+        const socket = new WebSocket(`ws://${location.host}${path}`)
+        socket.onmessage = ({ data }) => {
+          socket.close()
+          resolve(JSON.parse(data))
+        }
+      }),
+    path,
+  )
+
 async function pairPhone(phone: Page, button: string): Promise<void> {
   await press(button)
   const code = await page.waitForFunction(
@@ -95,7 +108,10 @@ test('the settings turn phones on, pair one, show it and disconnect it', async (
   expect(await ask(phone, PHONE_API.sessions)).toMatchObject({ status: 401 })
   await pairPhone(phone, 'Code — view only')
   await shows('Paired devices (1)')
-  expect((await ask(phone, PHONE_API.sessions)).sessions).toHaveLength(1)
+  const { sessions } = await ask(phone, PHONE_API.sessions)
+  expect(sessions).toHaveLength(1)
+  const terminal = `${PHONE_API.terminal}?session=${sessions[0].id}`
+  await app.until(async () => (await firstMessage(phone, terminal)).type === 'snapshot', 'the terminal')
   await shows('Connected now (1)')
   await shows('Safari · iPhone')
 

@@ -1,5 +1,4 @@
 import { appendFile } from 'node:fs/promises'
-import { generateRequestDetails } from 'web-push'
 import type { PhonePushPayload, PushTestResult } from '../../../shared/phone/push'
 import type { ScreenState, SessionScreenStatus } from '../../../shared/session-screen-status'
 import { cutText } from '../../../shared/text/clean-line'
@@ -186,6 +185,8 @@ export class PhonePush {
       return 'taken'
     }
     try {
+      // It takes long to load, so only for the first alert: by then nobody is at this computer.
+      const { generateRequestDetails } = await import('web-push')
       const request = generateRequestDetails({ endpoint, keys }, payload, {
         TTL: TTL_SECONDS,
         vapidDetails: { subject: this.deps.contact(), ...vapid },

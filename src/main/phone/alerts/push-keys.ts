@@ -1,5 +1,5 @@
+import { generateKeyPairSync } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { generateVAPIDKeys } from 'web-push'
 import { SafeFile } from '../../../platform/safe-file'
 import { parseRecord } from '../../disk/json-record'
 
@@ -42,7 +42,7 @@ export class PushKeys {
   }
 
   private make(): VapidKeys {
-    const keys = generateVAPIDKeys()
+    const keys = newKeys()
     this.file().write(JSON.stringify(keys, null, 2))
     return keys
   }
@@ -50,4 +50,17 @@ export class PushKeys {
   private file(): SafeFile {
     return new SafeFile(this.path)
   }
+}
+
+/** The public half as a point of the curve, the private one as a number, as browsers and push services write them. */
+function newKeys(): VapidKeys {
+  const {
+    x = '',
+    y = '',
+    d = '',
+  } = generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({
+    format: 'jwk',
+  })
+  const point = Buffer.concat([Buffer.from([4]), Buffer.from(x, 'base64url'), Buffer.from(y, 'base64url')])
+  return { publicKey: point.toString('base64url'), privateKey: d }
 }
