@@ -27,6 +27,7 @@ import { PhoneRoutes } from '../phone/routes/phone-routes'
 import { Held } from '../phone/server/held'
 import { PageFiles } from '../phone/server/page-files'
 import { PhoneServer } from '../phone/server/phone-server'
+import type { SocketHandlers } from '../phone/server/phone-sockets'
 import { PhoneSessions } from '../phone/sessions/phone-sessions'
 import { storedSettings, storedWorkspaces } from '../records/store'
 import { personAtDesk } from '../status/unseen-done'
@@ -101,14 +102,7 @@ export function setupPhone(services: PhoneNeeds): Phone {
     session: id => sessions.find(id),
   })
 
-  const socketPath = dockLocation(env, app.system, home)
-  const dock = new PhoneDock({
-    socketPath,
-    isInstalled: () => dockIsInstalled(socketPath, env, home),
-    sessionName: id => sessions.find(id)?.name ?? null,
-    maskLine,
-    linkHosts: () => phoneSettings(store).dockLinkHosts,
-  })
+  const dock = composeDock(services, id => sessions.find(id)?.name ?? null, maskLine)
   const downloads = new Held()
   const protectedPlaces = new ProtectedPlaces(home, userData, env)
   const attachmentRoot = () => chatAttachmentRoot(userData)
@@ -184,22 +178,7 @@ export function setupPhone(services: PhoneNeeds): Phone {
       chatPreferences: () => storedSettings(store).chat ?? {},
       dockIsInstalled: () => dock.isInstalled(),
     },
-    sockets: {
-      sessionExists,
-      terminal: (socket, visit) => serveTerminalSocket(socket, visit, { terminals: host, mirror, record }),
-      chat: (socket, { sessionId }) =>
-        serveChatSocket(socket, sessionId, {
-          watchConversation: (id, onChange) => {
-            chats.subscribe(id)
-            const release = conversations.add(id, onChange)
-            return () => {
-              release()
-              chats.unsubscribe(id)
-            }
-          },
-          watchThreads: (id, onChange) => organisation.threadWatch.listen(id, onChange),
-        }),
-    },
+    sockets: socketHandlers(services, { conversations, sessionExists, record }),
     followStatus: isOn => {
       status.setPhoneOn(isOn)
       return status.poller.snapshot().changes
@@ -223,6 +202,50 @@ export function setupPhone(services: PhoneNeeds): Phone {
       if (error) console.error('[phone]', error)
     },
     forgetSession: id => push.forgetSession(id),
+  }
+}
+
+function composeDock(
+  { app, store }: PhoneNeeds,
+  sessionName: (id: string) => string | null,
+  maskLine: (text: string) => string,
+): PhoneDock {
+  const { home } = app.paths
+  const { env } = process
+  const socketPath = dockLocation(env, app.system, home)
+  return new PhoneDock({
+    socketPath,
+    isInstalled: () => dockIsInstalled(socketPath, env, home),
+    sessionName,
+    maskLine,
+    linkHosts: () => phoneSettings(store).dockLinkHosts,
+  })
+}
+
+interface SocketNeeds extends Pick<SocketHandlers, 'sessionExists'> {
+  conversations: ConversationListeners
+  record(sessionId: string, detail: string): void
+}
+
+/** What phones show as it happens. */
+function socketHandlers(
+  { terminals, chats, organisation }: PhoneNeeds,
+  { conversations, sessionExists, record }: SocketNeeds,
+): SocketHandlers {
+  const { host, mirror } = terminals
+  const watchConversation = (id: string, onChange: (revision: number) => void) => {
+    chats.subscribe(id)
+    const release = conversations.add(id, onChange)
+    return () => {
+      release()
+      chats.unsubscribe(id)
+    }
+  }
+  const watchThreads = (id: string, onChange: () => void) => organisation.threadWatch.listen(id, onChange)
+  return {
+    sessionExists,
+    terminal: (socket, visit) => serveTerminalSocket(socket, visit, { terminals: host, mirror, record }),
+    chat: (socket, { sessionId }) => serveChatSocket(socket, sessionId, { watchConversation, watchThreads }),
   }
 }
 

@@ -20,8 +20,13 @@ export class PrivateList<Item> {
   }
 
   read(): Item[] {
-    // In place of a damaged file comes the last one that the disk had, if there is one.
-    return this.readFile() ?? this.readFile() ?? []
+    try {
+      // In place of a damaged file comes the last one that the disk had, if there is one.
+      return this.readFile() ?? this.readFile() ?? []
+    } catch (error) {
+      console.error(`[phone] could not read ${this.name}:`, error)
+      return []
+    }
   }
 
   write(items: readonly Item[]): void {
