@@ -2,10 +2,14 @@ import { can } from '../../shared/agents'
 import { CONVERSATION_ID } from '../../shared/conversation-ids'
 import { findSession } from '../../shared/records/lists'
 import type { RunConversation } from '../../shared/schedule/jobs'
-import { claudeConfigDir, locateClaude } from '../agent-programs/claude/files'
+import { ConversationFiles } from '../agent-links/conversations/conversation-files'
+import { claudeConfigDir } from '../agent-programs/claude/files'
+import { codexHome } from '../agent-programs/codex/rollouts'
+import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { screenBackground } from '../agent-programs/screen/status-rows'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { controlApiSettings } from '../control-api/server/requests'
+import { isFolderInTime } from '../disk/paths'
 import { storedSettings, storedWorkspaces } from '../records/store'
 import type { BackgroundState } from '../schedule/background-sweep'
 import { CronService } from '../schedule/cron-service'
@@ -39,12 +43,22 @@ export function composeLoops({ app, store, messages, agents, terminals, controlA
     isShellInFront: async (id: string) => (await shellInFront(terminals, id)) === true,
     shell: () => storedSettings(store).defaultShell,
   }
+  const conversations = new ConversationFiles({
+    claudeConfigDir: () => claudeConfigDir(process.env, app.paths.home),
+    codexHome: () => codexHome(process.env, app.paths.home),
+  })
   const loops = new LoopManager({
     store,
     terminals: terminals.host,
     rewriteCommand: command => agents.tracker.rewriteCommand(command),
-    hasConversation: (id, folder) =>
-      locateClaude(claudeConfigDir(process.env, app.paths.home), id, folder).length > 0,
+    conversationFolder: async (id, projectFolder) => {
+      const folder = (await conversations.find('claude', id, projectFolder))?.cwd
+      return folder && (await isFolderInTime(folder)) ? folder : null
+    },
+    shellFolder: async id => {
+      const pid = [...terminals.host.listPtyPids()].find(([, terminal]) => terminal === id)?.[0]
+      return pid === undefined ? null : (await readOpenFiles(pid)).cwd
+    },
     freeShell: (id, folder) => freeShell(shells, id, folder),
     inTypingLane: (id, work) => controlApi().service.typing.inTypingLane(id, work),
     push: update => loopPage.send('loopUpdate', update),

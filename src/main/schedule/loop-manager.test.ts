@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DEFAULT_LOOP_DETECTION, type LoopDetectionConfig } from '../../shared/records/settings'
+import { ConversationFiles } from '../agent-links/conversations/conversation-files'
 import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
-import { locateClaude } from '../agent-programs/claude/files'
+import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { openStore, type RecordStore } from '../records/store'
 import { eventually, home, startHost } from '../terminal/test-terminals'
@@ -15,6 +17,11 @@ writeFileSync(join(home, '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+
+const conversations = new ConversationFiles({
+  claudeConfigDir: () => join(home, '.claude'),
+  codexHome: () => join(home, '.codex'),
 })
 
 function newStore(): RecordStore {
@@ -44,7 +51,11 @@ function startLoops(store: RecordStore) {
     store,
     terminals: host,
     rewriteCommand: command => tracker.rewriteCommand(command),
-    hasConversation: (id, folder) => locateClaude(join(home, '.claude'), id, folder).length > 0,
+    conversationFolder: async (id, folder) => (await conversations.find('claude', id, folder))?.cwd ?? null,
+    shellFolder: async id => {
+      const [pid] = [...host.listPtyPids()].find(([, terminal]) => terminal === id)!
+      return (await readOpenFiles(pid)).cwd
+    },
     freeShell: (id, folder) => freeShell(shells, id, folder),
     inTypingLane: (_, work) => work(),
     push,
@@ -126,6 +137,35 @@ test('a loop restarts in its conversation, wherever it was left', { timeout: 90_
   await next.loops.restart(id)
   await isReady(resume, next)
   expect(next.stored(id)).toMatchObject({ cliSessionId })
+})
+
+test('a loop goes on in the folder in which its conversation ran', async () => {
+  const store = newStore()
+  const { host, loops, open, text } = startLoops(store)
+  const { id, terminalId } = open('a')
+  const folder = join(store.get('workspaces')![0]!.path, 'inside')
+  mkdirSync(folder)
+  await loops.restart(id)
+  await host.killAll()
+  const { attachToken } = await host.attachView(terminalId, folder, 80, 30, 'bash')
+  host.releaseHold(terminalId, attachToken)
+  const cliSessionId = randomUUID()
+  host.writeInput(terminalId, `claude --session-id ${cliSessionId}\r`)
+  await eventually(() => expect(text(terminalId)).toContain('? for shortcuts'))
+  host.writeInput(terminalId, 'Go on\r')
+  await eventually(() => expect(text(terminalId)).toContain('You said: Go on'))
+  loops.noteCliSession({ terminalId, cliSessionId, cliToolName: 'claude', baseCommand: 'claude' })
+
+  // The shell stands there already.
+  await loops.restart(id)
+  await eventually(() => expect(text(terminalId)).toContain(`$ claude --resume ${cliSessionId}`))
+  loops.stop()
+  await host.killAll()
+  const next = startLoops(store)
+  await next.loops.restart(id)
+  await eventually(() =>
+    expect(next.text(terminalId)).toContain(`$ cd ${folder}; claude --resume ${cliSessionId}`),
+  )
 })
 
 test('nothing is typed into a program that won’t leave, and the loop stays as it was', async () => {

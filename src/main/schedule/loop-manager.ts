@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { CommandRewrite, DetectedCliSession } from '../../shared/agent-links'
+import { commandIn, isQuotable } from '../../shared/commands/agent-folder'
 import { CONVERSATION_ID } from '../../shared/conversation-ids'
 import { findWorkspace } from '../../shared/records/lists'
 import { DEFAULT_LOOP_DETECTION, type LoopDetectionConfig } from '../../shared/records/settings'
 import type { LoopProject, LoopSession, LoopState, LoopStatus } from '../../shared/schedule/loops'
+import { realPath } from '../disk/paths'
 import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { LoopCounter, type LoopIteration } from './loop-counter'
@@ -19,8 +21,10 @@ export interface LoopManagerDependencies {
   terminals: Pick<TerminalManager, 'onOutput' | 'writeToTerminal' | 'events'>
   /** Gives a start command a conversation id of ours; null when it can't have one. */
   rewriteCommand(command: string): CommandRewrite | null
-  /** Whether Claude Code has such a conversation to resume. */
-  hasConversation(id: string, folder: string): boolean
+  /** Where a conversation of Claude Code ran, which may be elsewhere than in the project; null when there is none. */
+  conversationFolder(id: string, projectFolder: string): Promise<string | null>
+  /** Where the shell of a terminal stands, if that can be told. */
+  shellFolder(terminalId: string): Promise<string | null>
   /** Ends what runs in a terminal and leaves a shell in front, or fails with a sentence for the person. */
   freeShell(terminalId: string, folder: string): Promise<void>
   /** Nobody else types into the terminal meanwhile. */
@@ -137,7 +141,7 @@ export class LoopManager {
       await freeShell(terminalId, folder)
       const session = find()
       if (!session) return null
-      const { command, link } = this.startCommand(session, folder)
+      const { command, link } = await this.startCommand(session, folder)
       if (!terminals.writeToTerminal(terminalId, `${command}\r`)) {
         throw new Error('The agent could not be started: its terminal has ended.')
       }
@@ -152,16 +156,19 @@ export class LoopManager {
   }
 
   /** A conversation in which nobody has said anything can't be resumed, so there a new one begins. */
-  private startCommand(
-    { cliSessionId, cliToolName }: LoopSession,
-    folder: string,
-  ): { command: string; link: Partial<LoopSession> } {
-    if (
-      cliSessionId &&
-      CONVERSATION_ID.test(cliSessionId) &&
-      this.deps.hasConversation(cliSessionId, folder)
-    ) {
-      return { command: `claude --resume ${cliSessionId}`, link: { cliSessionId, cliToolName } }
+  private async startCommand(
+    { terminalId, cliSessionId, cliToolName }: LoopSession,
+    projectFolder: string,
+  ): Promise<{ command: string; link: Partial<LoopSession> }> {
+    const { conversationFolder, shellFolder } = this.deps
+    const isId = cliSessionId && CONVERSATION_ID.test(cliSessionId)
+    const folder = isId ? await conversationFolder(cliSessionId, projectFolder) : null
+    if (folder) {
+      const resume = `claude --resume ${cliSessionId}`
+      // Claude Code finds a conversation only in the folder where that began.
+      const isThere =
+        !isQuotable(folder) || realPath((await shellFolder(terminalId)) ?? '') === realPath(folder)
+      return { command: isThere ? resume : commandIn(folder, resume), link: { cliSessionId, cliToolName } }
     }
     const rewrite = this.deps.rewriteCommand('claude')
     if (!rewrite) return { command: 'claude', link: {} }
