@@ -81,7 +81,8 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     await app.quit()
 
     page = await startAfterAnHour()
-    await app.until(async () => (await runsOf(page, 'Plan')).length > 0, 'the run', 60_000)
+    const hasStarted = async () => /^(started|failed)$/.test((await runsOf(page, 'Plan'))[0]?.status ?? '')
+    await app.until(hasStarted, 'the run', 60_000)
     const [run] = await runsOf(page, 'Plan')
     expect(run).toMatchObject({ status: 'started', trigger: 'caught-up', missedCount: 0 })
     expect(heard()).toEqual(['Ask before', 'you plan'])
@@ -125,6 +126,7 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     expect(resumed).not.toHaveProperty('hidden')
     expect((await runsOf(page, 'Plan'))[0]).toMatchObject({ sessionId: resumed!.id })
     await page.waitForSelector(`[data-session-item="${resumed!.id}"]`)
+    await create({ name: 'Cut short', prompt: 'Never' })
     await app.quit()
 
     // Killed as soon as the run has begun, and started again.
@@ -141,6 +143,10 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     await app.until(() => !isHidden(), 'the session that no run accounts for in the list')
     await new Promise(resolve => setTimeout(resolve, 5000))
     expect(heard()).toEqual([])
+    expect(await runsOf(page, 'Cut short')).toMatchObject([
+      { status: 'failed', note: 'Orvane ended while it was starting' },
+    ])
+    // Its time came again with the clock.
     expect(await runsOf(page, 'Plan')).toHaveLength(1)
   } finally {
     await app.dispose()

@@ -134,6 +134,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi, chats })
   const windows = composeWindows({ app, desktop, store, messages, terminals, status, chats })
   const crons = composeCrons({
+    app,
     desktop,
     store,
     messages,

@@ -70,6 +70,7 @@ export function composeLoops({ app, store, messages, agents, terminals, controlA
 interface CronNeeds
   extends Pick<
     Services,
+    | 'app'
     | 'desktop'
     | 'store'
     | 'messages'
@@ -87,14 +88,14 @@ interface CronNeeds
 
 /** The prompts that start at their times. */
 export function composeCrons(services: CronNeeds): CronService {
-  const { desktop, store, messages, agents, terminals, organisation, loops, loopPage } = services
+  const { app, desktop, store, messages, agents, terminals, organisation, loops, loopPage } = services
   const { service } = services.controlApi
   const { application } = services.windows
   const tellPage = () => {
     if (loopPage.isActive) loopPage.send('cronState', crons.state())
   }
   const crons = new CronService({
-    store: new CronStore(store, tellPage),
+    store: new CronStore(store, app.paths.home, tellPage),
     openSession: async input => {
       const { sessionId, terminalStarted, promptSent, note } = await service.opener.openSession({
         ...input,

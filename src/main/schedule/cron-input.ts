@@ -1,3 +1,5 @@
+import { isAbsolute, join } from 'node:path'
+import type { CustomTemplate } from '../../shared/records/workspaces'
 import { parseCron } from '../../shared/schedule/cron'
 import type { AutocronInput, AutocronJob } from '../../shared/schedule/jobs'
 import {
@@ -7,6 +9,8 @@ import {
   WITHIN_MINUTES_MAX,
 } from '../../shared/schedule/missed-runs'
 import { isRecord } from '../disk/json-record'
+import { resolveCommand } from '../new-sessions/start-command'
+import { Refusal } from '../refusal'
 
 const CRON_NAME_MAX = 80
 const CRON_PROMPT_MAX = 4000
@@ -18,20 +22,31 @@ export type CronFields = Omit<AutocronJob, 'id' | 'createdAt' | 'updatedAt' | 'c
 
 class InputError extends Error {}
 
+/** What a job can name. */
+export interface CronPlaces {
+  homeFolder: string
+  templates: readonly CustomTemplate[]
+}
+
 /** Checks what is to make a job, or to change the stored one. What an edit doesn't name stays. */
 export function checkCronInput(
   input: AutocronInput,
+  places: CronPlaces,
   stored?: AutocronJob,
 ): { ok: true; fields: CronFields } | { ok: false; message: string } {
   try {
-    return { ok: true, fields: readInput(input, stored) }
+    return { ok: true, fields: readInput(input, places, stored) }
   } catch (error) {
-    if (error instanceof InputError) return { ok: false, message: error.message }
+    if (error instanceof InputError || error instanceof Refusal) return { ok: false, message: error.message }
     throw error
   }
 }
 
-function readInput(input: AutocronInput, stored: AutocronJob | undefined): CronFields {
+function readInput(
+  input: AutocronInput,
+  { homeFolder, templates }: CronPlaces,
+  stored: AutocronJob | undefined,
+): CronFields {
   const needed = (name: 'name' | 'prompt', max: number): string => {
     const value = text(input, name, max) ?? stored?.[name]
     if (value === undefined) throw new InputError(`${name} is required`)
@@ -48,7 +63,7 @@ function readInput(input: AutocronInput, stored: AutocronJob | undefined): CronF
   if (mode !== 'new' && mode !== 'attach') throw new InputError('mode must be "new" or "attach"')
   const agent = choice('agent')
   const template = choice('template')
-  const cwd = choice('cwd', FOLDER_MAX)
+  const cwd = fromHome(choice('cwd', FOLDER_MAX), homeFolder)
   const loopProjectId = choice('loopProjectId')
   const missed =
     input.missed === undefined ? (stored?.missed ?? { ...DEFAULT_MISSED }) : checkMissed(input.missed)
@@ -63,7 +78,16 @@ function readInput(input: AutocronInput, stored: AutocronJob | undefined): CronF
   if (!agent && !template) throw new InputError('a "new" job needs agent (e.g. "claude") or template')
   if (agent && template) throw new InputError('pass either agent or template, not both')
   if (!cwd) throw new InputError('a "new" job needs cwd (the folder to open the session in)')
+  // Said now, and not by a run at night. What an edit doesn't name may have gone since.
+  if (input.cwd !== undefined && !isAbsolute(cwd)) {
+    throw new InputError(`cwd must be an absolute path or begin with "~/": "${cwd}"`)
+  }
+  if (input.template !== undefined) resolveCommand(templates, { template })
   return { ...shared, mode, ...(agent && { agent }), ...(template && { template }), cwd }
+}
+
+function fromHome(folder: string | undefined, homeFolder: string): string | undefined {
+  return folder === '~' || folder?.startsWith('~/') ? join(homeFolder, folder.slice(1)) : folder
 }
 
 /** Undefined when there is nothing in it. */

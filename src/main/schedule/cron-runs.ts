@@ -43,12 +43,10 @@ export interface CronRunsDependencies {
   typeIntoLoop(terminalId: string, text: string): Promise<boolean>
   /** A page of the main window starts the terminals of new sessions. */
   ensureMainWindow(): Promise<void>
-  waitsForApi(job: AutocronJob): boolean
   notify(title: string, body: string): void
   now(): number
 }
 
-type Occasion = Pick<AutocronRun, 'plannedAt' | 'trigger' | 'missedCount'>
 type RunOutcome = Pick<AutocronRun, 'status' | 'sessionId' | 'note'>
 
 const failed = (note: string, sessionId?: string): RunOutcome => ({
@@ -69,14 +67,12 @@ export class CronRuns {
     return this.startingNew > 0
   }
 
-  /** Answers the run once its prompt was sent, or could not be. */
-  async run(job: AutocronJob, occasion: Occasion): Promise<AutocronRun> {
-    const { store, waitsForApi, now } = this.deps
-    const record = (outcome: RunOutcome) =>
-      store.addRun({ cronId: job.id, ...occasion, at: now(), ...outcome })
-    if (waitsForApi(job)) return record(failed(API_OFF_NOTE))
-    if (this.inFlight.has(job.id)) return record(failed('the previous run was still starting'))
+  isStarting(jobId: string): boolean {
+    return this.inFlight.has(jobId)
+  }
 
+  /** Starts a run that is kept already, so that it leaves a trace whatever ends Orvane. Answers what became of it. */
+  async start(job: AutocronJob, run: AutocronRun): Promise<AutocronRun> {
     const isNew = job.mode === 'new'
     this.inFlight.add(job.id)
     if (isNew) this.startingNew++
@@ -84,9 +80,10 @@ export class CronRuns {
       const outcome = await (isNew ? this.runNew(job) : this.runAttach(job)).catch(error =>
         failed((error as Error).message),
       )
-      const run = record(outcome)
-      if (run.status === 'failed') this.tellOfFailure(job, run)
-      return run
+      const ended = { ...outcome, at: this.deps.now() }
+      this.deps.store.updateRun(run.id, run => Object.assign(run, ended))
+      if (outcome.status === 'failed') this.tellOfFailure(job, outcome)
+      return { ...run, ...ended }
     } finally {
       this.inFlight.delete(job.id)
       if (isNew) this.startingNew--

@@ -29,7 +29,7 @@ beforeEach(() => {
 })
 
 function startService(changed: Partial<CronServiceDeps> = {}) {
-  const store = new CronStore(records)
+  const store = new CronStore(records, '/home')
   const reveal = vi.fn((id: string) => void hidden.delete(id))
   const asked = vi.fn()
   const notify = vi.fn()
@@ -128,6 +128,51 @@ test('no prompt starts that could start again after the next start', async () =>
   })
   await tickAfter(1)
   expect(openSession).toHaveBeenCalledTimes(3)
+})
+
+test('a run that the end of Orvane cut short has failed, and is not started again', async () => {
+  const { store, create, tickAfter } = startService({ openSession: () => new Promise(() => {}) })
+  const { id } = create()
+  void tickAfter(1)
+  expect(store.runs(id)).toMatchObject([{ status: 'starting' }])
+
+  const next = startService()
+  next.service.start()
+  next.service.stop()
+  await next.tickAfter(0)
+  const note = 'Orvane ended while it was starting'
+  expect(next.store.runs(id)).toMatchObject([{ status: 'failed', note }])
+  expect(next.notify).toHaveBeenCalledExactlyOnceWith('Autocron failed: Plan', note)
+  expect(next.openSession).not.toHaveBeenCalled()
+})
+
+test('a clock that is set back runs nothing twice, and one that was ahead silences nothing', async () => {
+  const { service, create, tickAfter } = startService()
+  const { id } = create({ schedule: '0 * * * *', missed: { policy: 'skip' } })
+  const planned = () => service.runs(id).map(({ plannedAt }) => new Date(plannedAt).getHours())
+  await tickAfter(60)
+  await tickAfter(-30)
+  await tickAfter(30)
+  expect(planned()).toEqual([9])
+  // A day ahead by mistake.
+  await tickAfter(24 * 60)
+  await tickAfter(-24 * 60)
+  await tickAfter(60)
+  expect(planned()).toEqual([10, 9, 9])
+})
+
+test('a slow start makes no other job late', async () => {
+  const slow = new Promise<never>(() => {})
+  const { service, create, tickAfter } = startService({
+    openSession: ({ prompt }) =>
+      prompt === 'slow' ? slow : Promise.resolve({ sessionId: 's', terminalStarted: true, promptSent: true }),
+  })
+  create({ name: 'Slow', prompt: 'slow' })
+  create({ name: 'Quick', schedule: '5 * * * *' })
+  void tickAfter(1)
+  await Promise.race([tickAfter(4), new Promise(setImmediate)])
+  expect(service.runs('Quick')).toMatchObject([{ trigger: 'scheduled', status: 'started' }])
+  expect(service.runs('Slow')).toMatchObject([{ status: 'starting' }])
 })
 
 test.each<[string, Partial<CronServiceDeps>, Partial<AutocronRun>]>([

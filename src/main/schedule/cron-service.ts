@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { nextRun, parseCron } from '../../shared/schedule/cron'
 import {
   type AutocronInput,
@@ -13,11 +14,12 @@ import { planTick, type TickAction } from '../../shared/schedule/missed-runs'
 import { type BackgroundSessions, BackgroundSweep } from './background-sweep'
 import { API_OFF_NOTE, CronRuns, type CronRunsDependencies, LOOP_REMOVED_NOTE } from './cron-runs'
 import type { CronStore } from './cron-store'
+import { readSystemZone } from './system-zone'
 
 export const CRON_TICK_MS = 30_000
 const RUNS_SHOWN = 100
 
-export interface CronServiceDeps extends Omit<CronRunsDependencies, 'reveal' | 'waitsForApi' | 'now'> {
+export interface CronServiceDeps extends Omit<CronRunsDependencies, 'reveal' | 'now'> {
   background: BackgroundSessions & {
     /** Opens a session that goes on with the conversation, in front of the person; answers its id. */
     resume(conversation: RunConversation): Promise<string>
@@ -30,6 +32,11 @@ export interface CronServiceDeps extends Omit<CronRunsDependencies, 'reveal' | '
   now?: () => number
 }
 
+interface DueRun {
+  job: AutocronJob
+  run: AutocronRun
+}
+
 type Edited = { ok: true; cron: AutocronJobView } | { ok: false; message: string }
 
 /** Runs prompts at their times, each in a session that stays in the background until somebody needs it. */
@@ -39,7 +46,6 @@ export class CronService {
   private readonly runner: CronRuns
   private readonly sweep: BackgroundSweep
   private timer: NodeJS.Timeout | undefined
-  private ticking: Promise<void> | undefined
   /** By run, while its conversation is brought back. */
   private readonly resuming = new Map<string, Promise<void>>()
 
@@ -48,12 +54,13 @@ export class CronService {
     this.store = store
     this.now = now
     const reveal = (id: string) => background.reveal(id)
-    this.runner = new CronRuns({ ...deps, reveal, waitsForApi: job => this.waitsForApi(job), now })
+    this.runner = new CronRuns({ ...deps, reveal, now })
     this.sweep = new BackgroundSweep(store, background, timing?.idleCloseMs)
   }
 
   start(): void {
     if (this.timer) return
+    this.failUnfinished()
     this.timer = setInterval(() => this.tick(), this.deps.timing?.tickMs ?? CRON_TICK_MS)
     void this.tick()
   }
@@ -63,57 +70,64 @@ export class CronService {
     this.timer = undefined
   }
 
-  /** Looks for prompts that are due. Settles when those have started; whoever calls meanwhile shares the wait. */
-  tick(): Promise<void> {
-    this.ticking ??= this.runTick()
-      .catch(error => console.error('[cron] A look for due prompts failed:', error))
-      .finally(() => {
-        this.ticking = undefined
-      })
-    return this.ticking
+  /** Whether their prompts were sent, nobody can tell any more, so they aren't started again. */
+  private failUnfinished(): void {
+    for (const { id, cronId } of this.store.runs().filter(({ status }) => status === 'starting')) {
+      const note = 'Orvane ended while it was starting'
+      this.store.updateRun(id, run => Object.assign(run, { status: 'failed', note }))
+      this.deps.notify(`Autocron failed: ${this.store.get(cronId)?.name}`, note)
+    }
   }
 
-  private async runTick(): Promise<void> {
+  /** Looks for prompts that are due. Settles when those have started, which keeps no later look waiting. */
+  async tick(): Promise<void> {
+    try {
+      await Promise.all(this.look().map(({ job, run }) => this.startDue(job, run)))
+    } catch (error) {
+      console.error('[cron] A look for due prompts failed:', error)
+    }
+  }
+
+  /** Keeps what is due now, and answers what of it is to start. */
+  private look(): DueRun[] {
+    readSystemZone()
     const now = this.now()
     this.sweep.sweep(now, this.runner.isOpeningSession)
     const checkedAt = this.store.checkedTimes()
+    const runs = this.store.runs().filter(({ trigger }) => trigger !== 'manual')
     const checked: string[] = []
-    const due: { job: AutocronJob; action: TickAction }[] = []
+    const due: DueRun[] = []
     for (const job of this.store.list()) {
       const parsed = parseCron(job.schedule)
-      if (!job.enabled || !parsed.ok) continue
+      // One that is still starting is looked at afterwards.
+      if (!job.enabled || !parsed.ok || this.runner.isStarting(job.id)) continue
       checked.push(job.id)
       // What comes due while the API is off is dropped.
       if (this.waitsForApi(job)) continue
       const action = planTick(parsed.schedule, checkedAt[job.id] ?? job.createdAt, now, job.missed)
-      if (action) due.push({ job, action })
+      // A clock that was set back shows the same time again.
+      const isKept = runs.some(run => run.cronId === job.id && run.plannedAt === action?.plannedAt)
+      if (action && !isKept) due.push({ job, run: runOf(job, action, now) })
     }
-    // Before anything starts: whatever ends Orvane from here on, no prompt runs twice.
-    this.store.setCheckedAt(checked, now)
-    const done = due.map(async ({ job, action }) => {
-      try {
-        await this.act(job, action, now)
-      } catch (error) {
-        console.error(`[cron] The run of "${job.name}" could not be kept:`, error)
-      }
-    })
-    await Promise.all(done)
+    this.store.noteLook(
+      checked,
+      now,
+      due.map(({ run }) => run),
+    )
+    for (const { job, run } of due) if (run.status === 'missed') this.tellOfMissed(job, run)
+    return due.filter(({ run }) => run.status === 'starting')
   }
 
-  private async act(job: AutocronJob, action: TickAction, now: number): Promise<void> {
-    const { plannedAt, missedCount } = action
-    if (action.type === 'run') {
-      await this.runner.run(job, { plannedAt, trigger: action.reason, missedCount })
-      return
+  private async startDue(job: AutocronJob, run: AutocronRun): Promise<void> {
+    try {
+      await this.runner.start(job, run)
+    } catch (error) {
+      console.error(`[cron] The run of "${job.name}" could not be kept:`, error)
     }
-    const note = {
-      skip: 'missed — set to skip',
-      notify: 'missed — set to notify only',
-      expired: `missed — more than ${job.missed.withinMinutes} min late`,
-    }[action.why]
-    const occasion = { plannedAt, at: now, trigger: 'scheduled', missedCount } as const
-    this.store.addRun({ cronId: job.id, ...occasion, status: 'missed', note })
-    if (action.why === 'skip') return
+  }
+
+  private tellOfMissed(job: AutocronJob, { plannedAt, note }: AutocronRun): void {
+    if (job.missed.policy === 'skip') return
     this.deps.notify(`Autocron missed: ${job.name}`, `${new Date(plannedAt).toLocaleString()} — ${note}`)
   }
 
@@ -121,7 +135,13 @@ export class CronService {
   async runNow(ref: string): Promise<AutocronRun> {
     const job = this.store.get(ref)
     if (!job) throw new Error('no such job')
-    return this.runner.run(job, { plannedAt: this.now(), trigger: 'manual', missedCount: 0 })
+    const now = this.now()
+    const occasion = { cronId: job.id, plannedAt: now, at: now, trigger: 'manual', missedCount: 0 } as const
+    const obstacle = this.waitsForApi(job)
+      ? API_OFF_NOTE
+      : this.runner.isStarting(job.id) && 'the previous run was still starting'
+    if (obstacle) return this.store.addRun({ ...occasion, status: 'failed', note: obstacle })
+    return this.runner.start(job, this.store.addRun({ ...occasion, status: 'starting' }))
   }
 
   // Reading and editing: a job goes by its id, or by a name that no other job has
@@ -206,4 +226,16 @@ export class CronService {
   private waitsForApi({ createdBy }: AutocronJob): boolean {
     return createdBy !== CRON_MADE_IN_WINDOW && !this.deps.apiOn()
   }
+}
+
+function runOf(job: AutocronJob, action: TickAction, now: number): AutocronRun {
+  const { plannedAt, missedCount } = action
+  const run = { id: randomUUID(), cronId: job.id, plannedAt, at: now, missedCount }
+  if (action.type === 'run') return { ...run, trigger: action.reason, status: 'starting' }
+  const note = {
+    skip: 'missed — set to skip',
+    notify: 'missed — set to notify only',
+    expired: `missed — more than ${job.missed.withinMinutes} min late`,
+  }[action.why]
+  return { ...run, trigger: 'scheduled', status: 'missed', note }
 }

@@ -21,7 +21,8 @@ beforeEach(() => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-crons-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   records = openStore(join(folder, 'config.json'), folder)
-  store = new CronStore(records)
+  records.set('customTemplates', [{ id: 'review', name: 'Review', command: 'claude' }])
+  store = new CronStore(records, '/home/ada')
 })
 
 function create(input: AutocronInput = {}, now = 1000) {
@@ -70,12 +71,23 @@ test.each<[AutocronInput, string]>([
   [{ missed: { policy: 'skip', withinMinutes: 0 } }, 'missed.withinMinutes must be a whole number 1-10080'],
   [{ agent: null }, 'a "new" job needs agent (e.g. "claude") or template'],
   [{ template: 'Review' }, 'pass either agent or template, not both'],
+  [{ agent: '', template: 'Gone' }, 'No template named "Gone". Available: Review.'],
+  [{ cwd: 'project' }, 'cwd must be an absolute path or begin with "~/": "project"'],
+  [{ cwd: '~bob/project' }, 'cwd must be an absolute path or begin with "~/": "~bob/project"'],
   [{ cwd: '' }, 'a "new" job needs cwd (the folder to open the session in)'],
   [{ mode: 'attach' }, 'an "attach" job needs loopProjectId (a project in the Loop Dashboard)'],
 ])('%j is refused', (input, message) => {
   const job = create()
   expect(store.create({ ...INPUT, name: 'Other', ...input }, 'app', 0)).toEqual({ ok: false, message })
   expect(store.list()).toEqual([job])
+})
+
+test('the home folder may be written short, and a template that is gone hinders no other change', () => {
+  expect(create({ cwd: '~/project' }).cwd).toBe('/home/ada/project')
+  const { id } = create({ name: 'Other', cwd: '~', agent: '', template: 'review' })
+  expect(store.get(id)?.cwd).toBe('/home/ada')
+  records.set('customTemplates', [])
+  expect(store.update(id, { enabled: false }, 0)).toMatchObject({ ok: true, job: { enabled: false } })
 })
 
 test('an edit changes what it names, and leaves nothing of the other mode behind', () => {

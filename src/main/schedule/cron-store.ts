@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AutocronInput, AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
 import type { RecordStore } from '../records/store'
-import { checkCronInput } from './cron-input'
+import { type CronPlaces, checkCronInput } from './cron-input'
 
 const CRONS_MAX = 100
 const CRON_RUNS_MAX = 500
@@ -14,6 +14,7 @@ const sameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b
 export class CronStore {
   constructor(
     private readonly store: RecordStore,
+    private readonly homeFolder: string,
     /** Called after a change of jobs or runs. */
     private readonly changed: () => void = () => {},
   ) {}
@@ -32,7 +33,7 @@ export class CronStore {
   create(input: AutocronInput, createdBy: string, now: number): Stored {
     const jobs = this.list()
     if (jobs.length >= CRONS_MAX) return { ok: false, message: `at most ${CRONS_MAX} jobs` }
-    const checked = checkCronInput(input)
+    const checked = checkCronInput(input, this.places())
     if (!checked.ok) return checked
     const { name } = checked.fields
     if (jobs.some(job => sameName(job.name, name))) return nameTaken(name)
@@ -49,7 +50,7 @@ export class CronStore {
     const jobs = this.list()
     const stored = jobs.find(job => job.id === id)
     if (!stored) return { ok: false, message: 'no such job' }
-    const checked = checkCronInput(input, stored)
+    const checked = checkCronInput(input, this.places(), stored)
     if (!checked.ok) return checked
     const { name, enabled, schedule } = checked.fields
     const isRenamed = !sameName(name, stored.name)
@@ -91,9 +92,7 @@ export class CronStore {
   /** Keeps a run, unless its job was removed meanwhile. */
   addRun(fields: Omit<AutocronRun, 'id'>): AutocronRun {
     const run = { id: randomUUID(), ...fields }
-    if (this.list().some(({ id }) => id === run.cronId)) {
-      this.writeRuns([run, ...this.runs()].slice(0, CRON_RUNS_MAX))
-    }
+    if (this.list().some(({ id }) => id === run.cronId)) this.writeRuns(this.withRuns([run]))
     return run
   }
 
@@ -112,10 +111,26 @@ export class CronStore {
     return this.store.get('autocronCheckedAt') ?? {}
   }
 
-  setCheckedAt(jobIds: readonly string[], time: number): void {
+  /**
+   * Keeps up to when schedules were looked at, with the runs that this brings: in one writing, so that whatever ends
+   * Orvane, no prompt runs twice and none is lost without a trace.
+   */
+  noteLook(jobIds: readonly string[], time: number, runs: readonly AutocronRun[]): void {
     if (jobIds.length === 0) return
     const times = Object.fromEntries(jobIds.map(id => [id, time]))
-    this.store.set('autocronCheckedAt', { ...this.checkedTimes(), ...times })
+    this.store.change({
+      autocronCheckedAt: { ...this.checkedTimes(), ...times },
+      ...(runs.length > 0 && { autocronRuns: this.withRuns(runs) }),
+    })
+    if (runs.length > 0) this.changed()
+  }
+
+  private withRuns(runs: readonly AutocronRun[]): AutocronRun[] {
+    return [...runs, ...this.runs()].slice(0, CRON_RUNS_MAX)
+  }
+
+  private places(): CronPlaces {
+    return { homeFolder: this.homeFolder, templates: this.store.get('customTemplates') ?? [] }
   }
 
   private writeRuns(runs: AutocronRun[]): void {

@@ -42,7 +42,8 @@ export interface AutocronRun {
   plannedAt: number
   at: number
   trigger: 'scheduled' | 'manual' | 'caught-up'
-  status: 'started' | 'failed' | 'missed'
+  /** Kept as "starting" until its prompt was sent, or could not be. */
+  status: 'starting' | 'started' | 'failed' | 'missed'
   /** How many earlier runs this one stands for. */
   missedCount: number
   note?: string

@@ -37,7 +37,7 @@ const run: z.ZodMiniType<AutocronRun> = z.looseObject({
   plannedAt: time,
   at: time,
   trigger: z.enum(['scheduled', 'manual', 'caught-up']),
-  status: z.enum(['started', 'failed', 'missed']),
+  status: z.enum(['starting', 'started', 'failed', 'missed']),
   missedCount: fallback(z.number(), 0),
   note: z.optional(text),
   sessionId: z.optional(text),

@@ -23,6 +23,7 @@ export function runOutcome(run: AutocronRun | null): {
   tone: 'none' | 'ran' | 'missed' | 'failed'
 } {
   if (!run) return { word: 'never ran', tone: 'none' }
+  if (run.status === 'starting') return { word: 'starting', tone: 'none' }
   if (run.status !== 'started') return { word: run.status, tone: run.status }
   return { word: run.trigger === 'caught-up' ? 'caught up' : 'ran', tone: 'ran' }
 }
