@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -21,6 +21,7 @@ beforeEach(async () => {
     HOME: home,
     SHELL: '/bin/bash',
     CLAUDE_CONFIG_DIR: '',
+    ORVANE_HOME: join(home, '.orvane'),
     ORVANE_TERM_DEBUG: '1',
     ORVANE_SCROLLBACK_SAVE_MS: '200',
   }
@@ -150,6 +151,29 @@ test('a restart shows the session again, with its agent in its conversation', as
   const text = await page.evaluate(id => __termDebug.text(id), id)
   expect(text).toMatch(/You said: Remember this.+Restored from previous session/s)
   await page.waitForSelector('header ::-p-text(Main)')
+})
+
+test('what a script ran in a session stands at the prompt after a restart, and does not run again', async () => {
+  const ran = join(home, 'ran')
+  const command = `echo published | tee -a ${ran}`
+  let page = await app.page()
+  const { url, token } = await page.evaluate(() =>
+    api.setControlApi({ enabled: true, port: 0, aiFolderName: '' }),
+  )
+  const answer = await fetch(`${url}/v1/sessions`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ path: home, command }),
+  })
+  const { id } = (await answer.json()).session
+  await app.until(() => existsSync(ran), 'the command')
+
+  await app.quit()
+  app = await TestApplication.start({ userData: app.userData, env })
+  page = await app.page()
+  await shows(page, id, `at-prompt> ${command}`)
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect(readFileSync(ran, 'utf8')).toBe('published\n')
 })
 
 test.each(['ended', 'hidden with its workspace'])(

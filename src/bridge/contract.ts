@@ -199,6 +199,8 @@ export const CONTRACT = {
   >(),
   clearSessionCliInfo: request<[workspaceId: string, sessionId: string], boolean>(),
   getSessionResumeCommand: request<[sessionId: string], string | null>(),
+  /** Whether the session's first command ran in an earlier run of Orvane, and may not do so again by itself. */
+  firstCommandWaits: request<[sessionId: string], boolean>(),
   watchCodexSession: request<[sessionId: string, command: string], boolean>(),
   rewriteCliCommand: request<[command: string], CommandRewrite | null>(),
   listAgentConversations: request<[sessionId: string], AgentConversationList | AgentConversationFailure>(),

@@ -13,6 +13,7 @@ export function registerAgentRequests(
   requests.handle('clearSessionCliInfo', (_, workspaceId, sessionId) => links.clear(workspaceId, sessionId))
   requests.handle('getSessionResumeCommand', (_, sessionId) => restores.getSessionResumeCommand(sessionId))
 
+  requests.handle('firstCommandWaits', (_, sessionId) => restores.firstCommandWaits(sessionId))
   requests.handle('agentCliStatus', () => installed.get())
 
   /** The window typed a start command of the session's; answers whether it starts or resumes a Codex. */

@@ -3,6 +3,7 @@ import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/age
 import { commandIn } from '../../shared/commands/agent-folder'
 import { plainStartCommand } from '../../shared/commands/plain-start-command'
 import { withPreparationsOnly } from '../../shared/commands/preparations'
+import { startsAgent } from '../../shared/commands/starts-agent'
 import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { isFolder } from '../disk/paths'
@@ -12,6 +13,8 @@ import { type RecordStore, storedWorkspaces } from '../records/store'
 export class SessionRestores {
   /** Sessions whose conversation is still to be resumed. */
   readonly pendingSessionRestores = new Set<string>()
+  /** Sessions of earlier runs of Orvane, whose first commands ran there. */
+  private earlierSessions: ReadonlySet<string> = new Set()
 
   constructor(
     private readonly store: RecordStore,
@@ -21,7 +24,9 @@ export class SessionRestores {
 
   /** To be called at start, after links without a conversation are gone. */
   markLinkedSessions(): void {
-    for (const session of storedWorkspaces(this.store).flatMap(workspace => workspace.sessions)) {
+    const sessions = storedWorkspaces(this.store).flatMap(workspace => workspace.sessions)
+    this.earlierSessions = new Set(sessions.map(({ id }) => id))
+    for (const session of sessions) {
       if (session.cliSessionId && agentNamed(session.cliToolName)) this.pendingSessionRestores.add(session.id)
     }
   }
@@ -34,6 +39,17 @@ export class SessionRestores {
     if (command === null) this.pendingSessionRestores.delete(sessionId)
     const folder = session?.cliFolder
     return command !== null && folder && isFolder(folder) ? commandIn(folder, command) : command
+  }
+
+  /**
+   * Whether a session's first command is only put at its prompt. What an agent or a script ran there once, such as
+   * publishing something, may not run again by itself. People choose theirs as templates.
+   */
+  readonly firstCommandWaits = async (sessionId: string): Promise<boolean> => {
+    if (!this.earlierSessions.has(sessionId)) return false
+    await this.ensureShellAliases()
+    const session = findSession(storedWorkspaces(this.store), sessionId)?.session
+    return !session?.templateId && !startsAgent(session?.initialCommand ?? '', this.resolveAlias)
   }
 
   readonly agentResumeCommand = async (

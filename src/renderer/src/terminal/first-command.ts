@@ -52,6 +52,11 @@ async function resumeConversation({ id, emulator, gone, warn }: StartedTerminal)
 /** Typed even when the view is gone by now: no other view will do it. */
 async function start({ id, warn }: StartedTerminal, command: string, workspaceId?: string): Promise<void> {
   const { api } = window
+  if (await api.firstCommandWaits(id)) {
+    // Each line break would run what stands before it.
+    if (!command.includes('\n')) api.writeTerminal(id, command)
+    return
+  }
   try {
     const rewrite = await api.rewriteCliCommand(command)
     if (rewrite && workspaceId) {
