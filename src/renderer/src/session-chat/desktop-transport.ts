@@ -1,8 +1,8 @@
-import { KnownTurns } from '../../../shared/conversation/changes'
 import type { ChatTransport, OpenMode } from '../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../shared/conversation/snapshot'
 import { getSessionCatalog } from '../../../shared/organisation/session-catalog'
 import { sessionMentionsFor } from '../../../shared/organisation/session-mentions'
+import { ConversationReads } from '../chat/reading/conversation-reads'
 import { showToast } from '../ui/notices/toast'
 
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
@@ -20,25 +20,9 @@ export function setChatFileOpener(opener: ChatFileOpener | null): void {
   openFile = opener
 }
 
-/** Reads a conversation that is on screen. What the page has of it isn't sent again. */
-class ConversationReads {
-  views = 0
-  private readonly known = new KnownTurns()
-  private last: Promise<unknown> = Promise.resolve()
-
-  constructor(private readonly sessionId: string) {}
-
-  /** One after another, as what is known asks for. */
-  read(limit: number): Promise<ConversationSnapshot | null> {
-    const next = this.last.then(() =>
-      this.known.read(known => window.api.getConversationChanges(this.sessionId, limit, known)),
-    )
-    this.last = next.catch(() => {})
-    return next
-  }
-}
-
-const reads = new Map<string, ConversationReads>()
+const reads = new ConversationReads((sessionId, limit, known) =>
+  window.api.getConversationChanges(sessionId, limit, known),
+)
 
 const emptySnapshot = (sessionId: string): ConversationSnapshot => ({
   sessionId,
@@ -65,21 +49,19 @@ const PLACE = /^([^\r\n]+?)(?::(\d+)(?::(\d+))?)?$/
 /** How the chats of this window reach their conversations. */
 export const desktopTransport: ChatTransport = {
   async getConversation(sessionId, limit) {
-    const snapshot = await (reads.get(sessionId)?.read(limit) ?? window.api.getConversation(sessionId, limit))
+    const snapshot = await reads.read(sessionId, limit)
     if (snapshot?.cwd) cwdBySession.set(sessionId, snapshot.cwd)
     return snapshot ?? emptySnapshot(sessionId)
   },
   subscribe(sessionId, onChange) {
-    const own = reads.get(sessionId) ?? new ConversationReads(sessionId)
-    reads.set(sessionId, own)
-    own.views++
+    const unwatch = reads.watch(sessionId)
     window.api.subscribeConversation(sessionId).catch(logged('A conversation could not be watched'))
     const stop = window.api.onConversationChanged(change => {
       if (change.sessionId === sessionId) onChange(change.revision)
     })
     return () => {
       stop()
-      if (--own.views === 0) reads.delete(sessionId)
+      unwatch()
       window.api.unsubscribeConversation(sessionId).catch(logged('A conversation is still watched'))
     }
   },

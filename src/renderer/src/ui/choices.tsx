@@ -9,6 +9,8 @@ type TickProps = Omit<ComponentProps<'input'>, 'type' | 'role' | 'onChange'> & {
 }
 
 interface SwitchProps extends Omit<TickProps, 'size'> {
+  /** In a menu it is one of the entries. */
+  role?: 'menuitemcheckbox'
   /** The small one stands in lists of many, and where it belongs to another switch. */
   size?: 'small' | 'medium'
 }

@@ -15,9 +15,23 @@ export async function copyText(value: string, label: string): Promise<boolean> {
     await navigator.clipboard.writeText(value)
     return true
   } catch (error) {
+    if (copyFromField(value)) return true
     console.error(`Failed to copy ${label}:`, error)
     return false
   }
+}
+
+/** The old way, for browsers that keep the clipboard from a page. */
+function copyFromField(value: string): boolean {
+  const holder = document.activeElement
+  const field = document.createElement('textarea')
+  Object.assign(field, { value, readOnly: true, className: 'visually-hidden' })
+  document.body.append(field)
+  field.select()
+  const isCopied = document.execCommand('copy')
+  field.remove()
+  if (holder instanceof HTMLElement) holder.focus({ preventScroll: true })
+  return isCopied
 }
 
 /** Copies texts, and tells for a moment what became of the last one. */

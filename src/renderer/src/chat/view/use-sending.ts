@@ -58,12 +58,21 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
 
   const send = async (text: string, options?: SendOptions): Promise<SendResult> => {
     const isCommand = isCommandText(text)
-    const shown = isCommand ? [] : show([text], SENT_WAIT_MS)
+    // On a bad connection, it may be on its way for long.
+    const shown = isCommand ? [] : show([text], Infinity)
     const drop = () => setSent(messages => messages.filter(({ id }) => !shown.includes(id)))
     try {
       const result = await transport.send(sessionId, text, options)
       if (result.status !== 'sent') drop()
-      else lastSentText.current = text
+      else {
+        lastSentText.current = text
+        const end = Date.now() + SENT_WAIT_MS
+        setSent(messages =>
+          messages.map(message =>
+            shown.includes(message.id) ? { ...message, waitMs: end - message.at } : message,
+          ),
+        )
+      }
       if (result.status === 'sent' && isCommand) {
         const command = terminalCommand(text, await commandsOf(transport, sessionId))
         if (command) onOpenTerminal(command)

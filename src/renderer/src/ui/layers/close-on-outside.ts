@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useKeyLayer } from './keyboard'
+import { swallowPressEnd } from './swallow-press'
 
 /** Marks a button with a menu of its own: pressed while that is open, it closes it by its own click. */
 export const SUBMENU_ATTRIBUTE = 'data-sidebar-submenu'
@@ -7,15 +8,18 @@ export const SUBMENU_ATTRIBUTE = 'data-sidebar-submenu'
 /** Closes a menu on a press outside it. Answers the reference for the menu's panel. */
 export function useCloseOnPressOutside(onClose: () => void): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
-  const closeOutside = useEffectEvent((target: EventTarget | null) => {
+  const closeOutside = useEffectEvent(({ target, pointerType }: PointerEvent) => {
     const isInside =
       target instanceof Element &&
       (panel.current?.contains(target) ||
         target.closest(`[${SUBMENU_ATTRIBUTE}][aria-expanded="true"]`) !== null)
-    if (!isInside) onClose()
+    if (isInside) return
+    // A thumb wants it gone. What lies behind it wasn't meant.
+    if (pointerType === 'touch') swallowPressEnd()
+    onClose()
   })
   useEffect(() => {
-    const listen = ({ target }: PointerEvent) => closeOutside(target)
+    const listen = (event: PointerEvent) => closeOutside(event)
     window.addEventListener('pointerdown', listen, true)
     return () => window.removeEventListener('pointerdown', listen, true)
   }, [])

@@ -6,6 +6,7 @@ import {
   type ReactNode,
   useContext,
   useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
@@ -34,6 +35,8 @@ interface MenuProps {
   flips?: boolean
   /** What stays free between it and the edges of the window, unless it flips. */
   margin?: number
+  /** Its host's own rule for where it begins and how high it may be, by its whole height. */
+  placeFor?: (height: number) => { top: number; maxHeight: number }
   onClose(): void
   children: ReactNode
 }
@@ -59,9 +62,10 @@ export function chooseByShortcut(actions: readonly string[]): void {
  * The mouse leaves the keyboard where it was. The first key without a modifier brings it into the menu: nothing typed
  * while one is open reaches a shell.
  */
-export function Menu({ kind, label, at, width, flips = false, margin, onClose, children }: MenuProps) {
+export function Menu(props: MenuProps) {
+  const { kind, label, at, width, flips = false, margin, placeFor, onClose, children } = props
   const panel = useCloseOnPressOutside(onClose)
-  const place = usePlace(panel, at, width, flips ? beside : within, margin)
+  const place = usePlace(panel, at, width, flips ? beside : within, margin, placeFor)
   useKeyLayer(event => {
     if (event.key === 'Escape') onClose()
     else if (panel.current!.contains(document.activeElement)) return false
@@ -108,14 +112,27 @@ function usePlace(
   width: number,
   keepInside: typeof within,
   margin?: number,
+  placeFor?: MenuProps['placeFor'],
 ) {
-  const [place, setPlace] = useState({ left: at.x, top: at.y })
+  const [place, setPlace] = useState<{ left: number; top: number; maxHeight?: number }>({
+    left: at.x,
+    top: at.y,
+  })
+  const fitTo = useEffectEvent((menu: HTMLElement) =>
+    placeFor
+      ? placeFor(menu.scrollHeight)
+      : { top: keepInside(at.y, menu.offsetHeight, window.innerHeight, margin), maxHeight: undefined },
+  )
   useLayoutEffect(() => {
     const menu = panel.current!
     const adjust = () => {
       const left = keepInside(at.x, width, window.innerWidth, margin)
-      const top = keepInside(at.y, menu.offsetHeight, window.innerHeight, margin)
-      setPlace(place => (place.left === left && place.top === top ? place : { left, top }))
+      const { top, maxHeight } = fitTo(menu)
+      setPlace(place =>
+        place.left === left && place.top === top && place.maxHeight === maxHeight
+          ? place
+          : { left, top, ...(maxHeight !== undefined && { maxHeight }) },
+      )
     }
     adjust()
     // What it offers may only just have been read.

@@ -1,0 +1,87 @@
+import { BookOpen, Gauge, LayoutGrid } from 'lucide-react'
+import { useStore } from 'zustand'
+import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
+import { Button } from '../../ui/button'
+import { Spinner } from '../../ui/measures'
+import { AlertsMenu } from '../alerts/alerts-menu'
+import { SessionList } from '../list/session-list'
+import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
+import { PhoneSettingsMenu } from '../settings/settings-menu'
+import styles from './list-column.module.css'
+import type { Mac } from './mac'
+import { BOARD_ENTRY, DOCK_PANEL_ENTRY, USAGE_ENTRY, type ViewEntry } from './navigation'
+
+export const APP_LOGO = '/phone/icon-180.png'
+
+interface ListColumnProps {
+  mac: Mac
+  me: MeWithAccess
+  activeId: string | null
+  onOpen(session: PhoneSessionRow): void
+  onOpenPanel(panel: ViewEntry): void
+}
+
+/** Who this is, the ways to everything else, and the sessions. */
+export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel }: ListColumnProps) {
+  const { sessions, isOffline, isRefreshing } = useStore(mac.state)
+  const preferences = chatPreferences(me, usePhoneChatSettings())
+  const isDriving = me.role === 'drive'
+  const name = me.via === 'tailscale' ? me.login : me.deviceLabel
+  const readAgain = () => void mac.readSessions().catch(() => {})
+  return (
+    <div className={styles.column}>
+      <header className={styles.head}>
+        <img src={APP_LOGO} alt="" width={32} height={32} />
+        <h1>
+          Orvane
+          <small className="truncate">
+            {name}
+            {!isDriving && ' · view only'}
+          </small>
+        </h1>
+        {isDriving && (
+          <PhoneSettingsMenu
+            quickReplies={me.quickReplies ?? []}
+            quickRepliesOn={preferences.showQuickReplies}
+            pinLastOn={preferences.pinLastMessage}
+          />
+        )}
+        {me.push && <AlertsMenu publicKey={me.push.publicKey} />}
+      </header>
+      {isOffline && (
+        <p className={styles.band} role="status">
+          Reconnecting to the Mac…
+        </p>
+      )}
+      {!isOffline && isRefreshing && (
+        <p className={styles.band} role="status">
+          <Spinner /> Refreshing…
+        </p>
+      )}
+      <div className={styles.places}>
+        {me.dock && (
+          <Button icon={<BookOpen size={18} />} onClick={() => onOpenPanel(DOCK_PANEL_ENTRY)}>
+            Dock
+          </Button>
+        )}
+        <Button icon={<LayoutGrid size={18} />} onClick={() => onOpenPanel(BOARD_ENTRY)}>
+          Board
+        </Button>
+        <Button icon={<Gauge size={18} />} onClick={() => onOpenPanel(USAGE_ENTRY)}>
+          Usage
+        </Button>
+      </div>
+      <SessionList
+        data={sessions}
+        activeId={activeId}
+        canRename={isDriving}
+        onOpen={onOpen}
+        onRenamed={(id, name) =>
+          mac.change(rows => rows.map(row => (row.id === id ? { ...row, name } : row)))
+        }
+        onEnded={id => mac.change(rows => rows.filter(row => row.id !== id))}
+        onChanged={readAgain}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,139 @@
+import { createStore } from 'zustand/vanilla'
+import type { PhoneMeResponse } from '../../../../shared/phone/api'
+import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
+import { PhoneApiError } from '../requests/client'
+import { onPageReturn, tellConnectionBack } from '../requests/page-return'
+import { reconnectDelay } from '../requests/repeating'
+
+const LIST_POLL_MS = 3000
+const REFRESH_MIN_MS = 600
+/** The first retry comes after a second. */
+const FIRST_RETRY = 2
+
+export interface MacState {
+  /** Null before the Mac first said whether it lets this phone in. */
+  me: PhoneMeResponse | null
+  /** Null before the first list. */
+  sessions: PhoneSessionsResponse | null
+  /** The last request had no answer. */
+  isOffline: boolean
+  /** The list is being read after the person was away. */
+  isRefreshing: boolean
+}
+
+interface MacRequests {
+  getMe(): Promise<PhoneMeResponse>
+  getSessions(): Promise<PhoneSessionsResponse>
+}
+
+/** What the page knows of the Mac, kept current while somebody looks. */
+export class Mac {
+  readonly state = createStore<MacState>(() => ({
+    me: null,
+    sessions: null,
+    isOffline: false,
+    isRefreshing: false,
+  }))
+  /** Called with each list of the regular readings. */
+  onList: ((sessions: readonly PhoneSessionRow[]) => void) | null = null
+
+  private issued = 0
+  private shown = 0
+  private retries = 0
+  private timer: ReturnType<typeof setTimeout> | undefined
+  private stopListening = () => {}
+
+  constructor(private readonly requests: MacRequests) {}
+
+  start(): void {
+    this.stopListening = onPageReturn(wasAway => {
+      if (!this.isIn()) void this.readMe()
+      else if (wasAway) void this.refresh()
+      else void this.poll()
+    })
+    void this.readMe()
+  }
+
+  stop(): void {
+    this.stopListening()
+    clearTimeout(this.timer)
+  }
+
+  /** Asks whether the Mac lets this phone in, until it answers. */
+  readonly readMe = async (): Promise<void> => {
+    clearTimeout(this.timer)
+    try {
+      const me = await this.requests.getMe()
+      this.retries = 0
+      this.answered({ me })
+    } catch {
+      this.state.setState({ isOffline: true })
+    }
+    clearTimeout(this.timer)
+    if (this.isIn()) void this.poll()
+    else if (this.state.getState().isOffline) this.retryLater()
+  }
+
+  /** Reads the list again, for whoever changed something in it. */
+  readonly readSessions = async (): Promise<PhoneSessionRow[] | null> => {
+    const number = ++this.issued
+    const sessions = await this.requests.getSessions()
+    // A newer one is on screen.
+    if (number < this.shown) return null
+    this.shown = number
+    this.answered({ sessions })
+    return sessions.sessions
+  }
+
+  /** Changes the list at once, as the next reading will have it. */
+  change(change: (rows: PhoneSessionRow[]) => PhoneSessionRow[]): void {
+    const { sessions } = this.state.getState()
+    if (sessions) this.state.setState({ sessions: { ...sessions, sessions: change(sessions.sessions) } })
+  }
+
+  private isIn(): boolean {
+    return this.state.getState().me?.access === 'full'
+  }
+
+  private answered(news: Partial<MacState>): void {
+    const wasOffline = this.state.getState().isOffline
+    this.state.setState({ ...news, isOffline: false })
+    if (wasOffline) tellConnectionBack()
+  }
+
+  private retryLater(): void {
+    this.timer = setTimeout(
+      () => {
+        if (document.hidden) this.retryLater()
+        else void this.readMe()
+      },
+      reconnectDelay(this.retries++ + FIRST_RETRY),
+    )
+  }
+
+  private async poll(): Promise<void> {
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => void this.poll(), LIST_POLL_MS)
+    if (document.hidden) return
+    const rows = await this.readOrNote()
+    if (rows) this.onList?.(rows)
+  }
+
+  private async refresh(): Promise<void> {
+    const begin = Date.now()
+    this.state.setState({ isRefreshing: true })
+    await this.readOrNote()
+    setTimeout(() => this.state.setState({ isRefreshing: false }), begin + REFRESH_MIN_MS - Date.now())
+  }
+
+  private async readOrNote(): Promise<PhoneSessionRow[] | null> {
+    try {
+      return await this.readSessions()
+    } catch (error) {
+      const isShutOut = error instanceof PhoneApiError && (error.status === 401 || error.status === 403)
+      if (isShutOut) await this.readMe()
+      else this.state.setState({ isOffline: true })
+      return null
+    }
+  }
+}

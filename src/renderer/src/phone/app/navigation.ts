@@ -1,0 +1,109 @@
+import { create } from 'zustand'
+
+export type SessionView = 'chat' | 'terminal'
+
+/** A file of the Mac, or a document that its dock holds. */
+export type FileTarget =
+  | { sessionId: string; path: string; line?: number }
+  | { dock: string; title: string; sessionId: string | null }
+
+/** What a history entry shows over its session. Opened over one another, they take each other's entry. */
+export const DOCK_PANEL_ENTRY = 'phone-dock-panel'
+export const USAGE_ENTRY = 'phone-usage'
+export const BOARD_ENTRY = 'phone-board'
+export const RELATED_ENTRY = 'phone-related'
+const VIEW_ENTRIES = [DOCK_PANEL_ENTRY, USAGE_ENTRY, BOARD_ENTRY, RELATED_ENTRY] as const
+export type ViewEntry = (typeof VIEW_ENTRIES)[number]
+
+/** Where the person is. All of it stands in the history, so Back always leads to what was there before. */
+export interface Place {
+  sessionId: string | null
+  /** Null: as the session was seen last. */
+  view: SessionView | null
+  panel: ViewEntry | null
+  /** Lies over everything else. */
+  file: FileTarget | null
+}
+
+const DOCK = 'dock'
+
+function readPlace(): Place {
+  const query = new URLSearchParams(location.search)
+  const view = query.get('view')
+  const entry: unknown = history.state
+  const panel = VIEW_ENTRIES.find(known => known === entry) ?? null
+  return {
+    sessionId: query.get('session'),
+    view: view === 'chat' || view === 'terminal' ? view : null,
+    panel: query.get('panel') === DOCK ? DOCK_PANEL_ENTRY : panel === DOCK_PANEL_ENTRY ? null : panel,
+    file: (entry as { file?: FileTarget } | null)?.file ?? null,
+  }
+}
+
+export const usePlace = create<Place>(readPlace)
+
+const update = () => usePlace.setState(readPlace())
+
+window.addEventListener('popstate', update)
+
+function write(address: string, state: unknown, replaces: boolean): void {
+  if (replaces) history.replaceState(state, '', address)
+  else history.pushState(state, '', address)
+  update()
+}
+
+function sessionAddress(sessionId: string | null, view: SessionView | null): string {
+  if (!sessionId) return '/'
+  const query = new URLSearchParams({ session: sessionId })
+  if (view) query.set('view', view)
+  return `/?${query}`
+}
+
+/** A panel from which a session was opened is gone, save the board: Back leads there again. */
+export function openSession(sessionId: string, view: SessionView): void {
+  const { panel } = usePlace.getState()
+  write(sessionAddress(sessionId, view), null, panel !== null && panel !== BOARD_ENTRY)
+}
+
+export const showView = (sessionId: string, view: SessionView) =>
+  write(sessionAddress(sessionId, view), null, true)
+
+/** An address of this page, such as an alert names it. */
+export const openAddress = (address: string) => write(address, null, false)
+
+export function openPanel(entry: ViewEntry): void {
+  const { panel, sessionId, view } = usePlace.getState()
+  if (panel === entry) return
+  const address = sessionAddress(sessionId, view)
+  const dockMark = `${address === '/' ? '/?' : `${address}&`}panel=${DOCK}`
+  write(entry === DOCK_PANEL_ENTRY ? dockMark : address, entry, panel !== null)
+}
+
+export function closePanel(): void {
+  const { panel, sessionId, view } = usePlace.getState()
+  if (panel === null) return
+  // The page began here.
+  if (history.state !== panel) write(sessionAddress(sessionId, view), null, true)
+  else history.back()
+}
+
+/** A file that another one names takes its place. */
+export function openFile(file: FileTarget): void {
+  write(location.pathname + location.search, { file }, usePlace.getState().file !== null)
+}
+
+export const closeFile = () => history.back()
+
+const BACK_SETTLES_MS = 300
+
+/** Goes back, and does something once the page has arrived there. */
+export function backAndThen(act: () => void): void {
+  const go = () => {
+    clearTimeout(timer)
+    window.removeEventListener('popstate', go)
+    act()
+  }
+  const timer = setTimeout(go, BACK_SETTLES_MS)
+  window.addEventListener('popstate', go)
+  history.back()
+}

@@ -1,0 +1,223 @@
+import { Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import { setSessionCatalog } from '../../../../shared/organisation/session-catalog'
+import { parseSessionLink } from '../../../../shared/organisation/session-links'
+import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
+import type { Workspace } from '../../../../shared/records/workspaces'
+import { Boundary, FailedPlace } from '../../ui/boundary'
+import { HandoffNoticeToast } from '../../ui/notices/handoff-notice'
+import { Toasts } from '../../ui/notices/toast'
+import { DropletPill } from '../alerts/droplet-pill'
+import { type Droplet, dropletFor, nextSeen, type SeenSessions, waitingElsewhere } from '../alerts/notices'
+import { renewAlerts } from '../alerts/push'
+import { PairScreen } from '../pairing/pair-screen'
+import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
+import { onEdgeSwipe } from './edge-swipe'
+import { lazyPart } from './lazy-part'
+import { lensOf } from './lenses'
+import { ListColumn } from './list-column'
+import type { Mac } from './mac'
+import {
+  BOARD_ENTRY,
+  closePanel,
+  DOCK_PANEL_ENTRY,
+  openAddress,
+  openPanel,
+  openSession,
+  RELATED_ENTRY,
+  USAGE_ENTRY,
+  usePlace,
+} from './navigation'
+import styles from './phone-app.module.css'
+import { ConnectingScreen, UnreachableScreen } from './start-screens'
+import { useWide } from './use-wide'
+
+const loadSessionScreen = () => import('../session/session-screen')
+const SessionScreen = lazyPart(loadSessionScreen)
+const PhoneBoardPanel = lazyPart(() => import('../panels/board-panel'))
+const PhoneUsagePanel = lazyPart(() => import('../panels/usage-panel'))
+const DockHost = lazyPart(() => import('../dock/dock-host'))
+
+/** The phone's page. */
+export function PhoneApp({ mac }: { mac: Mac }) {
+  const { me, isOffline } = useStore(mac.state)
+  useEffect(() => {
+    mac.start()
+    return () => mac.stop()
+  }, [mac])
+  if (!me) return isOffline ? <UnreachableScreen onRetry={mac.readMe} /> : <ConnectingScreen />
+  if (me.access === 'none') return <PairScreen reason={me.reason} onPaired={mac.readMe} />
+  return <Application mac={mac} me={me} />
+}
+
+const defaultView = ({ id, agent }: PhoneSessionRow) => (agent ? lensOf(id) : 'terminal')
+
+function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
+  const { sessions, isOffline, isRefreshing } = useStore(mac.state)
+  const { sessionId, view, panel } = usePlace()
+  const isWide = useWide()
+  const settings = usePhoneChatSettings()
+  const [isDrawerOpen, setIsDrawerOpen] = useState(false)
+  const open = sessions?.sessions.find(({ id }) => id === sessionId) ?? null
+  const [droplet, setDroplet] = useNotices(mac, open?.id ?? null)
+  useStartedPage(mac, me)
+
+  const closeDrawer = () => setIsDrawerOpen(false)
+  const openRow = (session: PhoneSessionRow) => {
+    closeDrawer()
+    openSession(session.id, defaultView(session))
+  }
+  const openId = (id: string) => {
+    const session = sessions?.sessions.find(row => row.id === id)
+    if (session) openRow(session)
+  }
+  const findLinked = (refs: readonly string[]) =>
+    refs
+      .map(ref => mac.state.getState().sessions?.sessions.find(({ id }) => id.toLowerCase().startsWith(ref)))
+      .find(Boolean)
+  const openLink = async (text: string) => {
+    const refs = parseSessionLink(text) ?? []
+    // It may only just have been made.
+    if (!findLinked(refs)) await mac.readSessions().catch(() => null)
+    const found = findLinked(refs)
+    if (found) openRow(found)
+  }
+  const openThread = (childId: string) => {
+    closeDrawer()
+    openSession(childId, 'chat')
+    if (!findLinked([childId.toLowerCase()])) void mac.readSessions().catch(() => null)
+  }
+  const openFromDroplet = () => {
+    const session = sessions?.sessions.find(({ id }) => id === droplet?.sessionId)
+    setDroplet(null)
+    closeDrawer()
+    if (session) openSession(session.id, session.agent ? 'chat' : 'terminal')
+  }
+
+  const hasDrawer = !isWide && open !== null
+  const canSwipe = hasDrawer && panel === null
+  useEffect(() => {
+    if (canSwipe) return onEdgeSwipe(() => setIsDrawerOpen(true))
+  }, [canSwipe])
+
+  const list = (
+    <ListColumn
+      mac={mac}
+      me={me}
+      activeId={sessionId}
+      onOpen={openRow}
+      onOpenPanel={entry => {
+        closeDrawer()
+        openPanel(entry)
+      }}
+    />
+  )
+  const waiting = settings.alerts && sessions ? waitingElsewhere(sessions.sessions, open?.id ?? null) : 0
+  return (
+    <div className={styles.app}>
+      {(isWide || !open) && <div className={styles.side}>{list}</div>}
+      {open && (
+        <Boundary of={open.id} instead={<FailedPlace title="This session can’t be shown" />}>
+          <Suspense fallback={<main className={styles.main} />}>
+            <SessionScreen
+              session={open}
+              lens={view ?? lensOf(open.id)}
+              role={me.role}
+              isWide={isWide}
+              waitingElsewhere={waiting}
+              isOffline={isOffline}
+              isRefreshing={isRefreshing}
+              preferences={chatPreferences(me, settings)}
+              onOpenSession={openId}
+              isRelatedOpen={panel === RELATED_ENTRY}
+              stateOf={id => sessions!.sessions.find(row => row.id === id)?.state}
+              onMenu={() => setIsDrawerOpen(true)}
+              onSessionLink={link => void openLink(link)}
+              onOpenThread={openThread}
+            />
+          </Suspense>
+        </Boundary>
+      )}
+      {isWide && !open && <main className={styles.empty}>{sessions && 'Pick a session.'}</main>}
+      {hasDrawer && isDrawerOpen && (
+        <>
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: the list has its own ways out */}
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
+          <div className={styles.dim} onClick={closeDrawer} />
+          <div className={styles.drawer}>{list}</div>
+        </>
+      )}
+      <Suspense>
+        {panel === BOARD_ENTRY && <PhoneBoardPanel data={sessions} onClose={closePanel} onOpen={openRow} />}
+        {panel === USAGE_ENTRY && <PhoneUsagePanel onClose={closePanel} />}
+        {panel === DOCK_PANEL_ENTRY && me.dock && (
+          <DockHost canOpen={me.role === 'drive'} onOpenSession={openId} />
+        )}
+      </Suspense>
+      {droplet && settings.alerts && (
+        <DropletPill droplet={droplet} onOpen={openFromDroplet} onClose={() => setDroplet(null)} />
+      )}
+      <Toasts>
+        <HandoffNoticeToast />
+      </Toasts>
+    </div>
+  )
+}
+
+/** What other sessions have to say over the page. */
+function useNotices(mac: Mac, openId: string | null) {
+  const [droplet, setDroplet] = useState<Droplet | null>(null)
+  const seen = useRef<SeenSessions | null>(null)
+  const isOn = usePhoneChatSettings(({ alerts }) => alerts)
+  const hear = useEffectEvent((rows: readonly PhoneSessionRow[]) => {
+    const now = Date.now()
+    const next = dropletFor(seen.current, rows, openId, now)
+    seen.current = nextSeen(seen.current, rows, now)
+    if (next && isOn) setDroplet(next)
+  })
+  useEffect(() => {
+    mac.onList = rows => hear(rows)
+    return () => {
+      mac.onList = null
+    }
+  }, [mac])
+  useEffect(() => {
+    if (!isOn) setDroplet(null)
+  }, [isOn])
+  return [droplet, setDroplet] as const
+}
+
+/** What comes once the phone is let in and its list is on screen. */
+function useStartedPage(mac: Mac, me: MeWithAccess): void {
+  const sessions = useStore(mac.state, state => state.sessions)
+  const hasList = sessions !== null
+  const publicKey = me.push?.publicKey
+  useEffect(() => {
+    if (!sessions) return
+    const known = sessions.sessions.map(({ id, name }) => ({ id, name }))
+    // Names are all that chats read of them here.
+    setSessionCatalog({ workspaces: [{ sessions: known } as unknown as Workspace], relations: [] })
+  }, [sessions])
+  useEffect(() => {
+    if (!hasList) return
+    const fetchAhead = async () => {
+      await loadSessionScreen()
+      const { resumeOutbox } = await import('../session/outbox')
+      await resumeOutbox()
+    }
+    fetchAhead().catch(error => console.warn('[phone] not everything was fetched ahead:', error))
+  }, [hasList])
+  useEffect(() => {
+    if (!publicKey) return
+    renewAlerts(publicKey).catch(error => console.warn('[phone] alerts were not renewed:', error))
+  }, [publicKey])
+  useEffect(() => {
+    const hear = ({ data }: MessageEvent) => {
+      if (data?.type === 'open' && typeof data.url === 'string' && data.url.startsWith('/')) {
+        openAddress(data.url)
+      }
+    }
+    navigator.serviceWorker?.addEventListener('message', hear)
+    return () => navigator.serviceWorker?.removeEventListener('message', hear)
+  }, [])
+}

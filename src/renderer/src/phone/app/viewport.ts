@@ -1,0 +1,30 @@
+/** The keyboard takes more of the window than any bar of the browser. */
+const KEYBOARD_SHARE = 0.2
+const TYPING_FIELD =
+  'textarea, [contenteditable], input:not([type="button"], [type="checkbox"], [type="radio"], [type="submit"], [type="file"])'
+
+/**
+ * Keeps the page in what the phone's keyboard leaves of the window. Browsers shrink the window for it, or only what is seen of
+ * it, or push the page up.
+ */
+export function installViewportFix(): void {
+  const root = document.documentElement
+  const settle = () => {
+    const height = Math.round(window.visualViewport?.height ?? window.innerHeight)
+    root.style.setProperty('--phone-visible-height', `${height}px`)
+    const isTyping =
+      matchMedia('(pointer: coarse)').matches && document.activeElement?.matches(TYPING_FIELD) === true
+    const isKeyboardOpen = isTyping && window.innerHeight - height > KEYBOARD_SHARE * window.innerHeight
+    root.toggleAttribute('data-keyboard', isKeyboardOpen)
+    if (!isKeyboardOpen) return void root.style.removeProperty('--app-height')
+    root.style.setProperty('--app-height', `${height}px`)
+    window.scrollTo(0, 0)
+  }
+  window.visualViewport?.addEventListener('resize', settle)
+  window.visualViewport?.addEventListener('scroll', settle)
+  window.addEventListener('resize', settle)
+  window.addEventListener('orientationchange', settle)
+  window.addEventListener('focusin', settle)
+  window.addEventListener('focusout', () => setTimeout(settle))
+  settle()
+}

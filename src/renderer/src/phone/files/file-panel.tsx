@@ -1,0 +1,219 @@
+import { ChevronLeft, Download, FileQuestionMark, ShieldAlert } from 'lucide-react'
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { PHONE_API } from '../../../../shared/phone/api'
+import type { PhoneFileInfo, PhoneFileRefusal } from '../../../../shared/phone/files'
+import { countLines, LINE_ELEMENT_LIMIT } from '../../chat/markdown/colouring'
+import { HighlightedCode } from '../../chat/markdown/highlighted-code'
+import { languageForFence } from '../../chat/markdown/languages'
+import { Markdown } from '../../chat/markdown/markdown'
+import { Button, IconButton } from '../../ui/button'
+import { Segments } from '../../ui/choices'
+import { Panel } from '../panels/panel'
+import { askFor } from '../requests/client'
+import styles from './file-panel.module.css'
+import { formatSize, formatTime, lastSegment, nextStretch, stretchOf, stretchStart } from './file-words'
+
+export interface PhoneFileTarget {
+  sessionId: string
+  path: string
+  /** From 1. */
+  line?: number
+}
+
+type Load = PhoneFileInfo | PhoneFileRefusal | { status: 'loading' } | { status: 'offline' }
+
+async function fetchFile({ sessionId, path }: PhoneFileTarget): Promise<Load> {
+  const query = new URLSearchParams({ session: sessionId, path })
+  try {
+    const answer = await askFor<Load>(`${PHONE_API.file}?${query}`)
+    return answer.status === 'ok' || answer.status === 'refused' ? answer : { status: 'offline' }
+  } catch {
+    return { status: 'offline' }
+  }
+}
+
+/** A file of the Mac that a chat names. */
+export function PhoneFilePanel({ target, onClose }: { target: PhoneFileTarget; onClose(): void }) {
+  const [load, setLoad] = useState<Load>({ status: 'loading' })
+  const loadAgain = useCallback(async () => {
+    setLoad({ status: 'loading' })
+    setLoad(await fetchFile(target))
+  }, [target])
+  useEffect(() => void loadAgain(), [loadAgain])
+  const info = load.status === 'ok' ? load : null
+  return (
+    <Panel
+      label="File"
+      isWhole
+      head={
+        <FileHead
+          name={info?.name ?? lastSegment(target.path)}
+          rawUrl={info && info.kind !== 'download' ? info.rawUrl : null}
+          onClose={onClose}
+        />
+      }
+    >
+      {load.status === 'loading' && <FileNote>Reading from the Mac…</FileNote>}
+      {load.status === 'offline' && <Offline what={target.path} onRetry={loadAgain} />}
+      {load.status === 'refused' && <Refused refusal={load} what={target.path} />}
+      {info?.kind === 'image' && (
+        <div className={styles.picture}>
+          <img src={info.rawUrl} alt={info.name} onError={() => setLoad({ status: 'offline' })} />
+        </div>
+      )}
+      {info?.kind === 'download' && <DownloadBody info={info} />}
+      {(info?.kind === 'text' || info?.kind === 'html') && <TextBody info={info} line={target.line} />}
+      {info && info.kind !== 'download' && (
+        <footer className={styles.foot}>
+          {formatSize(info.size)} · {formatTime(info.modifiedAt)}
+        </footer>
+      )}
+    </Panel>
+  )
+}
+
+interface FileHeadProps {
+  name: string
+  /** Null while there is nothing to save. */
+  rawUrl: string | null
+  /** Under which name it is saved. */
+  savedAs?: string
+  onClose(): void
+}
+
+export const FileHead = ({ name, rawUrl, savedAs = name, onClose }: FileHeadProps) => (
+  <>
+    <IconButton title="Back to the chat" onClick={onClose}>
+      <ChevronLeft size={24} />
+    </IconButton>
+    <h2 className="truncate">{name}</h2>
+    {rawUrl && (
+      <a
+        className={styles.save}
+        href={`${rawUrl}&download=1`}
+        download={savedAs}
+        aria-label={`Download ${savedAs}`}
+      >
+        <Download size={20} />
+      </a>
+    )}
+  </>
+)
+
+export const FileNote = ({ children }: { children: ReactNode }) => (
+  <div className={styles.note}>{children}</div>
+)
+
+export const Offline = ({ what, onRetry }: { what: string; onRetry(): void }) => (
+  <FileNote>
+    <strong>The Mac is not answering</strong>
+    <p>{what}</p>
+    <Button onClick={onRetry}>Retry</Button>
+  </FileNote>
+)
+
+interface RefusedProps {
+  refusal: Pick<PhoneFileRefusal, 'reason' | 'message'>
+  what: string
+}
+
+export function Refused({ refusal: { reason, message }, what }: RefusedProps) {
+  const Icon = reason === 'protected' ? ShieldAlert : FileQuestionMark
+  return (
+    <FileNote>
+      <Icon size={32} strokeWidth={1.5} />
+      <strong>{message}</strong>
+      <p>{what}</p>
+    </FileNote>
+  )
+}
+
+const WHY_NOT_SHOWN = {
+  type: null,
+  binary: 'Not a text file.',
+  too_large_to_preview: 'Too large to show here.',
+}
+
+const DownloadBody = ({ info }: { info: Extract<PhoneFileInfo, { kind: 'download' }> }) => (
+  <FileNote>
+    <b className={styles.size}>{formatSize(info.size)}</b>
+    {WHY_NOT_SHOWN[info.why]}
+    <a className={styles.download} href={`${info.rawUrl}&download=1`} download={info.name}>
+      <Download size={18} /> Download
+    </a>
+    <small>Saved by this phone’s browser</small>
+  </FileNote>
+)
+
+type TextInfo = Extract<PhoneFileInfo, { kind: 'text' | 'html' }>
+const MARKDOWN_NAME = /\.(?:md|mdx|markdown)$/i
+
+function TextBody({ info, line }: { info: TextInfo; line: number | undefined }) {
+  const { kind, name, content, language, maskedValues } = info
+  const isMarkdown = kind === 'text' && MARKDOWN_NAME.test(name)
+  const [isRendered, setIsRendered] = useState(isMarkdown && line === undefined)
+  return (
+    <>
+      {isMarkdown && (
+        <div className={styles.views}>
+          <Segments
+            label="Rendered or source"
+            value={isRendered ? 'rendered' : 'source'}
+            choices={[
+              { value: 'rendered', label: 'Rendered' },
+              { value: 'source', label: 'Source' },
+            ]}
+            onChange={view => setIsRendered(view === 'rendered')}
+          />
+        </div>
+      )}
+      {maskedValues > 0 && (
+        <p className={styles.masked}>
+          {maskedValues} {maskedValues === 1 ? 'value' : 'values'} hidden
+        </p>
+      )}
+      {isRendered ? (
+        <div className={styles.rendered}>
+          <Markdown text={content} />
+        </div>
+      ) : (
+        <CodeBody content={content} language={language ?? ''} line={line} />
+      )}
+    </>
+  )
+}
+
+interface CodeBodyProps {
+  content: string
+  language: string
+  line: number | undefined
+}
+
+/** Long files come in stretches: a phone can't draw so many lines. */
+function CodeBody({ content, language, line }: CodeBodyProps) {
+  const body = useRef<HTMLDivElement>(null)
+  const lines = useMemo(
+    () => (countLines(content) > LINE_ELEMENT_LIMIT ? content.split('\n') : null),
+    [content],
+  )
+  const [start, setStart] = useState(() => (lines ? stretchStart(line, lines.length) : 0))
+  const stretch = lines
+    ? stretchOf(lines, start)
+    : { text: content, start: 1, hasEarlier: false, hasLater: false }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another stretch has other rows
+  useLayoutEffect(() => {
+    const rows = body.current!.querySelectorAll('.hl-line')
+    const target = line === undefined ? undefined : rows[line - stretch.start]
+    target?.setAttribute('data-target', '')
+    if (target) target.scrollIntoView({ block: 'center' })
+    else body.current!.scrollTop = 0
+    return () => target?.removeAttribute('data-target')
+  }, [content, start, line])
+  return (
+    <div ref={body} className={styles.code} style={{ counterReset: `line ${stretch.start - 1}` }}>
+      {stretch.hasEarlier && <Button onClick={() => setStart(nextStretch(start, -1))}>Earlier lines</Button>}
+      <HighlightedCode code={stretch.text} language={languageForFence(language)} />
+      {stretch.hasLater && <Button onClick={() => setStart(nextStretch(start, 1))}>Later lines</Button>}
+    </div>
+  )
+}

@@ -1,0 +1,81 @@
+import { Check, X } from 'lucide-react'
+import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { PHONE_API } from '../../../../shared/phone/api'
+import { IconButton } from '../../ui/button'
+import { classes } from '../../ui/classes'
+import { FieldNote, TextField } from '../../ui/field'
+import { PhoneApiError, sessionPath } from '../requests/client'
+import { changeAtOnce } from '../requests/repeating'
+import styles from './rename-bar.module.css'
+
+const MAX_NAME_LENGTH = 80
+
+interface PhoneRenameBarProps {
+  sessionId: string
+  name: string
+  /** It takes the place of a row. */
+  inline?: boolean
+  /** With the name that the Mac has now. */
+  onDone(name: string): void
+  onCancel(): void
+}
+
+export function PhoneRenameBar({ sessionId, name, inline = false, onDone, onCancel }: PhoneRenameBarProps) {
+  const field = useRef<HTMLInputElement>(null)
+  // Somebody else may rename it meanwhile, which stays when nothing was typed here.
+  const [oldName] = useState(name)
+  const [text, setText] = useState(name)
+  const [isSaving, setIsSaving] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
+  const typed = text.trim()
+  useLayoutEffect(() => {
+    field.current!.focus()
+    field.current!.select()
+  }, [])
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    if (isSaving) return
+    if (typed === '' || typed === oldName) return onCancel()
+    setIsSaving(true)
+    setProblem(null)
+    try {
+      const path = sessionPath(PHONE_API.rename, sessionId)
+      const answer = await changeAtOnce<{ name: string }>(path, { name: typed }, ['name'])
+      onDone(answer.name)
+    } catch (error) {
+      setProblem(renameProblem(error))
+      setIsSaving(false)
+    }
+  }
+  return (
+    <form className={classes(styles.bar, inline && styles.inline)} onSubmit={save}>
+      <TextField
+        ref={field}
+        aria-label="Session name"
+        value={text}
+        maxLength={MAX_NAME_LENGTH}
+        enterKeyHint="done"
+        disabled={isSaving}
+        onChange={event => setText(event.target.value)}
+        onKeyDown={event => {
+          if (event.key !== 'Escape') return
+          event.stopPropagation()
+          onCancel()
+        }}
+      />
+      <IconButton type="submit" title="Save name" disabled={isSaving || typed === ''}>
+        <Check size={20} />
+      </IconButton>
+      <IconButton title="Cancel" onClick={onCancel}>
+        <X size={20} />
+      </IconButton>
+      {problem && <FieldNote isProblem>{problem}</FieldNote>}
+    </form>
+  )
+}
+
+function renameProblem(error: unknown): string {
+  if (!(error instanceof PhoneApiError)) return "Couldn't rename it — the Mac did not answer."
+  return error.status === 404 ? 'This session is gone on the Mac.' : error.message
+}

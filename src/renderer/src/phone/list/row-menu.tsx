@@ -1,0 +1,182 @@
+import {
+  ChevronDown,
+  ChevronRight,
+  CircleX,
+  Ellipsis,
+  FolderInput,
+  Hash,
+  NotebookPen,
+  Pencil,
+  Pin,
+  PinOff,
+} from 'lucide-react'
+import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { PHONE_API } from '../../../../shared/phone/api'
+import type { PhoneSessionFolder, PhoneSessionRow } from '../../../../shared/phone/sessions'
+import { IconButton } from '../../ui/button'
+import { copyText } from '../../ui/copying'
+import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
+import { Menu, MenuItem, MenuRow, MenuRule } from '../../ui/layers/menu'
+import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
+import { PreviewMark } from '../../ui/marks/preview-mark'
+import { PhoneApiError, sessionPath } from '../requests/client'
+import { changeAtOnce } from '../requests/repeating'
+import { rowMenuPlace } from './menu-place'
+import styles from './row-menu.module.css'
+
+const MENU_WIDTH_PX = 248
+const COPIED_MS = 900
+
+export interface SessionRowMenuProps {
+  session: PhoneSessionRow
+  /** Where it may be moved to. */
+  folders: readonly PhoneSessionFolder[]
+  onRename(session: PhoneSessionRow): void
+  onMemo(session: PhoneSessionRow): void
+  onEnd(session: PhoneSessionRow): void
+  /** The list is to be read again. */
+  onChanged(): void
+}
+
+/** What a person does with a session without opening it. */
+export function SessionRowMenu(props: SessionRowMenuProps) {
+  const [at, setAt] = useState<MenuPoint | null>(null)
+  const button = useRef<HTMLButtonElement>(null)
+  const toggle = (event: MouseEvent) => {
+    const right = event.currentTarget.getBoundingClientRect().right
+    setAt(at ? null : { ...menuPointBelow(event), x: right - MENU_WIDTH_PX })
+  }
+  const placeFor = (height: number) => {
+    const row = button.current!.parentElement!
+    const { top = 0, bottom = window.innerHeight } =
+      row.closest('[data-session-list]')?.getBoundingClientRect() ?? {}
+    const area = { top: Math.max(top, 0), bottom: Math.min(bottom, window.innerHeight) }
+    return rowMenuPlace(area, row.getBoundingClientRect().top, height)
+  }
+  return (
+    <>
+      <IconButton
+        ref={button}
+        title={`More for ${props.session.name}`}
+        className={styles.more}
+        aria-haspopup="menu"
+        aria-expanded={at !== null}
+        {...{ [SUBMENU_ATTRIBUTE]: '' }}
+        onClick={toggle}
+      >
+        <Ellipsis size={20} />
+      </IconButton>
+      {at && (
+        <Menu
+          kind="phone-row"
+          label={props.session.name}
+          at={at}
+          width={MENU_WIDTH_PX}
+          placeFor={placeFor}
+          onClose={() => setAt(null)}
+        >
+          <Entries {...props} onClose={() => setAt(null)} />
+        </Menu>
+      )}
+    </>
+  )
+}
+
+function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & { onClose(): void }) {
+  const { id, pinned = false, sessionFolderId = null } = session
+  const [isBusy, setIsBusy] = useState(false)
+  const [problem, setProblem] = useState<string | null>(null)
+  const [areFoldersOpen, setAreFoldersOpen] = useState(false)
+  const [copied, setCopied] = useState<boolean | null>(null)
+  const lastFolder = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (areFoldersOpen) lastFolder.current?.scrollIntoView({ block: 'nearest' })
+  }, [areFoldersOpen])
+  useEffect(() => {
+    if (copied === null) return
+    const timer = setTimeout(onClose, COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [copied, onClose])
+
+  const change = async (route: string, body: object, field: string, what: string) => {
+    if (isBusy) return
+    setIsBusy(true)
+    setProblem(null)
+    try {
+      await changeAtOnce<Record<string, unknown>>(sessionPath(route, id), body, [field])
+      onClose()
+    } catch (error) {
+      const isAnswered = error instanceof PhoneApiError && error.status !== 404
+      setProblem(isAnswered ? error.message : `Could not ${what} — try again.`)
+    }
+    setIsBusy(false)
+    props.onChanged()
+  }
+  const pin = () => change(PHONE_API.pin, { pinned: !pinned }, 'pinned', pinned ? 'unpin' : 'pin')
+  const move = (folderId: string | null) =>
+    change(PHONE_API.folder, { folderId }, 'sessionFolderId', 'move it')
+  const FolderArrow = areFoldersOpen ? ChevronDown : ChevronRight
+
+  return (
+    <div aria-busy={isBusy}>
+      <MenuItem icon={<Pencil size={18} />} onChoose={() => props.onRename(session)}>
+        Rename
+      </MenuItem>
+      <MenuItem icon={pinned ? <PinOff size={18} /> : <Pin size={18} />} stays onChoose={pin}>
+        <PreviewMark>{pinned ? 'Unpin' : 'Pin to Top'}</PreviewMark>
+      </MenuItem>
+      {folders.length > 0 && (
+        <MenuRow
+          icon={<FolderInput size={18} />}
+          aria-expanded={areFoldersOpen}
+          end={<FolderArrow size={18} className={styles.arrow} />}
+          onClick={() => setAreFoldersOpen(!areFoldersOpen)}
+        >
+          <PreviewMark>Move to Folder</PreviewMark>
+        </MenuRow>
+      )}
+      {areFoldersOpen && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu
+        <div ref={lastFolder} role="group" aria-label="Move to Folder">
+          {sessionFolderId !== null && (
+            <MenuItem icon={null} stays onChoose={() => move(null)}>
+              No folder
+            </MenuItem>
+          )}
+          {folders.map(folder => (
+            <MenuItem
+              key={folder.id}
+              icon={null}
+              stays
+              checked={folder.id === sessionFolderId}
+              disabled={folder.id === sessionFolderId}
+              {...(folder.id === sessionFolderId && { title: 'Here now' })}
+              onChoose={() => move(folder.id)}
+            >
+              {folder.name}
+            </MenuItem>
+          ))}
+        </div>
+      )}
+      {problem && (
+        <p className={styles.problem} role="alert">
+          {problem}
+        </p>
+      )}
+      <MenuItem
+        icon={<Hash size={18} />}
+        stays
+        onChoose={async () => setCopied(await copyText(id, 'session ID'))}
+      >
+        {copied === null ? 'Copy Session ID' : copied ? 'Copied' : 'Could not copy'}
+      </MenuItem>
+      <MenuItem icon={<NotebookPen size={18} />} onChoose={() => props.onMemo(session)}>
+        <PreviewMark>Memo</PreviewMark>
+      </MenuItem>
+      <MenuRule />
+      <MenuItem icon={<CircleX size={18} />} danger onChoose={() => props.onEnd(session)}>
+        End session
+      </MenuItem>
+    </div>
+  )
+}

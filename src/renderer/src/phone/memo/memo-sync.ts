@@ -1,0 +1,276 @@
+import { createStore } from 'zustand/vanilla'
+import type { PhoneMemoSaved, PhoneMemoView } from '../../../../shared/phone/memo'
+import { PhoneApiError } from '../requests/client'
+import { judgeMemoPull, type MemoWrite, memoPagesShown, textOfPages } from './judge'
+
+const PULL_MS = 2000
+const PULL_STALE_MS = 10_000
+const SAVE_DEBOUNCE_MS = 800
+const NO_ANSWER = 'The Mac did not answer.'
+
+export interface MemoConflict extends PhoneMemoView {
+  reason: 'changed' | 'overwritten'
+}
+
+export interface MemoState {
+  /** Null before the first reading. */
+  pages: string[] | null
+  /** Which pages hide a secret, and can't be changed here. */
+  hidden: boolean[]
+  saveState: 'idle' | 'saving' | 'saved' | 'failed'
+  /** Why it isn't saved. */
+  saveError: string | null
+  /** What the Mac has in place of what was written here. */
+  conflict: MemoConflict | null
+  hasReadFailed: boolean
+}
+
+/** What the phone wrote and the Mac doesn't have, with what that began from. */
+export interface KeptMemo {
+  pages: string[]
+  hidden: boolean[]
+  saved: string
+  revision: string
+}
+
+export interface MemoDependencies {
+  canWrite: boolean
+  read(): Promise<PhoneMemoView>
+  /** The page is being left: the request must outlive it. */
+  save(pages: string[], revision: string, isLeaving: boolean): Promise<PhoneMemoSaved>
+  /** Where written pages wait for the next opening, should they not be saved in this one. */
+  kept: { read(): KeptMemo | null; write(memo: KeptMemo | null): void }
+  text: { isComposing(): boolean; isFocused(): boolean }
+  onClose(): void
+}
+
+/** Keeps a memo equal here and on the Mac, while people write on both sides. */
+export class MemoSync {
+  readonly state = createStore<MemoState>(() => ({
+    pages: null,
+    hidden: [],
+    saveState: 'idle',
+    saveError: null,
+    conflict: null,
+    hasReadFailed: false,
+  }))
+  private revision = ''
+  private saved: string | null = null
+  private lastWrite: MemoWrite | null = null
+  /** Grows whenever a reading that is under way may show less than is known. */
+  private generation = 0
+  private pullSequence = 0
+  private pullingSince: number | null = null
+  private isSaving = false
+  private closesAfterSave = false
+  private saveTimer: ReturnType<typeof setTimeout> | undefined
+  private pullTimer: ReturnType<typeof setInterval> | undefined
+
+  constructor(private readonly deps: MemoDependencies) {
+    const kept = deps.canWrite ? deps.kept.read() : null
+    if (!kept) return
+    this.revision = kept.revision
+    this.saved = kept.saved
+    this.state.setState({ pages: kept.pages, hidden: kept.hidden })
+  }
+
+  start(): void {
+    this.pullTimer = setInterval(() => {
+      if (!document.hidden) void this.pull()
+    }, PULL_MS)
+    void this.pull()
+  }
+
+  /** What isn't saved yet goes on its way. */
+  end(): void {
+    clearInterval(this.pullTimer)
+    this.closesAfterSave = false
+    this.generation++
+    void this.save()
+  }
+
+  async pull(): Promise<void> {
+    if (this.pullingSince !== null && Date.now() - this.pullingSince < PULL_STALE_MS) return
+    this.pullingSince = Date.now()
+    const sequence = ++this.pullSequence
+    const generation = this.generation
+    try {
+      const reply = await this.deps.read()
+      if (sequence === this.pullSequence) this.take(reply, generation)
+    } catch {
+      const isFirst = sequence === this.pullSequence && this.state.getState().pages === null
+      if (isFirst) this.state.setState({ hasReadFailed: true })
+    }
+    if (sequence === this.pullSequence) this.pullingSince = null
+  }
+
+  private take(reply: PhoneMemoView, generation: number): void {
+    const { conflict, saveState, saveError } = this.state.getState()
+    const shown = this.shown()
+    const { text } = this.deps
+    const verdict = judgeMemoPull(
+      {
+        isOutdated: generation !== this.generation || this.isSaving || conflict !== null,
+        knownRevision: this.revision,
+        saved: this.saved,
+        shown,
+        lastWrite: this.lastWrite,
+        isComposing: text.isComposing(),
+        isFocused: text.isFocused(),
+      },
+      reply,
+    )
+    if (verdict === 'apply') {
+      this.show(reply)
+      this.state.setState({ hasReadFailed: false, saveState: 'idle', saveError: null })
+    } else if (verdict === 'conflict') {
+      this.clash(reply, shown === this.saved ? 'overwritten' : 'changed')
+    } else if (verdict === 'adopt-revision') this.adopt(reply, shown)
+    // The Mac answers again, and lacks what was written meanwhile.
+    const waits = saveState === 'failed' ? saveError === NO_ANSWER : saveState === 'idle'
+    if (waits && this.saveTimer === undefined && !this.isSaving) void this.save()
+  }
+
+  private adopt(reply: PhoneMemoView, shown: string | null): void {
+    const pages = memoPagesShown(reply.pages)
+    const remote = textOfPages(pages)
+    if (this.saved !== null && remote !== this.saved) {
+      this.lastWrite = { base: JSON.parse(this.saved), mine: pages }
+    }
+    this.revision = reply.revision
+    this.saved = remote
+    this.keep()
+    const isSaved = remote === shown && this.state.getState().saveState === 'failed'
+    if (isSaved) this.state.setState({ saveState: 'saved', saveError: null })
+  }
+
+  private show({ pages, hidden, revision }: PhoneMemoView): void {
+    const shown = memoPagesShown(pages)
+    this.revision = revision
+    this.saved = textOfPages(shown)
+    this.lastWrite = null
+    this.state.setState({ pages: shown, hidden: shown.map((_, page) => hidden[page] === true) })
+    this.keep()
+  }
+
+  private clash({ pages, hidden, revision }: PhoneMemoView, reason: MemoConflict['reason']): void {
+    this.clearSaveTimer()
+    this.closesAfterSave = false
+    const conflict = { pages, hidden, revision, reason }
+    this.state.setState({ conflict, saveState: 'failed', saveError: null })
+  }
+
+  /** The person wrote, added or deleted a page. */
+  write(pages: string[], hidden = this.state.getState().hidden): void {
+    this.state.setState({ pages, hidden })
+    this.keep()
+    if (this.state.getState().conflict) return
+    this.state.setState({ saveState: this.isSaving ? 'saving' : 'idle', saveError: null })
+    this.clearSaveTimer()
+    this.saveTimer = setTimeout(() => void this.save(), SAVE_DEBOUNCE_MS)
+  }
+
+  async save(isLeaving = false): Promise<void> {
+    this.clearSaveTimer()
+    const { pages, conflict } = this.state.getState()
+    if (!this.deps.canWrite || pages === null || conflict) return
+    if (this.isSaving) return
+    const text = textOfPages(pages)
+    if (text === this.saved) {
+      this.closeIfAsked()
+      return
+    }
+    this.isSaving = true
+    const base = this.saved
+    this.state.setState({ saveState: 'saving', saveError: null })
+    try {
+      const answer = await this.deps.save(pages, this.revision, isLeaving)
+      this.isSaving = false
+      this.generation++
+      const hasLanded =
+        answer.status === 'saved' ||
+        (answer.status === 'memo_changed' && textOfPages(memoPagesShown(answer.pages)) === text)
+      if (!hasLanded) return this.refused(answer)
+      this.revision = answer.revision
+      this.saved = text
+      this.lastWrite = base === null ? null : { base: JSON.parse(base), mine: pages }
+    } catch (error) {
+      this.isSaving = false
+      return this.fail(saveProblem(error))
+    }
+    this.keep()
+    // The person went on writing.
+    if (this.shown() !== text) return this.save()
+    this.state.setState({ saveState: 'saved' })
+    this.closeIfAsked()
+  }
+
+  private refused(answer: Exclude<PhoneMemoSaved, { status: 'saved' }>): void {
+    if (answer.status === 'memo_changed') this.clash(answer, 'changed')
+    else this.fail(answer.message ?? NO_ANSWER)
+  }
+
+  private fail(saveError: string): void {
+    this.closesAfterSave = false
+    this.state.setState({ saveState: 'failed', saveError })
+  }
+
+  /** Once what was written is saved. What can't be waits for the next opening. */
+  close(): void {
+    const { conflict, saveState } = this.state.getState()
+    const hasUnsaved = this.isSaving || (this.deps.canWrite && this.shown() !== this.saved)
+    if (conflict || saveState === 'failed' || !hasUnsaved) this.deps.onClose()
+    else {
+      this.closesAfterSave = true
+      void this.save()
+    }
+  }
+
+  /** What was written here goes. */
+  loadMacs(): void {
+    const { conflict } = this.state.getState()
+    if (!conflict) return
+    this.generation++
+    this.show(conflict)
+    this.state.setState({ conflict: null, saveState: 'saved' })
+  }
+
+  /** What was written here takes the place of what the Mac has. */
+  keepMine(): void {
+    const { conflict } = this.state.getState()
+    if (!conflict) return
+    this.generation++
+    this.revision = conflict.revision
+    this.saved = textOfPages(memoPagesShown(conflict.pages))
+    this.lastWrite = null
+    this.state.setState({ conflict: null })
+    void this.save()
+  }
+
+  private closeIfAsked(): void {
+    if (this.closesAfterSave) this.deps.onClose()
+  }
+
+  private shown(): string | null {
+    const { pages } = this.state.getState()
+    return pages && textOfPages(pages)
+  }
+
+  private keep(): void {
+    const { pages, hidden } = this.state.getState()
+    const { saved, revision } = this
+    const isUnsaved = pages !== null && saved !== null && textOfPages(pages) !== saved
+    if (this.deps.canWrite) this.deps.kept.write(isUnsaved ? { pages, hidden, saved, revision } : null)
+  }
+
+  private clearSaveTimer(): void {
+    clearTimeout(this.saveTimer)
+    this.saveTimer = undefined
+  }
+}
+
+function saveProblem(error: unknown): string {
+  if (!(error instanceof PhoneApiError)) return NO_ANSWER
+  if (error.status === 404) return 'This session is gone on the Mac.'
+  return error.message
+}

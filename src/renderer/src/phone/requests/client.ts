@@ -1,0 +1,91 @@
+import { PHONE_API, type PhoneMeResponse, type PhonePairingResponse } from '../../../../shared/phone/api'
+import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
+
+/** The Mac answered, and refused. Whatever else a request fails with means that the Mac did not answer. */
+export class PhoneApiError extends Error {
+  constructor(
+    readonly status: number,
+    readonly code: string,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+/** Something between the phone and the Mac answered in its place: the login page of a hotel, a proxy. */
+export class NoAnswer extends Error {
+  constructor() {
+    super('The Mac did not answer.')
+  }
+}
+
+type JsonObject = Readonly<Record<string, unknown>>
+
+interface Exchange {
+  status: number
+  isGood: boolean
+  /** Null for what is no JSON object. */
+  body: JsonObject | null
+}
+
+async function exchange(path: string, init?: RequestInit): Promise<Exchange> {
+  const response = await fetch(path, { ...init, credentials: 'same-origin' })
+  const body: unknown = await response.json().catch(() => null)
+  return {
+    status: response.status,
+    isGood: response.ok,
+    body: typeof body === 'object' && !Array.isArray(body) ? (body as JsonObject | null) : null,
+  }
+}
+
+function refusal({ status, body }: Exchange): Error {
+  const { error, message } = body ?? {}
+  if (typeof error !== 'string' && typeof message !== 'string') return new NoAnswer()
+  const code = typeof error === 'string' ? error : 'error'
+  return new PhoneApiError(status, code, typeof message === 'string' ? message : `${status} ${code}`)
+}
+
+/** For answers that say in their `status` what became of something, also when that is a refusal. */
+export async function askFor<Result extends { status: string }>(
+  path: string,
+  init?: RequestInit,
+): Promise<Result> {
+  const answer = await exchange(path, init)
+  if (typeof answer.body?.['status'] === 'string') return answer.body as unknown as Result
+  throw refusal(answer)
+}
+
+/** For all other answers. One without the fields that are read is none. */
+export async function read<Answer extends object>(
+  path: string,
+  fields: readonly (keyof Answer & string)[],
+  init?: RequestInit,
+): Promise<Answer> {
+  const answer = await exchange(path, init)
+  const hasFields = answer.body !== null && fields.every(field => Object.hasOwn(answer.body!, field))
+  if (answer.isGood && hasFields) return answer.body as Answer
+  throw refusal(answer)
+}
+
+export const jsonPost = (body: object): RequestInit => ({
+  method: 'POST',
+  headers: { 'Content-Type': 'application/json' },
+  body: JSON.stringify(body),
+})
+
+export const getMe = () => read<PhoneMeResponse>(PHONE_API.me, ['access'])
+export const getSessions = () =>
+  read<PhoneSessionsResponse>(PHONE_API.sessions, ['sessions', 'sessionFolders'])
+
+/** With the same `requestId`, a phone whose answer was lost gets it again. */
+export const pair = (code: string, label: string, requestId: string, signal: AbortSignal) =>
+  askFor<PhonePairingResponse>(PHONE_API.pair, { ...jsonPost({ code, label, requestId }), signal })
+
+/** A route for one session, such as `PHONE_API.rename`. */
+export const sessionPath = (route: string, sessionId: string) => `${route}/${encodeURIComponent(sessionId)}`
+
+export const chatPath = (sessionId: string, action: string) =>
+  `${sessionPath(PHONE_API.chat, sessionId)}/${action}`
+
+export const socketUrl = (path: string) =>
+  `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${location.host}${path}`

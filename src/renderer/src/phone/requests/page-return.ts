@@ -1,0 +1,49 @@
+/** A phone ends the connections of a page that was hidden for so long, without a word. */
+export const AWAY_MS = 5000
+
+type Listener = (wasAway: boolean) => void
+
+/**
+ * Tells when the page is in sight again, or the network back. `wasAway`: what was open before may be dead. Answers the
+ * function that stops it.
+ */
+export function onPageReturn(listener: Listener): () => void {
+  let hiddenAt: number | null = document.hidden ? Date.now() : null
+  const hear = (event: Event) => {
+    if (document.hidden) {
+      hiddenAt ??= Date.now()
+      return
+    }
+    const wasHidden = hiddenAt !== null && Date.now() - hiddenAt >= AWAY_MS
+    hiddenAt = null
+    listener(wasHidden || event.type !== 'visibilitychange')
+  }
+  const hearRestored = (event: PageTransitionEvent) => {
+    if (event.persisted) hear(event)
+  }
+  document.addEventListener('visibilitychange', hear)
+  window.addEventListener('online', hear)
+  window.addEventListener('pageshow', hearRestored)
+  return () => {
+    document.removeEventListener('visibilitychange', hear)
+    window.removeEventListener('online', hear)
+    window.removeEventListener('pageshow', hearRestored)
+  }
+}
+
+const connections = new Set<Listener>()
+
+/** The same for whoever holds a connection, also when the Mac answers again without any of that. */
+export function onConnectionReturn(listener: Listener): () => void {
+  const stop = onPageReturn(listener)
+  connections.add(listener)
+  return () => {
+    stop()
+    connections.delete(listener)
+  }
+}
+
+/** The Mac answers again after it didn't. */
+export function tellConnectionBack(): void {
+  for (const listener of [...connections]) listener(true)
+}

@@ -1,0 +1,90 @@
+import type { ChatRejection, SendResult, TakeDraftResult } from '../../../../shared/conversation/chat-result'
+import { joinTexts } from '../../../../shared/drafts'
+import { errorWords } from '../../../../shared/text/error-words'
+import { appendDraft, readDraft, replaceDraft } from '../../chat/composer/drafts'
+import { readStorage, writeStorage } from '../../ui/local-storage'
+import { showHandoffNotice } from '../../ui/notices/handoff-notice'
+import { askFor, chatPath, jsonPost, NoAnswer } from '../requests/client'
+import { newRequestId, REMEMBERED_MS, repeatUntilAnswered } from '../requests/repeating'
+
+/**
+ * Words on their way between the phone and the Mac. A phone may end the page at any moment, so what was asked for stays in
+ * its storage until the Mac has answered, and the next page asks again.
+ */
+interface KeptRequest {
+  requestId: string
+  sessionId: string
+  action: 'send' | 'draft-from-terminal'
+  body: { text?: string; clearDraft?: string; returned?: string }
+  /** In milliseconds since the epoch. */
+  at: number
+}
+
+const KEY_START = 'phone-outbox:'
+const MAY_HAVE_ARRIVED = 'The Mac did not answer. Look whether your message arrived before you send it again.'
+
+/** What is sent to one session arrives in its order. */
+const lanes = new Map<string, Promise<unknown>>()
+
+function deliver<Result extends { status: string }>(kept: KeptRequest): Promise<Result> {
+  const { requestId, sessionId, action, body, at } = kept
+  const key = KEY_START + requestId
+  // At once: the message box forgets the words right after this.
+  writeStorage(key, JSON.stringify(kept))
+  const request = jsonPost({ ...body, requestId })
+  const ask = () =>
+    repeatUntilAnswered(signal => askFor<Result>(chatPath(sessionId, action), { ...request, signal }), {
+      until: at + REMEMBERED_MS,
+    })
+  const answer = (lanes.get(sessionId) ?? Promise.resolve()).then(ask, ask)
+  lanes.set(sessionId, answer)
+  return answer.finally(() => {
+    writeStorage(key, null)
+    if (lanes.get(sessionId) === answer) lanes.delete(sessionId)
+  })
+}
+
+const begin = (sessionId: string, action: KeptRequest['action'], body: KeptRequest['body']): KeptRequest => ({
+  requestId: newRequestId(),
+  sessionId,
+  action,
+  body,
+  at: Date.now(),
+})
+
+const sendKept = (kept: KeptRequest): Promise<SendResult> =>
+  deliver<SendResult>(kept).catch(
+    (error): ChatRejection => ({
+      status: 'rejected',
+      reason: 'not_running',
+      message: error instanceof NoAnswer ? MAY_HAVE_ARRIVED : errorWords(error),
+    }),
+  )
+
+export const sendMessage = (sessionId: string, text: string, clearDraft?: string) =>
+  sendKept(begin(sessionId, 'send', { text, ...(clearDraft !== undefined && { clearDraft }) }))
+
+export const takeDraft = (sessionId: string, returned?: string) =>
+  deliver<TakeDraftResult>(begin(sessionId, 'draft-from-terminal', returned ? { returned } : {}))
+
+/** Goes on with what an earlier page had begun. Nothing is typed twice, and what can't go is written in its chat again. */
+export async function resumeOutbox(): Promise<void> {
+  const kept = Object.keys(localStorage)
+    .filter(key => key.startsWith(KEY_START))
+    .map((key): KeptRequest => JSON.parse(readStorage(key)!))
+    .sort((one, other) => one.at - other.at)
+  await Promise.all(kept.map(resume))
+}
+
+async function resume(kept: KeptRequest): Promise<void> {
+  const { sessionId, action, body } = kept
+  if (action === 'send') {
+    const result = await sendKept(kept)
+    if (result.status !== 'rejected') return
+    replaceDraft(sessionId, joinTexts(body.text!, readDraft(sessionId)))
+    showHandoffNotice(sessionId, result.message)
+    return
+  }
+  const result = await deliver<TakeDraftResult>(kept).catch(() => null)
+  if (result?.status === 'moved') appendDraft(sessionId, result.text)
+}

@@ -1,0 +1,173 @@
+import type { ConversationChanges } from '../../../../shared/conversation/changes'
+import type { AttachResult } from '../../../../shared/conversation/chat-result'
+import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../shared/conversation/chat-transport'
+import type { PhoneChatEvent } from '../../../../shared/phone/api'
+import { errorWords } from '../../../../shared/text/error-words'
+import { ConversationReads } from '../../chat/reading/conversation-reads'
+import { openWebAddress } from '../open-web-address'
+import { askFor, chatPath, jsonPost, read } from '../requests/client'
+import { LiveSocket } from '../requests/live-socket'
+import { AT_ONCE_MS, newRequestId, REMEMBERED_MS, repeatUntilAnswered } from '../requests/repeating'
+import { sendMessage, takeDraft } from './outbox'
+
+const MAX_ATTACH_BYTES = 32 * 1024 * 1024
+/** A large file takes its time on a slow line. */
+const ATTACH_ATTEMPT_MS = 120_000
+
+/** Does something in a chat once, and asks again until the Mac answers. */
+function act<Result extends { status: string }>(
+  sessionId: string,
+  action: string,
+  body: object = {},
+  forMs = REMEMBERED_MS,
+): Promise<Result> {
+  const request = jsonPost({ ...body, requestId: newRequestId() })
+  return repeatUntilAnswered(signal => askFor<Result>(chatPath(sessionId, action), { ...request, signal }), {
+    until: Date.now() + forMs,
+  })
+}
+
+const failed =
+  <Reason extends string>(reason: Reason) =>
+  (error: unknown) =>
+    ({ status: 'rejected', reason, message: errorWords(error) }) as const
+
+/** One field of what the Mac knows of a session's chat. */
+async function readField<Value>(
+  sessionId: string,
+  action: string,
+  field: string,
+  query: Record<string, string> = {},
+): Promise<Value> {
+  const path = `${chatPath(sessionId, action)}?${new URLSearchParams(query)}`
+  return (await read<Record<string, Value>>(path, [field]))[field]!
+}
+
+const or =
+  <Value>(value: Value) =>
+  () =>
+    value
+
+type FileOpener = (sessionId: string, path: string, line?: number) => void
+
+/** How the phone's chats reach their conversations. */
+export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport {
+  const reads = new ConversationReads((sessionId, limit, known) =>
+    read<ConversationChanges>(
+      chatPath(sessionId, 'conversation'),
+      ['turnIds', 'changed'],
+      jsonPost({ limit, known }),
+    ),
+  )
+  const threadListeners = new Map<string, Set<() => void>>()
+  const tellThreads = (sessionId: string) => {
+    for (const listener of [...(threadListeners.get(sessionId) ?? [])]) listener()
+  }
+  return {
+    getConversation: async (sessionId, limit) => (await reads.read(sessionId, limit))!,
+    subscribe(sessionId, onChange) {
+      const unwatch = reads.watch(sessionId)
+      const socket = new LiveSocket(chatPath(sessionId, 'events'), {
+        stableMs: 0,
+        onOpening(isFirst) {
+          if (isFirst) return
+          // Nobody has told what happened meanwhile.
+          onChange(-1)
+          tellThreads(sessionId)
+        },
+        onOpen: () => socket.noteGood(),
+        onMessage(message) {
+          const event = message as PhoneChatEvent
+          if (event.type === 'changed' && typeof event.revision === 'number') onChange(event.revision)
+          else if (event.type === 'threads') tellThreads(sessionId)
+        },
+      })
+      socket.renew()
+      return () => {
+        socket.end()
+        unwatch()
+      }
+    },
+    send: (sessionId, text, options) => sendMessage(sessionId, text, options?.clearDraft),
+    cancelQueued: async sessionId => {
+      await act(sessionId, 'cancel-queued').catch(error =>
+        console.error('[chat] Waiting messages were not withdrawn:', error),
+      )
+    },
+    discardQueued: async (sessionId, id) =>
+      (await act<{ status: string; discarded?: boolean }>(sessionId, 'discard-queued', { id })).discarded ===
+      true,
+    sendQueuedNow: (sessionId, id) =>
+      act<Awaited<ReturnType<ChatTransport['sendQueuedNow']>>>(sessionId, 'send-queued-now', { id }).catch(
+        failed('not_running'),
+      ),
+    placeDraftInTerminal: (sessionId, text) =>
+      act<Awaited<ReturnType<NonNullable<ChatTransport['placeDraftInTerminal']>>>>(
+        sessionId,
+        'draft-to-terminal',
+        { text },
+        AT_ONCE_MS,
+      ).catch(or({ status: 'refused', reason: 'not_running' } as const)),
+    takeTerminalDraft: (sessionId, returned) =>
+      takeDraft(sessionId, returned).catch(or({ status: 'empty' } as const)),
+    // Later it would stop another turn.
+    interrupt: sessionId =>
+      act<Awaited<ReturnType<ChatTransport['interrupt']>>>(sessionId, 'interrupt', {}, AT_ONCE_MS).catch(
+        failed('not_running'),
+      ),
+    answerPrompt: (sessionId, answer) =>
+      act<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(sessionId, 'answer', { answer }).catch(
+        failed('not_running'),
+      ),
+    fork: (sessionId, request) =>
+      act<Awaited<ReturnType<NonNullable<ChatTransport['fork']>>>>(sessionId, 'fork', { request }).catch(
+        failed('failed'),
+      ),
+    attachFile,
+    getThreads: sessionId => readField(sessionId, 'threads', 'threads'),
+    subscribeThreads(sessionId, onChange) {
+      const listeners = threadListeners.get(sessionId) ?? new Set()
+      const listener = () => onChange()
+      threadListeners.set(sessionId, listeners.add(listener))
+      return () => {
+        listeners.delete(listener)
+        if (listeners.size === 0) threadListeners.delete(sessionId)
+      }
+    },
+    getImage: (sessionId, ref) =>
+      readField<string | null>(sessionId, 'image', 'image', { ref }).catch(or(null)),
+    getToolOutput: (sessionId, ref) =>
+      readField<string | null>(sessionId, 'tool-output', 'output', { ref }).catch(or(null)),
+    listCommands: sessionId => readField<[]>(sessionId, 'commands', 'commands').catch(or([])),
+    listBackgroundTasks: sessionId =>
+      read<BackgroundTasks>(chatPath(sessionId, 'background'), ['tasks', 'serverTime']),
+    searchFiles: (sessionId, q) => readField<[]>(sessionId, 'files', 'files', { q }).catch(or([])),
+    listSessionMentions: (sessionId, q) =>
+      readField<[]>(sessionId, 'mentions', 'sessions', { q }).catch(or([])),
+    openFile: async (sessionId, path, line) => onOpenFile(sessionId, path, line),
+    openLink: openWebAddress,
+  }
+}
+
+async function attachFile(sessionId: string, file: ChatFile): Promise<AttachResult> {
+  if (file.size > MAX_ATTACH_BYTES) {
+    const message = `Files are limited to ${MAX_ATTACH_BYTES / 1024 / 1024} MB.`
+    return { status: 'rejected', reason: 'too_large', message }
+  }
+  const query = new URLSearchParams({ name: file.name || 'phone-photo', requestId: newRequestId() })
+  try {
+    const request = {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/octet-stream' },
+      body: await file.arrayBuffer(),
+    }
+    return await repeatUntilAnswered(
+      signal => askFor<AttachResult>(`${chatPath(sessionId, 'attach')}?${query}`, { ...request, signal }),
+      { until: Date.now() + REMEMBERED_MS, attemptMs: ATTACH_ATTEMPT_MS },
+    )
+  } catch (error) {
+    return { status: 'rejected', reason: 'unreadable', message: errorWords(error) }
+  }
+}
+
+export const PHONE_CHAT_TURN_PAGE = 20

@@ -1,0 +1,265 @@
+import {
+  Menu as MenuIcon,
+  MessageSquare,
+  Network,
+  NotebookPen,
+  Search,
+  SquareTerminal,
+  X,
+} from 'lucide-react'
+import { Suspense, useEffect, useMemo, useState } from 'react'
+import type { ChatPreferences } from '../../../../shared/conversation/preferences'
+import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phone/sessions'
+import type { PhoneRole } from '../../../../shared/phone/state'
+import { sendChatCommand } from '../../chat/chat-commands'
+import { carryDraft } from '../../chat/hand-off/carry-draft'
+import { ChatView } from '../../chat/view/chat-view'
+import { Button, IconButton } from '../../ui/button'
+import { Segments } from '../../ui/choices'
+import { Badge } from '../../ui/marks/labels'
+import { Spinner } from '../../ui/measures'
+import { lazyPart } from '../app/lazy-part'
+import { rememberLens } from '../app/lenses'
+import {
+  backAndThen,
+  closeFile,
+  closePanel,
+  openFile,
+  openPanel,
+  RELATED_ENTRY,
+  type SessionView,
+  showView,
+  usePlace,
+} from '../app/navigation'
+import { PhoneRenameBar } from '../list/rename-bar'
+import { PhoneHostTag, SessionDot } from '../list/session-marks'
+import { createPhoneChatTransport, PHONE_CHAT_TURN_PAGE } from './phone-transport'
+import styles from './session-screen.module.css'
+
+const PhoneTerminal = lazyPart(() => import('../terminal-view/phone-terminal'))
+const PhoneMemoPanel = lazyPart(() => import('../memo/memo-panel'))
+const PhoneRelatedSheet = lazyPart(() => import('../panels/related-sheet'))
+const OpenedFile = lazyPart(() => import('../files/opened-file'))
+
+const CHAT_FONT_SIZE = 15
+
+interface SessionScreenProps {
+  session: PhoneSessionRow
+  lens: SessionView
+  role: PhoneRole
+  isWide: boolean
+  /** How many other sessions wait for the person. */
+  waitingElsewhere: number
+  isOffline: boolean
+  isRefreshing: boolean
+  preferences: ChatPreferences
+  isRelatedOpen: boolean
+  stateOf(sessionId: string): PhoneSessionState | undefined
+  onMenu(): void
+  onSessionLink(link: string): void
+  onOpenSession(sessionId: string): void
+  onOpenThread(sessionId: string): void
+}
+
+/** One session, as a chat or as its terminal, with what belongs to it. */
+export default function SessionScreen(props: SessionScreenProps) {
+  const { session, role } = props
+  const { id, agent } = session
+  const isDriving = role === 'drive'
+  const view = agent ? props.lens : 'terminal'
+  const isTouch = useMemo(() => matchMedia('(pointer: coarse)').matches, [])
+  const transport = useMemo(
+    () =>
+      createPhoneChatTransport((sessionId, path, line) =>
+        openFile({ sessionId, path, ...(line !== undefined && { line }) }),
+      ),
+    [],
+  )
+  const [name, keepName] = useKeptName(session)
+  const [isMemoOpen, setIsMemoOpen] = useState(false)
+  const [isRenaming, setIsRenaming] = useState(false)
+  /** The command that the chat opened the terminal for. */
+  const [peek, setPeek] = useState<string | null>(null)
+  /** Where the terminal puts what it has to choose. */
+  const [lensRow, setLensRow] = useState<HTMLElement | null>(null)
+  const file = usePlace(place => place.file)
+
+  const choose = (next: SessionView) => {
+    if (next === 'chat') setPeek(null)
+    rememberLens(id, next)
+    showView(id, next)
+  }
+  const switchTo = (next: SessionView) => {
+    if (isDriving) carryDraft(transport, id, view, next)
+    choose(next)
+  }
+  const lens = (
+    <div ref={setLensRow} className={styles.lens}>
+      {agent && (
+        <Segments
+          label="Chat or terminal"
+          value={view}
+          choices={[
+            { value: 'chat', label: 'Chat', icon: <MessageSquare size={16} /> },
+            { value: 'terminal', label: 'Terminal', icon: <SquareTerminal size={16} /> },
+          ]}
+          onChange={switchTo}
+        />
+      )}
+    </div>
+  )
+  return (
+    <main className={styles.screen}>
+      <header className={styles.head}>
+        {!props.isWide && (
+          <IconButton title="Sessions" onClick={props.onMenu}>
+            <MenuIcon size={22} />
+            {props.waitingElsewhere > 0 && (
+              <span className={styles.badge} role="img" aria-label={`${props.waitingElsewhere} waiting`}>
+                <Badge state="waiting">{props.waitingElsewhere}</Badge>
+              </span>
+            )}
+          </IconButton>
+        )}
+        <div className={styles.name}>
+          <SessionDot state={session.state} />
+          {isDriving ? (
+            <button
+              type="button"
+              className="truncate"
+              title="Rename this session"
+              onClick={() => setIsRenaming(true)}
+            >
+              {name}
+            </button>
+          ) : (
+            <span className="truncate">{name}</span>
+          )}
+          {session.host && <PhoneHostTag host={session.host} state={session.hostState} />}
+          {props.isOffline && <small role="status">· Reconnecting…</small>}
+          {props.isRefreshing && !props.isOffline && (
+            <small role="status">
+              <Spinner /> Refreshing…
+            </small>
+          )}
+        </div>
+        {(isDriving || session.memoPages) && (
+          <IconButton
+            title={memoTitle(session.memoPages)}
+            aria-pressed={isMemoOpen}
+            onClick={() => setIsMemoOpen(!isMemoOpen)}
+          >
+            <NotebookPen size={20} />
+          </IconButton>
+        )}
+        {view === 'chat' && (
+          <IconButton title="Find in this chat" onClick={() => sendChatCommand(id, 'find')}>
+            <Search size={20} />
+          </IconButton>
+        )}
+        <IconButton
+          title="Related sessions"
+          aria-pressed={props.isRelatedOpen}
+          onClick={() => openPanel(RELATED_ENTRY)}
+        >
+          <Network size={20} />
+        </IconButton>
+        {props.isWide && lens}
+      </header>
+      {isRenaming && (
+        <PhoneRenameBar
+          sessionId={id}
+          name={name}
+          onDone={next => {
+            setIsRenaming(false)
+            keepName(next)
+          }}
+          onCancel={() => setIsRenaming(false)}
+        />
+      )}
+      {!props.isWide && lens}
+      <div className={styles.body}>
+        {view === 'chat' ? (
+          <div className={styles.chat}>
+            <ChatView
+              sessionId={id}
+              transport={transport}
+              fontSize={CHAT_FONT_SIZE}
+              touch={isTouch}
+              preferences={props.preferences}
+              readOnly={!isDriving}
+              canOpenFiles={isDriving}
+              turnPage={PHONE_CHAT_TURN_PAGE}
+              isThread={session.thread === true}
+              onSessionLink={props.onSessionLink}
+              onOpenThreadSession={props.onOpenThread}
+              onOpenTerminal={command => {
+                setPeek(command ?? null)
+                choose('terminal')
+              }}
+            />
+          </div>
+        ) : (
+          <>
+            {peek !== null && agent && (
+              <div className={styles.peek}>
+                <span className="truncate">
+                  Opened for <code>{peek}</code>
+                </span>
+                <Button onClick={() => choose('chat')}>Back to Chat</Button>
+                <IconButton title="Keep Terminal" onClick={() => setPeek(null)}>
+                  <X size={20} />
+                </IconButton>
+              </div>
+            )}
+            <Suspense>
+              <PhoneTerminal sessionId={id} deviceRole={role} lensRow={lensRow} />
+            </Suspense>
+          </>
+        )}
+        {isMemoOpen && (
+          <Suspense>
+            <PhoneMemoPanel
+              sessionId={id}
+              name={name}
+              canWrite={isDriving}
+              onClose={() => setIsMemoOpen(false)}
+            />
+          </Suspense>
+        )}
+      </div>
+      <Suspense>
+        {props.isRelatedOpen && (
+          <PhoneRelatedSheet
+            sessionId={id}
+            name={name}
+            stateOf={props.stateOf}
+            onClose={closePanel}
+            onOpen={props.onOpenSession}
+          />
+        )}
+        {isDriving && file && 'path' in file && file.sessionId === id && (
+          <OpenedFile
+            target={file}
+            onClose={closeFile}
+            onOpenChat={sessionId =>
+              backAndThen(() => (sessionId === id ? choose('chat') : props.onOpenSession(sessionId)))
+            }
+          />
+        )}
+      </Suspense>
+    </main>
+  )
+}
+
+const memoTitle = (pages: number | undefined) =>
+  pages ? `Memo, ${pages} ${pages === 1 ? 'page' : 'pages'}` : 'Memo'
+
+/** The name that the Mac has just confirmed, until the list has it too. */
+function useKeptName({ name }: PhoneSessionRow) {
+  const [kept, setKept] = useState<string | null>(null)
+  useEffect(() => {
+    if (kept === name) setKept(null)
+  }, [kept, name])
+  return [kept ?? name, setKept] as const
+}

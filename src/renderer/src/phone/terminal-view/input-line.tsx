@@ -1,0 +1,56 @@
+import { ArrowUp } from 'lucide-react'
+import type { ChangeEvent, FormEvent } from 'react'
+import { Spinner } from '../../ui/measures'
+import styles from './input-line.module.css'
+import { controlCharacter } from './keys'
+import type { WrittenLine } from './line-sending'
+
+interface InputLineProps {
+  line: WrittenLine
+  isLive: boolean
+  isCtrlHeld: boolean
+  onChange(text: string): void
+  /** A character that was typed while Ctrl is held. */
+  onControl(sequence: string): void
+  onSubmit(): void
+}
+
+/** Types whole lines, each with its Enter. */
+export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSubmit }: InputLineProps) {
+  const change = ({ target: { value } }: ChangeEvent<HTMLInputElement>) => {
+    const added = value.startsWith(line.text) ? value.slice(line.text.length) : ''
+    const sequence = isCtrlHeld ? controlCharacter(added) : null
+    if (sequence === null) onChange(value)
+    else onControl(sequence)
+  }
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit()
+  }
+  return (
+    <form className={styles.line} onSubmit={submit}>
+      <input
+        type="text"
+        aria-label="Line for the terminal"
+        placeholder={isCtrlHeld ? 'Ctrl + a letter…' : 'Type, then send (adds Enter)'}
+        value={line.text}
+        autoCapitalize="off"
+        autoCorrect="off"
+        autoComplete="off"
+        spellCheck={false}
+        enterKeyHint="send"
+        onChange={change}
+      />
+      <button
+        type="submit"
+        aria-label="Send"
+        title={isLive ? 'Send (adds Enter)' : 'Not connected to the Mac — the line is kept'}
+        disabled={!isLive || line.sending !== undefined}
+        // The keyboard stays with the line.
+        onMouseDown={event => event.preventDefault()}
+      >
+        {line.sending ? <Spinner label="Sending" /> : <ArrowUp size={20} />}
+      </button>
+    </form>
+  )
+}

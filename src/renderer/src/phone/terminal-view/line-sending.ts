@@ -1,0 +1,95 @@
+import { draftAt, writeDraft } from '../../ui/drafts'
+import { newRequestId, REMEMBERED_MS } from '../requests/repeating'
+import type { TerminalLink } from './terminal-link'
+
+/** Text and Enter never travel together: a program would take them for a paste. */
+export const ENTER_GAP_MS = 60
+
+const MAY_HAVE_ARRIVED = 'The Mac did not confirm this line. Look at the terminal before you send it again.'
+
+interface SentLine {
+  requestId: string
+  text: string
+  /** In milliseconds since the epoch. */
+  at: number
+}
+
+/** What stands in a session's input line. */
+export interface WrittenLine {
+  text: string
+  /** It is on its way, and leaves the field once the Mac has confirmed it. */
+  sending?: SentLine
+}
+
+const placeOf = (sessionId: string) => `terminal-line:${sessionId}`
+
+export function readLine(sessionId: string): WrittenLine {
+  const { text, sending } = (draftAt(placeOf(sessionId)) ?? {}) as Partial<WrittenLine>
+  return { text: text ?? '', ...(sending && { sending }) }
+}
+
+/**
+ * Brings lines from the input line into the terminal. Whatever happens to the connection or to the page, a line is typed
+ * once: until the Mac has confirmed it, each new connection asks for it again.
+ */
+export class LineSending {
+  private timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(
+    private readonly sessionId: string,
+    private readonly link: Pick<TerminalLink, 'type' | 'say' | 'onTyped' | 'onLive' | 'onRefused'>,
+    private readonly onChange: (line: WrittenLine) => void,
+  ) {
+    link.onTyped = id => this.typed(id)
+    link.onLive = () => this.goOn()
+    link.onRefused = () => this.giveUp()
+  }
+
+  write(line: WrittenLine): void {
+    writeDraft(placeOf(this.sessionId), line.text === '' && !line.sending ? null : line)
+    this.onChange(line)
+  }
+
+  /** Answers whether it is on its way. */
+  send(text: string): boolean {
+    const sending = { requestId: newRequestId(), text, at: Date.now() }
+    if (!this.link.type(text, sending.requestId)) return false
+    this.write({ text, sending })
+    return true
+  }
+
+  end(): void {
+    clearTimeout(this.timer)
+  }
+
+  /** The line stays in its field. */
+  private giveUp(): void {
+    const { text, sending } = readLine(this.sessionId)
+    if (sending) this.write({ text })
+  }
+
+  /** There is a connection again. */
+  goOn(): void {
+    const { sending } = readLine(this.sessionId)
+    if (!sending) return
+    if (Date.now() - sending.at < REMEMBERED_MS) {
+      this.link.type(sending.text, sending.requestId)
+      return
+    }
+    this.giveUp()
+    this.link.say(MAY_HAVE_ARRIVED)
+  }
+
+  private typed(id: string): void {
+    const { text, sending } = readLine(this.sessionId)
+    if (!sending) return
+    const enterId = `${sending.requestId}:enter`
+    if (id === sending.requestId) {
+      clearTimeout(this.timer)
+      this.timer = setTimeout(() => this.link.type('\r', enterId), ENTER_GAP_MS)
+    }
+    if (id !== enterId) return
+    // The person may have gone on writing behind it.
+    this.write({ text: text.startsWith(sending.text) ? text.slice(sending.text.length) : text })
+  }
+}

@@ -1,0 +1,170 @@
+import '@xterm/xterm/css/xterm.css'
+import './font/font.css'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useStore } from 'zustand'
+import type { PhoneRole } from '../../../../shared/phone/state'
+import { terminalColours } from '../../design/terminal-colours'
+import { Segments } from '../../ui/choices'
+import { InputLine } from './input-line'
+import { KeyBar } from './key-bar'
+import { type KeyBarItem, keySequence } from './keys'
+import { ENTER_GAP_MS, LineSending, readLine, type WrittenLine } from './line-sending'
+import styles from './phone-terminal.module.css'
+import { PhoneSecretInput } from './secret-input'
+import { SECRET_PROMPT_ROWS, secretPrompt } from './secret-prompt'
+import { TerminalGrid } from './terminal-grid'
+import { TerminalLink, type TerminalState } from './terminal-link'
+
+const STATUS_WORDS: Readonly<Record<TerminalState['status'], string | null>> = {
+  connecting: 'Connecting…',
+  closed: 'Reconnecting…',
+  exited: 'The shell in this session has exited.',
+  live: null,
+}
+
+interface PhoneTerminalProps {
+  sessionId: string
+  deviceRole: PhoneRole
+  /** Beside the choice of the view, where the choice to type has its place. */
+  lensRow: HTMLElement | null
+}
+
+/** A session's terminal under a thumb. */
+export default function PhoneTerminal(props: PhoneTerminalProps) {
+  const host = useRef<HTMLDivElement>(null)
+  const [link, setLink] = useState<TerminalLink | null>(null)
+  const { sessionId } = props
+  useLayoutEffect(() => {
+    const own = new TerminalLink(sessionId, host.current!, terminalColours())
+    setLink(own)
+    return () => own.end()
+  }, [sessionId])
+  return (
+    <div className={styles.terminal}>
+      <TerminalGrid link={link} host={host}>
+        {link && <StatusWords link={link} />}
+      </TerminalGrid>
+      {link && <Controls key={sessionId} {...props} link={link} />}
+    </div>
+  )
+}
+
+function StatusWords({ link }: { link: TerminalLink }) {
+  const words = STATUS_WORDS[useStore(link.state, state => state.status)]
+  return (
+    words && (
+      <p className={styles.status} role="status">
+        {words}
+      </p>
+    )
+  )
+}
+
+/** What the Mac refused, and what types into the terminal. */
+function Controls({ sessionId, deviceRole, lensRow, link }: PhoneTerminalProps & { link: TerminalLink }) {
+  const notice = useStore(link.state, state => state.notice)
+  const role = useStore(link.state, state => state.role)
+  const canType = deviceRole === 'drive' && role !== 'watch'
+  const [isTyping, setIsTyping] = useState(false)
+  const [line, lines] = useLine(sessionId, link, canType)
+  return (
+    <>
+      {notice && (
+        <p className={styles.notice} role="status">
+          {notice}
+        </p>
+      )}
+      {canType &&
+        lensRow &&
+        createPortal(
+          <Segments
+            label="View or type"
+            value={isTyping ? 'type' : 'view'}
+            choices={[
+              { value: 'view', label: 'View' },
+              { value: 'type', label: 'Type', title: 'Show the key bar and input line' },
+            ]}
+            onChange={choice => setIsTyping(choice === 'type')}
+          />,
+          lensRow,
+        )}
+      {canType && isTyping && <Typing link={link} line={line} lines={lines} />}
+    </>
+  )
+}
+
+/** The input line. One that was on its way when the page ended goes on, whether it is in sight or not. */
+function useLine(sessionId: string, link: TerminalLink, canType: boolean) {
+  const [line, setLine] = useState<WrittenLine>(() => readLine(sessionId))
+  const [lines, setLines] = useState<LineSending | null>(null)
+  useEffect(() => {
+    if (!canType) return
+    const own = new LineSending(sessionId, link, setLine)
+    setLines(own)
+    if (link.state.getState().status === 'live') own.goOn()
+    return () => own.end()
+  }, [sessionId, link, canType])
+  return [line, lines] as const
+}
+
+interface TypingProps {
+  link: TerminalLink
+  line: WrittenLine
+  lines: LineSending | null
+}
+
+function Typing({ link, line, lines }: TypingProps) {
+  const isLive = useStore(link.state, state => state.status === 'live')
+  const prompt = useSecretPrompt(link)
+  const [isCtrlHeld, setIsCtrlHeld] = useState(false)
+
+  const press = (key: KeyBarItem) => {
+    if (key.item === 'Ctrl') return setIsCtrlHeld(!isCtrlHeld)
+    link.type(keySequence(key, link.emulator.modes.applicationCursorKeysMode, isCtrlHeld))
+    setIsCtrlHeld(false)
+  }
+  const sendSecret = (value: string) => {
+    const isSent = link.type(value)
+    // Only on the connection that has the password.
+    if (isSent) link.typeSoon('\r', ENTER_GAP_MS)
+    return isSent
+  }
+  return (
+    <div className={styles.typing}>
+      <KeyBar isCtrlHeld={isCtrlHeld} onKey={press} />
+      {prompt === null ? (
+        <InputLine
+          line={line}
+          isLive={isLive}
+          isCtrlHeld={isCtrlHeld}
+          onChange={text => lines?.write({ ...line, text })}
+          onControl={sequence => {
+            link.type(sequence)
+            setIsCtrlHeld(false)
+          }}
+          onSubmit={() => {
+            if (line.sending) return
+            if (line.text === '') link.type('\r')
+            else lines?.send(line.text)
+          }}
+        />
+      ) : (
+        <PhoneSecretInput key={prompt} prompt={prompt} connected={isLive} onSend={sendSecret} />
+      )}
+    </div>
+  )
+}
+
+/** What the program in the terminal asks for that nobody may see. */
+function useSecretPrompt(link: TerminalLink): string | null {
+  useStore(link.state, state => state.screenVersion)
+  const { buffer, cols } = link.emulator
+  const { active } = buffer
+  const last = active.baseY + active.cursorY
+  const rows = Array.from({ length: SECRET_PROMPT_ROWS }, (_, index) => last - SECRET_PROMPT_ROWS + 1 + index)
+  const texts = rows
+    .filter(row => row >= 0)
+    .map(row => active.getLine(row)?.translateToString(true).trimEnd() ?? '')
+  return secretPrompt(texts.join('\n'), cols)
+}

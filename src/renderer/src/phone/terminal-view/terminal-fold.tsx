@@ -1,0 +1,83 @@
+import { type TouchEvent, useLayoutEffect, useRef } from 'react'
+import { useStore } from 'zustand'
+import { emulatorInternals } from '../../../../shared/emulator/internals'
+import { inOrder } from '../../chat/markdown/in-order'
+import { classes } from '../../ui/classes'
+import { type FoldedLine, foldRows } from './cells'
+import type { TerminalLink } from './terminal-link'
+import styles from './terminal-screen.module.css'
+
+const HISTORY_STEP_PX = 18
+const STICK_PX = 24
+
+function readScreen({ emulator, theme }: TerminalLink): FoldedLine[] {
+  const { active } = emulator.buffer
+  const isHidden = emulatorInternals(emulator)?.cursorHidden === true
+  return foldRows(row => active.getLine(row), {
+    first: active.viewportY,
+    count: emulator.rows,
+    cols: emulator.cols,
+    theme,
+    cursor: isHidden ? null : { row: active.baseY + active.cursorY, column: active.cursorX },
+  })
+}
+
+/** The screen with its lines folded to the phone's width, in letters that can be read. */
+export function PhoneTerminalFold({ link }: { link: TerminalLink }) {
+  useStore(link.state, state => state.screenVersion)
+  const area = useRef<HTMLDivElement>(null)
+  const followsEnd = useRef(true)
+  const touchY = useRef<number | null>(null)
+  useLayoutEffect(() => {
+    const { current } = area
+    if (followsEnd.current) current!.scrollTop = current!.scrollHeight
+  })
+  const noteEnd = () => {
+    const { scrollTop, scrollHeight, clientHeight } = area.current!
+    followsEnd.current = scrollHeight - clientHeight - scrollTop <= STICK_PX
+  }
+  /** At its edges, the finger goes on into the terminal's history. */
+  const move = ({ touches }: TouchEvent) => {
+    if (touchY.current === null || touches.length !== 1) return
+    const { scrollTop, scrollHeight, clientHeight } = area.current!
+    const y = touches[0]!.clientY
+    const way = y - touchY.current
+    const isAtEdge = way > 0 ? scrollTop <= 0 : scrollHeight - clientHeight - scrollTop <= 1
+    if (!isAtEdge) {
+      touchY.current = y
+      return
+    }
+    const steps = Math.trunc(way / HISTORY_STEP_PX)
+    if (steps === 0) return
+    touchY.current = y
+    link.emulator.scrollLines(-steps)
+  }
+  return (
+    <div
+      ref={area}
+      className={styles.fold}
+      onScroll={noteEnd}
+      onTouchStart={({ touches }) => {
+        touchY.current = touches.length === 1 ? touches[0]!.clientY : null
+      }}
+      onTouchMove={move}
+      onTouchEnd={() => {
+        touchY.current = null
+      }}
+    >
+      {inOrder(readScreen(link), drawLine)}
+    </div>
+  )
+}
+
+const drawLine = ({ runs, cursor, isRule }: FoldedLine) => (
+  <div className={classes(isRule && styles.rule)}>
+    {runs.length === 0
+      ? '\u200b'
+      : inOrder(runs, ({ text, look }, index) => (
+          <span style={look} className={index === cursor ? 'phone-fold-cursor' : undefined}>
+            {text}
+          </span>
+        ))}
+  </div>
+)

@@ -1,0 +1,248 @@
+import {
+  ArrowDownToLine,
+  ChevronsDown,
+  ChevronsUp,
+  MoveHorizontal,
+  WrapText,
+  ZoomIn,
+  ZoomOut,
+} from 'lucide-react'
+import {
+  type ReactNode,
+  type RefObject,
+  type TouchEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { IconButton } from '../../ui/button'
+import styles from './phone-terminal.module.css'
+import { PhoneTerminalFold } from './terminal-fold'
+import { PhoneTerminalHistory, type Size } from './terminal-history'
+import type { TerminalLink, TerminalState } from './terminal-link'
+import { keepWraps, keepZoom, MAX_SCALE, readWraps, readZoom, ZOOM_STEP } from './zoom'
+
+/** A finger that goes so far, times the scale, scrolls by a row. */
+const SWIPE_ROW_PX = 17
+const NO_SIZE: Size = { width: 0, height: 0 }
+
+const NOTHING: Pick<TerminalState, 'status' | 'size'> = { status: 'connecting', size: null }
+
+interface TerminalGridProps {
+  /** Null before the terminal has its place. */
+  link: TerminalLink | null
+  host: RefObject<HTMLDivElement | null>
+  children: ReactNode
+}
+
+/** The terminal as large as the person wants it, with what changes that. */
+export function TerminalGrid({ link, host, children }: TerminalGridProps) {
+  const area = useRef<HTMLDivElement>(null)
+  const natural = useNaturalSize(link, host)
+  const room = useInnerSize(area)
+  const [zoom, setZoom] = useState(readZoom)
+  const [wraps, setWraps] = useState(readWraps)
+  const { status, size } = useTerminalState(link)
+  const isDrawn = status !== 'connecting' || size !== null
+
+  const fitScale = natural.width > 0 && room.width > 0 ? Math.min(1, room.width / natural.width) : 1
+  const scale = zoom === null ? fitScale : Math.max(fitScale, zoom)
+  const changeZoom = (next: number | null) => {
+    setZoom(next)
+    keepZoom(next)
+  }
+  const toggleWraps = () => {
+    setWraps(!wraps)
+    keepWraps(!wraps)
+  }
+  const touches = useTouches({
+    scale,
+    onPinch: wanted => changeZoom(Math.min(MAX_SCALE, Math.max(fitScale, wanted))),
+    onScroll: rows => link?.emulator.scrollLines(rows),
+  })
+  useFollowedCursor(link, area, natural, zoom !== null && !wraps && scale - fitScale > 0.001 ? scale : null)
+
+  return (
+    <>
+      <div className={styles.tools}>
+        <span title={`The Mac's size, shown at ${Math.round(scale * 100)}%`}>
+          {size ? `${size.cols}×${size.rows}` : '—'}
+        </span>
+        <IconButton
+          title={
+            wraps
+              ? 'Showing the Mac’s screen wrapped to this phone — tap for the screen as it is'
+              : 'Wrap the Mac’s lines to this phone’s width (read at 13px)'
+          }
+          aria-label="Wrap to screen"
+          aria-pressed={wraps}
+          onClick={toggleWraps}
+        >
+          <WrapText size={20} />
+        </IconButton>
+        {!wraps && (
+          <>
+            <IconButton title="Zoom out" onClick={() => changeZoom(Math.max(fitScale, scale / ZOOM_STEP))}>
+              <ZoomOut size={20} />
+            </IconButton>
+            <IconButton title="Fit width" onClick={() => changeZoom(null)}>
+              <MoveHorizontal size={20} />
+            </IconButton>
+            <IconButton title="Zoom in" onClick={() => changeZoom(Math.min(MAX_SCALE, scale * ZOOM_STEP))}>
+              <ZoomIn size={20} />
+            </IconButton>
+          </>
+        )}
+        <i />
+        <IconButton title="Page up" onClick={() => link?.emulator.scrollPages(-1)}>
+          <ChevronsUp size={20} />
+        </IconButton>
+        <IconButton title="Page down" onClick={() => link?.emulator.scrollPages(1)}>
+          <ChevronsDown size={20} />
+        </IconButton>
+        <IconButton title="Scroll to the end" onClick={() => link?.emulator.scrollToBottom()}>
+          <ArrowDownToLine size={20} />
+        </IconButton>
+      </div>
+      <div className={styles.frame}>
+        <div ref={area} className={styles.area} data-wraps={wraps || undefined} {...touches}>
+          {link && !wraps && isDrawn && natural.width > 0 && (
+            <PhoneTerminalHistory link={link} natural={natural} scale={scale} room={room.height} />
+          )}
+          <div
+            className={styles.box}
+            style={{ width: natural.width * scale || undefined, height: natural.height * scale || undefined }}
+          >
+            <div ref={host} className={styles.host} style={{ transform: `scale(${scale})` }} />
+          </div>
+        </div>
+        {link && wraps && isDrawn && <PhoneTerminalFold link={link} />}
+        {children}
+      </div>
+    </>
+  )
+}
+
+function useTerminalState(link: TerminalLink | null) {
+  const [state, setState] = useState(NOTHING)
+  useEffect(() => {
+    if (!link) return setState(NOTHING)
+    const take = ({ status, size }: TerminalState) =>
+      setState(before => (before.status === status && before.size === size ? before : { status, size }))
+    take(link.state.getState())
+    return link.state.subscribe(take)
+  }, [link])
+  return state
+}
+
+/** Of what the emulator draws, before it is scaled. */
+function useNaturalSize(link: TerminalLink | null, host: RefObject<HTMLDivElement | null>): Size {
+  const [size, setSize] = useState(NO_SIZE)
+  useLayoutEffect(() => {
+    const screen = link && host.current!.querySelector<HTMLElement>('.xterm-screen')
+    if (!screen) return
+    const measure = () => {
+      const { offsetWidth: width, offsetHeight: height } = screen
+      if (width > 0) setSize(before => (isSame(before, { width, height }) ? before : { width, height }))
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(screen)
+    return () => observer.disconnect()
+  }, [link, host])
+  return size
+}
+
+function useInnerSize(area: RefObject<HTMLElement | null>): Size {
+  const [size, setSize] = useState(NO_SIZE)
+  useLayoutEffect(() => {
+    const element = area.current!
+    const measure = () => {
+      const next = { width: element.clientWidth, height: element.clientHeight }
+      setSize(before => (isSame(before, next) ? before : next))
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [area])
+  return size
+}
+
+const isSame = (one: Size, other: Size) => one.width === other.width && one.height === other.height
+
+interface TouchOptions {
+  scale: number
+  onPinch(scale: number): void
+  /** Forward in the history by so many rows. */
+  onScroll(rows: number): void
+}
+
+/** Two fingers zoom, one scrolls in the terminal's history. */
+function useTouches({ scale, onPinch, onScroll }: TouchOptions) {
+  const pinch = useRef<{ distance: number; scale: number } | null>(null)
+  const swipeY = useRef<number | null>(null)
+  const distanceOf = ({ touches }: TouchEvent) => {
+    const [one, other] = [touches[0]!, touches[1]!]
+    return Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY)
+  }
+  return {
+    onTouchStart(event: TouchEvent) {
+      pinch.current = event.touches.length === 2 ? { distance: distanceOf(event), scale } : null
+      swipeY.current = event.touches.length === 1 ? event.touches[0]!.clientY : null
+    },
+    onTouchMove(event: TouchEvent) {
+      if (pinch.current && event.touches.length === 2) {
+        onPinch((pinch.current.scale * distanceOf(event)) / pinch.current.distance)
+        return
+      }
+      if (swipeY.current === null) return
+      const step = SWIPE_ROW_PX * scale
+      const rows = Math.trunc((event.touches[0]!.clientY - swipeY.current) / step)
+      if (rows === 0) return
+      swipeY.current = event.touches[0]!.clientY
+      onScroll(-rows)
+    },
+    onTouchEnd() {
+      pinch.current = null
+      swipeY.current = null
+    },
+  }
+}
+
+const CURSOR_MARGIN_CELLS = 4
+
+/** Keeps the cursor in sight when the terminal is larger than its place. A scale of null leaves it alone. */
+function useFollowedCursor(
+  link: TerminalLink | null,
+  area: RefObject<HTMLElement | null>,
+  natural: Size,
+  scale: number | null,
+): void {
+  const last = useRef('')
+  const follow = useEffectEvent(() => {
+    if (!link || scale === null) return
+    const { buffer, cols, rows } = link.emulator
+    const { viewportY, baseY, cursorX, cursorY } = buffer.active
+    const cell = `${cursorX} ${cursorY} ${scale}`
+    if (viewportY !== baseY || cell === last.current) return
+    last.current = cell
+    const view = area.current!
+    const width = (natural.width / cols) * scale
+    const height = (natural.height / rows) * scale
+    const [x, y] = [cursorX * width, cursorY * height]
+    const margin = CURSOR_MARGIN_CELLS * width
+    const isBeside = x - view.scrollLeft < margin || x + width > view.scrollLeft + view.clientWidth - margin
+    if (isBeside) view.scrollLeft = Math.max(0, x - view.clientWidth / 3)
+    if (y < view.scrollTop || y + height > view.scrollTop + view.clientHeight) {
+      view.scrollTop = Math.max(0, y - view.clientHeight / 2)
+    }
+  })
+  useEffect(() => {
+    if (!link) return
+    follow()
+    return link.state.subscribe(() => follow())
+  }, [link])
+}

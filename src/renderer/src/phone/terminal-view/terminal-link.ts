@@ -1,0 +1,217 @@
+import { type ITheme, Terminal } from '@xterm/xterm'
+import { createStore } from 'zustand/vanilla'
+import { drawSeldomWhile, measureScrollAreaOncePerFrame } from '../../../../shared/emulator/drawing'
+import { measureScrollArea } from '../../../../shared/emulator/internals'
+import { keepLinks } from '../../../../shared/emulator/links'
+import { OutputFeed } from '../../../../shared/emulator/output-feed'
+import { parseInTurns } from '../../../../shared/emulator/parsing'
+import { countEmojiAsWide } from '../../../../shared/emulator/widths'
+import { PHONE_API, type PhoneTerminalInput, type PhoneTerminalMessage } from '../../../../shared/phone/api'
+import type { PhoneRole } from '../../../../shared/phone/state'
+import { LiveSocket } from '../requests/live-socket'
+import { newRequestId } from '../requests/repeating'
+
+const FONT_SIZE = 13
+const FALLBACK_FONT = 'Menlo, "SF Mono", Monaco, "Courier New", monospace'
+export const FONT = `"ORVA Phone Mono", ${FALLBACK_FONT}`
+export const FONT_FACE = `${FONT_SIZE}px "ORVA Phone Mono"`
+const SCROLLBACK_LINES = 5000
+const STABLE_MS = 10_000
+const NOTICE_MS = 4000
+/** The Mac confirms each key. */
+const CONFIRMATION_MS = 5000
+const NOT_CONFIRMED = 'The Mac did not answer. Look at the terminal before you type it again.'
+const RESET = '\x1bc'
+
+export interface TerminalState {
+  status: 'connecting' | 'live' | 'closed' | 'exited'
+  /** That of the terminal on the Mac. */
+  size: { cols: number; rows: number } | null
+  /** What the Mac lets this connection do. */
+  role: PhoneRole | null
+  /** What it refused just now. */
+  notice: string | null
+  /** Grows when the letters change. */
+  fontVersion: number
+  /** Grows at most once a frame, when something on the screen has changed. */
+  screenVersion: number
+}
+
+/** A session's terminal as the Mac has it, drawn here at its own size. */
+export class TerminalLink {
+  readonly state = createStore<TerminalState>(() => ({
+    status: 'connecting',
+    size: null,
+    role: null,
+    notice: null,
+    fontVersion: 0,
+    screenVersion: 0,
+  }))
+  readonly emulator: Terminal
+  /** Called with the id of what was typed. */
+  onTyped: ((requestId: string) => void) | null = null
+  /** The screen is as on the Mac, and what is typed gets there. */
+  onLive: (() => void) | null = null
+  /** The Mac took something that was typed for what it doesn't type. */
+  onRefused: (() => void) | null = null
+
+  private readonly feed: OutputFeed
+  private readonly socket: LiveSocket
+  private readonly unconfirmed = new Map<string, ReturnType<typeof setTimeout>>()
+  private noticeTimer: ReturnType<typeof setTimeout> | undefined
+  private frame = 0
+  private hasEnded = false
+  /** Counts them. */
+  private connection = 0
+
+  constructor(
+    sessionId: string,
+    host: HTMLElement,
+    readonly theme: ITheme,
+  ) {
+    this.emulator = openEmulator(host, theme)
+    this.feed = new OutputFeed(this.emulator)
+    drawSeldomWhile(() => this.feed.isBehind, this.emulator)
+    this.emulator.onWriteParsed(this.screenChanged)
+    this.emulator.onScroll(this.screenChanged)
+    this.emulator.onResize(this.screenChanged)
+    void this.loadFont()
+    this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
+      stableMs: STABLE_MS,
+      onOpening: () => {
+        this.connection++
+        this.forgetUnconfirmed()
+        // A shell that has ended is asked for again and again. Nothing of that is to be seen.
+        if (this.state.getState().status !== 'exited') this.state.setState({ status: 'connecting' })
+      },
+      onMessage: message => this.hear(message as PhoneTerminalMessage),
+      onClosed: () => {
+        if (this.state.getState().status !== 'exited') this.state.setState({ status: 'closed' })
+      },
+    })
+    this.socket.renew()
+  }
+
+  /**
+   * Answers whether there was a connection to type on. Without a confirmation, a new one is opened: the screen then shows
+   * what has arrived. Whoever may type it again gives it an id.
+   */
+  type(data: string, requestId?: string): boolean {
+    const id = requestId ?? newRequestId()
+    const input: PhoneTerminalInput = { type: 'input', data, requestId: id }
+    if (data === '' || !this.socket.send(input)) return false
+    const renew = () => {
+      this.socket.renew()
+      if (requestId === undefined) this.say(NOT_CONFIRMED)
+    }
+    clearTimeout(this.unconfirmed.get(id))
+    this.unconfirmed.set(id, setTimeout(renew, CONFIRMATION_MS))
+    return true
+  }
+
+  /** Later, unless another connection has taken the place of this one. */
+  typeSoon(data: string, ms: number): void {
+    const { connection } = this
+    setTimeout(() => {
+      if (connection === this.connection && !this.hasEnded) this.type(data)
+    }, ms)
+  }
+
+  say(notice: string): void {
+    clearTimeout(this.noticeTimer)
+    this.state.setState({ notice })
+    this.noticeTimer = setTimeout(() => this.state.setState({ notice: null }), NOTICE_MS)
+  }
+
+  end(): void {
+    this.hasEnded = true
+    this.socket.end()
+    this.forgetUnconfirmed()
+    clearTimeout(this.noticeTimer)
+    cancelAnimationFrame(this.frame)
+    this.emulator.dispose()
+  }
+
+  private hear(message: PhoneTerminalMessage): void {
+    switch (message.type) {
+      case 'snapshot': {
+        const { cols, rows, data, role } = message
+        this.emulator.resize(cols, rows)
+        // In one text, so that nothing from before comes behind it.
+        this.feed.write(RESET + data, () => {})
+        this.socket.noteGood()
+        this.state.setState({ status: 'live', size: { cols, rows }, role })
+        this.onLive?.()
+        return
+      }
+      case 'output':
+        this.feed.write(message.data, () => {})
+        return
+      case 'size':
+        this.feed.afterParsing(() => this.resize(message))
+        return
+      case 'exit':
+        this.state.setState({ status: 'exited' })
+        return
+      case 'typed':
+        clearTimeout(this.unconfirmed.get(message.requestId))
+        this.unconfirmed.delete(message.requestId)
+        this.onTyped?.(message.requestId)
+        return
+      case 'error':
+        // Whatever was refused is not on its way any more.
+        this.forgetUnconfirmed()
+        this.onRefused?.()
+        this.say(message.message)
+    }
+  }
+
+  private resize({ cols, rows }: { cols: number; rows: number }): void {
+    if (this.hasEnded) return
+    this.emulator.resize(cols, rows)
+    this.state.setState({ size: { cols, rows } })
+  }
+
+  private forgetUnconfirmed(): void {
+    for (const timer of this.unconfirmed.values()) clearTimeout(timer)
+    this.unconfirmed.clear()
+  }
+
+  private readonly screenChanged = () => {
+    if (this.frame !== 0) return
+    this.frame = requestAnimationFrame(() => {
+      this.frame = 0
+      this.state.setState(({ screenVersion }) => ({ screenVersion: screenVersion + 1 }))
+    })
+  }
+
+  /** Until it is there, the phone's own letters do. */
+  private async loadFont(): Promise<void> {
+    const faces = await document.fonts.load(FONT_FACE).catch(() => [])
+    if (this.hasEnded || faces.length === 0) return
+    this.emulator.options.fontFamily = FONT
+    measureScrollArea(this.emulator)
+    this.state.setState(({ fontVersion }) => ({ fontVersion: fontVersion + 1 }))
+  }
+}
+
+function openEmulator(host: HTMLElement, theme: ITheme): Terminal {
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    cursorBlink: false,
+    // Everything is typed by the key bar and the line.
+    disableStdin: true,
+    fontFamily: document.fonts.check(FONT_FACE) ? FONT : FALLBACK_FONT,
+    fontSize: FONT_SIZE,
+    scrollback: SCROLLBACK_LINES,
+    // Agents repaint their whole screen. What they clear stays in the history.
+    scrollOnEraseInDisplay: true,
+    theme,
+  })
+  terminal.open(host)
+  countEmojiAsWide(terminal)
+  measureScrollAreaOncePerFrame(terminal)
+  keepLinks(terminal)
+  parseInTurns(terminal, error => console.error('[phone] The emulator failed on some output:', error))
+  return terminal
+}

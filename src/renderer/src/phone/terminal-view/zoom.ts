@@ -1,0 +1,18 @@
+import { readStorage, writeStorage } from '../../ui/local-storage'
+
+const ZOOM_KEY = 'phone-terminal-zoom'
+const WRAP_KEY = 'phone-terminal-wrap'
+export const MAX_SCALE = 2
+export const ZOOM_STEP = 1.25
+
+/** How large the person likes the terminal; null as wide as the phone. */
+export function readZoom(): number | null {
+  const zoom = Number(readStorage(ZOOM_KEY))
+  return Number.isFinite(zoom) && zoom > 0 ? Math.min(zoom, MAX_SCALE) : null
+}
+
+export const keepZoom = (zoom: number | null) => writeStorage(ZOOM_KEY, zoom === null ? null : String(zoom))
+
+/** Whether lines are folded to the phone's width. */
+export const readWraps = () => readStorage(WRAP_KEY) === '1'
+export const keepWraps = (wraps: boolean) => writeStorage(WRAP_KEY, wraps ? '1' : null)
