@@ -115,8 +115,9 @@ export class DraftMoves {
   clearForMessage(sessionId: string, expected: string, sender?: ChatSender): Promise<ChatRejection | null> {
     return this.agents.inLane(sessionId, async () => {
       const lookAgain = async () => {
-        const watch = await this.agents.refresh(sessionId, { force: true })
-        if (!(await this.agents.inFront(sessionId)).agent) return noAgent()
+        const front = await this.agents.inFront(sessionId)
+        if (!front.agent) return noAgent()
+        const watch = await this.agents.refresh(sessionId, { force: true, front })
         return this.agents.refusalToType(sessionId, watch)
       }
       const refusal = await lookAgain()

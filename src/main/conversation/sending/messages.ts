@@ -89,16 +89,16 @@ export class Messages {
   ): Promise<{ result: SendResult | Promise<SendResult> }> {
     const { text, sender } = message
     try {
-      const { agent, program } = await this.deps.agents.inFront(sessionId)
-      if (!agent) return { result: noAgent() }
-      const refusal = await this.prepare(sessionId, sender, clearDraft)
+      const front = await this.deps.agents.inFront(sessionId)
+      if (!front.agent) return { result: noAgent() }
+      const refusal = await this.prepare(sessionId, sender, clearDraft, front)
       if (refusal) return { result: refusal }
       if (!mayType(sender)) return { result: revoked() }
       const watch = this.deps.watches.of(sessionId)
       if (!watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
         return { result: this.sendNow(sessionId, watch, text, sender) }
       }
-      this.enqueue(sessionId, watch, { ...message, program })
+      this.enqueue(sessionId, watch, { ...message, program: front.program })
       return { result: { status: 'queued' } }
     } finally {
       this.deps.watches.release(sessionId)
@@ -181,9 +181,10 @@ export class Messages {
     sessionId: string,
     sender: ChatSender | undefined,
     clearDraft: string | undefined,
+    front: InFront,
   ): Promise<ChatRejection | null> {
     const { agents, drafts } = this.deps
-    const watch = await agents.refresh(sessionId, { force: true })
+    const watch = await agents.refresh(sessionId, { force: true, front })
     const refusal = agents.refusalToType(sessionId, watch)
     if (refusal?.reason !== 'input_busy') return refusal
     // The text there is one that is being typed for somebody.

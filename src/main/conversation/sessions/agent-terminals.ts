@@ -91,8 +91,11 @@ export class AgentTerminals {
     return this.deps.mirror.inputBox(sessionId, this.agentOf(sessionId) ?? 'claude')
   }
 
-  /** Looks at the screen again if the terminal printed anything, or in any case. */
-  async refresh(sessionId: string, { force = false } = {}): Promise<Watch> {
+  /** Looks at the screen again if the terminal printed anything, or in any case. `front` is who was just seen in front. */
+  async refresh(
+    sessionId: string,
+    { force = false, front }: { force?: boolean; front?: InFront } = {},
+  ): Promise<Watch> {
     const { mirror, isShellInFront } = this.deps
     const watch = this.watches.of(sessionId)
     const printed = mirror.outputCount(sessionId)
@@ -104,7 +107,7 @@ export class AgentTerminals {
     await mirror.flush(sessionId)
     // What was heard of the programs lately is not enough for whoever is about to type.
     const isSure = force && isActive(this.readActivity(sessionId))
-    const hasEnded = isSure ? (await this.deps.inFront(sessionId)).agent === null : null
+    const hasEnded = isSure ? (front ?? (await this.deps.inFront(sessionId))).agent === null : null
     // No waiting from here on: another look may have been quicker.
     watch.lookedAt = printed
     watch.wasRunning = this.isRunning(sessionId)
