@@ -30,13 +30,17 @@ describe('with real programs', () => {
   beforeEach(() => {
     folder = realpathSync(mkdtempSync(join(tmpdir(), 'ports-')))
     published = []
-    ports = new PortManager({ isEnabled: () => true, publish: list => published.push(list) })
+    ports = new PortManager({
+      isEnabled: () => true,
+      publish: list => published.push(list),
+      endingMs: 300,
+    })
   })
   afterEach(() => rmSync(folder, { recursive: true }))
 
   /** A program of its own that listens, and the port that it got. */
-  async function startServer(): Promise<{ program: ChildProcess; port: number }> {
-    const code = `const s = require('net').createServer().listen(0, () => console.log(s.address().port))`
+  async function startServer(first = ''): Promise<{ program: ChildProcess; port: number }> {
+    const code = `${first}; const s = require('net').createServer().listen(0, () => console.log(s.address().port))`
     const program = spawn(process.execPath, ['-e', code], { cwd: folder })
     onTestFinished(() => void program.kill('SIGKILL'))
     const [port] = await once(program.stdout!, 'data')
@@ -58,6 +62,8 @@ describe('with real programs', () => {
     await ports.refresh()
     expect(published.at(-1)!.some(({ cwd }) => cwd === folder)).toBe(false)
     expect(await ports.killProcess(program.pid!)).toBe(false)
+    const { program: stubborn } = await startServer(`process.on('SIGTERM', () => {})`)
+    expect(await ports.killProcess(stubborn.pid!)).toBe(false)
   })
 
   test('nothing is ended that does not listen, and no group of processes', async () => {

@@ -1,8 +1,12 @@
 import type { ListeningPort } from '../../shared/listening-port'
 import { readOpenFiles } from '../agent-programs/processes/open-files'
+import { isAlive } from '../agent-programs/processes/process-table'
 import { LinuxListeners, type Listener, readListenersFromLsof } from './listeners'
 
 const POLL_INTERVAL_MS = 5_000
+/** A process that was asked to end has this long for it. */
+const ENDING_MS = 3000
+const LOOK_MS = 50
 /** For how long somebody waits for a listing. */
 const PATIENCE_MS = 10_000
 
@@ -11,6 +15,7 @@ interface PortManagerDependencies {
   isEnabled(): boolean
   publish(ports: ListeningPort[]): void
   readListeners?(): Promise<Listener[]>
+  endingMs?: number
 }
 
 /** Watches which processes listen on local ports. */
@@ -49,7 +54,10 @@ export class PortManager {
     await soon(this.checkPorts())
   }
 
-  /** Asks a process to end, provided that it still listens: its number may be another one's by now. */
+  /**
+   * Asks a process to end, provided that it still listens: its number may be another one's by now. Answers whether it has
+   * ended.
+   */
   async killProcess(pid: number): Promise<boolean> {
     const ports = await soon(this.checkPorts())
     if (!ports?.some(port => port.pid === pid)) return false
@@ -59,8 +67,10 @@ export class PortManager {
       console.error(`Failed to kill process ${pid}:`, error)
       return false
     }
+    const deadline = Date.now() + (this.deps.endingMs ?? ENDING_MS)
+    while (isAlive(pid) && Date.now() < deadline) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
     void this.checkPorts()
-    return true
+    return !isAlive(pid)
   }
 
   private checkNow(): Promise<ListeningPort[]> {

@@ -24,7 +24,7 @@ export function openTestWindow(answers: Answers = {}): { calls: unknown[][] } {
         },
     },
   )
-  vi.stubGlobal('window', { api })
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { api }))
   changeModel(useWindow.getInitialState(), true)
   return { calls }
 }

@@ -48,6 +48,24 @@ export function renameInPlace(sessionId: string): void {
   editName(sessionId)
 }
 
+/**
+ * The row that has the field for a session's name is gone: an agent may have filed the session elsewhere. The name goes on
+ * being written in the row that stands there now.
+ */
+export function keepRenaming(sessionId: string, rowId: string): void {
+  const { renamingId, renamingRow, renamingText } = useSidebar.getState()
+  if (renamingId !== sessionId || (renamingRow ?? rowId) !== rowId) return
+  changeSidebar({ renamingRow: null })
+  requestAnimationFrame(() => {
+    const field = `aside [data-session-item="${CSS.escape(sessionId)}"] input:not([type="checkbox"])`
+    if (useSidebar.getState().renamingId !== sessionId || document.querySelector(field)) return
+    if (findSession(readModel().workspaces, sessionId)) {
+      renameInPlace(sessionId)
+      changeSidebar({ renamingText })
+    } else editName(null)
+  })
+}
+
 /** The rows are drawn first, and their folders may still be opening. */
 function lookForRow(sessionId: string, frames: number): void {
   requestAnimationFrame(() => {

@@ -31,6 +31,8 @@ interface SidebarState {
   renamingId: string | null
   /** The row that has the field, where others may show the same session. */
   renamingRow: string | null
+  /** What is in that field; null as long as nobody typed. */
+  renamingText: string | null
   /** The session whose row is being dragged. */
   draggingId: string | null
   /** The session folder that is being dragged among the others. */
@@ -50,6 +52,7 @@ const NOTHING: SidebarState = {
   dialog: null,
   renamingId: null,
   renamingRow: null,
+  renamingText: null,
   draggingId: null,
   draggingFolderId: null,
   pickedIds: [],
@@ -81,7 +84,7 @@ export const closeDialog = () => changeSidebar({ dialog: null })
 
 /** Null ends it. */
 export function editName(renamingId: string | null, renamingRow: string | null = null): void {
-  changeSidebar({ renamingId, renamingRow })
+  changeSidebar({ renamingId, renamingRow, renamingText: null })
 }
 
 export function togglePick(sessionId: string): void {

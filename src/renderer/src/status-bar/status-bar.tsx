@@ -145,8 +145,8 @@ function PortMenu({ port: entry, at, onClose }: PortMenuProps) {
 
 const endProcess = (pid: number, port: number) =>
   sayWhyNot(
-    handleKillProcess(pid, port).then(isEnding => {
-      if (!isEnding) throw new Error(`The process on port ${port} could not be ended.`)
+    handleKillProcess(pid, port).then(hasEnded => {
+      if (!hasEnded) throw new Error(`The process on port ${port} did not end.`)
     }),
   )
 

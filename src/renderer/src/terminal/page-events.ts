@@ -1,6 +1,7 @@
 export const OPEN_PATH_EVENT = 'orvane:open-terminal-path'
 export const PAGE_EVENT = 'orvane:page-terminal'
 const BEGUN_EVENT = 'orvane:terminal-begun'
+const KILLED_EVENT = 'orvane:terminal-killed'
 const INPUT_EVENT = 'orvane:type-into-terminal'
 
 export type PathTarget = 'finder' | 'editor'
@@ -23,6 +24,20 @@ export function noteTerminalBegun(sessionId: string): void {
 export function onTerminalBegun(sessionId: string, listener: () => void, { signal }: AbortController): void {
   const hear = ({ detail }: CustomEventInit) => detail.sessionId === sessionId && listener()
   window.addEventListener(BEGUN_EVENT, hear, { signal })
+}
+
+/** Tells that a session's terminal was killed although the session stays. */
+export function noteTerminalKilled(sessionId: string): void {
+  window.dispatchEvent(new CustomEvent(KILLED_EVENT, { detail: { sessionId } }))
+}
+
+/** Answers the function that ends it. */
+export function onTerminalKilled(sessionId: string, listener: () => void): () => void {
+  const hear = ({ detail }: CustomEventInit) => {
+    if (detail.sessionId === sessionId) listener()
+  }
+  window.addEventListener(KILLED_EVENT, hear)
+  return () => window.removeEventListener(KILLED_EVENT, hear)
 }
 
 /** Types what the person typed before the session's terminal had the keyboard. */

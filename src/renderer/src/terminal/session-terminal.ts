@@ -202,14 +202,22 @@ export class SessionTerminal {
   private offerToOpenAgain(error: Error): void {
     this.warn('the terminal could not be opened:', error)
     if (this.gone.signal.aborted) return
-    const notice = `The terminal could not be opened: ${error.message} · Press Enter to try again`
-    this.emulator.write(`\x1b[2m── ${notice} ──\x1b[0m\r\n`)
-    const enter = this.emulator.onData(data => {
-      if (data !== '\r') return
-      enter.dispose()
+    this.offer(`The terminal could not be opened: ${error.message} · Press Enter to try again`, () => {
       this.emulator.reset()
       this.typedEarly = ''
       this.open()
+    })
+  }
+
+  /** Says something in the terminal, and does what it offers on Enter. */
+  offer(notice: string, act: () => void): void {
+    // A full-screen program may have been there.
+    const start = this.emulator.buffer.normal.cursorX > 0 ? '\x1b[?1049l\r\n' : '\x1b[?1049l'
+    this.emulator.write(`${start}\x1b[2m── ${notice} ──\x1b[0m\r\n`)
+    const enter = this.emulator.onData(data => {
+      if (data !== '\r') return
+      enter.dispose()
+      act()
     })
   }
 

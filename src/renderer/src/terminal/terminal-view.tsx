@@ -18,7 +18,7 @@ import { isMac } from '../ui/mac'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
 import { useTurnToOpen } from './opening-turns'
-import { onTerminalRequests } from './page-events'
+import { onTerminalKilled, onTerminalRequests } from './page-events'
 import { joinedPathForCopy, selectedPathCandidates } from './paths/wrapped-paths'
 import { SelectionMenu, type TerminalSelection } from './selection-menu'
 import { SessionTerminal } from './session-terminal'
@@ -85,15 +85,20 @@ export function TerminalView(props: TerminalViewProps) {
     const open = () => new SessionTerminal(id, cwd, host.current!, () => latestProps.current)
     let opened = open()
     setTerminal(opened)
-    const endGaps = window.api.onTerminalGap(id, () => {
+    const openAgain = () => {
       const hadKeyboard = host.current!.contains(document.activeElement)
       opened.dispose()
       opened = open()
       setTerminal(opened)
       if (hadKeyboard) opened.emulator.focus()
-    })
+    }
+    const endGaps = window.api.onTerminalGap(id, openAgain)
+    const endKills = onTerminalKilled(id, () =>
+      opened.offer('The shell was ended · Press Enter to start a new one', openAgain),
+    )
     return () => {
       endGaps()
+      endKills()
       setTerminal(null)
       opened.dispose()
     }

@@ -1,5 +1,6 @@
 import { zoomFocusedMap } from '../map/zoom'
 import { changeModel } from '../model/model'
+import { isRecordingShortcut } from '../shortcuts/recording'
 
 const DEFAULT_FONT_SIZE = 14
 const MIN_FONT_SIZE = 8
@@ -7,7 +8,7 @@ const MAX_FONT_SIZE = 32
 
 /** Zooms the map that has the keyboard, else the terminals. The size belongs to this window and is not stored. */
 export function handleTerminalZoom(key: string): void {
-  if (zoomFocusedMap(key)) return
+  if (isRecordingShortcut() || zoomFocusedMap(key)) return
   changeModel(({ terminalFontSize }) => ({ terminalFontSize: zoomedFontSize(terminalFontSize, key) }))
 }
 

@@ -94,7 +94,7 @@ test('saved once more after the new home could not be shown, it is shown', async
   expect(readModel().workspaces).toHaveLength(1)
 })
 
-test('ending a process is logged only when it was reached', async () => {
+test('a process is logged as terminated only when it has ended', async () => {
   const { read, ...answers } = storedSettings(testSettings)
   openTestWindow({ ...answers, killProcess: (pid: number) => pid === 1 })
   expect(await handleKillProcess(2, 3000)).toBe(false)

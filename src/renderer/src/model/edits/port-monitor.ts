@@ -28,14 +28,14 @@ export async function handleIgnoreProcess(processName: string, port: number): Pr
   }))
 }
 
-/** Logs the end of the process only when the signal reached it. */
+/** Logs the end of the process only when it has ended. */
 export async function handleKillProcess(pid: number, port: number): Promise<boolean> {
-  const isSignalled = (await window.api.killProcess(pid)) === true
-  if (isSignalled) {
+  const hasEnded = (await window.api.killProcess(pid)) === true
+  if (hasEnded) {
     const details = 'Process terminated by user'
     await changeSettings(stored =>
       withLogEntry(stored, { action: 'kill', target: String(pid), port, details }),
     )
   }
-  return isSignalled
+  return hasEnded
 }

@@ -1,6 +1,7 @@
 import { hasMemoWords } from '../../../../shared/memo'
 import type { SessionRelation } from '../../../../shared/organisation/relations'
 import { findSession, type SessionEntry } from '../../../../shared/records/lists'
+import { noteTerminalKilled } from '../../terminal/page-events'
 import { showMessageBox } from '../message-box'
 import { changeModel, readModel } from '../model'
 import { withoutSessions } from '../records'
@@ -105,7 +106,13 @@ async function askToEnd(sessionId: string, below: readonly SessionEntry[], unask
 
 async function endSession(workspaceId: string, sessionId: string): Promise<void> {
   await window.api.killTerminal(sessionId)
-  await window.api.removeSession(workspaceId, sessionId)
+  try {
+    await window.api.removeSession(workspaceId, sessionId)
+  } catch (error) {
+    // The disk may be full. The session stays, and its terminal says how to go on.
+    noteTerminalKilled(sessionId)
+    throw error
+  }
 }
 
 /** One after another. Answers the ids of those that did end. */

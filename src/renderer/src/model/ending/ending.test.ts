@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { SessionRelation } from '../../../../shared/organisation/relations'
+import { onTerminalKilled } from '../../terminal/page-events'
 import { changeModel, readModel } from '../model'
 import { useSessionTabState } from '../tabs/session-tabs'
 import { openTestWindow, testWorkspace } from '../test-window'
@@ -129,10 +130,13 @@ test('those under a session end with it when the person says so, and one that re
   expect(readModel()).toMatchObject({ splitLayout: null, activeSessionId: 'e' })
 })
 
-test('a session that could not be ended stays', async () => {
+test('a session that could not be ended stays, and its terminal says so', async () => {
   openTestWindow({ killTerminal: () => undefined })
+  const told = vi.fn()
+  onTerminalKilled('a', told)
   changeModel({ workspaces: [testWorkspace('w', ['a', 'b'])], activeSessionId: 'a' })
   await expect(handleCloseSession('w', 'a')).rejects.toThrow('removeSession')
+  expect(told).toHaveBeenCalledOnce()
   expect(readModel().workspaces[0]!.sessions).toHaveLength(2)
   expect(readModel().activeSessionId).toBe('a')
 })

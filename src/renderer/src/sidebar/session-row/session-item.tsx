@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, Pin, Trash2 } from 'lucide-react'
-import { memo, useId, useState } from 'react'
+import { memo, useEffect, useId, useState } from 'react'
 import type { TreeGuide } from '../../../../shared/organisation/session-forest'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { handleRenameSession } from '../../model/edits/sessions'
@@ -23,7 +23,8 @@ import { ReorderHandle } from '../../ui/rows/reorder-list'
 import { Row, RowActions, RowButton, RowEnd } from '../../ui/rows/row'
 import { InboxDot } from '../inbox/inbox-dot'
 import { relateSessions } from '../relate'
-import { editName, openMenu, togglePick, useSidebar } from '../sidebar-state'
+import { keepRenaming } from '../reveal-session'
+import { changeSidebar, editName, openMenu, togglePick, useSidebar } from '../sidebar-state'
 import { closingLanding } from '../sidebar-view'
 import { HoverPreview, useHoverPreview } from './hover-preview'
 import { NameWithPath } from './name-with-path'
@@ -64,6 +65,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const isRenaming = useSidebar(
     ({ renamingId, renamingRow }) => renamingId === id && (renamingRow ?? rowId) === rowId,
   )
+  useEffect(() => () => keepRenaming(id, rowId), [id, rowId])
   const { preview, enter, leave } = useHoverPreview(id, isActive, previewSettings)
   const isRevealed = useSidebar(({ revealedId }) => revealedId === id)
   const isPicking = useSidebar(({ pickedIds }) => canPick && pickedIds.length > 0)
@@ -189,7 +191,15 @@ function SessionName(props: SessionItemProps & { fontSize: number; isRenaming: b
       if (name !== null) void handleRenameSession(workspaceId, session.id, name)
       editName(null)
     }
-    return <NameField name={session.name} label="Session name" onFinish={finish} />
+    return (
+      <NameField
+        name={session.name}
+        label="Session name"
+        typed={useSidebar.getState().renamingText}
+        onType={renamingText => changeSidebar({ renamingText })}
+        onFinish={finish}
+      />
+    )
   }
   const marks = (
     <>

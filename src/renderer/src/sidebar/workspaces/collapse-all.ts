@@ -1,4 +1,3 @@
-import { useRef } from 'react'
 import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
 import { findWorkspace } from '../../../../shared/records/lists'
 import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
@@ -54,9 +53,11 @@ export function toReopen(
   return kept.workspaceIds.length + kept.folderIds.length > 0 ? kept : all
 }
 
+/** What was open before everything was folded away. It outlives the view, which others take the place of. */
+let before: OpenState | null = null
+
 /** Folds everything away, and brings back what was open before. */
 export function useSidebarCollapseAll() {
-  const before = useRef<OpenState | null>(null)
   const workspaces = useWindow(model => model.workspaces)
   const folders = useWindow(model => model.folders)
   const showWorktrees = useWindow(model => model.settings.showWorktrees ?? true)
@@ -65,13 +66,13 @@ export function useSidebarCollapseAll() {
 
   const collapse = () => {
     const folderIds = folders.filter(folder => folder.isExpanded).map(({ id }) => id)
-    before.current = { workspaceIds: [...expanded], folderIds }
+    before = { workspaceIds: [...expanded], folderIds }
     setExpandedWorkspaces(() => false)
     void handleSetFoldersExpanded(folderIds, false)
   }
   const expand = () => {
-    const { workspaceIds, folderIds } = toReopen(before.current, workspaces, folders)
-    before.current = null
+    const { workspaceIds, folderIds } = toReopen(before, workspaces, folders)
+    before = null
     setExpandedWorkspaces(id => workspaceIds.includes(id))
     void handleSetFoldersExpanded(folderIds, true)
   }

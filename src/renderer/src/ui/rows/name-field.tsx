@@ -5,6 +5,9 @@ import styles from './name-field.module.css'
 interface NameFieldProps {
   name: string
   label: string
+  /** What was typed already, where the field has taken the place of another one. */
+  typed?: string | null
+  onType?(text: string): void
   /** Null when the name stays as it is. */
   onFinish(name: string | null): void
 }
@@ -13,24 +16,25 @@ interface NameFieldProps {
 export const RENAME_FOCUS_GRACE_MS = 600
 
 /** Renames something in its place. Enter and leaving the field keep the new name, Escape the old one. */
-export function NameField({ name, label, onFinish }: NameFieldProps) {
+export function NameField({ name, label, typed = null, onType, onFinish }: NameFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const isFinished = useRef(false)
   const openedAt = useRef(0)
   // Somebody else may give it another name meanwhile, which stays when nothing was typed here.
   const oldName = useRef(name).current
+  const typedBefore = useRef(typed).current
   useEffect(() => {
     openedAt.current = performance.now()
     field.current?.focus()
-    field.current?.select()
-  }, [])
+    if (typedBefore === null) field.current?.select()
+  }, [typedBefore])
 
   const finish = (text: string) => {
     // Taking the field away takes the keyboard from it once more.
     if (isFinished.current) return
     isFinished.current = true
-    const typed = text.trim()
-    onFinish(typed && typed !== oldName ? typed : null)
+    const newName = text.trim()
+    onFinish(newName && newName !== oldName ? newName : null)
     returnKeyboard(null)
   }
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
@@ -46,9 +50,10 @@ export function NameField({ name, label, onFinish }: NameFieldProps) {
     <input
       ref={field}
       className={styles.field}
-      defaultValue={name}
+      defaultValue={typedBefore ?? name}
       aria-label={label}
       spellCheck={false}
+      onChange={event => onType?.(event.target.value)}
       onKeyDown={handleKey}
       onBlur={leave}
       onClick={event => event.stopPropagation()}
