@@ -11,6 +11,8 @@ export interface AgentProgram {
   isInteractive(argv: string): boolean
   /** What its input box holds; null when it shows none. */
   readBox(screen: TerminalScreen): InputBoxReading | null
+  /** Of a text with several lines, only the first one is read. */
+  readsFirstLine?: true
 }
 
 /** Tells an agent's conversations by the files that its processes have open. */

@@ -1,4 +1,5 @@
 import type { AgentKind } from '../../shared/agents'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import type { InputBoxReading } from '../agent-programs/screen/input-box'
 
 /** So much of a text is looked for in the box. */
@@ -59,9 +60,8 @@ export function headOf(text: string, agent: AgentKind | null): string {
   return whatShows(shownPart(text, agent).trim().replace(/\s+/g, ' ').slice(0, HEAD_CHARACTERS))
 }
 
-/** Codex's box is read as far as its first row. */
 function shownPart(text: string, agent: AgentKind | null): string {
-  return agent === 'codex' ? text.split('\n', 1)[0]! : text
+  return agent && AGENT_PROGRAMS[agent].readsFirstLine ? text.split('\n', 1)[0]! : text
 }
 
 export function countPlaceholders(typed: string): number {

@@ -9,4 +9,5 @@ export const codex: AgentProgram = {
   conversationIds: codexConversations,
   isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'codex',
   readBox: readCodexInput,
+  readsFirstLine: true,
 }

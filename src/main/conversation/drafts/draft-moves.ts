@@ -55,11 +55,12 @@ export class DraftMoves {
     sender: ChatSender | undefined,
   ): Promise<PlaceDraftResult> {
     if (!this.agents.isRunning(sessionId)) return { status: 'refused', reason: 'not_running' }
-    const watch = await this.agents.refresh(sessionId, { force: true })
+    const front = await this.agents.inFront(sessionId)
+    if (!front.agent) return { status: 'refused', reason: 'no_agent' }
+    const watch = await this.agents.refresh(sessionId, { force: true, front })
     const refusal = this.agents.refusalToType(sessionId, watch)
     if (refusal?.reason === 'awaiting_input') return { status: 'refused', reason: 'awaiting_input' }
     if (refusal) return { status: 'busy', ...(refusal.draft !== undefined && { draft: refusal.draft }) }
-    if (!(await this.agents.inFront(sessionId)).agent) return { status: 'refused', reason: 'no_agent' }
     const isPaste = /[\n\t]/.test(text) || text.length > TYPED_LINE_MAX
     const problem = await this.agents.press(sessionId, isPaste ? encodePaste(text) : text, sender)
     if (problem)
