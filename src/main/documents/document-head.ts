@@ -41,7 +41,8 @@ const ENTITIES = [
 ] as const
 
 export function documentTitle(head: Buffer): string | null {
-  const title = /<title\b[^>]*>([\s\S]*?)<\/title/i.exec(head.toString())?.[1] ?? ''
+  // With limits, or a document full of beginnings would take seconds.
+  const title = /<title\b[^<>]*>([\s\S]{0,1000}?)<\/title/i.exec(head.toString())?.[1] ?? ''
   const line = title.replace(/\s+/g, ' ').trim()
   return ENTITIES.reduce((text, [entity, sign]) => text.replaceAll(entity, sign), line) || null
 }

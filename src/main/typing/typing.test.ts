@@ -232,7 +232,8 @@ test('what cannot be typed is refused at once', async () => {
   expect(await refused({ text: '\x03' })).toEqual('bad_request')
   expect(await refused({ keys: ['enter', 'ab'] })).toEqual('bad_key')
   expect(await refused({ text: 'x'.repeat(100_001) })).toEqual('too_large')
-  expect(await refused({ text: 'x' }, 'gone')).toEqual('not_found')
+  // Blank lines within a text cost nothing.
+  expect(await refused({ text: `x${'\n'.repeat(99_000)}x` }, 'gone')).toEqual('not_found')
   host.writeInput(id, 'exit\r')
   await eventually(async () => expect(await refused({ text: '', submit: false })).toEqual('exited'))
 })

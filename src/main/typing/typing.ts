@@ -193,7 +193,7 @@ function checkInput({ text, keys = [], submit = true }: TypingInput): CheckedInp
     throw new Refusal('bad_request', 'Provide text, keys, or both.')
   }
   // Blank lines at the start would hide the rest from whoever reads only the first row of a box.
-  return { text: submit ? clean?.replace(/^\s*\n|\n+$/g, '') : clean, keys: resolvedKeys, submit }
+  return { text: submit ? clean?.replace(/^\s*\n|(?<!\n)\n+$/g, '') : clean, keys: resolvedKeys, submit }
 }
 
 /** The text as it can be typed. `what` is its name in the request. */

@@ -111,3 +111,8 @@ test.each<[now: string, MissedRunSetting, unknown]>([
   const expected = action && { ...(action as object), plannedAt }
   expect(planTick(schedule('@hourly'), at('08:00:10'), at(now), missed)).toEqual(expected)
 })
+
+test('of a schedule that was last looked at decades ago, the runs of a month count as missed', () => {
+  const now = Date.parse('2026-05-05T08:30Z')
+  expect(planTick(schedule('@hourly'), 0, now, once(60))).toMatchObject({ missedCount: 31 * 24 - 1 })
+})

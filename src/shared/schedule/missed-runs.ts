@@ -2,6 +2,8 @@ import { type CronSchedule, MINUTE_MS, nextRun } from './cron'
 
 /** A run that starts at most this late is on time. */
 const ON_TIME_GRACE_MS = 2 * MINUTE_MS
+/** Runs that were due earlier are not counted: a stored time may be decades old, and they are counted one by one. */
+const LONGEST_LOOK_BACK_MS = 31 * 24 * 60 * MINUTE_MS
 
 /** What becomes of a run that was due while Orvane or the computer was off: it is made up for, dropped or reported. */
 export const MISSED_POLICIES = ['once', 'skip', 'notify'] as const
@@ -28,7 +30,7 @@ export function planTick(
   now: number,
   { policy, withinMinutes }: MissedRunSetting,
 ): TickAction | null {
-  const { last, total } = runsBetween(schedule, lastCheckedAt, now)
+  const { last, total } = runsBetween(schedule, Math.max(lastCheckedAt, now - LONGEST_LOOK_BACK_MS), now)
   if (last === null) return null
   const due = { plannedAt: last, missedCount: total - 1 }
   const late = now - last

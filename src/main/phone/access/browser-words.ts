@@ -13,7 +13,7 @@ const BROWSERS: readonly [RegExp, string][] = [
   [/Edg(?:A|iOS)?\//, 'Edge'],
   [/(?:Firefox|FxiOS)\//, 'Firefox'],
   [/(?:CriOS|Chrome)\//, 'Chrome'],
-  [/Version\/.*Safari\/|Safari\/.*Version\//, 'Safari'],
+  [/^(?=.*Version\/).*Safari\//, 'Safari'],
 ]
 
 /** What a browser calls itself, in a person's words. */

@@ -69,7 +69,7 @@ function endStatus(status: string | undefined): TaskReport['status'] {
 const UNIT_MS: Readonly<Record<string, number>> = { h: 3_600_000, m: 60_000, s: 1_000, ms: 1 }
 
 function durationMs(text: string): number | null {
-  const amounts = [...text.matchAll(/(\d+(?:\.\d+)?)(ms|h|m|s)\b/g)]
+  const amounts = [...text.matchAll(/(?<!\d)(\d+(?:\.\d+)?)(ms|h|m|s)\b/g)]
   if (amounts.length === 0) return null
   return Math.round(amounts.reduce((sum, [, amount, unit]) => sum + Number(amount) * UNIT_MS[unit!]!, 0))
 }
