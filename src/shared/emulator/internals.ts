@@ -5,7 +5,7 @@
 interface Core {
   buffers?: {
     active?: Partial<EmulatorInternals['buffer']>
-    normal?: { savedY?: number }
+    normal?: { savedY?: number; lines?: { get(row: number): object | undefined } }
     alt?: { lines?: { length: number; maxLength: number } }
     _activeBuffer?: unknown
   }
@@ -52,6 +52,7 @@ const PARTS = [
   'coreService.isCursorHidden',
   'coreMouseService.activeEncoding',
   'unicodeService._activeProvider.charProperties',
+  'buffers.normal.lines.get',
   '_inputHandler._curAttrData',
   '_inputHandler._parser.reset',
   '_inputHandler._parser.registerCsiHandler',
@@ -135,6 +136,25 @@ export function watchNumbers(
   see: (numbers: Int32Array) => false | Promise<false>,
 ): void {
   coreOf(emulator)?._inputHandler?._parser?.registerCsiHandler({ final }, ({ params }) => see(params))
+}
+
+interface Line {
+  getString(column: number): string
+  addCodepointToCell(column: number, character: number, cells: number): void
+}
+
+const limitedLines = new WeakSet<Line>()
+
+/** Characters that join one of so many code units are left out. This holds for all emulators that were made alike. */
+export function limitJoinedCharacters(emulator: object, most: number): void {
+  const line = coreOf(emulator)?.buffers?.normal?.lines?.get(0)
+  const lines: Line | undefined = line && Object.getPrototypeOf(line)
+  if (!lines?.addCodepointToCell || limitedLines.has(lines)) return
+  limitedLines.add(lines)
+  const add = lines.addCodepointToCell
+  lines.addCodepointToCell = function (column, character, cells) {
+    if (this.getString(column).length < most) add.call(this, column, character, cells)
+  }
 }
 
 export interface Link {

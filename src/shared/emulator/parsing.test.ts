@@ -68,6 +68,12 @@ test.each([
   expect(emulatorInternals(terminal)).toMatchObject({ cursorHidden: false, mouseEncoding: 'DEFAULT' })
 })
 
+test('a character takes no more accents than any writing has', async () => {
+  const { write, lines } = open()
+  await write(`e${'\u0301'.repeat(20)}x${'\u0301'.repeat(10_000)}y`)
+  expect(lines()[0]).toBe(`e${'\u0301'.repeat(20)}x${'\u0301'.repeat(63)}y`)
+})
+
 test('lines within a link that a program never ended cost no more than others', async () => {
   const { terminal, write } = open()
   await write(`\x1b]8;;https://example.com\x07${'line\r\n'.repeat(100)}`)

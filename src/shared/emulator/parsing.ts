@@ -1,4 +1,4 @@
-import { changeParsing, watchNumbers } from './internals'
+import { changeParsing, limitJoinedCharacters, watchNumbers } from './internals'
 
 /** Both the page and Node.js have it; the types of this folder know neither. */
 declare const performance: { now(): number }
@@ -7,6 +7,8 @@ declare const performance: { now(): number }
 const TURN_MS = 12
 /** In characters. The dearest sequences of two or three take some ten milliseconds for so many. */
 const STEP_LENGTH = 512
+/** In code units. No writing has half as many, and one with thousands of accents takes seconds to draw. */
+const LONGEST_CHARACTER = 64
 
 interface SizedEmulator {
   readonly cols: number
@@ -57,4 +59,5 @@ export function parseInTurns(emulator: SizedEmulator, report: (error: unknown) =
   limit('IZ', () => emulator.cols)
   // The last character is repeated.
   limit('b', () => emulator.rows * emulator.cols)
+  limitJoinedCharacters(emulator, LONGEST_CHARACTER)
 }

@@ -24,9 +24,6 @@ test.each([
   ['🏳️‍🌈', 2],
   ['👨‍👩‍👧💻', 4],
   ['🇩🇪🇫🇷', 4],
-  [`e${'\u0301'.repeat(30)}`, 1],
-  [`e${'\u0301'.repeat(100)}`, 4],
-  ['👩\u200d'.repeat(32), 6],
 ])('%s takes as many cells as agents count for it: %d', async (text, cells) => {
   const terminal = new headless.Terminal({ allowProposedApi: true })
   countEmojiAsWide(terminal)

@@ -14,18 +14,11 @@ const FLAG_LETTER = 8
 /** An emoji and a joiner, which wait for another emoji. */
 const OPEN = 16
 
-/** More characters share no cell, as in Unicode's own limit for texts: a cell with thousands takes seconds to draw. */
-const MOST_JOINED = 30
-
-/**
- * The emulator's own way to note a character: whether it shares the cells of the one before, its cells, its kind, and
- * how many share its cells already.
- */
-const properties = (kind: number, cells: number, joined = 0) =>
-  (joined << 8) | (kind << 3) | (cells << 1) | Number(joined > 0)
-const kindOf = (noted: number) => (noted >> 3) & 31
+/** The emulator's own way to note a character: its kind, its cells, and whether it shares those of the one before. */
+const properties = (kind: number, cells: number, isJoined = false) =>
+  (kind << 3) | (cells << 1) | Number(isJoined)
+const kindOf = (noted: number) => noted >> 3
 const cellsOf = (noted: number) => (noted >> 1) & 3
-const joinedIn = (noted: number) => noted >> 8
 
 interface WidthAwareEmulator {
   readonly unicode: { register(provider: never): void; activeVersion: string }
@@ -63,16 +56,14 @@ export function countEmojiAsWide(emulator: WidthAwareEmulator): void {
 function joined(character: number, own: number, preceding: number): number | null {
   const kind = kindOf(own)
   const before = kindOf(preceding)
-  const count = joinedIn(preceding) + 1
   if (cellsOf(own) === 0) {
-    if (count > MOST_JOINED) return properties(0, 1)
-    if (character === VARIATION_SELECTOR && before & EMOJI) return properties(before, 2, count)
-    return properties(character === JOINER && before & EMOJI ? OPEN : before, cellsOf(preceding), count)
+    if (character === VARIATION_SELECTOR && before & EMOJI) return properties(before, 2, true)
+    return properties(character === JOINER && before & EMOJI ? OPEN : before, cellsOf(preceding), true)
   }
-  if (kind === 0 || count > MOST_JOINED) return null
-  if (kind & EMOJI && before & OPEN) return properties(kind, 2, count)
-  if (kind & SKIN_TONE && before & TAKES_SKIN_TONE) return properties(EMOJI, 2, count)
-  return kind & FLAG_LETTER && before & FLAG_LETTER ? properties(0, 2, count) : null
+  if (kind === 0) return null
+  if (kind & EMOJI && before & OPEN) return properties(kind, 2, true)
+  if (kind & SKIN_TONE && before & TAKES_SKIN_TONE) return properties(EMOJI, 2, true)
+  return kind & FLAG_LETTER && before & FLAG_LETTER ? properties(0, 2, true) : null
 }
 
 function propertiesOf(character: number, base: WidthProvider): number {
