@@ -10,9 +10,22 @@ const STEP_LENGTH = 512
 /** In code units. No writing has half as many, and one with thousands of accents takes seconds to draw. */
 const LONGEST_CHARACTER = 64
 
-interface SizedEmulator {
+interface ParsingEmulator {
   readonly cols: number
   readonly rows: number
+  readonly buffer: {
+    readonly active: {
+      readonly baseY: number
+      readonly cursorX: number
+      readonly cursorY: number
+      getLine(
+        row: number,
+      ): { translateToString(trimRight: boolean, from: number, to: number): string } | undefined
+    }
+  }
+  readonly parser: {
+    registerEscHandler(sequence: { final: string }, handle: () => boolean | Promise<boolean>): unknown
+  }
 }
 
 /**
@@ -20,7 +33,7 @@ interface SizedEmulator {
  * fault of its own: a few rare sequences make it throw while it parses. It would take in nothing more then, and outside
  * a page the error would end the process. What is lost is the rest of one step.
  */
-export function parseInTurns(emulator: SizedEmulator, report: (error: unknown) => void): void {
+export function parseInTurns(emulator: ParsingEmulator, report: (error: unknown) => void): void {
   let end = 0
   const isOver = () => performance.now() >= end
 
@@ -44,12 +57,15 @@ export function parseInTurns(emulator: SizedEmulator, report: (error: unknown) =
     }
   })
 
+  const waitIfOver = (): false | Promise<false> => isOver() && Promise.resolve(false as const)
+  // It makes everything anew, in a page also what is around the screen.
+  emulator.parser.registerEscHandler({ final: 'c' }, waitIfOver)
   // These the emulator does as often as their number says, which may be two thousand million times.
   const limit = (finals: string, most: () => number) => {
     for (const final of finals) {
       watchNumbers(emulator, final, numbers => {
         numbers[0] = Math.min(numbers[0]!, most())
-        return isOver() && Promise.resolve(false)
+        return waitIfOver()
       })
     }
   }
@@ -57,7 +73,14 @@ export function parseInTurns(emulator: SizedEmulator, report: (error: unknown) =
   limit('LMST', () => emulator.rows)
   // The cursor goes from tab stop to tab stop.
   limit('IZ', () => emulator.cols)
-  // The last character is repeated.
-  limit('b', () => emulator.rows * emulator.cols)
+  // The last character is repeated, with all its accents.
+  limit('b', () => Math.ceil((emulator.rows * emulator.cols) / Math.max(1, lengthBeforeCursor(emulator) - 1)))
   limitJoinedCharacters(emulator, LONGEST_CHARACTER)
+}
+
+/** Of the last two cells, since a character may take both; otherwise the one before it counts as well. */
+function lengthBeforeCursor({ buffer: { active } }: ParsingEmulator): number {
+  const { baseY, cursorX, cursorY } = active
+  const line = active.getLine(baseY + cursorY)
+  return line?.translateToString(false, Math.max(0, cursorX - 2), cursorX).length ?? 0
 }
