@@ -4,7 +4,7 @@ import type { Application } from './application'
 import { Desktop } from './desktop'
 import type { MessageBoxOptions } from './dialogs'
 
-/** For a start that goes no further. Whoever started Orvane by its icon sees no terminal. */
+/** For a start that goes no further, which prints the message too. Whoever started Orvane by its icon sees only this. */
 export async function tellInWindow(app: Application, message: MessageBoxOptions): Promise<void> {
   if (app.isUnattended) return
   const folder = mkdtempSync(join(app.paths.temporary, 'orvane-message-'))
@@ -12,6 +12,8 @@ export async function tellInWindow(app: Application, message: MessageBoxOptions)
     const desktop = await Desktop.start(app, { folder, takenKeys: [], facts: {} })
     await desktop.dialogs.messageBox(message)
     await desktop.stop()
+  } catch (error) {
+    console.error('There is no window to show this in:', (error as Error).message)
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
   }

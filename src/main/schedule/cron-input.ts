@@ -80,7 +80,7 @@ function readInput(
   if (!cwd) throw new InputError('a "new" job needs cwd (the folder to open the session in)')
   // Said now, and not by a run at night. What an edit doesn't name may have gone since.
   if (input.cwd !== undefined && !isAbsolute(cwd)) {
-    throw new InputError(`cwd must be an absolute path or begin with "~/": "${cwd}"`)
+    throw new InputError(`the folder must be an absolute path or begin with "~/": "${cwd}"`)
   }
   if (input.template !== undefined) resolveCommand(templates, { template })
   return { ...shared, mode, ...(agent && { agent }), ...(template && { template }), cwd }

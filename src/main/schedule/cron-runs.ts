@@ -62,7 +62,7 @@ export class CronRuns {
 
   constructor(private readonly deps: CronRunsDependencies) {}
 
-  /** A session may exist whose run is not recorded yet. */
+  /** A session may exist that its run doesn't name yet. */
   get isOpeningSession(): boolean {
     return this.startingNew > 0
   }

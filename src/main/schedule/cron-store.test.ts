@@ -72,8 +72,8 @@ test.each<[AutocronInput, string]>([
   [{ agent: null }, 'a "new" job needs agent (e.g. "claude") or template'],
   [{ template: 'Review' }, 'pass either agent or template, not both'],
   [{ agent: '', template: 'Gone' }, 'No template named "Gone". Available: Review.'],
-  [{ cwd: 'project' }, 'cwd must be an absolute path or begin with "~/": "project"'],
-  [{ cwd: '~bob/project' }, 'cwd must be an absolute path or begin with "~/": "~bob/project"'],
+  [{ cwd: 'project' }, 'the folder must be an absolute path or begin with "~/": "project"'],
+  [{ cwd: '~bob/project' }, 'the folder must be an absolute path or begin with "~/": "~bob/project"'],
   [{ cwd: '' }, 'a "new" job needs cwd (the folder to open the session in)'],
   [{ mode: 'attach' }, 'an "attach" job needs loopProjectId (a project in the Loop Dashboard)'],
 ])('%j is refused', (input, message) => {
