@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -23,6 +23,15 @@ test('what the disk had before stays until it has what came after', async () => 
   expect(names()).toEqual(['a.json', 'a.json.flushed'])
   expect([file.read(), readFileSync(`${path}.flushed`, 'utf8')]).toEqual(['3', '1'])
   await vi.waitFor(() => expect(names()).toEqual(['a.json']))
+})
+
+test('also what is written aside leaves the state that the disk had before', async () => {
+  const file = new SafeFile(path)
+  for (const text of ['1', '2', '3']) await file.writeAside(text)
+  expect([file.read(), readFileSync(`${path}.flushed`, 'utf8')]).toEqual(['3', '1'])
+  rmSync(folder, { recursive: true })
+  await expect(file.writeAside('4')).rejects.toThrow()
+  mkdirSync(folder)
 })
 
 test('after a power failure the file is what the disk last had', () => {

@@ -11,8 +11,11 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { link, open, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+
+/** A disk that is asked for more all the time holds up everybody who writes. */
+const FLUSH_DELAY_MS = 10_000
 
 /**
  * An owner-only file that is written whole, and that neither a killed process nor a power failure can damage.
@@ -24,6 +27,7 @@ export class SafeFile {
   private readonly flushedPath: string
   private writings = 0
   private isFlushing = false
+  private flushTimer: NodeJS.Timeout | undefined
 
   constructor(
     private readonly path: string,
@@ -55,6 +59,27 @@ export class SafeFile {
     }
     this.writings++
     void this.flush()
+  }
+
+  /**
+   * As `write`, for what changes all the time and may be long: neither the writing nor the disk keeps anybody waiting. One
+   * call must have ended before the next.
+   */
+  async writeAside(text: string): Promise<void> {
+    const temporary = `${this.path}.${process.pid}.tmp`
+    try {
+      await writeFile(temporary, text, { mode: 0o600 })
+      await link(this.path, this.flushedPath).catch(mayLackSecondName)
+      await rename(temporary, this.path)
+    } catch (error) {
+      await rm(temporary, { force: true })
+      throw error
+    }
+    this.writings++
+    this.flushTimer ??= setTimeout(() => {
+      this.flushTimer = undefined
+      void this.flush()
+    }, FLUSH_DELAY_MS).unref()
   }
 
   /** Keeps a copy of the file as it is. Answers where; the same state always goes to the same place. */
@@ -105,9 +130,7 @@ export class SafeFile {
     try {
       linkSync(this.path, this.flushedPath)
     } catch (error) {
-      // There is no file yet, or an earlier one is still kept, or this disk knows no second names.
-      const { code } = error as NodeJS.ErrnoException
-      if (!['ENOENT', 'EEXIST', 'EPERM', 'ENOTSUP'].includes(code!)) throw error
+      mayLackSecondName(error)
     }
   }
 
@@ -128,6 +151,12 @@ export class SafeFile {
       this.isFlushing = false
     }
   }
+}
+
+/** There is no file yet, or an earlier one is still kept, or this disk knows no second names. */
+function mayLackSecondName(error: unknown): void {
+  const { code } = error as NodeJS.ErrnoException
+  if (!['ENOENT', 'EEXIST', 'EPERM', 'ENOTSUP'].includes(code!)) throw error
 }
 
 /** A process that was killed while it wrote left its half behind. */

@@ -41,7 +41,7 @@ export async function shutDown(services: Services): Promise<void> {
     terminals.scrollback,
     terminals,
     { stop: () => controlApi.inputs.flush() },
-    { stop: () => drafts.flush() },
+    { stop: () => drafts.saved() },
     { stop: () => dictation.service.end() },
     desktop,
   ])

@@ -58,7 +58,7 @@ export interface ConversationDependencies {
   /** The folder for files that come with messages. */
   attachmentRoot(): string
   /** Keeps what waits over the end of Orvane. */
-  keeper: Pick<Drafts, 'all' | 'read' | 'write' | 'remove' | 'saveAtOnce'>
+  keeper: Pick<Drafts, 'all' | 'read' | 'write' | 'remove' | 'saved'>
   idleKeepMs?: number
   /** What part of the usual waits is taken: agents' stand-ins are quicker than the agents. */
   pace?: number

@@ -63,7 +63,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
   const chats = new ConversationService(all)
   /** The chats as the next start finds them, if this one ends now. */
   const nextStart = async () => {
-    await new Promise(setImmediate)
+    await keeper.saved()
     return new ConversationService({ ...all, keeper: new Drafts(keptIn) })
   }
   onTestFinished(() => {

@@ -15,7 +15,6 @@ afterEach(() => rmSync(folder, { recursive: true }))
 /** What a start after a crash would find. */
 const found = () =>
   Object.fromEntries(Object.entries(new Drafts(file).all()).map(([key, it]) => [key, it.value]))
-const nextTurn = () => new Promise(setImmediate)
 
 test('what is written is in the file within a second, and what goes is out of it at once', async () => {
   const drafts = new Drafts(file)
@@ -29,7 +28,7 @@ test('what is written is in the file within a second, and what goes is out of it
   )
   drafts.remove('chat:a')
   drafts.write('waiting:a', ['half a sentence'])
-  await nextTurn()
+  await drafts.saved()
   expect(found()).toEqual({ 'job:new': { prompt: '"quoted"\n' }, 'waiting:a': ['half a sentence'] })
   expect(statSync(file).mode & 0o777).toBe(0o600)
 })
@@ -64,32 +63,30 @@ test('a draft goes with what it belongs to', () => {
   expect(Object.keys(drafts.all())).toEqual(['chat:a', 'job:new', 'later:b'])
 })
 
-test('a damaged file keeps nothing from being written', () => {
+test('a damaged file keeps nothing from being written', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const drafts = new Drafts(file)
   drafts.write('chat:a', 'text')
-  drafts.flush()
+  await drafts.saved()
   writeFileSync(file, readFileSync(file, 'utf8').slice(0, 20))
   const next = new Drafts(file)
   expect(next.all()).toEqual({})
   next.write('chat:a', 'again')
-  next.flush()
+  await next.saved()
   expect(found()).toEqual({ 'chat:a': 'again' })
 })
 
-test('on a disk that takes nothing it tries again', () => {
-  vi.useFakeTimers()
+test('on a disk that takes nothing it tries again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const drafts = new Drafts(file)
   const saved = vi.fn()
   drafts.on('saved', saved)
-  drafts.write('chat:a', 'text')
   rmSync(folder, { recursive: true })
-  vi.advanceTimersByTime(500)
+  drafts.write('chat:a', 'text')
+  await drafts.saved()
   expect(saved).toHaveBeenLastCalledWith(expect.any(Error))
   mkdirSync(folder)
-  vi.advanceTimersByTime(10_000)
+  await drafts.saved()
   expect(saved).toHaveBeenLastCalledWith(null)
   expect(found()).toEqual({ 'chat:a': 'text' })
-  vi.useRealTimers()
 })

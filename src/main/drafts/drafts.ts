@@ -1,9 +1,10 @@
 import { EventEmitter } from 'node:events'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { SafeFile } from '../../platform/safe-file'
 import { type Draft, isNewer, ownerOf, timeAfter } from '../../shared/drafts'
 import { isRecord } from '../disk/json-record'
 
-const SAVE_DELAY_MS = 500
+const SAVE_DELAY_MS = 300
 /** After a writing that failed, such as on a full disk. */
 const RETRY_MS = 10_000
 
@@ -20,8 +21,8 @@ interface Kept {
 }
 
 /**
- * Keeps what people have written and not yet sent, whoever shows it, each under a key for its place. It is in the file half
- * a second later, and what is gone is gone from there at once: nothing that was sent comes back.
+ * Keeps what people have written and not yet sent, whoever shows it, each under a key for its place. It is in the file
+ * within a second, and what is gone is gone from there at once: nothing that was sent comes back.
  */
 export class Drafts extends EventEmitter<{
   /** How a writing ended: null when it went well. */
@@ -31,7 +32,8 @@ export class Drafts extends EventEmitter<{
   private readonly drafts: Map<string, Kept>
   private readonly file: SafeFile
   private timer: NodeJS.Timeout | undefined
-  private hurry: NodeJS.Immediate | undefined
+  private isChanged = false
+  private saving: Promise<unknown> = Promise.resolve()
 
   constructor(
     path: string,
@@ -60,13 +62,19 @@ export class Drafts extends EventEmitter<{
     this.drafts.set(place, { json, at: draft.at })
     if (json === (before?.json ?? 'null')) return
     this.onWritten(place, draft, pageId)
-    this.timer ??= setTimeout(() => this.flush(), SAVE_DELAY_MS).unref()
-    if (json === 'null') this.saveAtOnce()
+    this.isChanged = true
+    if (json === 'null') void this.saved()
+    else this.saveAfter(SAVE_DELAY_MS)
   }
 
-  /** As soon as this step has ended, so that what goes from one place to another is never in both, nor in none. */
-  saveAtOnce(): void {
-    if (this.timer) this.hurry ??= setImmediate(() => this.flush())
+  /**
+   * Ends once the file has all that was written so far. What goes from one place to another in one step is never in both
+   * there, nor in none.
+   */
+  saved(): Promise<void> {
+    const saving = this.saving.then(() => nextTurn()).then(() => this.save())
+    this.saving = saving
+    return saving
   }
 
   /** It was sent. What is written there from now on, by whoever sent it, is newer. */
@@ -85,22 +93,25 @@ export class Drafts extends EventEmitter<{
     }
   }
 
-  /** Writes at once what is not written yet. */
-  flush(): void {
-    if (!this.timer) return
+  private saveAfter(delay: number): void {
+    this.timer ??= setTimeout(() => void this.saved(), delay).unref()
+  }
+
+  private async save(): Promise<void> {
+    if (!this.isChanged) return
+    this.isChanged = false
     clearTimeout(this.timer)
-    clearImmediate(this.hurry)
     this.timer = undefined
-    this.hurry = undefined
     const lines = [...this.drafts]
       .filter(isThere)
       .map(([place, { json, at }]) => `${JSON.stringify(place)}:{"at":${at},"value":${json}}`)
     try {
-      this.file.write(`{"version":1,"drafts":{\n${lines.join(',\n')}\n}}\n`)
+      await this.file.writeAside(`{"version":1,"drafts":{\n${lines.join(',\n')}\n}}\n`)
       this.emit('saved', null)
     } catch (error) {
       console.error('[drafts] What was written could not be saved:', error)
-      this.timer = setTimeout(() => this.flush(), RETRY_MS).unref()
+      this.isChanged = true
+      this.saveAfter(RETRY_MS)
       this.emit('saved', error as Error)
     }
   }

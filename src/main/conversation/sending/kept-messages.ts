@@ -27,7 +27,7 @@ export class KeptMessages {
   private readonly underway = new Map<string, readonly Waiting[]>()
 
   constructor(
-    private readonly keeper: Pick<Drafts, 'all' | 'write' | 'saveAtOnce'>,
+    private readonly keeper: Pick<Drafts, 'all' | 'write' | 'saved'>,
     /** Those that nobody types at the moment, in their order. */
     private readonly waiting: (sessionId: string) => readonly Waiting[],
   ) {}
@@ -36,6 +36,7 @@ export class KeptMessages {
   async during<Result>(sessionId: string, message: Waiting, work: () => Promise<Result>): Promise<Result> {
     const stopKeeping = this.keep(sessionId, message)
     try {
+      await this.keeper.saved()
       return await work()
     } finally {
       stopKeeping()
@@ -68,7 +69,7 @@ export class KeptMessages {
       }),
     )
     this.keeper.write(`${KIND}:${sessionId}`, kept.length > 0 ? kept : null)
-    this.keeper.saveAtOnce()
+    void this.keeper.saved()
   }
 
   /** By their sessions. Nothing types them by itself. */
