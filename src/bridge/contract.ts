@@ -79,7 +79,16 @@ import type { LoopSession, LoopState } from '../shared/schedule/loops'
 import type { SessionPeek } from '../shared/session-peek'
 import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
 import type { BranchList, MergeAnswer } from '../shared/source-control/branches'
-import type { PullRequest, RepositoryView } from '../shared/source-control/github'
+import type {
+  GitHubErrorType,
+  GitHubOutcome,
+  PullRequest,
+  RepositoryView,
+  SignInPrompt,
+  WorkflowRun,
+} from '../shared/source-control/github'
+import type { DiffSummary, FileDiff } from '../shared/source-control/review'
+import type { Commit, GitStatus, ResetLoss } from '../shared/source-control/status'
 import type { StatusCommandResult } from '../shared/status-report'
 import type { SystemInfo } from '../shared/system-info'
 import type { TerminalAttachResult } from '../shared/terminal'
@@ -141,7 +150,7 @@ export const CONTRACT = {
   saveTemplates: request<[templates: CustomTemplate[]], boolean>(),
   getAppVersion: request<[], string>(),
   setHeaderCompact: notice<[compact: boolean]>(),
-  checkGitConfig: request<[], unknown>(),
+  checkGitConfig: request<[], { username: string; email: string } | null>(),
   checkTools: request<[], { git: boolean; gh: boolean; brew: boolean }>(),
   validateShellPath: request<[shellPath: string], ProgramCheck>(),
   validateEditorPath: request<[editorPath: string, testDir?: string], ProgramCheck>(),
@@ -250,37 +259,48 @@ export const CONTRACT = {
   onCronState: subscription<[], [state: AutocronState]>(),
 
   // Source control, GitHub, editors and files
-  getGitStatus: request<[workspacePath: string], unknown>(),
+  /** Null when the folder lies in no repository. */
+  getGitStatus: request<[workspacePath: string], GitStatus | null>(),
   gitStage: request<[workspacePath: string, file: string], true>(),
   gitStageFiles: request<[workspacePath: string, files: string[]], true>(),
   gitStageAll: request<[workspacePath: string], true>(),
   gitUnstage: request<[workspacePath: string, file: string], true>(),
   gitUnstageAll: request<[workspacePath: string], true>(),
   gitCommit: request<[workspacePath: string, message: string], true>(),
-  gitPush: request<[workspacePath: string], unknown>(),
+  gitPush: request<[workspacePath: string], true>(),
   gitPull: request<[workspacePath: string], true>(),
-  gitLog: request<[workspacePath: string, limit?: number], unknown>(),
-  gitReset: request<[workspacePath: string, commitHash: string, hard?: boolean], unknown>(),
+  gitLog: request<[workspacePath: string, limit?: number], Commit[]>(),
+  gitResetLoss: request<[workspacePath: string, commitHash: string], ResetLoss>(),
+  /** Fails when more would go than `agreed` says. */
+  gitReset: request<[workspacePath: string, commitHash: string, hard?: boolean, agreed?: ResetLoss], true>(),
   gitListBranches: request<[workspacePath: string], BranchList | null>(),
   gitCheckout: request<[workspacePath: string, branchName: string], true>(),
   /** Without `into`, it goes into what the folder is on. */
   gitMerge: request<[workspacePath: string, branchName: string, into?: string], MergeAnswer>(),
   gitMergeAbort: request<[workspacePath: string], Outcome>(),
-  gitDeleteBranch: request<[workspacePath: string, branchName: string, force?: boolean], unknown>(),
+  gitDeleteBranch: request<[workspacePath: string, branchName: string, force?: boolean], Outcome>(),
   ghCheckAuth: request<[], { authenticated: boolean; message: string }>(),
+  /** Answers once the person has signed in, or didn't. */
   ghAuthLogin: request<[], { success: boolean; message: string }>(),
-  ghCreatePR: request<[workspacePath: string, title: string, body: string], unknown>(),
+  onGhSignIn: subscription<[], [prompt: SignInPrompt]>(),
+  ghCancelLogin: request<[], void>(),
+  ghCreatePR: request<[workspacePath: string, title: string, body: string], { success: true; url: string }>(),
   ghListPRs: request<[workspacePath: string], PullRequest[]>(),
   ghRepoView: request<[workspacePath: string], RepositoryView | null>(),
-  ghWorkflowStatus: request<[workspacePath: string], unknown>(),
-  ghPushBranch: request<[workspacePath: string, branchName: string], unknown>(),
+  ghWorkflowStatus: request<[workspacePath: string], Result<WorkflowRun[]>>(),
+  ghPushBranch: request<[workspacePath: string, branchName: string], GitHubOutcome>(),
   ghMergePR: request<[workspacePath: string, prNumber: number], { success: true; message: string }>(),
   ghCreatePRFromWorktree: request<
     [workspacePath: string, branchName: string, title: string, body: string],
-    unknown
+    Result<{ url: string }, GitHubErrorType>
   >(),
-  getDiffSummary: request<[workspaceId: string, base?: string], unknown>(),
-  getFileDiff: request<[workspaceId: string, filePath: string, base?: string], unknown>(),
+  getDiffSummary: request<[workspaceId: string, base?: string], Result<DiffSummary>>(),
+  getFileDiff: request<
+    [workspaceId: string, filePath: string, base?: string, oldPath?: string],
+    Result<FileDiff>
+  >(),
+  /** Puts a comment into a session's input, where the person sends it. */
+  typeReview: request<[sessionId: string, text: string], Outcome>(),
   openInEditor: request<
     [workspacePath: string, editorType?: string],
     { success: true; editor: string } | { success: false; error: string }

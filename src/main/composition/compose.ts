@@ -5,7 +5,6 @@ import { openStore } from '../records/store'
 import { RemoteHostStore } from '../remote/remote-host-store'
 import { RemoteSessions } from '../remote/remote-sessions'
 import { registerRemoteRequests } from '../remote/requests'
-import { registerSourceControlRequests } from '../source-control/requests'
 import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeChats } from './chats'
@@ -22,6 +21,7 @@ import { composeRecords } from './records'
 import { composeCrons, composeLoops } from './schedule'
 import type { Services } from './services'
 import { shutDown } from './shut-down'
+import { composeSourceControl } from './source-control'
 import { startUp } from './start-up'
 import { composeStatus } from './status'
 import { composeTerminals } from './terminals'
@@ -164,7 +164,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
   composeRecords({ app, desktop, store, messages, agents, terminals, controlApi, organisation, status })
   composeFiles({ app, desktop, store, messages })
-  registerSourceControlRequests(messages)
+  composeSourceControl({ store, messages, controlApi })
   registerRemoteRequests(messages, new RemoteHostStore(), new RemoteSessions())
 
   const services: Services = {

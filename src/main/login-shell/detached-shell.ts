@@ -7,13 +7,16 @@ export interface ShellRun {
   /** Null when it was killed. */
   status: number | null
   /** The limit that ended it, if one did. */
-  stoppedBy: 'time' | 'output' | null
+  stoppedBy: 'time' | 'output' | 'signal' | null
 }
 
 interface Limits {
   timeoutMs: number
   /** For each of the two streams. */
   maxOutputBytes: number
+  signal?: AbortSignal
+  /** Hears all that it has printed on its standard error so far. */
+  onErrorOutput?(text: string): void
 }
 
 /** The first process of each run. */
@@ -29,7 +32,7 @@ process.once('exit', () => running.forEach(killGroup))
 export function runDetachedShell(
   shell: string,
   args: readonly string[],
-  { timeoutMs, maxOutputBytes }: Limits,
+  { timeoutMs, maxOutputBytes, signal, onErrorOutput }: Limits,
 ): Promise<ShellRun> {
   return new Promise((resolve, reject) => {
     const child = spawn(shell, args, { detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
@@ -42,7 +45,7 @@ export function runDetachedShell(
 
     const { pid } = child
     if (pid !== undefined) running.add(pid)
-    const stop = (limit: 'time' | 'output') => {
+    const stop = (limit: NonNullable<ShellRun['stoppedBy']>) => {
       answer({ status: null, stoppedBy: limit })
       child.stdout.destroy()
       child.stderr.destroy()
@@ -57,7 +60,10 @@ export function runDetachedShell(
         else chunks[name].push(chunk)
       })
     }
+    child.stderr.on('data', () => onErrorOutput?.(Buffer.concat(chunks.stderr).toString()))
     const timer = setTimeout(() => stop('time'), timeoutMs)
+    const cancel = () => stop('signal')
+    signal?.addEventListener('abort', cancel, { once: true })
     child.once('error', error => {
       clearTimeout(timer)
       reject(error)
@@ -65,6 +71,7 @@ export function runDetachedShell(
     child.once('exit', () => {
       running.delete(pid!)
       clearTimeout(timer)
+      signal?.removeEventListener('abort', cancel)
     })
     child.once('close', status => answer({ status, stoppedBy: null }))
   })

@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs'
-import { resolve } from 'node:path'
 import type { BranchList, MergeAnswer } from '../../shared/source-control/branches'
 import { askGit, type Git, git, isInWorkTree } from '../git'
+import { isMerging } from './status'
 
 /** Null when the folder lies in no repository. */
 export function listBranches(folder: string): Promise<BranchList | null> {
@@ -104,8 +103,7 @@ async function switchTo(folder: string, target: Checkout): Promise<void> {
 async function switchBack(folder: string, before: Checkout): Promise<string | null> {
   try {
     // A merge that a hook refused is still there, and nothing else was before it.
-    const unfinished = (await git(folder, 'rev-parse', '--git-path', 'MERGE_HEAD')).trim()
-    if (existsSync(resolve(folder, unfinished))) await git(folder, 'merge', '--abort')
+    if (await isMerging(folder)) await git(folder, 'merge', '--abort')
     await switchTo(folder, before)
     return null
   } catch (error) {
@@ -131,7 +129,7 @@ async function changedFiles(folder: string): Promise<string[]> {
   return entries.filter(Boolean).map(entry => entry.slice(3))
 }
 
-async function conflictedFiles(folder: string): Promise<string[]> {
+export async function conflictedFiles(folder: string): Promise<string[]> {
   try {
     return (await git(folder, 'diff', '--name-only', '--diff-filter=U', '-z')).split('\0').filter(Boolean)
   } catch {

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RequestAnswer, RequestArgs, RequestName, WindowRequests } from '../../bridge/types'
+import type { SignInPrompt } from '../../shared/source-control/github'
+import { registerGitHubRequests } from './github-requests'
 import { registerSourceControlRequests } from './requests'
 
 const handlers = new Map<string, (...args: unknown[]) => unknown>()
@@ -12,6 +14,8 @@ const requests: WindowRequests = {
   listen: () => {},
 }
 registerSourceControlRequests(requests)
+const prompts: SignInPrompt[] = []
+registerGitHubRequests(requests, (_, prompt) => prompts.push(prompt))
 const ask = async <Name extends RequestName>(name: Name, ...args: RequestArgs<Name>) =>
   (await handlers.get(name)!({ pageId: 1 }, ...args)) as RequestAnswer<Name>
 
@@ -60,6 +64,153 @@ test('files are staged and unstaged by name, whatever the name, also from a fold
   await ask('gitUnstageAll', folder)
   expect(staged()).not.toContain('other.txt')
   await expect(ask('gitCommit', folder, 'nothing')).rejects.toThrow('no changes added to commit')
+})
+
+const status = async () => (await ask('getGitStatus', folder))!
+
+test('the status tells apart what git does, from any folder of the repository', async () => {
+  expect(await ask('getGitStatus', tmpdir())).toBeNull()
+  expect(await ask('getGitStatus', join(folder, 'gone'))).toBeNull()
+  expect(await ask('gitLog', folder)).toEqual([])
+  for (const name of ['both', 'deleted', 'staged away', 'late', 'old 이름\n"x"'])
+    write(name, `${name}\n1\n2\n3`)
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  git('config', 'status.showUntrackedFiles', 'no')
+  git('config', 'status.renames', 'false')
+  write('both', '1')
+  git('mv', '--', 'old 이름\n"x"', '-new')
+  git('rm', '-q', 'staged away')
+  write('late', '1')
+  write('sub/added', '')
+  git('add', 'both', 'late', 'sub/added')
+  write('both', '2')
+  rmSync(join(folder, 'late'))
+  rmSync(join(folder, 'deleted'))
+  write('sub/ unknown ', '')
+  expect(await ask('getGitStatus', join(folder, 'sub'))).toEqual({
+    top: folder,
+    branch: 'main',
+    modified: ['both', 'late'],
+    staged: ['-new', 'both', 'late', 'staged away', 'sub/added'],
+    untracked: ['sub/ unknown '],
+    conflicted: [],
+    deleted: ['deleted', 'staged away'],
+    renamed: [{ from: 'old 이름\n"x"', to: '-new' }],
+    created: ['sub/added'],
+    ahead: 0,
+    behind: 0,
+    isMerging: false,
+  })
+
+  await ask('gitUnstage', folder, '-new')
+  expect((await status()).staged).toEqual(['both', 'late', 'staged away', 'sub/added'])
+  await ask('gitUnstageAll', join(folder, 'sub'))
+  expect((await status()).staged).toEqual([])
+})
+
+test('a merge keeps its conflicts out of what is staged at once, and goes on after that is taken back', async () => {
+  const tree = join(folder, 'sub/tree')
+  write('.git/info/exclude', 'sub')
+  for (const name of ['a', '[a]', 'other']) write(name, '1')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  git('worktree', 'add', '-q', '-b', 'own', tree)
+  const change = (place: string, text: string) => {
+    for (const name of ['a', '[a]']) write(`${place}${name}`, text)
+    write(`${place}from ${text}`, '')
+    execFileSync('git', ['add', '.'], { cwd: join(folder, place) })
+    execFileSync('git', ['commit', '-qm', text], { cwd: join(folder, place) })
+  }
+  change('', 'main')
+  change('sub/tree/', 'own')
+  expect(await ask('gitMerge', tree, 'main')).toMatchObject({ data: { conflicts: ['[a]', 'a'] } })
+  write('sub/tree/other', 'edited')
+  await ask('gitStageAll', tree)
+  expect(await ask('getGitStatus', tree)).toMatchObject({
+    isMerging: true,
+    conflicted: ['[a]', 'a'],
+    staged: ['from main', 'other'],
+  })
+  await ask('gitUnstageAll', tree)
+  write('sub/tree/[a]', 'solved')
+  await ask('gitStage', tree, '[a]')
+  expect(await ask('getGitStatus', tree)).toMatchObject({ isMerging: true, conflicted: ['a'] })
+  await ask('gitStageFiles', tree, ['a', 'from main'])
+  await ask('gitCommit', tree, 'merged')
+  expect(git('-C', tree, 'rev-list', '--parents', '-1', 'HEAD').split(' ')).toHaveLength(3)
+})
+
+test('going back takes only what the person was told of', async () => {
+  const commit = (text: string) => {
+    write('file', text)
+    git('add', '.')
+    git('commit', '-qm', text)
+  }
+  write('secrets', 'old')
+  commit('first')
+  git('rm', '-q', '--cached', 'secrets')
+  write('.gitignore', 'secrets')
+  commit('second "x"')
+  const log = await ask('gitLog', folder, 2)
+  expect(log.map(({ message }) => message)).toEqual(['second "x"', 'first'])
+  const first = log[1]!.hash
+  write('secrets', 'new')
+  write('file', 'edited')
+  write('unknown', '')
+  const loss = await ask('gitResetLoss', folder, first)
+  expect(loss).toEqual({ head: log[0]!.hash, commits: 1, files: 2 })
+
+  // An agent goes on meanwhile.
+  commit('third')
+  await expect(ask('gitReset', folder, first, true, loss)).rejects.toThrow('nothing was reset')
+  await expect(ask('gitReset', folder, '--hard')).rejects.toThrow('is no commit')
+  expect(git('log', '-1', '--format=%s')).toBe('third\n')
+  await ask('gitReset', folder, first, false, await ask('gitResetLoss', folder, first))
+  expect((await status()).staged).toContain('file')
+  await ask('gitReset', folder, first, true, await ask('gitResetLoss', folder, first))
+  expect((await status()).staged).toEqual([])
+})
+
+test('commits go to another repository and come from there, and nobody is asked in a terminal', async () => {
+  const shared = join(folder, 'sub/shared')
+  git('init', '-q', '--bare', '-b', 'main', shared)
+  git('remote', 'add', 'origin', shared)
+  write('.git/info/exclude', 'sub')
+  write('file', '1')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  git('tag', 'main')
+  const session = (pid: string) => execFileSync('ps', ['-o', 'sess=', '-p', pid], { encoding: 'utf8' }).trim()
+  const hook = join(folder, '.git/hooks/pre-push')
+  writeFileSync(hook, '#!/bin/sh\necho "session $(ps -o sess= -p $$)" >&2; exit 1\n', { mode: 0o755 })
+  const refusal = await ask('gitPush', folder).catch((error: Error) => error.message)
+  expect(refusal).toMatch(/^session +\d+/)
+  expect(refusal).not.toContain(` ${session(String(process.pid))}\n`)
+  rmSync(hook)
+  await ask('gitPush', folder)
+
+  git('clone', '-q', shared, 'sub/other')
+  const inOther = (...args: string[]) => git('-C', 'sub/other', ...args)
+  write('sub/other/file', 'theirs')
+  inOther('commit', '-qam', 'theirs')
+  inOther('push', '-q', 'origin', 'HEAD:refs/heads/main')
+  write('file', 'ours')
+  git('commit', '-qam', 'ours')
+  expect(await status()).toMatchObject({ ahead: 1, behind: 0 })
+  git('config', 'pull.rebase', 'false')
+  await expect(ask('gitPull', folder)).rejects.toThrow(/^Merging stopped: 1 file has conflicts.$/)
+  expect(await status()).toMatchObject({ ahead: 1, behind: 1, conflicted: ['file'], isMerging: true })
+  await expect(ask('gitPull', folder)).rejects.toThrow('unmerged files')
+})
+
+test('a step waits for an agent’s own git to end', async () => {
+  write('file', '1')
+  write('.git/index.lock', '')
+  const staging = ask('gitStage', folder, 'file')
+  setTimeout(() => rmSync(join(folder, '.git/index.lock')), 300)
+  await staging
+  expect((await status()).staged).toEqual(['file'])
 })
 
 test('a checkout takes a branch and nothing else', async () => {
@@ -164,7 +315,16 @@ test('GitHub is asked in the folder, and only for a pull request that can exist'
   vi.stubEnv('SHELL', '/bin/bash')
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)
   mkdirSync(join(folder, 'bin'))
-  const gh = '#!/bin/sh\n[ "$1" = auth ] && { echo signed in >&2; exit; }\necho "[\\"$PWD $*\\"]"\n'
+  const gh = `#!/bin/sh
+if [ "$1 $2" = "auth login" ]; then
+  echo "! First copy your one-time code: 12AB-CD34" >&2
+  echo "Open this URL to continue in your web browser: https://github.com/login/device" >&2
+  while [ ! -e "$HOME/signed-in" ]; do sleep 0.05; done
+  echo signed in >&2
+elif [ "$2" = create ]; then printf '%s|' "$@"
+else echo "[\\"$PWD $*\\"]"
+fi
+`
   writeFileSync(join(folder, 'bin/gh'), gh, { mode: 0o755 })
   writeFileSync(join(folder, '.bash_profile'), `PATH='${join(folder, 'bin')}':$PATH`)
 
@@ -173,10 +333,22 @@ test('GitHub is asked in the folder, and only for a pull request that can exist'
     success: true,
     message: `["${folder} pr merge 7 --merge"]\n`,
   })
-  expect(await ask('ghAuthLogin')).toEqual({ success: true, message: 'signed in\n' })
+  const created = await ask('ghCreatePR', folder, '"$(x)"', "`a`\n'b")
+  expect(created.url).toBe('pr|create|--title|"$(x)"|--body|`a`\n\'b|')
+
+  const cancelled = ask('ghAuthLogin')
+  await vi.waitFor(() =>
+    expect(prompts).toEqual([{ code: '12AB-CD34', address: 'https://github.com/login/device' }]),
+  )
+  await ask('ghCancelLogin')
+  expect(await cancelled).toMatchObject({ success: false })
+  const signingIn = ask('ghAuthLogin')
+  write('signed-in', '')
+  expect(await signingIn).toMatchObject({ success: true, message: expect.stringMatching(/signed in\n$/) })
   for (const number of [0, 1.5, -1, '--admin' as unknown as number]) {
     await expect(ask('ghMergePR', folder, number)).rejects.toThrow('There is no pull request')
   }
   rmSync(join(folder, 'bin/gh'))
   expect(await ask('ghRepoView', folder)).toBeNull()
+  expect(await ask('ghPushBranch', folder, 'main')).toMatchObject({ errorType: 'GH_CLI_NOT_FOUND' })
 })

@@ -281,3 +281,25 @@ test('what people type meanwhile stays apart from a text', { timeout: 60_000 }, 
     await eventually(() => expect(heard(), name).toEqual(['From the chat', 'mine']))
   })
 })
+
+test('a comment waits in the agent’s box behind what stands there, and no shell runs its lines', async () => {
+  await forEachAgent('', async ({ id, heard, name }, { service }) => {
+    for (const text of ['a.ts:1 를 봐줘\n\n     1 |+\ta\n\nOne', 'Two\nlines']) {
+      await service.typing.leaveComment(id, text)
+      expect(heard(), name).toEqual([])
+    }
+    await service.work.sendInput(id, { keys: ['enter'] })
+    await eventually(() => expect(heard(), name).toHaveLength(1))
+    expect(heard()[0], name).toMatch(/^a\.ts:1 를 봐줘\n\n {5}1 \|\+\s+a\n\nOne\n\nTwo\nlines$/)
+  })
+
+  const { service, openShell, mirror } = startService()
+  const id = await openShell()
+  await service.work.sendInput(id, { text: 'read -r line; read -r line' })
+  await eventually(() => expect(mirror.bracketedPaste(id)).toBe(false))
+  await expect(service.typing.leaveComment(id, 'a\nb\nc')).rejects.toMatchObject({ code: 'no_paste' })
+  await service.work.sendInput(id, { keys: ['enter', 'enter'] })
+  await eventually(() => expect(mirror.bracketedPaste(id)).toBe(true))
+  await service.typing.leaveComment(id, 'touch a\ntouch b')
+  await eventually(() => expect(mirror.screen(id).slice(-2)).toEqual(['$ touch a', 'touch b']))
+})

@@ -32,6 +32,8 @@ export interface SessionTypist extends Typist {
   client?: string | undefined
   /** Fires when whoever asked has gone. They will ask again. */
   signal?: AbortSignal | undefined
+  /** The text goes behind what stands there already, and only as one paste. */
+  adds?: boolean | undefined
 }
 
 interface TypingDependencies {
@@ -82,6 +84,11 @@ export class Typing {
   /** Types a message of the person's, which the chat sends. */
   readonly typeForChat = (sessionId: string, text: string, allowed?: () => boolean): Promise<boolean> =>
     this.type(sessionId, { text }, { forAgent: true, allowed, asks: id => this.deps.mirror.asksQuestion(id) })
+
+  /** Leaves a comment of the person's where they can read it once more and send it. */
+  readonly leaveComment = async (sessionId: string, text: string): Promise<void> => {
+    await this.type(sessionId, { text, submit: false }, { adds: true })
+  }
 
   /** Answers false when the text surely stands in the agent's input box unsent. */
   readonly type = async (
@@ -138,8 +145,10 @@ export class Typing {
       await this.keyboard.settleAfterEscape(terminalId)
       const releaseKeys = terminals.holdKeys(terminalId)
       try {
-        const { agent } = await this.lookFirst(terminalId, text, typist)
-        const box = this.keyboard.type(terminalId, text, agent)
+        const { agent, holdsText } = await this.lookFirst(terminalId, text, typist)
+        // Each of its lines would be a command, or an answer.
+        if (typist.adds && !mirror.bracketedPaste(terminalId)) throw takesNoPaste()
+        const box = this.keyboard.type(terminalId, typist.adds && holdsText ? `\n\n${text}` : text, agent)
         // The keys were meant for what follows the message.
         if (submit && !(await this.keyboard.submit(terminalId, text, box, typist))) return false
         if (!submit) enter = () => this.keyboard.enter(terminalId, box, typist)
@@ -169,6 +178,7 @@ export class Typing {
       // An Enter alone sends what stands there.
       continues:
         text === '' ||
+        typist.adds ||
         (draft !== undefined &&
           typist.client !== undefined &&
           draft.client === typist.client &&
@@ -214,6 +224,10 @@ function endsText({ text, keys, submit }: CheckedInput): boolean {
 
 function notStarted(): Refusal {
   return new Refusal('not_started', 'The terminal for this session is not running.')
+}
+
+function takesNoPaste(): Refusal {
+  return new Refusal('no_paste', 'The program in this session takes no text of several lines.')
 }
 
 function clientLeft(): Refusal {

@@ -15,3 +15,23 @@ export interface RepositoryView {
   description: string
   defaultBranchRef: { name: string }
 }
+
+/** What it says of a run of the repository's checks. */
+export interface WorkflowRun {
+  status: string
+  conclusion: string | null
+  name: string
+  headBranch: string
+  createdAt: string
+  url: string
+}
+
+/** What the person needs to sign in: the code to type, and the address to type it at. */
+export interface SignInPrompt {
+  code: string
+  address: string
+}
+
+export type GitHubErrorType = 'GH_CLI_NOT_FOUND' | 'GH_NOT_AUTHENTICATED' | 'UNKNOWN_ERROR'
+
+export type GitHubOutcome = { success: true } | { success: false; error: string; errorType: GitHubErrorType }

@@ -1,0 +1,107 @@
+import type { WindowRequests } from '../../bridge/types'
+import type { GitHubErrorType, SignInPrompt } from '../../shared/source-control/github'
+import { runProgramWithShell } from '../login-shell/login-shell'
+import { checkBranchName } from './branches'
+import { GitHubSignIn } from './github-sign-in'
+import { asResult, logged } from './outcomes'
+import { pushNewBranch } from './remotes'
+import { readStatus } from './status'
+
+const PULL_REQUEST_FIELDS = 'number,title,state,author,url'
+const REPOSITORY_FIELDS = 'name,owner,url,description,defaultBranchRef'
+const RUN_FIELDS = 'status,conclusion,name,headBranch,createdAt,url'
+
+/** Answers what the windows ask of GitHub's command-line program. */
+export function registerGitHubRequests(
+  requests: WindowRequests,
+  tellPage: (pageId: number, prompt: SignInPrompt) => void,
+): void {
+  const signIn = new GitHubSignIn()
+  requests.handle('ghAuthLogin', ({ pageId }) => signIn.run(prompt => tellPage(pageId, prompt)))
+  requests.handle('ghCancelLogin', () => signIn.cancel())
+  requests.handle('ghCheckAuth', async () => {
+    try {
+      const { stdout } = await gh(['auth', 'status'])
+      return { authenticated: true, message: stdout }
+    } catch (error) {
+      return { authenticated: false, message: (error as Error).message }
+    }
+  })
+
+  requests.handle('ghListPRs', (_, folder) =>
+    logged('GitHub PR list error:', () => readJson(folder, 'pr', 'list', '--json', PULL_REQUEST_FIELDS)),
+  )
+  requests.handle('ghRepoView', (_, folder) =>
+    logged('GitHub repo view error:', () =>
+      readJson(folder, 'repo', 'view', '--json', REPOSITORY_FIELDS),
+    ).catch(() => null),
+  )
+  requests.handle('ghWorkflowStatus', (_, folder) =>
+    asResult('GitHub workflow status error:', () =>
+      readJson(folder, 'run', 'list', '--json', RUN_FIELDS, '--limit', '10'),
+    ),
+  )
+
+  requests.handle('ghCreatePR', (_, folder, title, body) =>
+    logged('GitHub PR creation error:', async () => ({
+      success: true as const,
+      url: await createPullRequest(folder, title, body),
+    })),
+  )
+  requests.handle('ghMergePR', (_, folder, number) =>
+    logged('GitHub PR merge error:', async () => {
+      if (!Number.isSafeInteger(number) || number < 1) throw new Error(`There is no pull request ${number}`)
+      const { stdout } = await gh(['pr', 'merge', String(number), '--merge'], folder)
+      return { success: true as const, message: stdout }
+    }),
+  )
+  requests.handle('ghPushBranch', async (_, folder, branch) => {
+    const missing = await whatIsMissing()
+    if (missing) return missing
+    return asResult('GitHub push error:', async () => {
+      checkBranchName(branch)
+      await pushNewBranch(folder, branch)
+    })
+  })
+  requests.handle('ghCreatePRFromWorktree', async (_, folder, branch, title, body) => {
+    const missing = await whatIsMissing()
+    if (missing) return missing
+    return asResult('GitHub PR creation error:', async () => {
+      checkBranchName(branch)
+      const status = await readStatus(folder)
+      if (status && status.ahead > 0) await pushNewBranch(folder, branch)
+      return { url: await createPullRequest(folder, title, body, '--head', branch) }
+    })
+  })
+}
+
+/** An empty description is one, too: without any, the program would ask for it. */
+async function createPullRequest(folder: string, title: string, body: string, ...more: string[]) {
+  const { stdout } = await gh(['pr', 'create', '--title', title, '--body', body, ...more], folder)
+  return stdout.trim()
+}
+
+async function whatIsMissing() {
+  const refusal = (error: string, errorType: GitHubErrorType) => ({
+    success: false as const,
+    error,
+    errorType,
+  })
+  try {
+    await gh(['--version'])
+  } catch {
+    return refusal('GitHub CLI not found', 'GH_CLI_NOT_FOUND')
+  }
+  try {
+    await gh(['auth', 'status'])
+  } catch {
+    return refusal('Not authenticated with GitHub', 'GH_NOT_AUTHENTICATED')
+  }
+  return null
+}
+
+async function readJson(folder: string, ...args: string[]) {
+  return JSON.parse((await gh(args, folder)).stdout)
+}
+
+const gh = (args: string[], cwd?: string) => runProgramWithShell('gh', args, { cwd })

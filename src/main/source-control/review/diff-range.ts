@@ -1,0 +1,39 @@
+import type { Workspace } from '../../../shared/records/workspaces'
+import type { DiffBase } from '../../../shared/source-control/review'
+import { git } from '../../git'
+
+/** What the working tree is compared with, and how that is called. */
+export interface DiffRange {
+  range: string
+  label: string
+}
+
+export async function resolveDiffRange(workspace: Workspace, base: DiffBase): Promise<DiffRange> {
+  const { path, baseBranch, branchName } = workspace
+  if (base === 'base-branch' && baseBranch) {
+    const commit = await git(path, 'merge-base', '--', baseBranch, 'HEAD').catch(() => '')
+    if (commit.trim()) return { range: commit.trim(), label: `${baseBranch}...${branchName || 'HEAD'}` }
+  }
+  return { range: 'HEAD', label: 'uncommitted vs HEAD' }
+}
+
+/** Compares so that the answer can be read whatever the person's own settings say. */
+export const DIFF = [
+  '-c',
+  'diff.suppressBlankEmpty=false',
+  'diff',
+  '--no-ext-diff',
+  '--no-textconv',
+  '--no-color',
+]
+
+/** Files that git doesn't know and wasn't told to ignore. */
+export async function listUntracked(top: string, ...patterns: string[]): Promise<string[]> {
+  try {
+    const output = await git(top, 'ls-files', '--others', '--exclude-standard', '-z', '--', ...patterns)
+    return output.split('\0').filter(Boolean)
+  } catch (error) {
+    console.error('[review] New files could not be listed:', error)
+    return []
+  }
+}

@@ -1,0 +1,55 @@
+import { gitWithInput } from '../git'
+import { readStatus } from './status'
+
+/** Names a file as git's status does, from the repository's top folder, and taken letter by letter. */
+export const filePattern = (path: string) => `:(top,literal)${path}`
+
+export async function stage(folder: string, files: readonly string[]): Promise<void> {
+  await withFiles(folder, files.map(filePattern), 'add')
+}
+
+/** Files in conflict stay out: their markers would be committed. */
+export async function stageAll(folder: string): Promise<void> {
+  const conflicted = (await readStatus(folder))?.conflicted ?? []
+  await withFiles(folder, [':(top)', ...conflicted.map(path => `:(top,exclude,literal)${path}`)], 'add')
+}
+
+/** Takes a renamed file back under both names. The next commit would delete it otherwise. */
+export async function unstage(folder: string, file: string): Promise<void> {
+  const { renamed = [] } = (await readStatus(folder)) ?? {}
+  const before = renamed.filter(({ to }) => to === file).map(({ from }) => from)
+  await withFiles(folder, [file, ...before].map(filePattern), 'reset', '--quiet')
+}
+
+/** Names each file: without any, git would also end a merge, and nobody would notice. */
+export async function unstageAll(folder: string): Promise<void> {
+  const { staged = [], renamed = [] } = (await readStatus(folder)) ?? {}
+  const files = [...staged, ...renamed.map(({ from }) => from)]
+  if (files.length > 0) await withFiles(folder, files.map(filePattern), 'reset', '--quiet')
+}
+
+async function withFiles(folder: string, patterns: string[], ...command: string[]): Promise<void> {
+  try {
+    const list = ['--pathspec-from-file=-', '--pathspec-file-nul']
+    await gitWithInput(folder, patterns.join('\0'), ...command, ...list)
+  } catch (error) {
+    // The person knows the file by its name only.
+    throw new Error((error as Error).message.replaceAll(':(top,literal)', ''), { cause: error })
+  }
+}
+
+const LOCK_TRIES = 20
+const LOCK_PAUSE_MS = 100
+
+/** An agent's own git may have the repository to itself for a moment. Nothing was done then, so the step is repeated. */
+export async function onceUnlocked<Answer>(step: () => Promise<Answer>): Promise<Answer> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await step()
+    } catch (error) {
+      const isLocked = /Unable to create '.*\.lock': File exists/.test((error as Error).message)
+      if (!isLocked || tries === LOCK_TRIES) throw error
+      await new Promise(resolve => setTimeout(resolve, LOCK_PAUSE_MS))
+    }
+  }
+}

@@ -1,0 +1,105 @@
+import { existsSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { GitStatus } from '../../shared/source-control/status'
+import { git, topFolder } from '../git'
+
+/** Null when the folder is gone or lies in no repository. */
+export async function readStatus(folder: string): Promise<GitStatus | null> {
+  try {
+    const [top, merging, output] = await Promise.all([
+      topFolder(folder),
+      isMerging(folder),
+      git(folder, ...STATUS, '--untracked-files=all'),
+    ])
+    const { head, upstream: _, ...status } = parseStatus(output)
+    return { top, branch: head ?? 'unknown', ...status, isMerging: merging }
+  } catch (error) {
+    if (/not a git repository|must be run in a work tree|cannot change to/i.test((error as Error).message)) {
+      return null
+    }
+    throw error
+  }
+}
+
+/** Whatever the person's own settings say, renamed files are told and copied ones aren't. */
+const STATUS = ['-c', 'status.renames=true', 'status', '--porcelain=v2', '--branch', '-z']
+
+/** A merge that waits for its commit. In a worktree, git keeps the mark elsewhere. */
+export async function isMerging(folder: string): Promise<boolean> {
+  const mark = await git(folder, 'rev-parse', '--git-path', 'MERGE_HEAD')
+  return existsSync(resolve(folder, mark.replace(/\n$/, '')))
+}
+
+export async function readBranch(folder: string): Promise<Pick<ParsedStatus, 'head' | 'upstream'>> {
+  return parseStatus(await git(folder, ...STATUS, '--untracked-files=no'))
+}
+
+interface ParsedStatus extends Omit<GitStatus, 'top' | 'branch' | 'isMerging'> {
+  head: string | null
+  upstream: string | null
+}
+
+/** Reads `git status --porcelain=v2 --branch -z`. */
+export function parseStatus(output: string): ParsedStatus {
+  const status: ParsedStatus = {
+    head: null,
+    upstream: null,
+    modified: [],
+    staged: [],
+    untracked: [],
+    conflicted: [],
+    deleted: [],
+    renamed: [],
+    created: [],
+    ahead: 0,
+    behind: 0,
+  }
+  const entries = output.split('\0')
+  for (let index = 0; index < entries.length; index++) {
+    const entry = entries[index]!
+    const kind = entry[0]
+    if (kind === '#') readHeader(status, entry)
+    else if (kind === '?') status.untracked.push(entry.slice(2))
+    else if (kind === 'u') status.conflicted.push(pathIn(entry, 10))
+    else if (kind === '1') readChange(status, entry, pathIn(entry, 8))
+    else if (kind === '2') readRename(status, entry, pathIn(entry, 9), entries[++index]!)
+  }
+  return status
+}
+
+function readHeader(status: ParsedStatus, entry: string): void {
+  const [, name, value = ''] = /^# branch\.(\S+) (.*)$/s.exec(entry) ?? []
+  if (name === 'head' && value !== '(detached)') status.head = value
+  if (name === 'upstream') status.upstream = value
+  const [, ahead, behind] = (name === 'ab' && /^\+(\d+) -(\d+)$/.exec(value)) || []
+  if (ahead) Object.assign(status, { ahead: Number(ahead), behind: Number(behind) })
+}
+
+function readChange(status: ParsedStatus, entry: string, path: string): void {
+  const [inIndex, inTree] = [entry[2], entry[3]]
+  if (inIndex !== '.') status.staged.push(path)
+  if (inIndex === 'A' || inTree === 'A') status.created.push(path)
+  // What was staged and then deleted is still committed: the deletion is a further change.
+  if (inTree === 'M' || inTree === 'T' || (inTree === 'D' && inIndex !== '.')) status.modified.push(path)
+  if (inIndex === 'D' || (inTree === 'D' && inIndex === '.')) status.deleted.push(path)
+}
+
+function readRename(status: ParsedStatus, entry: string, to: string, from: string): void {
+  const [inIndex, inTree] = [entry[2], entry[3]]
+  if (inIndex === '.') {
+    // Only announced with `git add --intent-to-add`.
+    status.created.push(to)
+    status.deleted.push(from)
+    return
+  }
+  status.renamed.push({ from, to })
+  status.staged.push(to)
+  if (inTree !== '.') status.modified.push(to)
+}
+
+/** The path follows a number of fields and may hold blanks itself. */
+function pathIn(entry: string, fields: number): string {
+  let start = 0
+  for (let field = 0; field < fields; field++) start = entry.indexOf(' ', start) + 1
+  return entry.slice(start)
+}

@@ -1,0 +1,39 @@
+/** How a folder stands in its repository. All paths begin at the repository's top folder. */
+export interface GitStatus {
+  /** The repository's top folder. */
+  top: string
+  /** "unknown" while the folder is on none, as during a rebase. */
+  branch: string
+  /** Changed in the working tree since they were staged or committed. */
+  modified: string[]
+  /** What the next commit takes, renamed files under their new names. */
+  staged: string[]
+  untracked: string[]
+  conflicted: string[]
+  deleted: string[]
+  renamed: { from: string; to: string }[]
+  created: string[]
+  /** Commits that the upstream lacks. */
+  ahead: number
+  /** Commits that the branch lacks. */
+  behind: number
+  isMerging: boolean
+}
+
+export interface Commit {
+  hash: string
+  /** Its first line. */
+  message: string
+  author: string
+  date: string
+}
+
+/** What going back to a commit takes away. */
+export interface ResetLoss {
+  /** The commit that the branch is on. */
+  head: string
+  /** How many commits lie behind the one to go back to. */
+  commits: number
+  /** How many files a hard reset changes or deletes that nobody has committed. */
+  files: number
+}
