@@ -9,6 +9,8 @@ import type { Measurement } from './measurement'
 
 const SESSIONS = 50
 const SECONDS = 10
+/** In the first rounds the code is compiled. */
+const WARM_UP_SECONDS = 5
 const ROWS = 40
 /** No sign of an agent, so that every row is looked at. */
 const PRINT =
@@ -46,21 +48,22 @@ export default async function agentStatus(): Promise<Measurement[]> {
     // The cursor's row is empty.
     while (mirror.ids().some(id => mirror.screen(id).length < ROWS - 1)) await wait(100)
     let microseconds = 0
-    for (let second = 0; second < SECONDS; second++) {
+    for (let second = -WARM_UP_SECONDS; second < SECONDS; second++) {
       await wait(1000)
       // Whatever else runs on this machine doesn't count.
       const before = process.cpuUsage()
       poller.tick()
       const { user, system } = process.cpuUsage(before)
-      microseconds += user + system
+      if (second >= 0) microseconds += user + system
     }
-    if (readings.count !== SESSIONS * SECONDS) throw new Error('Some sessions did not print')
+    if (readings.count !== SESSIONS * (WARM_UP_SECONDS + SECONDS))
+      throw new Error('Some sessions did not print')
     return [
       {
         name: `judging ${SESSIONS} sessions that all print, for each second`,
         value: microseconds / 1000 / SECONDS,
         unit: 'ms',
-        atMost: 10,
+        atMost: 7,
       },
     ]
   } finally {

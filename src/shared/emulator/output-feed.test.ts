@@ -112,3 +112,20 @@ test('after a flood the emulator rests, and goes on by itself', async () => {
   await write(whole, '')
   expect(contents(fed)).toBe(contents(whole))
 })
+
+test.each([
+  ['without a pause floods the emulator also when that keeps up', 0, true],
+  ['with pauses does not', 100, false],
+])('a program that prints %s', async (_what, pause, rests) => {
+  let now = 1
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now)
+  const feed = new OutputFeed(open())
+  let hasRested = false
+  for (let part = 0; part < 40; part++) {
+    await new Promise<void>(resolve => feed.write(numbers(part * 500, part * 500 + 500), resolve))
+    hasRested ||= feed.isBehind
+    now += pause
+  }
+  clock.mockRestore()
+  expect(hasRested).toBe(rests)
+})

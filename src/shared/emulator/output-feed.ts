@@ -8,7 +8,7 @@ interface FedEmulator extends ScrollingEmulator {
   write(text: string, parsed: () => void): void
 }
 
-/** A program that printed this much without letting the emulator catch up floods it; in characters. */
+/** A program that printed this much without a pause floods the emulator; in characters. */
 const FLOOD_LENGTH = 64 * 1024
 
 /**
@@ -29,8 +29,10 @@ export class OutputFeed {
   private readonly waiting = new WaitingOutput()
   private callbacks: (() => void)[] = []
   private writing = 0
-  /** What was passed on since the emulator last had nothing to do. */
+  /** What was passed on since the emulator last had nothing to do for a while. */
   private lengthInARow = 0
+  /** Since when the emulator has nothing to do; 0 while it has. */
+  private idleSince = 0
   /** When the emulator goes on at the latest; 0 when it is not resting. */
   private restUntil = 0
   private timer: unknown
@@ -64,7 +66,10 @@ export class OutputFeed {
 
   private goOn(): void {
     this.endRest()
-    this.lengthInARow = this.waiting.length === 0 ? 0 : this.lengthInARow + this.waiting.length
+    const hasPaused = this.idleSince > 0 && Date.now() - this.idleSince > PAUSE_MS
+    if (hasPaused || this.waiting.length === 0) this.lengthInARow = 0
+    this.lengthInARow += this.waiting.length
+    this.idleSince = 0
     const isFlood = this.lengthInARow > FLOOD_LENGTH && this.waiting.isScrolling(this.emulator)
     this.pass(this.waiting.takeSeen(this.emulator), isFlood)
   }
@@ -78,7 +83,7 @@ export class OutputFeed {
       if (this.writing > 0) return
       if (isFlood) this.beginRest()
       else if (this.callbacks.length > 0) this.goOn()
-      else this.lengthInARow = 0
+      else this.idleSince = Date.now()
     })
   }
 
