@@ -25,7 +25,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'updater-'))
   installation = join(folder, 'orvane')
   mkdirSync(installation)
-  writeFileSync(join(installation, 'orvane'), 'version 1')
+  writeFileSync(join(installation, 'orvane'), '#!/bin/sh\n# 1')
   served = {}
   server = createServer((request, response) => {
     const body = served[request.url!]
@@ -38,10 +38,13 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-function publish(version: string, { signedAs = version, signedBy = keys.privateKey } = {}): Release {
+function publish(
+  version: string,
+  { signedAs = version, signedBy = keys.privateKey, program = `#!/bin/sh\n# ${version}` } = {},
+): Release {
   const built = join(folder, 'built', 'orvane')
   mkdirSync(built, { recursive: true })
-  writeFileSync(join(built, 'orvane'), `version ${version}`)
+  writeFileSync(join(built, 'orvane'), program, { mode: 0o755 })
   writeFileSync(join(built, 'filling'), Buffer.alloc(300_000, 'a'))
   const archive = execFileSync('tar', ['-c', '-C', join(folder, 'built'), 'orvane'])
   const gzipped = execFileSync('gzip', ['-1'], { input: archive })
@@ -75,7 +78,7 @@ function startUpdater() {
   updater.on('error', error => heard.push(`error ${error.message}`))
   return { updater, heard, notify }
 }
-const installed = () => readFileSync(join(installation, 'orvane'), 'utf8')
+const installed = () => readFileSync(join(installation, 'orvane'), 'utf8').replace('#!/bin/sh\n#', 'version')
 
 test('a signed update is downloaded when asked and installed when the application ends', async () => {
   publish('2')
@@ -138,6 +141,11 @@ test.each<[string, () => void, string]>([
     'not signed',
   ],
   ["somebody else's signature", () => publish('2', { signedBy: newKeys().privateKey }), 'not signed'],
+  [
+    'a build for newer systems',
+    () => publish('2', { program: '#!/bin/sh\necho It needs glibc 9 >&2; exit 1' }),
+    'needs glibc 9',
+  ],
   ['an old release under a new number', () => publish('3', { signedAs: '0' }), 'not signed'],
   [
     'an endless download',

@@ -137,8 +137,12 @@ export class Updater extends EventEmitter<UpdaterEvents> {
       }
       await promisify(execFile)('tar', ['-xzf', file, '-C', this.staging])
       await rm(file)
-      if (!existsSync(join(this.staging, 'orvane', 'orvane')))
-        throw new Error('The update has no program in it')
+      const program = join(this.staging, 'orvane', 'orvane')
+      if (!existsSync(program)) throw new Error('The update has no program in it')
+      // It may be for newer systems than this one, and would leave the person without any that starts.
+      await promisify(execFile)(program, ['--version']).catch(({ stderr, message }) => {
+        throw new Error(`The update doesn't run here: ${stderr?.trim() || message}`)
+      })
     } catch (error) {
       await rm(this.staging, { recursive: true, force: true })
       throw error
