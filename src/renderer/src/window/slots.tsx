@@ -6,6 +6,7 @@ import { SessionLabelsHost } from '../session-parts/labels/labels-host'
 import { PageSessionMenuHost } from '../session-parts/menu/page-session-menu'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { requestGoToFolder } from '../sidebar/reveal-session'
+import { GitPanel } from '../source-control/panel/git-panel'
 import { StatusBar } from '../status-bar/status-bar'
 import { Boundary } from '../ui/boundary'
 import { UpdateNotice } from '../updates/update-notice'
@@ -32,7 +33,14 @@ const SLOTS = {
   /** Below the session area. */
   statusBar: [StatusBar] as ComponentType[],
   /** Over the whole window: dialogs and panels that are closed most of the time. */
-  dialogs: [PageSessionMenu, SessionLabelsHost, SettingsDialog, Welcome, UpdateNotice] as ComponentType[],
+  dialogs: [
+    PageSessionMenu,
+    SessionLabelsHost,
+    GitPanel,
+    SettingsDialog,
+    Welcome,
+    UpdateNotice,
+  ] as ComponentType[],
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */

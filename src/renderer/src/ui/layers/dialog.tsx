@@ -20,6 +20,8 @@ interface DialogProps {
   onDismiss?(): void
   /** A click beside the box does nothing: much would be lost by it. */
   ignoresPressBeside?: boolean
+  /** A panel along the right edge, as high as the window, in place of the box. */
+  isAtEdge?: boolean
   /** In pixels. */
   width?: number
   /** Marks the element that covers the window. */
@@ -40,6 +42,7 @@ export function Dialog({
   role = 'dialog',
   onDismiss,
   ignoresPressBeside,
+  isAtEdge,
   width,
   testId,
   className,
@@ -60,7 +63,7 @@ export function Dialog({
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
     <div
       ref={cover}
-      className={styles.cover}
+      className={classes(styles.cover, isAtEdge && styles.atEdge)}
       data-window-overlay
       data-testid={testId}
       onMouseDown={keepKeyboard}

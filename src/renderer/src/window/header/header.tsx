@@ -1,4 +1,4 @@
-import { Monitor, PanelLeftOpen, Repeat } from 'lucide-react'
+import { GitBranch, Monitor, PanelLeftOpen, Repeat } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { LOOP_TAB_ID, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
@@ -11,6 +11,7 @@ import { viewedSessionId } from '../../model/on-screen'
 import { togglePageTab } from '../../model/tabs/page-tabs'
 import { SettingsButton } from '../../settings/settings-button'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
+import { openSourceControl } from '../../source-control/panel/panel-state'
 import { IconButton } from '../../ui/button'
 import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
 import { APP_PAGES } from '../pages/pages'
@@ -55,6 +56,13 @@ export function Header() {
         {!isSplit && sessionId !== null && (
           <Shown id="parentSession">
             <ParentSessionButton sessionId={sessionId} />
+          </Shown>
+        )}
+        {!isSplit && (
+          <Shown id="sourceControl">
+            <IconButton title="Source Control" aria-haspopup="dialog" onClick={openSourceControl}>
+              <GitBranch size={16} />
+            </IconButton>
           </Shown>
         )}
         {!isSplit && (

@@ -1,6 +1,7 @@
 import { useWindow } from '../../model/model'
 import { activatePane, handleSplitReorder, removeFromSplit } from '../../model/split/split'
 import { isDocPaneId, sessionPaneIds } from '../../model/split/split-rules'
+import { openSourceControl } from '../../source-control/panel/panel-state'
 import { paneInsets } from './geometry'
 import styles from './split-grid.module.css'
 import { SplitTerminalHeader } from './split-terminal-header'
@@ -23,6 +24,7 @@ export function SplitGrid({ wide }: { wide: boolean }) {
                 wide={wide}
                 onRemove={() => removeFromSplit([id])}
                 onOpenFullscreen={() => window.api.openFullscreenTerminal(sessionPaneIds(ids))}
+                onOpenGit={openSourceControl}
                 hasSettings
                 onPaneClick={() => activatePane(id)}
                 onReorder={fromId => handleSplitReorder(fromId, id)}

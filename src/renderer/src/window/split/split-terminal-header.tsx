@@ -1,8 +1,9 @@
-import { GripVertical, LayoutGrid, X } from 'lucide-react'
+import { GitBranch, GripVertical, LayoutGrid, X } from 'lucide-react'
 import { type DragEvent, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { findSession } from '../../../../shared/records/lists'
 import { sortedWorkspaces } from '../../model/display-order'
+import { headerButtonShown } from '../../model/header-buttons'
 import { useWindow } from '../../model/model'
 import { SettingsButton } from '../../settings/settings-button'
 import { IconButton } from '../../ui/button'
@@ -25,6 +26,7 @@ interface SplitTerminalHeaderProps {
   wide?: boolean
   onRemove(): void
   onOpenFullscreen?(): void
+  onOpenGit?(): void
   /** The window's own header has no button for them beside a split. */
   hasSettings?: boolean
   /** Makes the pane active. */
@@ -35,11 +37,21 @@ interface SplitTerminalHeaderProps {
 
 /** The header of a session that is shown beside others. */
 export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
-  const { sessionId, isActive, wide = false, onRemove, onOpenFullscreen, hasSettings, onPaneClick } = props
+  const {
+    sessionId,
+    isActive,
+    wide = false,
+    onRemove,
+    onOpenFullscreen,
+    onOpenGit,
+    hasSettings,
+    onPaneClick,
+  } = props
   const entry = useWindow(useShallow(model => findSession(model.workspaces, sessionId)))
   const workspaces = useWindow(sortedWorkspaces)
   const folders = useWindow(model => model.folders)
   const fontSize = useWindow(model => model.settings.fontSize)
+  const showsGit = useWindow(model => headerButtonShown(model.settings, 'sourceControl'))
   const { isOver, source, target } = usePaneDrag(sessionId, props.onReorder)
   const { session, workspace } = entry ?? {}
 
@@ -81,6 +93,11 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
       <div className={styles.actions}>
         <ViewToggle sessionId={sessionId} compact={!wide} labels={wide} />
         {wide && <ParentSessionButton sessionId={sessionId} />}
+        {onOpenGit && showsGit && (
+          <IconButton size="small" title="Git Panel" disabled={!workspace?.path} onClick={onOpenGit}>
+            <GitBranch size={14} />
+          </IconButton>
+        )}
         {onOpenFullscreen && (
           <IconButton size="small" title="Open in Grid Window" onClick={onOpenFullscreen}>
             <LayoutGrid size={14} />

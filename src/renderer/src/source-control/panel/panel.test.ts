@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { GitStatus } from '../../../../shared/source-control/status'
+import { openTestWindow } from '../../model/test-window'
+import { splitPath, stagedChanges, unstagedFiles } from './file-sections'
+import { describeLoss, handleCommit, handlePull, handleReset } from './git-steps'
+import { checkGitHubAuth } from './github-steps'
+import { loadFolder, readPanel, showFolder, usePanel } from './panel-state'
+
+vi.mock('../../model/session-view/input-focus')
+
+const STATUS: GitStatus = {
+  top: '/a',
+  branch: 'main',
+  modified: [],
+  staged: [],
+  untracked: [],
+  conflicted: [],
+  deleted: [],
+  renamed: [],
+  created: [],
+  ahead: 0,
+  behind: 0,
+  isMerging: false,
+}
+const fail = (message: string) => () => {
+  throw new Error(message)
+}
+
+beforeEach(() => {
+  usePanel.setState(usePanel.getInitialState(), true)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+test('another folder shows nothing of the one before, also when that answers late', async () => {
+  let answerLate = (_status: GitStatus) => {}
+  const late = new Promise<GitStatus>(resolve => {
+    answerLate = resolve
+  })
+  const answers: Record<string, unknown> = { '/a': late, '/b': STATUS }
+  openTestWindow({
+    getGitStatus: (folder: string) => answers[folder],
+    gitLog: (folder: string) => [{ hash: folder, message: '', author: '', date: '' }],
+  })
+  showFolder('/a')
+  const first = loadFolder()
+  await vi.waitFor(() => expect(readPanel().commits).toMatchObject([{ hash: '/a' }]))
+  showFolder('/b')
+  expect(readPanel()).toMatchObject({ status: null, commits: [] })
+  await loadFolder()
+  answerLate({ ...STATUS, branch: 'late' })
+  await first
+  expect(readPanel()).toMatchObject({ status: { branch: 'main' }, commits: [{ hash: '/b' }], busy: 0 })
+})
+
+test('after a failure the folder is read anew, and the reason stays in sight', async () => {
+  const onCommitted = vi.fn()
+  const { calls } = openTestWindow({
+    getGitStatus: () => ({ ...STATUS, conflicted: ['a'] }),
+    gitLog: () => [],
+    gitPull: fail('Merging stopped: 1 file has conflicts.'),
+    gitCommit: () => true,
+    gitPush: fail('no upstream'),
+  })
+  showFolder('/a')
+  await handlePull()
+  expect(readPanel()).toMatchObject({
+    error: 'Merging stopped: 1 file has conflicts.',
+    status: { conflicted: ['a'] },
+  })
+  // What was committed is no draft any more, whatever comes of the push.
+  await handleCommit('Text', { push: true, onCommitted })
+  expect(onCommitted).toHaveBeenCalled()
+  expect(readPanel()).toMatchObject({ error: 'no upstream', busy: 0 })
+  expect(calls.at(-1)).toEqual(['getGitStatus', '/a'])
+})
+
+test('a reset goes to the folder that it was asked for, or nowhere', async () => {
+  const loss = { head: 'x', commits: 2, files: 1 }
+  let whileAsked = () => {}
+  const { calls } = openTestWindow({
+    getGitStatus: () => STATUS,
+    gitLog: () => [],
+    gitResetLoss: () => loss,
+    showMessageBox: () => {
+      whileAsked()
+      return { response: 1 }
+    },
+    gitReset: () => true,
+  })
+  const resets = () => calls.filter(([name]) => name === 'gitReset')
+  showFolder('/a')
+  await handleReset('abc', true)
+  expect(resets()).toEqual([['gitReset', '/a', 'abc', true, loss]])
+  whileAsked = () => showFolder('/b')
+  await handleReset('abc', true)
+  expect(resets()).toHaveLength(1)
+})
+
+test.each([
+  [2, 1, true, 'This deletes 2 commits and the uncommitted changes in 1 file.'],
+  [1, 0, true, 'This deletes 1 commit.'],
+  [0, 2, true, 'This deletes the uncommitted changes in 2 files.'],
+  [1, 5, false, '1 commit will be taken back. What they changed stays, staged.'],
+])('%i commits and %i files, hard: %s', (commits, files, isHard, words) => {
+  expect(describeLoss({ head: '', commits, files }, isHard)).toBe(words)
+})
+
+test('who is signed in stays so where GitHub knows no repository', async () => {
+  openTestWindow({
+    ghCheckAuth: () => ({ authenticated: true, message: '' }),
+    ghRepoView: () => null,
+    ghListPRs: fail('Command failed: gh pr list\nno git remotes found\n'),
+  })
+  showFolder('/a')
+  await checkGitHubAuth()
+  expect(readPanel()).toMatchObject({ isSignedIn: true, gitHubProblem: 'no git remotes found' })
+})
+
+test('files are listed by what can be done with them', () => {
+  const status = {
+    ...STATUS,
+    modified: ['both', 'edited'],
+    staged: ['new', 'both', 'gone', 'to'],
+    untracked: ['unknown'],
+    deleted: ['gone', 'deleted'],
+    created: ['new', 'announced'],
+    renamed: [{ from: 'from', to: 'to' }],
+  }
+  expect(unstagedFiles(status)).toEqual({ deleted: ['deleted'], created: ['announced'], count: 4 })
+  expect(stagedChanges(status)).toEqual([
+    { path: 'new', kind: 'added' },
+    { path: 'both', kind: 'modified' },
+    { path: 'gone', kind: 'deleted' },
+    { path: 'to', kind: 'renamed', from: 'from' },
+  ])
+  expect(['a', 'a/b c/d', 'a/b/'].map(splitPath)).toEqual([
+    ['', 'a'],
+    ['a/b c/', 'd'],
+    ['a/', 'b/'],
+  ])
+})
