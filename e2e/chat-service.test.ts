@@ -13,7 +13,7 @@ const SCRIPT = `export default async agent => {
   for (;;) {
     const text = await agent.message()
     if (text.includes('ask') && (await agent.choose('permission', { command: 'npm test' })) === 2) continue
-    if (await agent.work(1000)) agent.answer('Done: see notes.md')
+    if (await agent.work(text === 'Mend it' ? 3000 : 1000)) agent.answer('Done: see notes.md')
   }
 }`
 

@@ -111,6 +111,7 @@ export class SessionForks {
     input: OpenForkInput,
   ): Promise<Pick<OpenedFork, 'messageSent' | 'note'>> {
     const { starts, watchCodexStart } = this.deps
+    const openedAt = Date.now()
     const unsent = (note: string) => ({ messageSent: false, note })
     if (!(await starts.waitForPty(sessionId, PTY_START_TIMEOUT_MS))) {
       return unsent('The session was added, but its terminal did not start.')
@@ -120,7 +121,7 @@ export class SessionForks {
     const start = await starts.waitForStartup(sessionId, {
       command: input.command,
       startsAgent: true,
-      ...(input.aiClient && { timeoutMs: CLIENT_START_MS }),
+      ...(input.aiClient && { timeoutMs: CLIENT_START_MS - (Date.now() - openedAt) }),
     })
     if (start !== 'ready') return unsent(NOT_STARTED[start])
     try {

@@ -501,7 +501,7 @@ export class TerminalManager {
 }
 
 /** Nobody should wait longer for their own keys. */
-const LONGEST_HOLD_MS = 3000
+const LONGEST_HOLD_MS = 5000
 
 /** What a terminal answers by itself: a program may wait for it. */
 const TERMINAL_REPORT = /^\x1b(?:\[(?:[IO]|[?>]?[\d;]*(?:[Rcn]|\$y))$|[\]P])/

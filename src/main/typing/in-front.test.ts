@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { AGENT_KINDS } from '../../shared/agents'
+import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { startChats } from '../conversation/test-chat'
 import { eventually, home } from '../terminal/test-terminals'
 
@@ -25,37 +25,37 @@ const STARTS: readonly [string, (command: string, name: string) => string[]][] =
   ['tmux', (command, name) => [`tmux -L ${name} -f /dev/null new bash`, command]],
 ]
 
-test.each(STARTS.filter(([where]) => !['zsh', 'tmux'].includes(where) || isInstalled(where)))(
-  'a text for an agent in %s reaches it, and nobody else once it has ended',
-  async (_where, start) => {
-    const { chats, service, host, mirror, openShell, agentCommand, link } = startChats()
-    const run = async (agent: (typeof AGENT_KINDS)[number]) => {
-      const id = await openShell()
-      const { command, heard } = agentCommand(agent)
-      const name = id.slice(0, 8)
-      for (const line of start(command, name)) {
-        await pause(500)
-        host.writeInput(id, `${line}\r`)
-      }
-      await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(READY))
-      link(id, { cliToolName: agent })
-      expect(await chats.send(id, 'One'), agent).toEqual({ status: 'sent' })
-      await service.work.sendInput(id, { text: 'Two' })
-      await eventually(() => expect(heard(), agent).toEqual(['One', 'Two']))
-
-      host.writeInput(id, '/exit\r')
-      await eventually(async () => expect((await service.inFront(id)).agent, agent).toBeNull())
-      expect(await chats.send(id, 'echo oops'), agent).toMatchObject({ reason: 'no_agent' })
-      host.writeInput(id, 'cat > notes\r')
-      await eventually(() => expect(mirror.screen(id).join('\n')).toContain('cat > notes'))
-      expect(await chats.send(id, 'echo oops'), agent).toMatchObject({ reason: 'no_agent' })
-      expect(mirror.screen(id).join('\n'), agent).not.toContain('oops')
-      spawnSync('tmux', ['-L', name, 'kill-server'])
+test('a text for an agent reaches it, wherever it was started, and nobody else once it has ended', {
+  timeout: 60_000,
+}, async () => {
+  const { chats, service, host, mirror, openShell, agentCommand, link } = startChats()
+  const run = async (agent: AgentKind, [where, start]: (typeof STARTS)[number]) => {
+    const what = `${agent} in ${where}`
+    const id = await openShell()
+    const { command, heard } = agentCommand(agent)
+    const name = id.slice(0, 8)
+    for (const line of start(command, name)) {
+      await pause(500)
+      host.writeInput(id, `${line}\r`)
     }
-    await Promise.all(AGENT_KINDS.map(run))
-  },
-  60_000,
-)
+    await eventually(() => expect(mirror.screen(id).join('\n'), what).toMatch(READY))
+    link(id, { cliToolName: agent })
+    expect(await chats.send(id, 'One'), what).toEqual({ status: 'sent' })
+    await service.work.sendInput(id, { text: 'Two' })
+    await eventually(() => expect(heard(), what).toEqual(['One', 'Two']))
+
+    host.writeInput(id, '/exit\r')
+    await eventually(async () => expect((await service.inFront(id)).agent, what).toBeNull())
+    expect(await chats.send(id, 'echo oops'), what).toMatchObject({ reason: 'no_agent' })
+    host.writeInput(id, 'cat > notes\r')
+    await eventually(() => expect(mirror.screen(id).join('\n'), what).toContain('cat > notes'))
+    expect(await chats.send(id, 'echo oops'), what).toMatchObject({ reason: 'no_agent' })
+    expect(mirror.screen(id).join('\n'), what).not.toContain('oops')
+    if (where === 'tmux') spawnSync('tmux', ['-L', name, 'kill-server'])
+  }
+  const starts = STARTS.filter(([where]) => !['zsh', 'tmux'].includes(where) || isInstalled(where))
+  await Promise.all(starts.flatMap(start => AGENT_KINDS.map(agent => run(agent, start))))
+})
 
 const WIDE = `echo ${'wide '.repeat(30)}`
 
@@ -78,29 +78,25 @@ const STANDS_NOT: typeof STANDS = [
   ['arrows that a program took', ['less notes\r', '\x1b[B', '\x1b[A', 'q']],
 ]
 
-test.each(['bash', 'zsh'].filter(isInstalled))(
-  'no text is added to what stands behind the prompt of %s',
-  async shell => {
-    const { service, host, openShell, mirror, folder } = startChats()
-    writeFileSync(join(folder, 'notes'), 'line\n'.repeat(200))
-    const type = async ([what, keys, prompt]: (typeof STANDS)[number]) => {
-      const id = await openShell()
-      for (const text of [`${shell}\r`, ...(prompt ? [`PS1='${prompt}'\r`] : []), ...keys]) {
-        host.writeInput(id, text)
-        await pause(600)
-      }
-      await pause(800)
-      const outcome = await service.work
-        .sendInput(id, { text: 'echo $((40+2))' })
-        .then(() => eventually(() => expect(mirror.screen(id), what).toContain('42')))
-        .catch(({ code }) => code)
-      return [what, outcome === 'input_busy']
+test('no text is added to what stands behind a prompt', { timeout: 60_000 }, async () => {
+  const { service, host, openShell, mirror, folder } = startChats()
+  writeFileSync(join(folder, 'notes'), 'line\n'.repeat(200))
+  const type = async (shell: string, [what, keys, prompt]: (typeof STANDS)[number]) => {
+    const id = await openShell()
+    for (const text of [`${shell}\r`, ...(prompt ? [`PS1='${prompt}'\r`] : []), ...keys]) {
+      host.writeInput(id, text)
+      await pause(600)
     }
-    const outcomes = await Promise.all([...STANDS, ...STANDS_NOT].map(type))
-    expect(outcomes).toEqual([
-      ...STANDS.map(([what]) => [what, true]),
-      ...STANDS_NOT.map(([what]) => [what, false]),
-    ])
-  },
-  60_000,
-)
+    await pause(800)
+    const outcome = await service.work
+      .sendInput(id, { text: 'echo $((40+2))' })
+      .then(() => eventually(() => expect(mirror.screen(id), `${what} in ${shell}`).toContain('42')))
+      .catch(({ code }) => code)
+    return [shell, what, outcome === 'input_busy']
+  }
+  const shells = ['bash', 'zsh'].filter(isInstalled)
+  const cases = shells.flatMap(shell => [...STANDS, ...STANDS_NOT].map(one => [shell, one] as const))
+  expect(await Promise.all(cases.map(one => type(...one)))).toEqual(
+    cases.map(([shell, one]) => [shell, one[0], STANDS.includes(one)]),
+  )
+})

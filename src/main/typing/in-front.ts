@@ -36,8 +36,10 @@ export interface InFrontDependencies {
   recordedAgent(terminalId: string): AgentKind | null
 }
 
-/** So long a program may take to draw what was typed. */
+/** So long a program may take to draw what was typed, as a rule and at most. */
 const DRAWN_MS = 300
+const DRAWN_LATE_MS = 2000
+const LOOK_MS = 100
 
 /** Says who is in front in a terminal. Everybody who types asks right before. */
 export class InFrontReader {
@@ -60,9 +62,18 @@ export class InFrontReader {
   }
 
   readonly read = async (terminalId: string): Promise<InFront> => {
+    const sinceTyped = () => Math.abs(Date.now() - (this.typedAt.get(terminalId) ?? 0))
+    if (sinceTyped() < DRAWN_MS) await sleep(DRAWN_MS - sinceTyped())
+    for (;;) {
+      const front = await this.look(terminalId)
+      const isTold = front.holdsText || !this.prompts.isTouched(terminalId) || sinceTyped() >= DRAWN_LATE_MS
+      if (isTold) return front
+      await sleep(LOOK_MS)
+    }
+  }
+
+  private async look(terminalId: string): Promise<InFront> {
     const { terminals, mirror, recordedAgent } = this.deps
-    const sinceTyped = Date.now() - (this.typedAt.get(terminalId) ?? 0)
-    if (sinceTyped >= 0 && sinceTyped < DRAWN_MS) await sleep(DRAWN_MS - sinceTyped)
     const front = await terminals.frontProgram(terminalId)
     await mirror.flush(terminalId)
     const agent = this.agentIn(terminalId, front)

@@ -44,7 +44,7 @@ export class TerminalStarts {
   constructor(private readonly deps: TerminalStartsDependencies) {
     const { events } = deps.terminals
     events.on('typed', (id, data) => {
-      if (/[\r\n]$/.test(data)) this.entered.set(id, Date.now())
+      if (data.endsWith('\r') || data.endsWith('\n')) this.entered.set(id, Date.now())
     })
     events.on('exited', id => this.entered.delete(id))
   }
