@@ -105,7 +105,8 @@ test('who goes to the end while earlier turns are on their way stays there', asy
   await page.waitForSelector(`[data-turn="${first - 200}"]`)
   await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
   await say('One more thing.\n\n'.repeat(30))
-  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'))
+  // Each read takes half a second here.
+  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'), 5000)
   await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
 })
 

@@ -111,6 +111,45 @@ test('the keys of the shell do their work in the shell', async () => {
   expect(await typeIntoShell('fourth')).toBe(shell)
 })
 
+test('keys are about what the person sees: the open menu, the pane in use, the new terminal', async () => {
+  await click('Open Terminal')
+  const first = (await shown())!
+  await typeIntoShell('first')
+  await chord('p', 'Shift')
+  await chord('t', 'Shift')
+  await app.until(async () => (await shown()) !== first, 'the second session')
+  await typeIntoShell('second')
+
+  // Side by side, the pane that a key turns to has the keyboard.
+  const tab = (id: string) => page.locator(`[data-session-tab="${id}"]`)
+  await tab(first).click({ button: 'right' })
+  await click('Open Side by Side')
+  const holder = () =>
+    page.evaluate(() => document.activeElement?.closest('[data-session-id]')?.getAttribute('data-session-id'))
+  const panes = () =>
+    page.$$eval('[data-session-id][data-visible="true"]', boxes =>
+      boxes.map(box => box.getAttribute('data-session-id')),
+    )
+  for (let step = 0; step < 2; step++) {
+    const before = await holder()
+    await chord('>', 'Shift')
+    await app.until(async () => ![before, undefined].includes(await holder()), 'the other pane')
+  }
+  const ahead = join(home, 'ahead')
+  await chord('t', 'Shift')
+  await page.keyboard.type(`echo $$ > ${ahead}\n`)
+  await app.until(() => existsSync(ahead) && readFileSync(ahead, 'utf8') !== '', 'what was typed ahead')
+  expect(await panes()).toContain(await holder())
+
+  // The chord in the menu ends the menu's session, not the one that has the keyboard.
+  const inUse = await holder()
+  await tab(first).click({ button: 'right' })
+  await page.waitForSelector('[role="menu"]')
+  await chord('w', 'Alt')
+  await page.waitForFunction(id => !document.querySelector(`[data-session-tab="${id}"]`), {}, first)
+  expect(await holder()).toBe(inUse)
+})
+
 test('a page that can not be drawn leaves the terminals as they are', async () => {
   await click('Open Terminal')
   const shell = await typeIntoShell('before')
