@@ -24,14 +24,13 @@ type NamesOf<Kind extends string> = {
 
 export type RequestName = NamesOf<'request'>
 export type NoticeName = NamesOf<'notice'>
-export type SubscriptionName = NamesOf<'subscription'>
+type SubscriptionName = NamesOf<'subscription'>
 
 export type RequestArgs<Name extends RequestName> =
   Contract[Name] extends RequestMember<infer Args, unknown> ? Args : never
 export type RequestAnswer<Name extends RequestName> =
   Contract[Name] extends RequestMember<infer _Args, infer Answer> ? Answer : never
-export type NoticeArgs<Name extends NoticeName> =
-  Contract[Name] extends NoticeMember<infer Args> ? Args : never
+type NoticeArgs<Name extends NoticeName> = Contract[Name] extends NoticeMember<infer Args> ? Args : never
 
 /** Requests whose answer has a type. */
 type TypedRequestName = {

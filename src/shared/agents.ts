@@ -1,7 +1,7 @@
 import { CONVERSATION_ID, OPENCODE_SESSION_ID } from './conversation-ids'
 
 /** What only some agents can do. Features ask for it, never for an agent by name. */
-export type AgentAbility =
+type AgentAbility =
   /** Its start commands are understood flag by flag, and its conversations can be connected by hand. */
   | 'keepFlags'
   /** Other sessions can go on from any of its answers. */

@@ -27,7 +27,7 @@ export function ownerOf(place: string): { kind: string; id: string } {
 }
 
 /** What a message box holds. */
-export interface WrittenMessage {
+interface WrittenMessage {
   text: string
   files?: readonly WrittenFile[]
 }

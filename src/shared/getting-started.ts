@@ -28,8 +28,7 @@ export type GettingStartedAnswer = GettingStartedState & { ai?: ConnectAiReading
 export const stepsOf = ({ withAiStep }: GettingStartedState): readonly GettingStartedStep[] =>
   withAiStep ? GETTING_STARTED_STEPS : LEGACY_STEPS
 
-export const gettingStartedComplete = (state: GettingStartedState) =>
-  stepsOf(state).every(step => state.done[step])
+const gettingStartedComplete = (state: GettingStartedState) => stepsOf(state).every(step => state.done[step])
 
 /** Everything was done before it was started once more. */
 export const gettingStartedReplayedDone = (state: GettingStartedState) =>

@@ -2,7 +2,7 @@
 declare const URL: new (text: string) => { readonly protocol: string }
 
 /** Links with these open always. */
-export const BUILTIN_LINK_PROTOCOLS: readonly string[] = [
+const BUILTIN_LINK_PROTOCOLS: readonly string[] = [
   'http:',
   'https:',
   'file:',
@@ -12,18 +12,11 @@ export const BUILTIN_LINK_PROTOCOLS: readonly string[] = [
   'windsurf:',
 ]
 /** These run code, hold their content themselves or belong to the application. They never open. */
-export const RESERVED_SCHEMES: readonly string[] = [
-  'javascript',
-  'data',
-  'vbscript',
-  'blob',
-  'about',
-  'orvane',
-]
-export const SCHEME_PATTERN = /^[a-z][a-z\d+.-]*$/
-export const MAX_SCHEME_LENGTH = 32
+const RESERVED_SCHEMES: readonly string[] = ['javascript', 'data', 'vbscript', 'blob', 'about', 'orvane']
+const SCHEME_PATTERN = /^[a-z][a-z\d+.-]*$/
+const MAX_SCHEME_LENGTH = 32
 
-export type LinkSchemeReading = { scheme: string } | { error: string }
+type LinkSchemeReading = { scheme: string } | { error: string }
 
 /** Reads a scheme that the person wants links to have, such as "Obsidian://". */
 export function normalizeLinkScheme(input: string, existing: readonly string[] = []): LinkSchemeReading {

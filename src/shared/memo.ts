@@ -38,7 +38,7 @@ export function splitMemoLinks(text: string): (string | { url: string })[] {
 const OPENING = { ')': '(', ']': '[', '}': '{' }
 
 /** An address without the marks and brackets of the sentence around it. */
-export function trimUrlEnd(url: string): string {
+function trimUrlEnd(url: string): string {
   const surplus = new Map(
     Object.entries(OPENING).map(([closing, opening]) => [
       closing,

@@ -2,7 +2,7 @@ import type { StoppableRequest } from '../../platform/application'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import type { Tray } from '../../platform/tray'
 
-export const HISTORY_SAVE_ON_QUIT_TIMEOUT_MS = 2000
+const HISTORY_SAVE_ON_QUIT_TIMEOUT_MS = 2000
 /** Lets the killed programs go before the process ends. */
 const QUIT_AFTER_KILL_MS = 100
 

@@ -2,7 +2,7 @@ import type { WindowRequests } from '../../bridge/types'
 import type { Updates } from './updates'
 import type { ApplicationWindows } from './windows'
 
-export interface ApplicationRequestDependencies {
+interface ApplicationRequestDependencies {
   version: string
   windows: ApplicationWindows
   updates: Updates

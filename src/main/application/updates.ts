@@ -21,7 +21,7 @@ export interface AppUpdater
   quitAndInstall(): void
 }
 
-export interface UpdateDependencies {
+interface UpdateDependencies {
   updater: AppUpdater
   version: string
   isPackaged: boolean

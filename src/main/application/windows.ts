@@ -8,7 +8,7 @@ import { RENDERER_RELOAD_LIMIT, RENDERER_RELOAD_WINDOW_MS, ReloadBudget } from '
 const MAIN_WINDOW_LOAD_TIMEOUT_MS = 60_000
 const LOAD_GIVEN_UP = -3
 
-export interface WindowDependencies {
+interface WindowDependencies {
   layer(): WindowLayer
   pluginFrameClose: PluginFrameClose
   openAddress(address: string): Promise<string>

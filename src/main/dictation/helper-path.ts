@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 
-export interface HelperPlace {
+interface HelperPlace {
   isPackaged: boolean
   /** Test mode lets an installed application take another helper, too. */
   isTest: boolean

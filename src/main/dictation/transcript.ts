@@ -24,7 +24,7 @@ export function addDictationResult(
 }
 
 /** A guess that got shorter and begins otherwise is a new one; else the recognizer thought better of the last. */
-export function startsNewSegment(current: string, next: string, sealed: boolean): boolean {
+function startsNewSegment(current: string, next: string, sealed: boolean): boolean {
   if (current.trim() === '' || next.startsWith(current)) return false
   if (sealed) return true
   if (current.startsWith(next) || next.length >= current.length) return false

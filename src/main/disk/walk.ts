@@ -1,7 +1,7 @@
 import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 
-export interface FolderFiles {
+interface FolderFiles {
   folder: string
   /** The files that lie directly in it. */
   names: string[]

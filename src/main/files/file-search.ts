@@ -15,7 +15,7 @@ export const LEFT_OUT: ReadonlySet<string> = new Set([
   'coverage',
 ])
 
-export interface FoundFile {
+interface FoundFile {
   path: string
   /** From the folder that was searched. */
   relativePath: string

@@ -11,7 +11,7 @@ import { findPrintedFile, resolvePath } from './paths'
 import { checkTools, validateEditorPath, validateShellPath } from './program-checks'
 import { readFileContent, readImageAsBase64 } from './reading'
 
-export interface FileRequestDependencies {
+interface FileRequestDependencies {
   homeFolder: string
   settings(): AppSettings
   dialogs: Pick<Dialogs, 'messageBox' | 'pickFolder'>

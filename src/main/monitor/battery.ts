@@ -18,7 +18,7 @@ export async function readBattery(): Promise<BatteryInfo | null> {
 }
 
 /** Reads what `pmset -g batt` prints. */
-export function parseBattery(text: string): BatteryInfo | null {
+function parseBattery(text: string): BatteryInfo | null {
   const percent = /(\d+)%/.exec(text)?.[1]
   if (!percent) return null
   const status = /not charging|discharging|charging|charged/.exec(text)?.[0]

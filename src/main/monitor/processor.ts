@@ -7,12 +7,12 @@ import { runProgram } from '../login-shell/run-command'
 const CPU_SAMPLE_MS = 500
 const PERF_LEVELS_TIME_LIMIT_MS = 2_000
 
-export interface CpuUsage extends CpuShares {
+interface CpuUsage extends CpuShares {
   perCore: number[]
 }
 
 /** Logical cores of Apple's two kinds. */
-export interface PerfLevels {
+interface PerfLevels {
   performance: number
   efficiency: number
 }

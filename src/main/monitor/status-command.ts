@@ -32,7 +32,7 @@ export async function runStatusCommand(
   return failed(`${read.error}${exit}${afterDash(lastLine(run.stderr).slice(0, MAX_COMPLAINT))}`)
 }
 
-export interface StatusActionRun {
+interface StatusActionRun {
   exitCode: number | 'timeout'
   /** The end of what it printed. */
   output: string

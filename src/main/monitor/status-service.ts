@@ -9,7 +9,7 @@ export interface StatusService {
   act(source: string, item: string, action: string): Promise<QueueActionResult>
 }
 
-export type QueueActionResult =
+type QueueActionResult =
   { ok: true; source: string; item: string; action: string; output: string; durationMs: number } | Refusal
 
 interface Refusal {

@@ -7,7 +7,7 @@ import { readMemory } from './memory'
 import { readProcessor } from './processor'
 
 /** How many agents are at work, and how many wait for the person. */
-export interface SessionActivity {
+interface SessionActivity {
   working: number
   waiting: number
 }

@@ -3,7 +3,7 @@ import { isAnchored, type SessionRelation } from '../../shared/organisation/rela
 import type { AgentActivity } from '../status/judge-agent'
 
 /** What a thread's terminal tells of it. */
-export interface ChatThreadScreen {
+interface ChatThreadScreen {
   /** What its agent does. */
   activity(sessionId: string): AgentActivity['state']
   /** 0 when it printed nothing. */
@@ -12,7 +12,7 @@ export interface ChatThreadScreen {
   replies?(sessionId: string, forkedAt: number): number | undefined
 }
 
-export interface ThreadSession {
+interface ThreadSession {
   id: string
   name: string
   workspaceName?: string
@@ -81,7 +81,7 @@ const statusOf = (activity: AgentActivity['state']): ChatThread['status'] =>
 /** Quotes take the parents' conversations, which changes don't need. */
 type UnquotedThread = Omit<ListedThread, 'quote'>
 
-export function mergeChatThreads(
+function mergeChatThreads(
   anchoredParents: ReadonlySet<string>,
   sessions: readonly ThreadSession[],
   threadsOf: (parentId: string) => readonly ChatThread[],
@@ -107,7 +107,7 @@ export function allChatThreads(
 const ACTIVITY_BUCKET_MS = 30_000
 
 /** Two lists with the same text show the same. */
-export function chatThreadSnapshot(threads: readonly ChatThread[]): string {
+function chatThreadSnapshot(threads: readonly ChatThread[]): string {
   const shown = threads.map(thread => ({
     ...thread,
     lastActivityAt: Math.floor(thread.lastActivityAt / ACTIVITY_BUCKET_MS),

@@ -3,16 +3,10 @@ import { cleanLine } from '../../shared/text/clean-line'
 
 export type InboxInput = Pick<InboxRequest, 'kind' | 'text' | 'url'>
 
-export const INBOX_TEXT_MAX = 200
-export const INBOX_URL_MAX = 2000
+const INBOX_TEXT_MAX = 200
+const INBOX_URL_MAX = 2000
 /** Addresses that would run or show what a sender wrote, instead of opening a page. */
-export const RESERVED_URL_SCHEMES: readonly string[] = [
-  'javascript:',
-  'data:',
-  'vbscript:',
-  'blob:',
-  'about:',
-]
+const RESERVED_URL_SCHEMES: readonly string[] = ['javascript:', 'data:', 'vbscript:', 'blob:', 'about:']
 
 /** Checks what somebody outside wants to raise, and cleans it. */
 export function checkInboxInput(input: {

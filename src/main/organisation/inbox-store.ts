@@ -99,7 +99,7 @@ export class InboxStore {
 }
 
 /** Drops the oldest requests beyond the most that are kept, those that were read first. */
-export function trimToCap(requests: InboxRequest[]): InboxRequest[] {
+function trimToCap(requests: InboxRequest[]): InboxRequest[] {
   const excess = requests.length - INBOX_MAX_REQUESTS
   if (excess <= 0) return requests
   const oldestFirst = [...requests].reverse()

@@ -11,7 +11,7 @@ import type {
 } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from './store'
 
-export interface NewSessionRequest {
+interface NewSessionRequest {
   workspaceId: string
   type: string
   initialCommand?: string | null

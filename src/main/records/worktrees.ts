@@ -92,7 +92,7 @@ async function inRepository(parent: Workspace, purpose: string, command: string[
 }
 
 /** Where a project lies in its repository. */
-export interface PlaceInRepository {
+interface PlaceInRepository {
   top: string
   /** Empty when the project is the whole repository. */
   subFolder: string

@@ -2,7 +2,7 @@ import type { AutocronRun, RunConversation } from '../../shared/schedule/jobs'
 import { cutText } from '../../shared/text/clean-line'
 import type { CronStore } from './cron-store'
 
-export const CRON_IDLE_CLOSE_MS = 10 * 60_000
+const CRON_IDLE_CLOSE_MS = 10 * 60_000
 const QUESTION_MAX = 200
 
 /** What goes on in a background session. `since` is the time of its last output, 0 for never. */

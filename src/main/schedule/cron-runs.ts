@@ -21,7 +21,7 @@ const LOOP_NOTES: Readonly<Record<string, string>> = {
   exited: 'the shell in the loop terminal has exited',
 }
 
-export interface NewRunSession {
+interface NewRunSession {
   path: string
   template?: string
   command?: string

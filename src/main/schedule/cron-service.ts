@@ -16,7 +16,7 @@ import { API_OFF_NOTE, CronRuns, type CronRunsDependencies, LOOP_REMOVED_NOTE } 
 import type { CronStore } from './cron-store'
 import { readSystemZone } from './system-zone'
 
-export const CRON_TICK_MS = 30_000
+const CRON_TICK_MS = 30_000
 const RUNS_SHOWN = 100
 
 export interface CronServiceDeps extends Omit<CronRunsDependencies, 'reveal' | 'now'> {

@@ -11,7 +11,7 @@ const SHELL_START_MS = 15_000
 const QUIET_MS = 300
 const POLL_MS = 50
 
-export interface ShellDependencies {
+interface ShellDependencies {
   terminals: Pick<
     TerminalManager,
     'hasTerminal' | 'attachView' | 'releaseHold' | 'restartShell' | 'writeToTerminal'

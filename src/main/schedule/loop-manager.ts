@@ -16,7 +16,7 @@ const STOPPED_IDLE_MS = 120_000
 const REDRAW_MS = 500
 const MAX_RECENT_LOOPS = 50
 
-export interface LoopManagerDependencies {
+interface LoopManagerDependencies {
   store: RecordStore
   terminals: Pick<TerminalManager, 'onOutput' | 'writeToTerminal' | 'events'>
   /** Gives a start command a conversation id of ours; null when it can't have one. */

@@ -52,7 +52,7 @@ export class GitHubSignIn {
 }
 
 /** Finds the code and the address in what the program says, once both are there. */
-export function findSignInPrompt(text: string): SignInPrompt | null {
+function findSignInPrompt(text: string): SignInPrompt | null {
   const [, code, rest = ''] = /\bcode: *([A-Z0-9]+(?:-[A-Z0-9]+)+)\s(.*)/s.exec(text) ?? []
   const address = /https:\/\/\S+(?=\s)/.exec(rest)?.[0]
   return code && address ? { code, address } : null

@@ -40,7 +40,7 @@ interface ParsedStatus extends Omit<GitStatus, 'top' | 'branch' | 'isMerging'> {
 }
 
 /** Reads `git status --porcelain=v2 --branch -z`. */
-export function parseStatus(output: string): ParsedStatus {
+function parseStatus(output: string): ParsedStatus {
   const status: ParsedStatus = {
     head: null,
     upstream: null,

@@ -4,7 +4,7 @@ import type { AgentStatusResolver } from './agent-status-resolver'
 import type { ReportedStatuses } from './reported-statuses'
 import type { SessionScreenStatusPoller } from './session-screen-status-poller'
 
-export interface StatusRequestDependencies {
+interface StatusRequestDependencies {
   resolver: AgentStatusResolver
   reported: ReportedStatuses
   poller: SessionScreenStatusPoller

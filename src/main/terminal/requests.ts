@@ -8,7 +8,7 @@ import type { TerminalMirror } from './mirror/terminal-mirror'
 import { clampPtySize } from './pty-size'
 import type { TerminalManager } from './terminal-manager'
 
-export interface TerminalRequestDependencies {
+interface TerminalRequestDependencies {
   host: TerminalManager
   mirror: TerminalMirror
   eventLog: TerminalEventLog

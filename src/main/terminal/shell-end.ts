@@ -18,7 +18,7 @@ export function announceShellEnds(
   host.events.on('cleared', id => host.print(id, notices.get(id) ?? ''))
 }
 
-export function shellEndNotice({ exitCode, signal, missingFolder }: ProgramExit): string {
+function shellEndNotice({ exitCode, signal, missingFolder }: ProgramExit): string {
   if (missingFolder) return notice(`The folder ${missingFolder} was not found · Press Enter to try again`)
   const ended = signal
     ? `was ended by ${signalName(signal)}`

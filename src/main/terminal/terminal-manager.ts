@@ -38,9 +38,9 @@ export interface TerminalHistoryProvider {
   clear(id: string): void
 }
 
-export type RemoteSink = (text: string) => void
+type RemoteSink = (text: string) => void
 
-export interface RemoteTerminalAttachment {
+interface RemoteTerminalAttachment {
   snapshot: string | null
   cols: number
   rows: number

@@ -15,7 +15,7 @@ afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
 Object.assign(process.env, { HOME: home, LC_ALL: 'C.UTF-8' })
 
 /** A window whose page can be told to take its time. */
-export class TestWindow implements WindowOutput {
+class TestWindow implements WindowOutput {
   readonly cleared: string[] = []
   isSlow = false
   private readonly views = new Map<string, ((text: string) => void)[]>()

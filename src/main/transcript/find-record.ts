@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises'
 import { type JsonRecord, parseRecord } from '../disk/json-record'
 
-export const FIND_CHUNK_BYTES = 4 * 1024 * 1024
+const FIND_CHUNK_BYTES = 4 * 1024 * 1024
 /** Longest line that is joined over several chunks. */
 const MAX_RECORD_BYTES = 64 * 1024 * 1024
 

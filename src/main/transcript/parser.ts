@@ -7,7 +7,7 @@ import { copyLinked, copyTree } from './deep-copy'
 export const MAX_TURNS = 100
 
 /** Turns one agent's records into turns, line by line as they are written. */
-export interface TranscriptParser {
+interface TranscriptParser {
   /**
    * Takes complete lines, one JSON record each. Every line is handed over once, in file order. Lines that are
    * blank, no JSON or no object are skipped.

@@ -3,11 +3,11 @@ import { asRecord, type JsonRecord } from '../disk/json-record'
 import { beginning } from './beginning'
 
 /** UTF-16 code units of a tool's output that a turn holds; the rest is fetched when someone asks for it. */
-export const TOOL_OUTPUT_CHARS = 4_000
+const TOOL_OUTPUT_CHARS = 4_000
 
 /** Tools whose answer the chat shows as a card of its own, for which a cut answer is useless. */
-export const WHOLE_OUTPUT_TOOLS: readonly string[] = ['create_goal', 'update_goal', 'get_goal']
-export const WHOLE_OUTPUT_CHARS = 16_000
+const WHOLE_OUTPUT_TOOLS: readonly string[] = ['create_goal', 'update_goal', 'get_goal']
+const WHOLE_OUTPUT_CHARS = 16_000
 
 export const SUMMARY_CHARS = 120
 

@@ -25,7 +25,7 @@ export interface InFront {
 /** What was typed into a terminal since the last Enter, as far as the keys tell. */
 export type PendingInputReader = (terminalId: string) => { text: string; uncertain: boolean }
 
-export interface InFrontDependencies {
+interface InFrontDependencies {
   terminals: Pick<TerminalManager, 'events' | 'frontProgram'>
   mirror: Pick<
     TerminalMirror,
@@ -103,7 +103,7 @@ export class InFrontReader {
   }
 }
 
-export interface Writing {
+interface Writing {
   /** Makes sense to an agent only. */
   forAgent?: boolean | undefined
   /** What stands there was typed by the same client, which goes on with it. */

@@ -25,7 +25,7 @@ export interface TypingInput {
 }
 
 /** Who types, and what for. */
-export interface SessionTypist extends Typist {
+interface SessionTypist extends Typist {
   /** The text makes sense to an agent only. */
   forAgent?: boolean | undefined
   /** Goes on with what the same client has typed and not sent; nobody else does. */

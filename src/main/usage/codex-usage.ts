@@ -9,7 +9,7 @@ const ROLLOUT_MAX_AGE_MS = 7 * 24 * 60 * 60_000
 /** Years, months and days. */
 const FOLDER_DEPTH = 3
 
-export type CodexUsage = Omit<NonNullable<UsageSnapshot['codex']>, 'updatedAt'>
+type CodexUsage = Omit<NonNullable<UsageSnapshot['codex']>, 'updatedAt'>
 
 interface Rollout {
   path: string

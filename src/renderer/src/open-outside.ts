@@ -3,7 +3,7 @@ import { showToast } from './ui/notices/toast'
 /** What people open from the window in other programs. A notice says when that fails, and why. */
 
 /** A file as programs print it, such as src/app.py:42:7. */
-export interface FilePlace {
+interface FilePlace {
   path: string
   line?: number
   column?: number
@@ -11,7 +11,7 @@ export interface FilePlace {
 
 const POSITION = /:(\d+)(?::(\d+))?$/
 
-export function readFilePlace(text: string): FilePlace {
+function readFilePlace(text: string): FilePlace {
   const [suffix = '', line, column] = POSITION.exec(text) ?? []
   return {
     path: text.slice(0, text.length - suffix.length),

@@ -16,7 +16,7 @@ export function nameOf(word: string): string {
 
 const CODEX_PROGRAM = /^codex(?:\.js|-(?:aarch64|x86_64|arm64)-[A-Za-z0-9_-]+)?$/
 
-export function executableAgent(word: string): CommandAgent | null {
+function executableAgent(word: string): CommandAgent | null {
   const name = nameOf(word)
   if (name === 'claude') return 'claude'
   return CODEX_PROGRAM.test(name) ? 'codex' : null

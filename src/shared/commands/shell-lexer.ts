@@ -13,7 +13,7 @@ export interface CommandToken {
   dynamic: boolean
 }
 
-export interface LexResult {
+interface LexResult {
   tokens: CommandToken[]
   /** False when the line cannot be read to its end; `tokens` then holds what came before. */
   complete: boolean

@@ -1,7 +1,7 @@
 import type { ChatCommand } from './chat-command'
 
 /** Claude Code's built-in commands in the order of the menu, with what each does. */
-export const CLAUDE_DESCRIPTIONS: Readonly<Record<string, string>> = {
+const CLAUDE_DESCRIPTIONS: Readonly<Record<string, string>> = {
   'add-dir': 'Let the agent work in another folder too',
   advisor: 'Choose a second model to consult',
   agents: 'Manage subagents',
@@ -105,7 +105,7 @@ export const CLAUDE_DESCRIPTIONS: Readonly<Record<string, string>> = {
 }
 
 /** Codex's built-in commands in the order of the menu, with what each does. */
-export const CODEX_DESCRIPTIONS: Readonly<Record<string, string>> = {
+const CODEX_DESCRIPTIONS: Readonly<Record<string, string>> = {
   model: 'Choose what model and reasoning effort to use',
   daybreak: 'Open Daybreak',
   ide: 'Use what is open in the editor as context',
@@ -168,20 +168,20 @@ export const CODEX_DESCRIPTIONS: Readonly<Record<string, string>> = {
 const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/))
 
 /** Commands that work in the agent's terminal screen, whatever follows them. */
-export const CLAUDE_TERMINAL = words(`
+const CLAUDE_TERMINAL = words(`
   config hooks permissions plugin resume skills theme cost usage stats status help memory sandbox tasks workflows
   powerup scroll-speed mobile passes add-dir cd mcp artifacts auto-mode-setup autofix-pr bug chrome desktop
   feedback import install-github-app install-slack-app login logout privacy-settings rate-limit-options
   remote-control remote-env skill-doctor teleport terminal-setup ultrareview upgrade usage-credits web-setup diff
   ide copy voice keybindings design-login stickers radio`)
-export const CODEX_TERMINAL = words(`
+const CODEX_TERMINAL = words(`
   resume permissions agents hooks mcp plugins skills voice theme config keymap experimental approve memories import
   new archive delete fork worktree side btw copy tui mention warnings cd usage title statusline feedback subagents
   vim logout setup-default-sandbox daemon pets`)
 
 /** Commands that open the terminal screen only when nothing follows them. */
-export const CLAUDE_TERMINAL_BARE = words('model effort goal btw rewind fast autocompact advisor export')
-export const CODEX_TERMINAL_BARE = words('model review rename export status diff pwd ps')
+const CLAUDE_TERMINAL_BARE = words('model effort goal btw rewind fast autocompact advisor export')
+const CODEX_TERMINAL_BARE = words('model review rename export status diff pwd ps')
 
 export const claudeBuiltins = (): ChatCommand[] =>
   builtins(CLAUDE_DESCRIPTIONS, CLAUDE_TERMINAL, CLAUDE_TERMINAL_BARE)

@@ -1,4 +1,4 @@
-export interface ModelLabel {
+interface ModelLabel {
   text: string
   /** False when the model isn't known and the text is its id. */
   named: boolean

@@ -1,7 +1,7 @@
 import type { TextPart, TurnPart } from './turns'
 
 /** Text that says something. */
-export function isProse(part: TurnPart): part is TextPart {
+function isProse(part: TurnPart): part is TextPart {
   return part.kind === 'text' && part.text.trim() !== ''
 }
 
@@ -10,11 +10,11 @@ export function isAnswer(part: TurnPart): part is TextPart {
   return isProse(part) && part.phase !== 'commentary'
 }
 
-export function isWork(part: TurnPart): boolean {
+function isWork(part: TurnPart): boolean {
   return part.kind !== 'text' || (isProse(part) && part.phase === 'commentary')
 }
 
-export interface TurnSegment {
+interface TurnSegment {
   kind: 'answer' | 'work'
   /** The index of the first part among the turn's parts. */
   start: number

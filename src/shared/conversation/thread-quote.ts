@@ -2,8 +2,8 @@ import { cutText } from '../text/clean-line'
 import { turnSegments } from './part-kinds'
 import type { ConversationTurn } from './turns'
 
-export const QUOTE_MAX_LINES = 3
-export const QUOTE_MAX_CHARS = 240
+const QUOTE_MAX_LINES = 3
+const QUOTE_MAX_CHARS = 240
 /** More of a line is not looked at: for its marks that takes ever longer. */
 const LINE_MAX_CHARS = 5000
 

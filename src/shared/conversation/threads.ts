@@ -41,7 +41,7 @@ export interface ForkRequest {
 export type ThreadStatus = 'waiting' | 'working' | 'idle'
 
 /** What a thread's name ends with, so that it can be told apart where sessions are listed. */
-export const THREAD_NAME_TAIL = / · (?:thread|fork)$/
+const THREAD_NAME_TAIL = / · (?:thread|fork)$/
 
 export function threadDisplayName(name: string): string {
   const shown = name.replace(THREAD_NAME_TAIL, '')

@@ -57,7 +57,7 @@ export interface TextPart {
 
 export type TextPhase = 'commentary' | 'final_answer'
 
-export interface ThinkingPart {
+interface ThinkingPart {
   kind: 'thinking'
   text: string
 }
@@ -84,7 +84,7 @@ export interface ToolPart {
 }
 
 /** A picture in a person's prompt. */
-export interface ImagePart extends PictureRef {
+interface ImagePart extends PictureRef {
   kind: 'image'
 }
 
@@ -107,10 +107,10 @@ export interface NoticePart {
  * "local-command": output of a command that the agent program ran itself. "informational": a line that it
  * printed. "error": the turn failed. "peer:" and a name, possibly empty: a message from another session.
  */
-export type NoticeSource = 'local-command' | 'informational' | 'error' | `peer:${string}`
+type NoticeSource = 'local-command' | 'informational' | 'error' | `peer:${string}`
 
 /** The summary with which the agent replaced the conversation. */
-export interface CompactPart {
+interface CompactPart {
   kind: 'compact'
   text: string
 }
@@ -120,7 +120,7 @@ export interface TaskResultPart {
   tasks: TaskReport[]
 }
 
-export interface SkillPart {
+interface SkillPart {
   kind: 'skill'
   skill: SkillRecord
 }

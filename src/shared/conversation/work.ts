@@ -8,7 +8,7 @@ export function workStartsOpen(parts: readonly TurnPart[]): boolean {
 }
 
 /** A run of work as the chat draws it. */
-export interface WorkBlockState {
+interface WorkBlockState {
   /** The agent is working on it now. */
   live: boolean
   /** The agent waits for the person in it. */

@@ -9,7 +9,7 @@ export interface Emulator {
   resize(cols: number, rows: number): void
 }
 
-export interface EmulatorBuffer {
+interface EmulatorBuffer {
   readonly type: 'normal' | 'alternate'
   /** Lines of history above the screen: the index of the first screen row. */
   readonly baseY: number

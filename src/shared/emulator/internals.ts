@@ -82,7 +82,7 @@ export function missingInternals(emulator: object): string[] {
   })
 }
 
-export interface EmulatorInternals {
+interface EmulatorInternals {
   /** The buffer that is on the screen. The cursor's row may be set. */
   buffer: { x: number; y: number; scrollTop: number; scrollBottom: number }
   /** The look of the next character. */
@@ -163,7 +163,7 @@ export interface Link {
 }
 
 /** Numbers the links that programs print. The emulator notes these numbers with its cells; 0 is no link. */
-export interface LinkKeeper {
+interface LinkKeeper {
   registerLink(link: Link): number
   addLineToLink(number: number, line: number): void
   getLinkData(number: number): Link | undefined

@@ -29,7 +29,7 @@ export function resizeKeepingBottom(emulator: Emulator, cols: number, rows: numb
 }
 
 /** The row on which the cursor waits during a resize, or null when a plain resize serves. */
-export function anchorRowFor(emulator: Emulator, cursorRow: number, newRows: number): number | null {
+function anchorRowFor(emulator: Emulator, cursorRow: number, newRows: number): number | null {
   const last = emulator.rows - 1
   const blank = blankRowsAtBottom(emulator, cursorRow)
   if (last - cursorRow <= blank) return null
@@ -38,7 +38,7 @@ export function anchorRowFor(emulator: Emulator, cursorRow: number, newRows: num
 }
 
 /** Blank rows between the lowest text and the end of the screen; the cursor's row and those above don't count. */
-export function blankRowsAtBottom(emulator: Emulator, cursorRow: number): number {
+function blankRowsAtBottom(emulator: Emulator, cursorRow: number): number {
   const last = emulator.rows - 1
   let row = last
   while (row > cursorRow && screenRowText(emulator, row).trim() === '') row--

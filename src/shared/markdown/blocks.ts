@@ -1,7 +1,7 @@
 import { parseInline } from './inline'
 import type { Block, Cell, List, ListItem } from './tree'
 
-export const MAX_QUOTE_DEPTH = 32
+const MAX_QUOTE_DEPTH = 32
 /** Browsers can't lay out boxes within boxes without end. What stands further in becomes one more item here. */
 const MAX_LIST_DEPTH = 100
 

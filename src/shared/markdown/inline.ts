@@ -8,7 +8,7 @@ import {
 } from './link-targets'
 import type { InlineNode } from './tree'
 
-export const MAX_INLINE_DEPTH = 16
+const MAX_INLINE_DEPTH = 16
 
 /**
  * Reads the text of one line. Without links, addresses stay text: such are the words inside a link. The depth counts the

@@ -2,22 +2,22 @@ import { AGENT_KINDS, type AgentKind, agentNamed } from '../agents'
 import type { SessionRole } from '../records/workspaces'
 
 /** What a session's card says of it, the most urgent first. */
-export const BOARD_STATES = ['waiting', 'error', 'done', 'working', 'idle'] as const
+const BOARD_STATES = ['waiting', 'error', 'done', 'working', 'idle'] as const
 export type BoardState = (typeof BOARD_STATES)[number]
-export const BOARD_STATE_ORDER = Object.fromEntries(
-  BOARD_STATES.map((state, place) => [state, place]),
-) as Readonly<Record<BoardState, number>>
+const BOARD_STATE_ORDER = Object.fromEntries(BOARD_STATES.map((state, place) => [state, place])) as Readonly<
+  Record<BoardState, number>
+>
 
 type StateOf = (sessionId: string) => BoardState
 
 /** A session with those below it. */
-export interface BoardNode {
+interface BoardNode {
   id: string
   children: BoardNode[]
 }
 
 /** The sessions that one session leads. */
-export interface BoardLane {
+interface BoardLane {
   leadId: string
   /** The lead's children have depth 0. */
   cards: { id: string; depth: number }[]
@@ -48,22 +48,22 @@ export function treeFromRows(rows: readonly { id: string; depth: number }[]): Bo
   return roots
 }
 
-export const descendantIds = (node: BoardNode): string[] =>
+const descendantIds = (node: BoardNode): string[] =>
   node.children.flatMap(child => [child.id, ...descendantIds(child)])
 
 /** A session is as urgent as the most urgent one below it. */
-export const urgencyOf = (node: BoardNode, stateOf: StateOf): number =>
+const urgencyOf = (node: BoardNode, stateOf: StateOf): number =>
   Math.min(...[node.id, ...descendantIds(node)].map(id => BOARD_STATE_ORDER[stateOf(id)]))
 
-export function byUrgency(nodes: readonly BoardNode[], stateOf: StateOf): BoardNode[] {
+function byUrgency(nodes: readonly BoardNode[], stateOf: StateOf): BoardNode[] {
   const urgency = new Map(nodes.map(node => [node, urgencyOf(node, stateOf)]))
   return [...nodes].sort((a, b) => urgency.get(a)! - urgency.get(b)!)
 }
 
-export const mostUrgentFirst = (ids: readonly string[], stateOf: StateOf): string[] =>
+const mostUrgentFirst = (ids: readonly string[], stateOf: StateOf): string[] =>
   [...ids].sort((a, b) => BOARD_STATE_ORDER[stateOf(a)] - BOARD_STATE_ORDER[stateOf(b)])
 
-export function laneFor(lead: BoardNode, stateOf: StateOf): BoardLane {
+function laneFor(lead: BoardNode, stateOf: StateOf): BoardLane {
   const cardsBelow = (node: BoardNode, depth: number): BoardLane['cards'] =>
     byUrgency(node.children, stateOf).flatMap(child => [
       { id: child.id, depth },
@@ -113,7 +113,7 @@ export function filterLeadBoard(board: LeadBoard, passes: (sessionId: string) =>
   }
 }
 
-export const STATUS_COLUMNS = [
+const STATUS_COLUMNS = [
   { key: 'needs', title: 'Needs you', states: ['waiting', 'error'] },
   { key: 'done', title: 'Done, not seen', states: ['done'] },
   { key: 'working', title: 'Working', states: ['working'] },

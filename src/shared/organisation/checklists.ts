@@ -37,8 +37,7 @@ export const cleanText = (text: string): string => cleanLine(text, CHECKLIST_TEX
 export const isComplete = ({ items }: Checklist): boolean =>
   items.length > 0 && items.every(item => item.doneAt !== undefined)
 
-export const completedAt = ({ items }: Checklist): number =>
-  Math.max(0, ...items.map(item => item.doneAt ?? 0))
+const completedAt = ({ items }: Checklist): number => Math.max(0, ...items.map(item => item.doneAt ?? 0))
 
 /** Open ones first, by the day they are due and then by age; then the complete ones, the latest first. */
 export function compareChecklists(a: Checklist, b: Checklist): number {
@@ -59,7 +58,7 @@ export function localDateKey(date: Date): string {
 }
 
 /** Whether the text names a day that exists. */
-export function isDueDate(text: string): boolean {
+function isDueDate(text: string): boolean {
   const [, year, month, day] = DUE_PATTERN.exec(text) ?? []
   if (!year) return false
   const date = new Date(2000, 0, 1)

@@ -21,7 +21,7 @@ export interface MapEdge {
 }
 
 /** Tells of sessions that the map leaves out near a node. */
-export interface MapMoreNote {
+interface MapMoreNote {
   count: number
   x: number
   y: number
@@ -31,18 +31,18 @@ export interface MapMoreNote {
 
 export const MAP_PADDING = 20
 
-export const edgeKindOf = (kind: SessionRelation['kind']): 'hand' | 'opened' =>
+const edgeKindOf = (kind: SessionRelation['kind']): 'hand' | 'opened' =>
   kind === 'manual' ? 'hand' : 'opened'
 
-export const FOREST_NODE_WIDTH = 160
+const FOREST_NODE_WIDTH = 160
 export const FOREST_NODE_HEIGHT = 20
 /** From one level to the next. */
-export const FOREST_COLUMN_STEP = 236
+const FOREST_COLUMN_STEP = 236
 export const FOREST_ROW_STEP = 25
 /** After each session that has others below it. */
-export const FOREST_FAMILY_GAP = 6
+const FOREST_FAMILY_GAP = 6
 /** Between the trees and the sessions that are in none. */
-export const FOREST_LOOSE_GAP = 30
+const FOREST_LOOSE_GAP = 30
 
 export interface ForestMapLayout {
   nodes: MapNode[]
@@ -135,16 +135,16 @@ function forestEdges(
   return edges
 }
 
-export const AROUND_NODE_WIDTH = 160
-export const AROUND_CENTER_WIDTH = 190
+const AROUND_NODE_WIDTH = 160
+const AROUND_CENTER_WIDTH = 190
 export const AROUND_NODE_HEIGHT = 26
 export const AROUND_GAP_X = 14
 export const AROUND_ROW_STEP = 44
 /** From the parents to the middle, and from there to the children. */
-export const AROUND_LEVEL_GAP = 110
+const AROUND_LEVEL_GAP = 110
 /** Room under each row of children for what is said of those below them. */
 export const AROUND_BELOW_NOTE = 22
-export const AROUND_ABOVE_NOTE = 34
+const AROUND_ABOVE_NOTE = 34
 
 export interface AroundMapLayout {
   nodes: MapNode[]

@@ -31,7 +31,7 @@ export function sessionIndex(workspaces: readonly Workspace[]): Map<string, Sess
  * What places a session under another one, and what only ties the two. Whoever put a session under another by hand
  * decided its place: of several such pairs the newest counts, and no other pair places that session.
  */
-export interface RelationSplit {
+interface RelationSplit {
   tree: SessionRelation[]
   aside: SessionRelation[]
 }

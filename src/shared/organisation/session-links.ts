@@ -8,10 +8,10 @@ export const SESSION_LINK_HOST = 'session'
 /** The most sessions that one link opens, and the most panes of a split. */
 export const MAX_LINKED_SESSIONS = 4
 
-export const MIN_REF_LENGTH = 8
-export const UUID_LENGTH = 36
+const MIN_REF_LENGTH = 8
+const UUID_LENGTH = 36
 export const REF_PATTERN = `[0-9a-fA-F][0-9a-fA-F-]{${MIN_REF_LENGTH - 1},${UUID_LENGTH - 1}}`
-export const REF_REGEX = new RegExp(`^${REF_PATTERN}$`)
+const REF_REGEX = new RegExp(`^${REF_PATTERN}$`)
 /** Finds links in running text. */
 export const SESSION_LINK_REGEX = new RegExp(
   `${SESSION_LINK_PROTOCOL}//${SESSION_LINK_HOST}/${REF_PATTERN}(?:,${REF_PATTERN})*(?![A-Za-z0-9-])`,
@@ -23,8 +23,8 @@ export const sessionLink = (id: string) => `${SESSION_LINK_PROTOCOL}//${SESSION_
 /** For people and agents to read: the beginning of an id tells sessions apart. */
 export const shortSessionLink = (id: string) => sessionLink(id.slice(0, MIN_REF_LENGTH))
 
-export const MIN_ID_QUERY_LENGTH = 4
-export const ID_QUERY_REGEX = /^[0-9a-f-]+$/
+const MIN_ID_QUERY_LENGTH = 4
+const ID_QUERY_REGEX = /^[0-9a-f-]+$/
 
 /** Host and path; whatever follows them counts for nothing. The scheme may be in any case, the host may not. */
 const LINK_ADDRESS = new RegExp(`^${SESSION_LINK_PROTOCOL}//([^/?#]*)/([^?#]*)`, 'i')
@@ -65,7 +65,7 @@ export function sessionIdQuery(query: string): string | null {
   return text.length >= MIN_ID_QUERY_LENGTH && ID_QUERY_REGEX.test(text) ? text : null
 }
 
-export interface SessionLinkResolution {
+interface SessionLinkResolution {
   /** At most as many as a link opens, in the order of the references. */
   sessions: SessionEntry[]
   missing: string[]

@@ -6,9 +6,9 @@ import { type SessionRelation, sessionIndex, unlistedSessionIds } from './relati
 import { shortSessionLink } from './session-links'
 import { sessionTreeFor } from './session-tree'
 
-export const MAX_SESSION_MENTIONS = 8
+const MAX_SESSION_MENTIONS = 8
 /** In characters as a person counts them. */
-export const MAX_MENTION_NAME_LENGTH = 60
+const MAX_MENTION_NAME_LENGTH = 60
 
 /** A session that can be named in a message. */
 export interface SessionMention {

@@ -104,7 +104,7 @@ export function moveSessionTab(ids: string[], id: string, toIndex: number): stri
 export const placeWithin = (place: number, count: number) => Math.max(0, Math.min(place, count))
 
 /** A new tab stands right of `afterId`, else at the end. */
-export function openSessionTab(ids: string[], id: string, afterId?: string | null): string[] {
+function openSessionTab(ids: string[], id: string, afterId?: string | null): string[] {
   if (ids.includes(id)) return ids
   const after = afterId ? ids.indexOf(afterId) : -1
   return after < 0 ? [...ids, id] : ids.toSpliced(after + 1, 0, id)

@@ -4,7 +4,7 @@ import type { Workspace } from '../records/workspaces'
 import { type SessionRelation, sessionIndex, splitTreeRelations } from './relations'
 
 /** The most levels that a tree of relations reaches up and down. */
-export const MAX_TREE_DEPTH = 6
+const MAX_TREE_DEPTH = 6
 
 export const RELATED_ORDERS = [
   { key: 'newest', label: 'Newest first' },

@@ -69,10 +69,7 @@ export function orderForAllSessions(
   return [...entries.filter(({ session }) => session.isPinned), ...orderByRecent(unpinned, recentIds)]
 }
 
-export function orderByRecent(
-  entries: readonly SessionEntry[],
-  recentIds: readonly string[],
-): SessionEntry[] {
+function orderByRecent(entries: readonly SessionEntry[], recentIds: readonly string[]): SessionEntry[] {
   const byId = new Map(entries.map(entry => [entry.session.id, entry]))
   const recent = new Set(recentIds.flatMap(id => byId.get(id) ?? []))
   return [...recent, ...entries.filter(entry => !recent.has(entry))]

@@ -41,7 +41,7 @@ export interface SlottedPage {
 }
 
 /** Its neighbours may have closed since: then it stays by the other one, and last where it stood by number. */
-export function slotPosition(sessionIds: readonly string[], slot?: PageTabSlot): number {
+function slotPosition(sessionIds: readonly string[], slot?: PageTabSlot): number {
   if (!slot) return sessionIds.length
   if (slot.after === null) return 0
   const after = sessionIds.indexOf(slot.after)

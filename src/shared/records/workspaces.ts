@@ -4,12 +4,12 @@ import type { AgentKind } from '../agents'
 export type SessionRole = 'lead' | 'work' | 'talk' | 'watch'
 
 /** Set by the control API on what an agent opened or drives. */
-export interface AiControl {
+interface AiControl {
   client: string
   since: number
 }
 
-export interface AiRegistration extends AiControl {
+interface AiRegistration extends AiControl {
   /** Removed together with its last session. */
   ephemeral?: boolean
 }

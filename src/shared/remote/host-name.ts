@@ -1,4 +1,4 @@
-export interface SshUri {
+interface SshUri {
   user?: string
   host: string
   port: number

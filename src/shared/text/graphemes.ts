@@ -5,7 +5,7 @@ export function splitGraphemes(text: string): string[] {
   return Array.from(segmenter.segment(text), ({ segment }) => segment)
 }
 
-export interface SplitName {
+interface SplitName {
   head: string
   tail: string
   headCount: number

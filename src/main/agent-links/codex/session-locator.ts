@@ -29,7 +29,7 @@ interface CodexSessionLocatorDependencies {
 }
 
 /** `cwd` is its own working folder, when that can be told. */
-export interface RunningCodex extends RunningProcess {
+interface RunningCodex extends RunningProcess {
   cwd?: string | null
 }
 

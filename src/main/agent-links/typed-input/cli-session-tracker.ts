@@ -11,7 +11,7 @@ import { TypedLine } from './typed-line'
 
 const ERASE_LINE = '\x15'
 
-export interface CliSessionTrackerDependencies {
+interface CliSessionTrackerDependencies {
   /** Whether a shell reads this typed line as a command. Asked only for a line that starts an agent. */
   isAtPrompt(terminalId: string, line: string): Promise<boolean>
 }

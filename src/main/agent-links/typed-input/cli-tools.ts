@@ -1,7 +1,7 @@
 import type { AgentKind } from '../../../shared/agents'
 
 /** An agent program that takes the id of its new conversation from its command line. */
-export interface CliToolConfig {
+interface CliToolConfig {
   name: AgentKind
   commands: readonly string[]
   sessionFlag: string

@@ -29,7 +29,7 @@ export function isInteractiveCodex(words: readonly string[]): boolean {
   return true
 }
 
-export interface CodexResumePosition {
+interface CodexResumePosition {
   id: string
   /** The words without "resume" and the id. */
   baseCommand: string

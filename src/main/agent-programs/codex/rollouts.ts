@@ -25,7 +25,7 @@ export function* allRollouts(codexHome: string): Steps<string[]> {
   return rollouts
 }
 
-export interface RolloutDay {
+interface RolloutDay {
   /** The day's local midnight. */
   date: number
   /** The latest first. */

@@ -39,17 +39,17 @@ function hasSpaceBeforeCursor(line: ScreenLine): boolean {
 }
 
 /** The text without a prompt glyph in front. */
-export function stripPromptGlyph(text: string): string {
+function stripPromptGlyph(text: string): string {
   return text.replace(/^[❯>]\s*/, '').trim()
 }
 
 /** How many characters the editor's pill takes at the start of the text after the prompt glyph. */
-export function idePillCells(textAfterGlyph: string): number {
+function idePillCells(textAfterGlyph: string): number {
   return Array.from(CLAUDE_IDE_PILL.exec(textAfterGlyph)?.[0] ?? '').length
 }
 
 /** Whether nothing on the screen has a colour or is dim: the terminal, or the person, wants none. */
-export function viewportColorless(screen: TerminalScreen): boolean {
+function viewportColorless(screen: TerminalScreen): boolean {
   const isPlain = (cell: Cell) => cell.color === DEFAULT_COLOR && !cell.hasBackground && !cell.dim
   return screen.shown().every(line => line.cells().every(isPlain))
 }

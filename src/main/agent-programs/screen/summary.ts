@@ -25,13 +25,13 @@ export function screenSummary(rows: readonly string[]): ScreenSummary {
 }
 
 /** The lowest row with something to read in it, or an empty text. */
-export function lastMeaningfulLine(rows: readonly string[]): string {
+function lastMeaningfulLine(rows: readonly string[]): string {
   const line = rows.findLast(row => !NOTHING_TO_READ.test(row))
   return cut(collapseSpaces(line ?? ''), MAX_LAST_LINE_LENGTH)
 }
 
 /** The latest recap that Claude Code printed, or an empty text. */
-export function recapOf(rows: readonly string[]): string {
+function recapOf(rows: readonly string[]): string {
   const start = rows.findLastIndex(row => RECAP_START.test(row.trim()))
   if (start < 0) return ''
   const parts = [rows[start]!.trim().replace(RECAP_START, '')]

@@ -16,7 +16,7 @@ import type { ChecklistStore } from '../../organisation/checklist-store'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 
-export interface ChecklistDescription {
+interface ChecklistDescription {
   id: string
   title: string
   workspaceId: string | null
@@ -36,7 +36,7 @@ export interface ChecklistDescription {
 }
 
 /** What describes or changes a checklist, as it was sent. */
-export interface ChecklistFields {
+interface ChecklistFields {
   title?: unknown
   due?: unknown
   /** A workspace, by its id, name or path. */

@@ -33,7 +33,7 @@ const REFUSALS = {
 
 const INPUT_KEYS = ['name', 'target', 'defaultCwd', 'enabled', 'claudeAccount']
 
-export interface ApiRemoteHost {
+interface ApiRemoteHost {
   id: string
   name: string
   target: string

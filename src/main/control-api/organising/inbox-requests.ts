@@ -5,7 +5,7 @@ import type { InboxStore } from '../../organisation/inbox-store'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 
-export interface InboxRequestDescription extends Omit<InboxRequest, 'at' | 'createdAt' | 'readAt'> {
+interface InboxRequestDescription extends Omit<InboxRequest, 'at' | 'createdAt' | 'readAt'> {
   /** Both empty once the session is gone. */
   sessionName: string
   workspaceName: string
@@ -15,7 +15,7 @@ export interface InboxRequestDescription extends Omit<InboxRequest, 'at' | 'crea
   readAt: string | null
 }
 
-export interface NotifyInput {
+interface NotifyInput {
   kind?: unknown
   text?: unknown
   url?: unknown

@@ -3,7 +3,7 @@ import type { SessionRelations } from '../../organisation/session-relations'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 
-export interface RelationList {
+interface RelationList {
   sessionId: string
   relations: {
     /** The other session. */

@@ -9,7 +9,7 @@ import { Refusal } from '../../refusal'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
 import { requireName } from './session-edits'
 
-export interface SessionFolderDescription {
+interface SessionFolderDescription {
   id: string
   name: string
   createdAt: string

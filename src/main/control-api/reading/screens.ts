@@ -16,12 +16,12 @@ const WAIT_POLL_MS = 200
 /** A pause that took so much longer than it should: the computer slept. */
 const SLEEP_GAP_MS = 5000
 
-export interface ReadInput {
+interface ReadInput {
   lines?: number | undefined
   client?: string | undefined
 }
 
-export interface WaitInput extends ReadInput {
+interface WaitInput extends ReadInput {
   timeoutMs?: number | undefined
   quietMs?: number | undefined
   /** The caller went away. */

@@ -10,7 +10,7 @@ import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { Descriptions, SessionDescription, WorkspaceDescription } from './descriptions'
 import type { SessionStates } from './session-states'
 
-export interface SessionFilter {
+interface SessionFilter {
   /** Only sessions in which others than the person work, unless this is "all". */
   scope?: 'ai' | 'all' | undefined
   role?: SessionRole | null | undefined

@@ -5,7 +5,7 @@ import type { ConversationDependencies } from '../dependencies'
 import type { Watches } from './watches'
 
 /** A conversation and where to look for it. */
-export interface LinkedConversation {
+interface LinkedConversation {
   agent: AgentKind
   id: string
   cwd: string | undefined

@@ -3,7 +3,7 @@ import type { DiffBase } from '../../../shared/source-control/review'
 import { git } from '../../git'
 
 /** What the working tree is compared with, and how that is called. */
-export interface DiffRange {
+interface DiffRange {
   range: string
   label: string
 }

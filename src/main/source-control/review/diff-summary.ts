@@ -54,7 +54,7 @@ const byPath = (one: DiffFile, other: DiffFile) => compare(one.path, other.path)
 type Change = Pick<DiffFile, 'status' | 'oldPath'>
 
 /** Joins what git says of tracked files with `--numstat -z` and `--name-status -z`. */
-export function parseDiffSummary(numstat: string, nameStatus: string): DiffFile[] {
+function parseDiffSummary(numstat: string, nameStatus: string): DiffFile[] {
   const changes = parseNameStatus(nameStatus)
   const files: DiffFile[] = []
   const pieces = numstat.split('\0').filter(Boolean).values()

@@ -4,7 +4,7 @@ import { parse } from 'smol-toml'
 const SEVERAL_LINES = 'notify spans multiple lines; refusing to edit config.toml automatically'
 const NOT_FOUND = 'notify could not be found in config.toml; refusing to edit it automatically'
 
-export interface NotifyLine {
+interface NotifyLine {
   /** As it stands in the file. */
   line: string
   /** Not necessarily what Codex could run. */

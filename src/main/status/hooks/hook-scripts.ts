@@ -2,7 +2,7 @@
 export const HOOK_MARKER = 'orvane-bridge'
 
 /** The person's own commands, which the scripts run in turn. */
-export interface Delegates {
+interface Delegates {
   statusLine?: string | undefined
   notify?: readonly string[] | undefined
 }

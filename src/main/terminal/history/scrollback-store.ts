@@ -15,13 +15,13 @@ import { timeInName } from '../../../platform/safe-file'
 import type { TerminalMirror } from '../mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal-manager'
 
-export const SAVE_INTERVAL_MS = 30_000
+const SAVE_INTERVAL_MS = 30_000
 
 const FILE_SUFFIX = '.ans'
 /** Other ids never become part of a path. */
 const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/
 
-export interface SavedHistory {
+interface SavedHistory {
   /** Text that draws the lines anew. */
   data: string
   /** Milliseconds since the epoch. */

@@ -38,7 +38,7 @@ export class TerminalHistory implements TerminalHistoryProvider {
 }
 
 /** The dim line between the history of an earlier run and the new shell. */
-export function restoredHistoryMarker(savedAt: number): string {
+function restoredHistoryMarker(savedAt: number): string {
   const date = new Date(savedAt)
   const two = (value: number) => String(value).padStart(2, '0')
   const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`

@@ -147,7 +147,7 @@ export function formatEraseStatsForResize(
   return sameSize ? `${stats.windowSec}s ${formatCounts(stats)}` : formatEraseStats(stats)
 }
 
-export function hasEraseStats(stats: EraseStats): boolean {
+function hasEraseStats(stats: EraseStats): boolean {
   return [stats.cuuCount, stats.cudMax, ...stats.el, ...stats.ed].some(count => count > 0)
 }
 

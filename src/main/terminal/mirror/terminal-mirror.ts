@@ -336,7 +336,7 @@ export class TerminalMirror extends ScreenReaders {
 }
 
 /** Moves the cursor to the start of the row below all text. */
-export function cursorBelowContent(terminal: Terminal): string {
+function cursorBelowContent(terminal: Terminal): string {
   let row = terminal.rows
   while (row > 0 && screenRowText(terminal, row - 1).trim() === '') row--
   return row === 0 ? '\x1b[0m\x1b[1;1H' : `\x1b[0m\x1b[${row};1H\r\n`

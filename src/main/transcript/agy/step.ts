@@ -17,13 +17,13 @@ export interface Step {
 }
 
 /** A call as the chat shows it: written out once, not at every look at the conversation. */
-export interface StepCall {
+interface StepCall {
   name: string
   summary: string
   input: string
 }
 
-export function stepOf(record: JsonRecord): Step | null {
+function stepOf(record: JsonRecord): Step | null {
   const { step_index: index, type, created_at: ts, tool_calls: calls } = record
   if (typeof index !== 'number' || !Number.isSafeInteger(index) || index < 0) return null
   if (typeof type !== 'string') return null

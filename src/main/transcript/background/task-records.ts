@@ -4,7 +4,7 @@ import { blockText, claudeResultText, messageContent } from '../claude/blocks'
 import { taskNotification } from '../claude/task-notification'
 import { RecentMap } from './recent-map'
 
-export interface TaskEnd {
+interface TaskEnd {
   /** Milliseconds since the epoch. */
   at: number
   status: 'completed' | 'failed' | 'cancelled'

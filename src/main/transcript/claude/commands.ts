@@ -7,7 +7,7 @@ import { bashStreams } from './tagged-text'
  * Built-in commands: they steer Claude Code itself, so their echo is no prompt. The list differs on purpose
  * from the commands that the chat's menu offers.
  */
-export const CLAUDE_COMMANDS: ReadonlySet<string> = new Set([
+const CLAUDE_COMMANDS: ReadonlySet<string> = new Set([
   'add-dir',
   'agents',
   'bashes',
@@ -63,7 +63,7 @@ export function isContextClear(record: JsonRecord): boolean {
 const COMMAND_ECHO =
   /^<command-message>([\p{L}\p{N}_:-]+)<\/command-message>\s*<command-name>\/([\p{L}\p{N}_:-]+)<\/command-name>(?:\s*<command-args>([\s\S]*)<\/command-args>)?$/u
 
-export interface CommandEcho {
+interface CommandEcho {
   /** The command as the person typed it. */
   text: string
   skill: SkillRecord

@@ -27,7 +27,7 @@ export function claudeImages(
   return pictures
 }
 
-export function claudeImageType(block: unknown): RasterType | null {
+function claudeImageType(block: unknown): RasterType | null {
   const { type, source } = asRecord(block)
   if (type !== 'image') return null
   const { type: encoding, media_type, data } = asRecord(source)

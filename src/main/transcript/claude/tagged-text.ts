@@ -2,13 +2,13 @@ import { beginning } from '../beginning'
 import { stripTerminalControls } from './terminal-controls'
 
 /** What a command printed on one of its two outputs. */
-export interface TaggedStream {
+interface TaggedStream {
   stream: 'stdout' | 'stderr'
   text: string
 }
 
 /** UTF-16 code units of a notice or of a shell command's output that a turn holds. */
-export const LOCAL_COMMAND_MAX_CHARS = 4_000
+const LOCAL_COMMAND_MAX_CHARS = 4_000
 
 export function capNotice(text: string): string {
   return text.length > LOCAL_COMMAND_MAX_CHARS ? `${beginning(text, LOCAL_COMMAND_MAX_CHARS)}…` : text

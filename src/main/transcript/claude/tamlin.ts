@@ -16,7 +16,7 @@ export interface HostToolResult {
   end: number
 }
 
-export interface TamlinPrompt {
+interface TamlinPrompt {
   /** Whether the record comes from a driving program at all. */
   sdk: boolean
   hosts: readonly HostToolResult[]

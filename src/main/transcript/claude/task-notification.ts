@@ -1,7 +1,7 @@
 import { between } from './tagged-text'
 
 /** What Claude Code tells its agent when a background task or a subagent ends. */
-export interface TaskNotification {
+interface TaskNotification {
   taskId: string
   toolUseId: string | undefined
   status: 'completed' | 'failed' | 'cancelled'

@@ -20,7 +20,7 @@ export interface RecentMessage {
   part: TextPart
 }
 
-export type MessageSource = 'event' | 'response'
+type MessageSource = 'event' | 'response'
 
 export function newCodexState(): CodexParseState {
   return {

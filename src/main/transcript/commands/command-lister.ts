@@ -5,7 +5,7 @@ import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { claudePluginCommands, claudeSkillUsage } from './claude-config'
 import { ancestorsToRepoRoot, commandsIn, type SearchBudget, skillsIn } from './search'
 
-export interface CommandFolders {
+interface CommandFolders {
   home: string
   claudeConfigDir(): string
   codexHome(): string

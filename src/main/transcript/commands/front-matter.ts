@@ -1,7 +1,7 @@
 import { readBytes, withRegularFile } from '../../disk/regular-file'
 
 /** What is read from the start of a skill or command file. */
-export const MAX_HEAD_BYTES = 16 * 1024
+const MAX_HEAD_BYTES = 16 * 1024
 
 /** The key of the body's first line; no field can be named so. */
 export const BODY_LINE = '\0body'

@@ -8,7 +8,7 @@ export interface SearchBudget {
   folders: number
 }
 
-export interface FoundCommand {
+interface FoundCommand {
   name: string
   description: string
 }

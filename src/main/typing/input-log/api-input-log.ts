@@ -9,7 +9,7 @@ const SAVE_DELAY_MS = 500
 const MAX_NAME_CHARACTERS = 120
 const MAX_CLIENT_CHARACTERS = 60
 
-export interface InputOrigin {
+interface InputOrigin {
   /** The session that it came from. */
   callerId?: string | undefined
   callerName?: string | undefined

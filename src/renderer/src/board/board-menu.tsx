@@ -8,7 +8,7 @@ import styles from './board-menu.module.css'
 
 const GAP_PX = 6
 
-export interface BoardMenuItem<Key extends string = string> {
+interface BoardMenuItem<Key extends string = string> {
   key: Key
   label: string
   hint?: string

@@ -2,7 +2,7 @@ import { type RefCallback, useCallback } from 'react'
 import { create } from 'zustand'
 
 /** Where a session's memo is drawn while a chat covers its corner. Only a window has memos; it looks here. */
-export interface MemoHost {
+interface MemoHost {
   /** "main" is the chat beside an open thread, "thread" the panel of a thread, for the thread's own session. */
   kind: 'main' | 'thread'
   element: HTMLElement
@@ -17,13 +17,13 @@ export const useMemoHost = (sessionId: string) => useHosts(hosts => hosts[sessio
 
 export const memoHostOf = (sessionId: string) => useHosts.getState()[sessionId]
 
-export function setMemoHost(sessionId: string, kind: MemoHost['kind'], element: HTMLElement): void {
+function setMemoHost(sessionId: string, kind: MemoHost['kind'], element: HTMLElement): void {
   const known = memoHostOf(sessionId)
   if (known?.kind !== kind || known.element !== element) useHosts.setState({ [sessionId]: { kind, element } })
 }
 
 /** Another element may have become the host meanwhile; that one stays. */
-export function clearMemoHost(sessionId: string, element: HTMLElement): void {
+function clearMemoHost(sessionId: string, element: HTMLElement): void {
   if (memoHostOf(sessionId)?.element === element) useHosts.setState({ [sessionId]: undefined })
 }
 

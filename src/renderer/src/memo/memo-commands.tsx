@@ -6,7 +6,7 @@ import { useCommandList } from '../chat/menus/use-command-list'
 import styles from './memo.module.css'
 
 /** Writes the command in place of what was typed of it, from the trigger to the caret. */
-export function insertMemoCommand(text: string, trigger: SlashTrigger, caret: number, command: ChatCommand) {
+function insertMemoCommand(text: string, trigger: SlashTrigger, caret: number, command: ChatCommand) {
   const start = `${text.slice(0, trigger.start)}${prefixOf(command)}${command.name} `
   return { text: start + text.slice(caret), caret: start.length }
 }

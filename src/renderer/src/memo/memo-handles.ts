@@ -17,7 +17,7 @@ export const memoHandles = new Map<string, MemoHandle>()
 export const MEMO_TOGGLE = 'data-memo-toggle'
 
 /** The session whose memo a shortcut is for when the keyboard is in a thread's panel; null elsewhere. */
-export function focusedThreadMemoSessionId(): string | null {
+function focusedThreadMemoSessionId(): string | null {
   const card = document.activeElement?.closest(`[${MEMO_HOST_ATTRIBUTE}]`)
   if (!card) return null
   const sessionId = card.getAttribute(MEMO_HOST_ATTRIBUTE)!

@@ -22,7 +22,7 @@ const COMING: readonly HeaderButtonId[] = ['searchFiles', 'reviewDiff', 'plugins
 /** Those whose features are there. */
 export const WORKING_HEADER_BUTTONS = HEADER_BUTTONS.filter(({ id }) => !COMING.includes(id))
 
-export const pluginHeaderButtonKey = (pluginId: string) => `plugin:${pluginId}`
+const pluginHeaderButtonKey = (pluginId: string) => `plugin:${pluginId}`
 
 export function headerButtonShown(settings: AppSettings, id: HeaderButtonId): boolean {
   if (id === 'sourceControl') return settings.showSourceControl !== false

@@ -6,7 +6,7 @@ import { viewedSessionId } from './on-screen'
 const HISTORY_LIMIT = 50
 
 /** The sessions that were in view, one after the other. It lasts as long as the page. */
-export interface SessionHistory {
+interface SessionHistory {
   /** The oldest first. */
   back: readonly string[]
   /** Those left by going back, the next one first. */

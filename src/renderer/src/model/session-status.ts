@@ -1,6 +1,6 @@
 import type { AgentStatus, AgentStatusSource, AgentStatusUpdate } from '../../../shared/agent-status'
 
-export interface SessionStatusEntry {
+interface SessionStatusEntry {
   status: AgentStatus
   source: AgentStatusSource
   awaitingInput?: boolean

@@ -8,7 +8,7 @@ type Logos = Readonly<Record<string, string>>
 const useLogos = create<Logos>(() => ({}))
 
 /** Draws the rows again only when a logo changed. */
-export function publishTemplateLogos(templates: readonly CustomTemplate[]): void {
+function publishTemplateLogos(templates: readonly CustomTemplate[]): void {
   const logos: Logos = Object.fromEntries(templates.flatMap(({ id, logo }) => (logo ? [[id, logo]] : [])))
   const before = useLogos.getState()
   const ids = Object.keys(logos)

@@ -9,7 +9,7 @@ const MAX_ATTACH_BYTES = 32 * 1024 * 1024
 const SEARCH_RESULTS = 30
 
 /** The last working folder that each session's conversation named. */
-export const cwdBySession = new Map<string, string>()
+const cwdBySession = new Map<string, string>()
 
 type ChatFileOpener = (path: string, line: number | undefined, sessionId: string, mode?: OpenMode) => void
 

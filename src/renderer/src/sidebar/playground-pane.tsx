@@ -56,7 +56,7 @@ async function createPlayground(): Promise<void> {
   revealWorkspace(await handleCreatePlayground())
 }
 
-export function readHeight(text: string | null): number {
+function readHeight(text: string | null): number {
   const height = Number.parseInt(text ?? '', 10)
   return Number.isNaN(height) ? DEFAULT_HEIGHT : Math.max(height, MIN_HEIGHT)
 }

@@ -14,7 +14,7 @@ export function formatReset(resetsAt: number | null, now = Date.now()): string {
 
 const NEARLY_ALL_PERCENT = 95
 
-export type UsageLevel = 'reached' | 'near' | 'fine'
+type UsageLevel = 'reached' | 'near' | 'fine'
 
 /** Without a threshold, only a limit that is as good as reached stands out. */
 export function usageLevel(usedPercent: number, threshold: number): UsageLevel {

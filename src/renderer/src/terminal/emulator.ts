@@ -10,15 +10,14 @@ import { terminalColours } from '../design/terminal-colours'
 import { shareStyles } from './shared-styles'
 
 /** The fonts of macOS; elsewhere the one that comes with the application. */
-export const DEFAULT_TERMINAL_FONT_FAMILY =
-  'Menlo, Monaco, "JetBrains Mono Variable", "Courier New", monospace'
+const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "JetBrains Mono Variable", "Courier New", monospace'
 const DEFAULT_FONT_SIZE = 14
 const SCROLLBACK_LINES = 10_000
 /** The parameter of "erase in display" for all that was scrolled away. */
 const ERASE_HISTORY = 3
 const BACKGROUND = '#0f0f12'
 
-export interface TerminalFont {
+interface TerminalFont {
   fontSize?: number
   fontFamily?: string | null
 }

@@ -5,7 +5,7 @@ import type { TerminalViewProps } from './terminal-view'
 /** The shell reads its start files first. */
 const FIRST_COMMAND_DELAY_MS = 500
 
-export interface StartedTerminal {
+interface StartedTerminal {
   id: string
   emulator: Terminal
   /** Aborted when the view goes away. */

@@ -1,10 +1,10 @@
-export const OPEN_PATH_EVENT = 'orvane:open-terminal-path'
-export const PAGE_EVENT = 'orvane:page-terminal'
+const OPEN_PATH_EVENT = 'orvane:open-terminal-path'
+const PAGE_EVENT = 'orvane:page-terminal'
 const BEGUN_EVENT = 'orvane:terminal-begun'
 const KILLED_EVENT = 'orvane:terminal-killed'
 const INPUT_EVENT = 'orvane:type-into-terminal'
 
-export type PathTarget = 'finder' | 'editor'
+type PathTarget = 'finder' | 'editor'
 
 /** Opens what is selected in the session's terminal, or else the session's folder. */
 export function requestOpenTerminalPath(sessionId: string, target: PathTarget): void {

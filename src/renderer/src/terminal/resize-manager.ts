@@ -4,7 +4,7 @@ import type { TerminalSize } from '../../../shared/terminal'
 const SHORT_BUFFER_LINES = 200
 const RESIZE_DELAY_MS = 100
 
-export interface ResizedTerminal {
+interface ResizedTerminal {
   isVisible(): boolean
   /** Lines of the normal buffer, its history included. */
   bufferLength(): number

@@ -21,7 +21,7 @@ export const CodeBlock = ({ action, children }: CodeBlockProps) => (
   </div>
 )
 
-export interface ChangedLine {
+interface ChangedLine {
   kind: 'same' | 'added' | 'removed'
   number: number
   /** Changed words stand in `mark` elements. */

@@ -9,7 +9,7 @@ import { focusSessionInput } from '../model/session-view/input-focus'
 import { guardLeave } from '../model/split/doc-panes'
 import { hidePageTab } from '../model/tabs/page-tabs'
 
-export const SESSION_LINK_NOTICE_MS = 4000
+const SESSION_LINK_NOTICE_MS = 4000
 
 let noticeTimer: ReturnType<typeof setTimeout> | undefined
 

@@ -12,7 +12,7 @@ export function handleTerminalZoom(key: string): void {
   changeModel(({ terminalFontSize }) => ({ terminalFontSize: zoomedFontSize(terminalFontSize, key) }))
 }
 
-export function zoomedFontSize(size: number, key: string): number {
+function zoomedFontSize(size: number, key: string): number {
   if (key === '0') return DEFAULT_FONT_SIZE
   if (key === '=' || key === '+') return Math.min(MAX_FONT_SIZE, size + 1)
   return key === '-' ? Math.max(MIN_FONT_SIZE, size - 1) : size

@@ -5,7 +5,7 @@ import { ChipPanel, PanelRow } from './chip-panel'
 import { StatusChip } from './status-chip'
 
 /** A page that the conversation published. */
-export interface ArtifactLink {
+interface ArtifactLink {
   url: string
   title: string
 }

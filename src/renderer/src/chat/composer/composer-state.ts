@@ -43,7 +43,7 @@ export interface Notice {
   text: string
 }
 
-export interface ComposerContents {
+interface ComposerContents {
   text: string
   /** Where the selection starts. */
   caret: number

@@ -7,7 +7,7 @@ import { type DictationAnchor, dictationAnchor, placeDictation } from './placing
 export type DictationPhase = 'idle' | 'starting' | 'listening' | 'finishing'
 
 /** The message box that dictation writes into. */
-export interface DictationBox {
+interface DictationBox {
   sessionId: string
   agent(): 'claude' | 'codex'
   read(): { text: string; selectionStart: number; selectionEnd: number }

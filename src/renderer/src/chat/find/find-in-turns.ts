@@ -5,7 +5,7 @@ const TURN = '[data-turn]'
 const SKIPPED = '[data-find-skips]'
 
 /** Text that is read in one go: a paragraph, up to a line break. */
-export interface TextRun {
+interface TextRun {
   nodes: Text[]
   /** Its positions are those in the nodes. */
   text: string
@@ -31,7 +31,7 @@ export function findInTurns(root: ParentNode, query: string): Range[] {
   return matches
 }
 
-export function textRuns(turn: Element): TextRun[] {
+function textRuns(turn: Element): TextRun[] {
   const runs: TextRun[] = []
   const blocks = new Map<Element, Element>()
   let block: Element | null = null
@@ -65,7 +65,7 @@ function blockOf(element: Element, known: Map<Element, Element>): Element {
 }
 
 /** A start between two nodes lies in the later one, an end in the earlier. */
-export function placeInRun({ nodes }: TextRun, offset: number, atEnd: boolean): [Text, number] {
+function placeInRun({ nodes }: TextRun, offset: number, atEnd: boolean): [Text, number] {
   let before = 0
   for (const node of nodes) {
     const after = before + node.length

@@ -42,7 +42,7 @@ const hearOtherWindows = ({ key }: StorageEvent) => {
 }
 
 /** Answers the function that stops it. */
-export function subscribeHidesAgents(listener: () => void): () => void {
+function subscribeHidesAgents(listener: () => void): () => void {
   if (listeners.size === 0) {
     hides = load()
     window.addEventListener('storage', hearOtherWindows)

@@ -2,7 +2,7 @@ import { createLowlight } from 'lowlight'
 import { LANGUAGES, type LanguageName, languageForWord } from './languages'
 
 /** What a word of code can be. It is stored as its place in this list; 0 is anything else. */
-export const COLOUR_ROLES = [
+const COLOUR_ROLES = [
   null,
   'keyword',
   'string',
@@ -16,7 +16,7 @@ export const COLOUR_ROLES = [
   'deleted',
 ] as const
 
-export type ColourRole = (typeof COLOUR_ROLES)[number]
+type ColourRole = (typeof COLOUR_ROLES)[number]
 
 /** The roles of the highlighter's classes. The others say nothing about colour. */
 const CLASS_ROLES: Readonly<Record<string, ColourRole>> = {
@@ -55,7 +55,7 @@ const CLASS_ROLES: Readonly<Record<string, ColourRole>> = {
   subst: null,
 }
 
-export interface CodePiece {
+interface CodePiece {
   text: string
   role: ColourRole
 }

@@ -24,7 +24,7 @@ export const HighlightedCode = memo(function HighlightedCode({ code, language }:
   )
 })
 
-export const CodeLines = memo(function CodeLines({ lines }: { lines: readonly CodeLine[] }) {
+const CodeLines = memo(function CodeLines({ lines }: { lines: readonly CodeLine[] }) {
   return (
     <pre className="hl-code">
       <code>

@@ -28,7 +28,7 @@ export const Markdown = memo(function Markdown({ text, className }: MarkdownProp
   )
 })
 
-export const Blocks = ({ blocks }: { blocks: readonly Block[] }) => inOrder(blocks, drawBlock)
+const Blocks = ({ blocks }: { blocks: readonly Block[] }) => inOrder(blocks, drawBlock)
 
 function drawBlock(block: Block): ReactElement {
   switch (block.type) {
@@ -137,7 +137,7 @@ interface InlineProps {
   interactive?: boolean
 }
 
-export const Inline = ({ nodes, interactive = true }: InlineProps) =>
+const Inline = ({ nodes, interactive = true }: InlineProps) =>
   inOrder(nodes, node => drawNode(node, interactive))
 
 function drawNode(node: InlineNode, interactive: boolean): ReactElement | string {

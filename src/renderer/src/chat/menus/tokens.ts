@@ -8,7 +8,7 @@ import { COMMAND_WORD, prefixOf } from './commands'
 import { skillPrefix } from './trigger'
 
 /** Words in a message that are more than words: a command that the agent runs, a session that is linked. */
-export interface TokenRange {
+interface TokenRange {
   start: number
   end: number
   kind: 'command' | 'session'
@@ -47,7 +47,7 @@ const MENTION = new RegExp(
 )
 
 /** Links in parentheses, with the session's name where it stands before them. */
-export function sessionRanges(text: string, nameOf: (ref: string) => string | null): TokenRange[] {
+function sessionRanges(text: string, nameOf: (ref: string) => string | null): TokenRange[] {
   const ranges: TokenRange[] = []
   for (const { 0: link, 1: ref, index } of text.matchAll(MENTION)) {
     const name = nameOf(ref!.toLowerCase())
@@ -61,7 +61,7 @@ export function sessionRanges(text: string, nameOf: (ref: string) => string | nu
 }
 
 /** The commands that the agent would run: any at the very start; elsewhere only skills and the person's own. */
-export function commandRanges(text: string, commands: readonly ChatCommand[], codex: boolean): TokenRange[] {
+function commandRanges(text: string, commands: readonly ChatCommand[], codex: boolean): TokenRange[] {
   const wordOf = (command: ChatCommand) => prefixOf(command) + command.name
   const atStart = new Set(commands.map(wordOf))
   const inside = new Set(
@@ -80,7 +80,7 @@ export function commandRanges(text: string, commands: readonly ChatCommand[], co
 }
 
 /** The text in pieces, in order; of ranges that overlap, the first counts. */
-export function cutPieces(text: string, ranges: readonly TokenRange[]): TextPiece[] {
+function cutPieces(text: string, ranges: readonly TokenRange[]): TextPiece[] {
   const pieces: TextPiece[] = []
   let end = 0
   for (const range of ranges) {

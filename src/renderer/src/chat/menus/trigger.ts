@@ -12,7 +12,7 @@ export interface SlashTrigger {
 }
 
 /** "@": also for sessions and what plugins offer. */
-export interface FileTrigger {
+interface FileTrigger {
   kind: 'file'
   query: string
   start: number

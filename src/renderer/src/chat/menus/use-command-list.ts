@@ -4,7 +4,7 @@ import type { ChatTransport } from '../../../../shared/conversation/chat-transpo
 
 const NOTICE_RETRY_MS = 2000
 
-export interface CommandList {
+interface CommandList {
   commands: readonly ChatCommand[]
   /** A line over the commands: another machine's skills are still being read. */
   notice: string | null

@@ -26,7 +26,7 @@ export function ChatImageStrip({ images, label }: ChatImageStripProps) {
   )
 }
 
-export function ChatThumb({ image, onOpen }: { image: ChatImage; onOpen(): void }) {
+function ChatThumb({ image, onOpen }: { image: ChatImage; onOpen(): void }) {
   const source = useChatImage(image.ref)
   return (
     <button type="button" className={styles.thumb} title="Open image" onClick={onOpen}>

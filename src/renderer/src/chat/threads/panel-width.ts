@@ -10,7 +10,7 @@ const KEY_STEP = 24
 export const PANEL_WIDTH_RANGE = { min: THREAD_PANEL_MIN_WIDTH, max: THREAD_PANEL_MAX_WIDTH }
 
 /** The widest that a panel can be in a row. */
-export const widestPanel = (rowWidth: number) =>
+const widestPanel = (rowWidth: number) =>
   Math.max(
     THREAD_PANEL_MIN_WIDTH,
     Math.min(THREAD_PANEL_MAX_WIDTH, rowWidth - THREAD_PANEL_MAIN_MIN_WIDTH - THREAD_PANEL_GAP_PX),

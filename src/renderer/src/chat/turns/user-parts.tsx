@@ -97,7 +97,7 @@ const NOTICE_LABELS: Readonly<Record<string, string>> = {
   'peer:': 'From another session',
 }
 
-export function noticeSource(source: string | undefined): string {
+function noticeSource(source: string | undefined): string {
   if (!source) return 'Notice'
   if (Object.hasOwn(NOTICE_LABELS, source)) return NOTICE_LABELS[source]!
   return source.startsWith('peer:') ? `From ${source.slice('peer:'.length)}` : source

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { isMac } from '../../ui/mac'
 
-export type ScrollStep = 'pageUp' | 'pageDown' | 'top' | 'end'
+type ScrollStep = 'pageUp' | 'pageDown' | 'top' | 'end'
 
 /** What a key means to a chat, wherever in it the keyboard is. */
 export function scrollStepFor(event: KeyboardEvent): ScrollStep | null {

@@ -1,4 +1,4 @@
-export const CARD_GAP = 10
+const CARD_GAP = 10
 /** The card starts so far below the middle of its pill. */
 const BELOW_MIDDLE = 4
 /** Of a card that says all it can: one that grows must not jump to the other side. */

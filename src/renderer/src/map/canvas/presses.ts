@@ -4,7 +4,7 @@ import { hasPrimaryModifier } from '../../shortcuts/platform-keys'
 import type { PillActions } from './map-pill'
 
 /** A click waits for so long whether it becomes a double click. */
-export const MAP_CLICK_DELAY_MS = 260
+const MAP_CLICK_DELAY_MS = 260
 
 /** What can be done with a session on the map. */
 export interface NodeActions {

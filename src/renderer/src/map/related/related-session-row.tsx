@@ -157,7 +157,7 @@ const LastLine = ({ peek: { lastLine, lastLineIsRecap } }: { peek: SessionPeek }
     </span>
   )
 
-export const firstMemoLine = ({ memo = '', memoPages = [] }: Pick<TerminalSession, 'memo' | 'memoPages'>) =>
+const firstMemoLine = ({ memo = '', memoPages = [] }: Pick<TerminalSession, 'memo' | 'memoPages'>) =>
   [memo, ...memoPages]
     .join('\n')
     .split('\n')

@@ -72,7 +72,7 @@ export async function handleSaveSettings(
 }
 
 /** The stored settings with the keys changed that differ between `opened` and `edited`, and no others. */
-export function withEdits(stored: AppSettings, opened: AppSettings, edited: AppSettings): AppSettings {
+function withEdits(stored: AppSettings, opened: AppSettings, edited: AppSettings): AppSettings {
   const before = new Map<string, unknown>(Object.entries(opened))
   const after = new Map<string, unknown>(Object.entries(edited))
   const merged = new Map<string, unknown>(Object.entries(stored))

@@ -1,10 +1,10 @@
 import type { MessageBoxOptions } from '../message-box'
 
 /** The most names of sessions that the question lists. */
-export const END_PROMPT_NAMES = 5
+const END_PROMPT_NAMES = 5
 
 /** Memos with words in them, which are deleted with their sessions. */
-export interface LostMemos {
+interface LostMemos {
   own: boolean
   /** How many of the sessions under it have one. */
   below: number
@@ -63,7 +63,7 @@ export function endSessionPrompt(
   }
 }
 
-export type EndChoice = 'cancel' | 'this' | 'all'
+type EndChoice = 'cancel' | 'this' | 'all'
 
 /** Reads the pressed button. A box that was closed in another way ends nothing. */
 export function endChoice(

@@ -15,7 +15,7 @@ import { sessionsUnder } from './sessions-under'
 const endingSessions = new Set<string>()
 
 /** What the person need not be asked about: what runs in the session, or that and its memo. */
-export type Unasked = false | 'processes' | 'processes and memo'
+type Unasked = false | 'processes' | 'processes and memo'
 
 /**
  * Ends a session: its terminal, then its record. Asks first when something would be lost; answers whether the person let

@@ -9,14 +9,14 @@ import type {
 } from '../../../../shared/session-screen-status'
 import { pushedStore } from './pushed-store'
 
-export interface ScreenStatusOptions {
+interface ScreenStatusOptions {
   markUnseenDone: boolean
   statusSummary: boolean
   summarizeBranches: boolean
 }
 
 /** Every session that is not idle, for pages that show their dots even while the sidebar's are off. */
-export interface AllScreenStatuses {
+interface AllScreenStatuses {
   running: boolean
   statuses: ReadonlyMap<string, SessionScreenStatus>
 }

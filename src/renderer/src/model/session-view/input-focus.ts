@@ -31,10 +31,10 @@ const PAGE_TAB_IN_FRONT = '[data-page-tab][data-active="true"]'
 const PAGE_IN_FRONT = `:is(${PAGE_AREAS})[data-active="true"]`
 
 export const RETRY_MS = 50
-export const TRIES = 20
+const TRIES = 20
 const WORK_TRIES = 100
-export const TERMINAL_FOCUS_RETRY_MS = 50
-export const TERMINAL_FOCUS_TRIES = 20
+const TERMINAL_FOCUS_RETRY_MS = 50
+const TERMINAL_FOCUS_TRIES = 20
 
 let lastInput: HTMLElement | null = null
 let activeSplitSession: string | null = null

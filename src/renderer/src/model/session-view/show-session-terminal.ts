@@ -2,7 +2,7 @@ import { focusSessionNow } from './input-focus'
 import { setSessionPeek } from './session-peeks'
 import { setSessionViewMode } from './view-modes'
 
-export const TERMINAL_FOCUS_DELAY_MS = 50
+const TERMINAL_FOCUS_DELAY_MS = 50
 
 /** Turns a session to its terminal, perhaps for a command that was typed there. */
 export function showSessionTerminal(sessionId: string, command?: string): void {

@@ -32,7 +32,7 @@ export function splitAfterDrop(
   return isFull(currentIds) ? { kind: 'ignore' } : { kind: 'layout', sessionIds: [...currentIds, droppedId] }
 }
 
-export type RemoveChange =
+type RemoveChange =
   /** One session is left, which needs no split. */
   | { kind: 'single'; sessionId: string }
   | { kind: 'none' }

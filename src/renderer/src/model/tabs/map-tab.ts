@@ -12,7 +12,7 @@ export function openAppPage(id: string, title: string): void {
 }
 
 /** Lists what is related to a session. */
-export function openMapAround(sessionId: string): void {
+function openMapAround(sessionId: string): void {
   setMapScope({ around: sessionId, view: 'list' })
   openPageTab(MAP_TAB_ID, 'Map')
 }

@@ -84,7 +84,7 @@ export function handleStepTab(direction: 1 | -1): void {
   }
 }
 
-export type TabAction = 'toggleTabPin' | 'closeTab' | 'closeOtherTabs' | 'closeTabsToRight' | 'closeAllTabs'
+type TabAction = 'toggleTabPin' | 'closeTab' | 'closeOtherTabs' | 'closeTabsToRight' | 'closeAllTabs'
 
 /** The keys act on the tab of what is on screen. A page in front takes them from the session behind it. */
 export function handleTabShortcut(action: TabAction): void {

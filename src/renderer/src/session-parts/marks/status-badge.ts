@@ -2,7 +2,7 @@ import type { AgentStatus } from '../../../../shared/agent-status'
 import type { CountedState, ScreenStatusRow } from '../../../../shared/session-screen-status'
 import { screenStatusTitle } from './status-words'
 
-export interface StatusBadge {
+interface StatusBadge {
   state: CountedState
   title: string
   /** Draws the eye: the session wants the person. */

@@ -27,7 +27,7 @@ const PARTS: readonly BranchPart[] = [
   { state: 'done', label: 'done', words: 'finished, not viewed yet' },
 ]
 
-export interface BranchSummary {
+interface BranchSummary {
   /** One text a state, in the order of their weight. */
   parts: { state: CountedState; text: string }[]
   title: string

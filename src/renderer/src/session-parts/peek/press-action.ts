@@ -6,7 +6,7 @@ import { isMac } from '../../ui/mac'
  * What a press on a session does: a click looks at it beside the page. Enter and Space, which click without a pointer, and a
  * click with the primary modifier go to the session itself.
  */
-export const pressAction = (clickCount: number, primaryModifier: boolean): 'peek' | 'go' =>
+const pressAction = (clickCount: number, primaryModifier: boolean): 'peek' | 'go' =>
   clickCount === 0 || primaryModifier ? 'go' : 'peek'
 
 /** Looks at a session without a pointer. */

@@ -9,7 +9,7 @@ import { RemoteHostMark } from '../remote-host-mark'
 import { LastActivity } from './last-activity'
 import { ShellTail } from './shell-tail'
 
-export const peekPanelStatus = (state: BoardState): ThreadStatus =>
+const peekPanelStatus = (state: BoardState): ThreadStatus =>
   state === 'waiting' || state === 'working' ? state : 'idle'
 
 interface SessionPeekPanelProps {

@@ -1,7 +1,7 @@
 import { type ForestRow, type TreeGuide, treeGuidesFor } from '../../../../shared/organisation/session-forest'
 import type { TreeBranch } from '../session-row/tree-row'
 
-export interface ShownTreeRow extends ForestRow {
+interface ShownTreeRow extends ForestRow {
   /** Null when nothing is below the row. */
   branch: TreeBranch | null
   guide: TreeGuide

@@ -2,7 +2,7 @@ import { type DragEvent, useState } from 'react'
 import { changeSidebar, useSidebar } from '../sidebar-state'
 
 export const SESSION_DRAG_TYPE = 'application/x-session-id'
-export const WORKSPACE_DRAG_TYPE = 'application/x-workspace-id'
+const WORKSPACE_DRAG_TYPE = 'application/x-workspace-id'
 
 export const isSessionDrag = (event: DragEvent): boolean =>
   event.dataTransfer.types.includes(SESSION_DRAG_TYPE)

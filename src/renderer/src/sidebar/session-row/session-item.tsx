@@ -34,7 +34,7 @@ import { TreeBranchCount } from './tree-branch-count'
 import { TreeGuideLines } from './tree-guide-lines'
 import { type TreeBranch, treeIndent } from './tree-row'
 
-export interface SessionItemProps {
+interface SessionItemProps {
   session: TerminalSession
   workspaceId: string
   /** A second, dimmer text: where the session belongs. */

@@ -14,7 +14,7 @@ interface Foldable {
 }
 
 /** What is open in the sidebar. */
-export interface OpenState {
+interface OpenState {
   workspaceIds: string[]
   folderIds: string[]
 }

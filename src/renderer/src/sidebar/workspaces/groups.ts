@@ -2,7 +2,7 @@ import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order
 import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
 
 /** The workspaces as the sidebar groups them; worktrees stand under their parents. */
-export interface WorkspaceGroups {
+interface WorkspaceGroups {
   home: Workspace | undefined
   pinned: Workspace[]
   inFolder(folderId: string): Workspace[]

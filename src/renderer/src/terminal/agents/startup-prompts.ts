@@ -67,7 +67,7 @@ export function startupPromptAnswer(lines: readonly string[]): string[] | null {
   return null
 }
 
-export function moveToAndConfirm(lines: readonly string[], target: number): string[] | null {
+function moveToAndConfirm(lines: readonly string[], target: number): string[] | null {
   for (let distance = 0; distance <= OPTION_WINDOW; distance++) {
     if (OPTION_CURSOR.test(lines[target - distance] ?? '')) return [...Array(distance).fill(DOWN), ENTER]
     if (OPTION_CURSOR.test(lines[target + distance] ?? '')) return [...Array(distance).fill(UP), ENTER]

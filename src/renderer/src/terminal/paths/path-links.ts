@@ -5,7 +5,7 @@ import { type CellEntry, readRow, textOf } from './buffer-rows'
 /** Longer lines are not read to their ends, in either direction. */
 const MAX_LINE_LENGTH = 2048
 
-export const FILE_EXTENSIONS: readonly string[] =
+const FILE_EXTENSIONS: readonly string[] =
   `tsx jsx cjs mjs cts mts ts js json mdx md scss sass less css html vue svelte py rb go rs java kt swift cpp hpp cs c
   h bash zsh sh fish yaml yml toml ini env sql graphql prisma php`.split(/\s+/)
 
@@ -19,13 +19,13 @@ const EXTENSION_END_GUARD = '(?!\\w)'
 const REST_OF_PATH = `[\\w./[\\]-]*\\.(?:${FILE_EXTENSIONS.join('|')})${EXTENSION_END_GUARD}`
 const POSITION = '(?::(?<line>\\d+)(?::(?<column>\\d+))?)?'
 
-export const FILE_PATH_REGEX = new RegExp(
+const FILE_PATH_REGEX = new RegExp(
   `${PATH_START_GUARD}(?<path>(?:\\.{1,2}|${FOLDERS.join('|')})/${REST_OF_PATH})${POSITION}`,
   'g',
 )
-export const ABSOLUTE_PATH_REGEX = new RegExp(`${PATH_START_GUARD}(?<path>/${REST_OF_PATH})${POSITION}`, 'g')
+const ABSOLUTE_PATH_REGEX = new RegExp(`${PATH_START_GUARD}(?<path>/${REST_OF_PATH})${POSITION}`, 'g')
 
-export type OpenPath = (path: string, line?: number, column?: number) => void
+type OpenPath = (path: string, line?: number, column?: number) => void
 
 /** Makes links of the file paths that programs print. */
 export class FilePathLinkProvider implements ILinkProvider {

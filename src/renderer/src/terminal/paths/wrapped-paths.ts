@@ -69,7 +69,7 @@ export function joinedPathForCopy(buffer: IBuffer, columns: number, selection: S
 }
 
 /** Whether a row goes on in the one below: wrapped by the terminal, or broken by an agent and indented. */
-export function continuesBelow(buffer: IBuffer, row: number, columns: number): 'wrap' | 'indent' | null {
+function continuesBelow(buffer: IBuffer, row: number, columns: number): 'wrap' | 'indent' | null {
   const below = buffer.getLine(row + 1)
   if (!below) return null
   if (below.isWrapped) return 'wrap'

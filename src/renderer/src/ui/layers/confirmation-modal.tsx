@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Button } from '../button'
 import { Dialog, DialogButtons, DialogText, DialogTitle } from './dialog'
 
-export interface ConfirmationModalProps {
+interface ConfirmationModalProps {
   /** The question itself. */
   title: string
   message: ReactNode

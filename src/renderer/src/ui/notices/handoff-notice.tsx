@@ -18,10 +18,10 @@ export function showHandoffNotice(sessionId: string, text: string): void {
   useNotices.setState({ shown: { id: ++lastId, sessionId, text } })
 }
 
-export const useHandoffNotice = () => useNotices(({ shown }) => shown)
+const useHandoffNotice = () => useNotices(({ shown }) => shown)
 
 /** Only the notice with that id: a newer one stays. */
-export function dismissHandoffNotice(id: number): void {
+function dismissHandoffNotice(id: number): void {
   if (useNotices.getState().shown?.id === id) useNotices.setState({ shown: null })
 }
 

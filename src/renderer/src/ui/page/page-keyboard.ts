@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 
 /** Open layers that take Escape before the page behind them does. */
-export const ESCAPE_LAYERS = [
+const ESCAPE_LAYERS = [
   '[aria-modal="true"]',
   '[role="dialog"]',
   '[role="alertdialog"]',

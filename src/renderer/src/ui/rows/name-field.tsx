@@ -13,7 +13,7 @@ interface NameFieldProps {
 }
 
 /** What the press that began it gives the keyboard to, such as a session that it shows, may take it for a moment. */
-export const RENAME_FOCUS_GRACE_MS = 600
+const RENAME_FOCUS_GRACE_MS = 600
 
 /** Renames something in its place. Enter and leaving the field keep the new name, Escape the old one. */
 export function NameField({ name, label, typed = null, onType, onFinish }: NameFieldProps) {

@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom'
 import type { BreadcrumbSegment } from './breadcrumb'
 import styles from './session-breadcrumb.module.css'
 
-export const HOME_LABEL = '~'
+const HOME_LABEL = '~'
 
 /** The path of a session on one line. What doesn't fit goes from the front; the last part always stays. */
 export function SessionBreadcrumb({

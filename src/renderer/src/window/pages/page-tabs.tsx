@@ -9,7 +9,7 @@ import { showSessions } from '../show-sessions'
 import { APP_PAGES } from './pages'
 
 /** Asks for one of the application's pages, from wherever in the page. The detail holds its `id` and `title`. */
-export const OPEN_APP_PAGE_EVENT = 'orvane:open-app-page-tab'
+const OPEN_APP_PAGE_EVENT = 'orvane:open-app-page-tab'
 
 /** Every open page. They stay as they are while others are in front, so their order must never change. */
 export function OpenPages() {

@@ -1,9 +1,9 @@
 /** Between two panes. */
-export const SPLIT_DIVIDER_PX = 1
-export const WIDE_PANE_HEADER_MIN_PX = 640
+const SPLIT_DIVIDER_PX = 1
+const WIDE_PANE_HEADER_MIN_PX = 640
 
 /** The width of a pane in an area of the given width. The third of three has the whole width. */
-export const splitPaneWidth = (areaWidth: number, count: number, index: number) =>
+const splitPaneWidth = (areaWidth: number, count: number, index: number) =>
   count === 1 || (count === 3 && index === 2) ? areaWidth : (areaWidth - SPLIT_DIVIDER_PX) / 2
 
 /** The narrowest pane decides for all, so that their headers stand in one line. */
@@ -12,7 +12,7 @@ export const splitHeadersWide = (areaWidth: number, count: number) =>
 
 const HALF = `calc(50% + ${SPLIT_DIVIDER_PX / 2}px)`
 
-export interface PaneInsets {
+interface PaneInsets {
   top: string
   bottom: string
   left: string
