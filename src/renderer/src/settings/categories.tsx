@@ -1,5 +1,6 @@
-import { Bot, Keyboard, type LucideIcon, MessageSquare, PanelLeft, Settings, Smartphone } from 'lucide-react'
+import { Bot, Keyboard, MessageSquare, PanelLeft, Settings, Smartphone } from 'lucide-react'
 import type { ComponentType } from 'react'
+import { isMac } from '../ui/mac'
 import { AgentsSection } from './agents/agents-section'
 import { ChatViewSettings } from './chat/chat-section'
 import { GeneralSection } from './general-section'
@@ -8,11 +9,14 @@ import { PhoneSection } from './phone/phone-section'
 import type { SectionProps } from './section'
 import { SidebarSection } from './sidebar-section'
 
-interface Category {
+export interface Category {
   id: string
   label: string
-  Icon: LucideIcon
+  Icon: ComponentType<{ size: number }>
+  isPreview?: boolean
   Section: ComponentType<SectionProps>
+  /** What the search leads to: headings and names of rows, word for word, each with other words that find it. */
+  rows: Readonly<Record<string, string>>
 }
 
 /** The pages of the settings. A new one is listed here. */
@@ -20,24 +24,93 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
   {
     label: 'App',
     categories: [
-      { id: 'general', label: 'General', Icon: Settings, Section: GeneralSection },
-      { id: 'keyboard', label: 'Keyboard', Icon: Keyboard, Section: KeyboardSection },
-      { id: 'sidebar', label: 'Sidebar', Icon: PanelLeft, Section: SidebarSection },
+      {
+        id: 'general',
+        label: 'General',
+        Icon: Settings,
+        Section: GeneralSection,
+        rows: { 'Show Welcome Screen': 'onboarding welcome tutorial getting started' },
+      },
+      {
+        id: 'keyboard',
+        label: 'Keyboard',
+        Icon: Keyboard,
+        Section: KeyboardSection,
+        rows: { 'Keyboard Shortcuts': 'shortcut shortcuts key keys binding bindings hotkey' },
+      },
+      {
+        id: 'sidebar',
+        label: 'Sidebar',
+        Icon: PanelLeft,
+        Section: SidebarSection,
+        rows: {
+          'Sidebar Font Size': 'font size text',
+          'Show Session Count': 'count number',
+          'Show Worktrees': 'worktree git branch',
+          'Show Home Workspace': 'home folder directory',
+          'Show Playground': 'playground',
+          'Show Session Tabs': 'tabs tab row',
+          'Open Sessions as Preview Tabs': 'preview italic tab',
+          'Show Session Tree': 'tree layout parent child',
+          'Header buttons':
+            'header toolbar icons related map checklist checklists loop monitor search diff source control git terminal chat hide plugin plugins',
+          'Show Session Status': 'status dot working waiting',
+          'Mark finished sessions you have not seen': 'status done finished unseen green dot',
+          'Status summary': 'status counts waiting error done filter',
+          'Summarize collapsed branches': 'status tree folded collapsed branch lead waiting',
+        },
+      },
     ],
   },
   {
     label: 'Sessions',
     categories: [
-      { id: 'chat', label: 'Chat', Icon: MessageSquare, Section: ChatViewSettings },
-      { id: 'agents', label: 'Agents', Icon: Bot, Section: AgentsSection },
+      {
+        id: 'chat',
+        label: 'Chat',
+        Icon: MessageSquare,
+        Section: ChatViewSettings,
+        rows: {
+          'Chat view': 'chat',
+          'Enter sends': 'enter send return key newline',
+          'Collapse work': 'collapse fold tools work',
+          'Messages from other sessions': 'other session api control autocron dim hide from mine',
+          'Keep my last message on top': 'pin last message top',
+          'Quick replies': 'quick reply replies chip chips phrase colour color',
+          ...(isMac && {
+            'Keep dictation log': 'dictation voice microphone mic speech log',
+            'Also keep audio': 'dictation audio wav sound',
+          }),
+        },
+      },
+      {
+        id: 'agents',
+        label: 'Agents',
+        Icon: Bot,
+        Section: AgentsSection,
+        rows: {
+          'AI Control API': 'api mcp token port control ai',
+          'Official Agent Hooks': 'hooks integration claude codex',
+          'Usage Alerts': 'usage limit alert alerts rate notification',
+          'Session Monitoring': 'monitoring status badge',
+        },
+      },
     ],
   },
   {
     label: 'Connections',
-    categories: [{ id: 'phone', label: 'Phone', Icon: Smartphone, Section: PhoneSection }],
+    categories: [
+      {
+        id: 'phone',
+        label: 'Phone',
+        Icon: Smartphone,
+        Section: PhoneSection,
+        rows: { Phone: 'phone mobile tailscale pair device qr remote' },
+      },
+    ],
   },
 ]
 
-const CATEGORIES = CATEGORY_GROUPS.flatMap(group => group.categories)
+export const CATEGORIES = CATEGORY_GROUPS.flatMap(group => group.categories)
 
 export const findCategory = (id: string) => CATEGORIES.find(category => category.id === id) ?? CATEGORIES[0]!

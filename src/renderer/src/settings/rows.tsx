@@ -49,7 +49,7 @@ interface SettingProps {
 }
 
 export const Setting = ({ name, note, control, isBeside, isOff, children }: SettingProps) => (
-  <div className={classes(styles.setting, isOff && styles.off)}>
+  <div className={classes(styles.setting, isOff && styles.off)} data-setting>
     <span className={styles.name}>{name}</span>
     {note && <span className={styles.note}>{note}</span>}
     {control && <span className={classes(styles.control, isBeside && styles.beside)}>{control}</span>}

@@ -2,11 +2,15 @@ import { X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { AppSettings } from '../../../shared/records/settings'
 import { changeSettings, handleSaveSettings } from '../model/edits/settings'
+import { effectiveShortcuts } from '../shortcuts/bindings'
+import { matchShortcut } from '../shortcuts/platform-keys'
 import { Boundary } from '../ui/boundary'
 import { Button, IconButton } from '../ui/button'
 import { Dialog } from '../ui/layers/dialog'
-import { CATEGORY_GROUPS, findCategory } from './categories'
+import { type Category, findCategory } from './categories'
 import { closeSettings, useSettingsOpening } from './open-settings'
+import { revealSoon } from './search/reveal'
+import { SEARCH_KEY, SettingsNav } from './search/settings-nav'
 import styles from './settings-dialog.module.css'
 
 export function SettingsDialog() {
@@ -27,15 +31,13 @@ interface Copies {
 }
 
 function OpenDialog({ category }: { category: string }) {
-  const [active, setActive] = useState(findCategory(category))
+  const [place, setPlace] = useState<Place>({ category: findCategory(category) })
+  const [query, setQuery] = useState('')
   const [copies, setCopies] = useState<Copies | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
   const [isSaving, setIsSaving] = useState(false)
+  const search = useRef<HTMLInputElement>(null)
   const page = useRef<HTMLDivElement>(null)
-  const open = (category: typeof active) => {
-    setActive(category)
-    page.current?.scrollTo(0, 0)
-  }
 
   useEffect(() => {
     readForEditing().then(
@@ -43,7 +45,18 @@ function OpenDialog({ category }: { category: string }) {
       error => setProblem(`The settings could not be read: ${error.message}`),
     )
   }, [])
+  useEffect(() => {
+    page.current?.scrollTo(0, 0)
+    if (place.title) return revealSoon(page.current!, place.title)
+  }, [place])
 
+  const takeKey = (press: KeyboardEvent) => {
+    if (matchShortcut(press, SEARCH_KEY)) search.current?.select()
+    else if (press.key === 'Escape' && !press.isComposing && press.target === search.current && query)
+      setQuery('')
+    else return false
+    return true
+  }
   const save = async ({ opened, edited }: Copies) => {
     // What is being typed counts.
     if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur()
@@ -65,33 +78,30 @@ function OpenDialog({ category }: { category: string }) {
       copies => copies && { opened: { ...copies.opened, ...part }, edited: { ...copies.edited, ...part } },
     )
 
+  const { Section, id } = place.category
   return (
-    <Dialog label="Settings" className={styles.dialog} ignoresPressBeside onDismiss={closeSettings}>
-      <nav className={styles.categories} aria-label="Categories">
-        <h2>Settings</h2>
-        {CATEGORY_GROUPS.map(({ label, categories }) => [
-          <h3 key={label}>{label}</h3>,
-          ...categories.map(one => (
-            <button
-              key={one.id}
-              type="button"
-              className={styles.category}
-              aria-current={one === active ? 'page' : undefined}
-              onClick={() => open(one)}
-            >
-              <one.Icon size={14} />
-              {one.label}
-            </button>
-          )),
-        ])}
-      </nav>
+    <Dialog
+      label="Settings"
+      className={styles.dialog}
+      ignoresPressBeside
+      onKey={takeKey}
+      onDismiss={closeSettings}
+    >
+      <SettingsNav
+        field={search}
+        query={query}
+        onQuery={setQuery}
+        active={place.category}
+        shortcuts={effectiveShortcuts(copies?.edited.keyboard?.shortcuts)}
+        onOpen={(category, title) => setPlace({ category, title })}
+      />
       <IconButton className={styles.close} title="Close" onClick={closeSettings}>
         <X size={16} />
       </IconButton>
-      <div ref={page} className={styles.page} tabIndex={-1} data-autofocus>
+      <div ref={page} className={styles.page} tabIndex={-1}>
         {copies && (
-          <active.Section
-            key={active.id}
+          <Section
+            key={id}
             settings={copies.edited}
             change={edit => setCopies(copies => copies && { ...copies, edited: edit(copies.edited) })}
             noteStored={noteStored}
@@ -112,6 +122,12 @@ function OpenDialog({ category }: { category: string }) {
       </footer>
     </Dialog>
   )
+}
+
+/** A page, and the row on it that was asked for. Picked again, it is shown again. */
+interface Place {
+  category: Category
+  title?: string
 }
 
 /** A blank at either end of the editor's command would keep it from being found. */

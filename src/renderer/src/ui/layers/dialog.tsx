@@ -18,6 +18,8 @@ interface DialogProps {
   role?: 'dialog' | 'alertdialog'
   /** Escape, and a click beside the box. Without it the dialog stays until one of its buttons is pressed. */
   onDismiss?(): void
+  /** Hears each key before the dialog does, and answers whether it is dealt with. */
+  onKey?(event: KeyboardEvent): boolean
   /** A click beside the box does nothing: much would be lost by it. */
   ignoresPressBeside?: boolean
   /** A panel along the right edge, as high as the window, in place of the box. */
@@ -41,6 +43,7 @@ export function Dialog({
   label,
   role = 'dialog',
   onDismiss,
+  onKey,
   ignoresPressBeside,
   isAtEdge,
   width,
@@ -52,6 +55,7 @@ export function Dialog({
   const box = useRef<HTMLDialogElement>(null)
   useOwnKeyboard(cover, box)
   const isCovered = useKeyLayer(event => {
+    if (onKey?.(event)) return true
     if (event.key === 'Tab') return turnAround(event, box.current!)
     if (event.key !== 'Escape' || event.isComposing) return false
     onDismiss?.()
