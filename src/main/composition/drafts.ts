@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { NEW_OWNER } from '../../shared/drafts'
 import { type DraftOwners, Drafts } from '../drafts/drafts'
 import { registerDraftRequests } from '../drafts/requests'
-import { storedSessionIds } from '../records/store'
+import { storedSessionIds, storedWorkspaces } from '../records/store'
 import type { Services } from './services'
 
 const PRUNE_DELAY_MS = 1000
@@ -25,6 +25,7 @@ export function composeDrafts({
     thread: sessionIds,
     answer: sessionIds,
     waiting: sessionIds,
+    review: () => storedWorkspaces(store).map(({ id }) => id),
     inbox: () => idsIn('inbox'),
     checklist: () => [NEW_OWNER, ...idsIn('checklists')],
     job: () => [NEW_OWNER, ...idsIn('autocrons')],

@@ -7,6 +7,7 @@ import { PageSessionMenuHost } from '../session-parts/menu/page-session-menu'
 import { SettingsDialog } from '../settings/settings-dialog'
 import { requestGoToFolder } from '../sidebar/reveal-session'
 import { GitPanel } from '../source-control/panel/git-panel'
+import { ReviewDialog } from '../source-control/review/review-dialog'
 import { StatusBar } from '../status-bar/status-bar'
 import { Boundary } from '../ui/boundary'
 import { UpdateNotice } from '../updates/update-notice'
@@ -37,6 +38,7 @@ const SLOTS = {
     PageSessionMenu,
     SessionLabelsHost,
     GitPanel,
+    ReviewDialog,
     SettingsDialog,
     Welcome,
     UpdateNotice,

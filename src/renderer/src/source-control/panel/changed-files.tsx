@@ -27,7 +27,8 @@ import { LongList } from '../../ui/long-list'
 import { showToast } from '../../ui/notices/toast'
 import { Banner } from '../../ui/places'
 import { inNextRow, useKeptKeyboard } from '../../ui/rows/kept-keyboard'
-import { type ChangeKind, splitPath, stagedChanges, unstagedFiles } from './file-sections'
+import { splitPath } from '../split-path'
+import { type ChangeKind, stagedChanges, unstagedFiles } from './file-sections'
 import styles from './git-panel.module.css'
 import {
   handleStage,

@@ -1,4 +1,4 @@
-import { GitBranch, Monitor, PanelLeftOpen, Repeat } from 'lucide-react'
+import { FileDiff, GitBranch, Monitor, PanelLeftOpen, Repeat } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { LOOP_TAB_ID, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
@@ -7,11 +7,12 @@ import { InboxButton } from '../../inbox/inbox-button'
 import { sortedWorkspaces } from '../../model/display-order'
 import { type HeaderButtonId, headerButtonShown } from '../../model/header-buttons'
 import { changeModel, useWindow } from '../../model/model'
-import { viewedSessionId } from '../../model/on-screen'
+import { viewedSessionId, viewedWorkspaceId } from '../../model/on-screen'
 import { togglePageTab } from '../../model/tabs/page-tabs'
 import { SettingsButton } from '../../settings/settings-button'
 import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { openSourceControl } from '../../source-control/panel/panel-state'
+import { openReview } from '../../source-control/review/review-state'
 import { IconButton } from '../../ui/button'
 import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
 import { APP_PAGES } from '../pages/pages'
@@ -65,6 +66,9 @@ export function Header() {
             </IconButton>
           </Shown>
         )}
+        <Shown id="reviewDiff">
+          <ReviewButton isCompact={isSplit} />
+        </Shown>
         {!isSplit && (
           <Shown id="loop">
             <PageButton pageId={LOOP_TAB_ID} title="Loop Dashboard">
@@ -82,6 +86,21 @@ export function Header() {
         {!isSplit && <SettingsButton />}
       </div>
     </header>
+  )
+}
+
+function ReviewButton({ isCompact }: { isCompact: boolean }) {
+  const workspace = useWindow(model => findWorkspace(model.workspaces, viewedWorkspaceId(model)))
+  return (
+    <IconButton
+      size={isCompact ? 'tiny' : 'medium'}
+      title="Review Diff"
+      aria-haspopup="dialog"
+      disabled={!workspace}
+      onClick={() => workspace && openReview(workspace)}
+    >
+      <FileDiff size={isCompact ? 14 : 16} />
+    </IconButton>
   )
 }
 

@@ -1,0 +1,82 @@
+import { GitCompare, RefreshCw, X } from 'lucide-react'
+import { findWorkspace } from '../../../../shared/records/lists'
+import type { Workspace } from '../../../../shared/records/workspaces'
+import { useWindow } from '../../model/model'
+import { IconButton } from '../../ui/button'
+import { Segments } from '../../ui/choices'
+import { Dialog } from '../../ui/layers/dialog'
+import { CommentBox } from './comment-box'
+import { Counts } from './counts'
+import { DiffView } from './diff-view'
+import { FileList } from './file-list'
+import styles from './review-dialog.module.css'
+import { closeReview, refresh, setBase, useReview } from './review-state'
+
+/** What changed in a workspace, to be read and commented on line by line. */
+export function ReviewDialog() {
+  const id = useReview(review => review.workspaceId)
+  const workspace = useWindow(model => findWorkspace(model.workspaces, id))
+  if (!workspace) return null
+  return (
+    <Dialog
+      label={`Diff: ${workspace.name}`}
+      className={styles.dialog}
+      onKey={keepsOpen}
+      onDismiss={closeReview}
+    >
+      <Head {...workspace} />
+      <div className={styles.body}>
+        <FileList />
+        <DiffView />
+        <CommentBox key={workspace.id} workspace={workspace} />
+      </div>
+    </Dialog>
+  )
+}
+
+/** Whoever writes a comment may press Escape for something else. */
+function keepsOpen({ key, target }: KeyboardEvent): boolean {
+  return key === 'Escape' && target instanceof HTMLTextAreaElement && target.value !== ''
+}
+
+function Head({ name, baseBranch }: Workspace) {
+  const summary = useReview(review => review.summary)
+  const base = useReview(review => review.base)
+  const isLoading = useReview(review => review.isLoading)
+  const count = summary?.files.length ?? 0
+  return (
+    <header className={styles.head}>
+      <GitCompare size={16} />
+      <h2>Diff</h2>
+      <span className={`truncate ${styles.compared}`}>{summary?.baseLabel ?? name}</span>
+      {count > 0 && (
+        <span className={styles.total}>
+          {count} file{count === 1 ? '' : 's'}
+          <Counts additions={summary!.totalAdditions} deletions={summary!.totalDeletions} />
+        </span>
+      )}
+      {baseBranch && (
+        <Segments
+          label="Compared with"
+          size="small"
+          value={base}
+          choices={[
+            {
+              value: 'base-branch',
+              label: `vs ${baseBranch}`,
+              title: `All changes since branching from ${baseBranch}`,
+            },
+            { value: 'head', label: 'Uncommitted', title: 'Uncommitted changes only' },
+          ]}
+          onChange={setBase}
+        />
+      )}
+      <IconButton title="Refresh" onClick={refresh}>
+        <RefreshCw size={16} className={isLoading ? styles.turning : undefined} />
+      </IconButton>
+      <IconButton title="Close (Esc)" aria-label="Close" onClick={closeReview}>
+        <X size={16} />
+      </IconButton>
+    </header>
+  )
+}
