@@ -1,124 +1,203 @@
-import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { Worker } from 'node:worker_threads'
-import { setupPhone } from '../src/main/composition/phone'
-import { PHONE_API } from '../src/shared/phone/api'
-import type { PhoneState } from '../src/shared/phone/state'
-import { startControlApi } from './control-api-service'
-import { longestPause } from './longest-pause'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { fileURLToPath } from 'node:url'
+import puppeteer, { type Page } from 'puppeteer-core'
+import { WebSocketServer } from 'ws'
+import { PageFiles } from '../src/main/phone/server/page-files'
+import { findBrowser } from '../src/platform/browser-location'
+import { manyTurns } from '../src/renderer/src/pieces/conversation/scenes'
+import { PHONE_API, type PhoneMeResponse } from '../src/shared/phone/api'
+import type { PhoneSessionRow, PhoneSessionsResponse } from '../src/shared/phone/sessions'
 import { type Measurement, median } from './measurement'
 
+const PAGES = fileURLToPath(new URL('../dist/renderer', import.meta.url))
 const SESSIONS = 200
-const PHONES = 10
-const RUNS = 15
-const PRINT = 'i=0; while :; do i=$((i+1)); echo "$i the quick brown fox jumps over the lazy dog"; done\r'
+const TURNS = 200
+const ROUNDS = 3
+const FRAMES = 60
+/** A frame that the screen shows twice. */
+const LATE_MS = 25
+/** How much slower a phone is than this computer. */
+const SLOWED = 4
 
-/** Phones have a thread of their own, as they are machines of their own in real life. */
-const PHONE = `
-  const { parentPort, workerData: { port, cookie, ids, sessionsPath, terminalPath } } = require('node:worker_threads')
-  const WebSocket = require('ws')
-  const headers = { cookie }
-  const list = async () => {
-    const begun = performance.now()
-    const answer = await fetch('http://127.0.0.1:' + port + sessionsPath, { headers })
-    const { sessions } = await answer.json()
-    if (sessions?.length !== ${SESSIONS}) throw new Error('Not all sessions are listed')
-    return performance.now() - begun
-  }
-  const follow = id => new Promise((resolve, reject) => {
-    const socket = new WebSocket('ws://127.0.0.1:' + port + terminalPath + '?session=' + id, { headers })
-    let heard = 0
-    socket.on('message', () => heard++)
-    socket.on('error', reject)
-    setTimeout(() => {
-      socket.terminate()
-      heard > 1 ? resolve() : reject(new Error('A terminal stands still'))
-    }, 500)
-  })
-  parentPort.on('message', async what => {
-    const times = []
-    if (what === 'list') for (let turn = 0; turn < 50; turn++) times.push(await list())
-    else await Promise.all(ids.flatMap(id => [list(), follow(id)]))
-    parentPort.postMessage(times)
-  })`
+const ME: PhoneMeResponse = { access: 'full', role: 'drive', via: 'device', deviceLabel: 'iPhone' }
 
-/** What phones cost the terminals. */
-export default async function phone(): Promise<Measurement[]> {
-  const { log } = console
-  console.log = () => {}
-  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-  const { host, mirror, server, port, cookie, ids } = await startPhone(folder)
-  let phones: Worker | undefined
-  try {
-    const paths = { sessionsPath: PHONE_API.sessions, terminalPath: PHONE_API.terminal }
-    const workerData = { port, cookie, ids: ids.slice(0, PHONES), ...paths }
-    phones = new Worker(PHONE, { eval: true, workerData })
-    const ask = async (what: string): Promise<number[]> => {
-      phones!.postMessage(what)
-      return (await once(phones!, 'message'))[0]
-    }
-    await ask('list')
-    const list = median(await ask('list'))
-    for (const id of workerData.ids) {
-      host.createTerminal(id, tmpdir(), 120, 40, '/bin/sh')
-      host.writeInput(id, PRINT)
-    }
-    await wait(1000)
-    const pauses: number[] = []
-    for (let run = 0; run < RUNS; run++) {
-      pauses.push(await longestPause(() => ask('follow')))
-    }
-    return [
-      { name: `a phone lists ${SESSIONS} sessions`, value: list, unit: 'ms', atMost: 10 },
-      {
-        name: `${PHONES} phones poll and follow terminals that print without end: longest pause`,
-        value: median(pauses),
-        unit: 'ms',
-        atMost: 20,
-      },
-    ]
-  } finally {
-    await phones?.terminate()
-    await server.stop()
-    await host.killAll()
-    mirror.disposeAll()
-    rmSync(folder, { recursive: true, force: true })
-    console.log = log
+const row = (index: number): PhoneSessionRow => ({
+  id: `${String(index).padStart(8, '0')}-0000-4000-8000-000000000000`,
+  name: `Session ${index}`,
+  workspaceId: 'w',
+  workspaceName: 'webshop',
+  agent: 'claude',
+  state: (['working', 'waiting', 'idle', 'done'] as const)[index % 4]!,
+  sessionFolderId: `f${Math.floor(index / 25)}`,
+})
+
+const FOLDERS = Array.from({ length: SESSIONS / 25 }, (_, index) => ({
+  id: `f${index}`,
+  name: `Folder ${index}`,
+}))
+const LIST: PhoneSessionsResponse = {
+  sessions: Array.from({ length: SESSIONS }, (_, index) => row(index)),
+  sessionFolders: FOLDERS,
+  allSessionFolders: FOLDERS,
+}
+
+/** What a chat reads, as the phone server sends it. */
+function conversation({ limit, known }: { limit: number; known: number[] }) {
+  const turns = manyTurns(TURNS)
+  const ids = turns.map((_, id) => id).slice(-limit)
+  return {
+    agent: 'claude',
+    turnIds: ids,
+    changed: ids.filter(id => !known.includes(id)).map(id => ({ id, turn: turns[id] })),
+    totalTurns: TURNS,
+    truncated: false,
+    working: false,
+    prompt: null,
+    suggestion: null,
+    queued: [],
+    unsent: [],
+    meta: null,
+    terminalOpened: null,
+    revision: 1,
   }
 }
 
-async function startPhone(folder: string) {
-  const { store, host, mirror, service, ids } = startControlApi(folder, SESSIONS)
-  mkdirSync(join(folder, 'platform'))
-  writeFileSync(join(folder, 'platform', 'phone-document.js'), '')
-  store.set('settings', { ...store.get('settings')!, phone: { port: 0 } })
-  const handlers = new Map<string, (caller: object, ...args: unknown[]) => unknown>()
-  const nothing = { list: () => [], events: {} }
-  const phone = setupPhone({
-    app: { paths: { home: folder, userData: folder, resources: folder }, system: 'linux' },
-    desktop: { windows: { all: () => [] }, power: { idleSeconds: () => 0 } },
-    store,
-    messages: {
-      handle: (name: string, handler: never) => void handlers.set(name, handler),
-      listen() {},
-      broadcast() {},
+/** The built page, with as much behind it as one person has. */
+async function servePage() {
+  const page = new PageFiles(PAGES)
+  let loaded = 0
+  const server = createServer(async (request, response) => {
+    const path = request.url!.split('?')[0]!
+    if (!path.startsWith('/api/')) {
+      response.on('finish', () => {
+        const isCounted = /\.(?:js|css)$/.test(path) && path !== '/sw.js'
+        if (isCounted) loaded += Number(response.getHeader('Content-Length'))
+      })
+      return page.serve(path, response)
+    }
+    const chunks: Buffer[] = []
+    for await (const chunk of request) chunks.push(chunk as Buffer)
+    const answers: Record<string, () => object> = {
+      [PHONE_API.me]: () => ME,
+      [PHONE_API.sessions]: () => LIST,
+      conversation: () => conversation(JSON.parse(Buffer.concat(chunks).toString())),
+      threads: () => ({ threads: [] }),
+      commands: () => ({ commands: [] }),
+    }
+    const answer = answers[path] ?? answers[path.split('/').at(-1)!]
+    response.writeHead(answer ? 200 : 404, { 'Content-Type': 'application/json' })
+    response.end(JSON.stringify(answer?.() ?? { error: 'not_found' }))
+  })
+  const sockets = new WebSocketServer({ server })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    /** Of scripts and styles since it was asked last, compressed. */
+    takeLoaded: () => {
+      const bytes = loaded
+      loaded = 0
+      return bytes
     },
-    agents: {},
-    terminals: { host, mirror, eventLog: { record() {} } },
-    status: { poller: { snapshot: () => ({ changes: [] }) }, setPhoneOn() {} },
-    usage: {},
-    organisation: { relations: nothing, folders: nothing, recentSessions: nothing },
-    controlApi: { service },
-    chats: {},
-  } as unknown as Parameters<typeof setupPhone>[0])
-  const ask = (name: string, ...args: unknown[]) => handlers.get(name)!({}, ...args) as PhoneState
-  const { port } = await (ask('setPhoneEnabled', true) as unknown as Promise<PhoneState>)
-  const { code } = ask('startPhonePairing', 'drive').pairing!
-  const address = `http://127.0.0.1:${port}${PHONE_API.pair}`
-  const paired = await fetch(address, { method: 'POST', body: JSON.stringify({ code }) })
-  const cookie = paired.headers.getSetCookie()[0]!.split(';')[0]!
-  return { host, mirror, server: phone.server, port, cookie, ids }
+    close() {
+      for (const socket of sockets.clients) socket.terminate()
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+/** How long a person waits with a phone in the hand. */
+export default async function phone(): Promise<Measurement[]> {
+  const server = await servePage()
+  const browser = await puppeteer.launch({
+    executablePath: findBrowser(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
+  try {
+    const lists: number[] = []
+    const chats: number[] = []
+    const late: number[] = []
+    const sizes: number[] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      // Nothing is known from before.
+      const context = await browser.createBrowserContext()
+      const page = await context.newPage()
+      await page.setViewport({ width: 390, height: 844, hasTouch: true, isMobile: true })
+      await page.emulateCPUThrottling(SLOWED)
+      server.takeLoaded()
+      await page.goto(server.address)
+      lists.push(await page.evaluate(timeOfList, SESSIONS))
+      sizes.push(server.takeLoaded())
+      await page.waitForNetworkIdle()
+      chats.push(await page.evaluate(timeOfChat))
+      await loadAll(page)
+      late.push(await page.evaluate(scroll, FRAMES, LATE_MS))
+      await context.close()
+    }
+    return [
+      {
+        name: `phone: ${SESSIONS} sessions after a cold load`,
+        value: median(lists),
+        unit: 'ms',
+        atMost: 1000,
+      },
+      {
+        name: 'phone: scripts and styles until then',
+        value: Math.min(...sizes) / 1000,
+        unit: 'kB',
+        atMost: 150,
+      },
+      { name: 'phone: the end of a chat after the tap', value: median(chats), unit: 'ms', atMost: 500 },
+      {
+        name: `phone: dropped frames while ${TURNS} turns scroll, of ${FRAMES}`,
+        value: Math.min(...late),
+        atMost: 5,
+      },
+    ]
+  } finally {
+    await browser.close()
+    server.close()
+  }
+}
+
+/** From the beginning of the load until all rows are drawn. */
+async function timeOfList(count: number): Promise<number> {
+  while (document.querySelectorAll('[data-session-item]').length < count) {
+    await new Promise(requestAnimationFrame)
+  }
+  await new Promise(requestAnimationFrame)
+  return performance.now()
+}
+
+async function timeOfChat(): Promise<number> {
+  const start = performance.now()
+  document.querySelector<HTMLElement>('[data-session-item] button')!.click()
+  while (!document.querySelector('[data-turn]')) await new Promise(requestAnimationFrame)
+  await new Promise(requestAnimationFrame)
+  return performance.now() - start
+}
+
+async function loadAll(page: Page): Promise<void> {
+  for (;;) {
+    const count = await page.evaluate(() => document.querySelectorAll('[data-turn]').length)
+    if (count >= TURNS) return
+    const earlier = await page.waitForSelector('::-p-text(earlier)')
+    await earlier!.evaluate(element => (element as HTMLElement).click())
+    await page.waitForFunction(count => document.querySelectorAll('[data-turn]').length > count, {}, count)
+  }
+}
+
+/** Answers how many frames came late. */
+async function scroll(frames: number, lateMs: number): Promise<number> {
+  const scroller = document.querySelector('[data-turn-group]')!.parentElement!.parentElement!
+  let late = 0
+  let last = await new Promise<number>(requestAnimationFrame)
+  for (let frame = 0; frame < frames; frame++) {
+    scroller.scrollTop -= 120
+    const now = await new Promise<number>(requestAnimationFrame)
+    if (now - last > lateMs) late++
+    last = now
+  }
+  return late
 }

@@ -12,7 +12,9 @@ export const DOCK_PANEL_ENTRY = 'phone-dock-panel'
 export const USAGE_ENTRY = 'phone-usage'
 export const BOARD_ENTRY = 'phone-board'
 export const RELATED_ENTRY = 'phone-related'
-const VIEW_ENTRIES = [DOCK_PANEL_ENTRY, USAGE_ENTRY, BOARD_ENTRY, RELATED_ENTRY] as const
+/** The list over a session, where it has no place beside it. */
+export const DRAWER_ENTRY = 'phone-drawer'
+const VIEW_ENTRIES = [DOCK_PANEL_ENTRY, USAGE_ENTRY, BOARD_ENTRY, RELATED_ENTRY, DRAWER_ENTRY] as const
 export type ViewEntry = (typeof VIEW_ENTRIES)[number]
 
 /** Where the person is. All of it stands in the history, so Back always leads to what was there before. */

@@ -21,6 +21,7 @@ import {
   BOARD_ENTRY,
   closePanel,
   DOCK_PANEL_ENTRY,
+  DRAWER_ENTRY,
   openAddress,
   openPanel,
   openSession,
@@ -57,16 +58,11 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   const { sessionId, view, panel } = usePlace()
   const isWide = useWide()
   const settings = usePhoneChatSettings()
-  const [isDrawerOpen, setIsDrawerOpen] = useState(false)
   const open = sessions?.sessions.find(({ id }) => id === sessionId) ?? null
   const [droplet, setDroplet] = useNotices(mac, open?.id ?? null)
   useStartedPage(mac, me)
 
-  const closeDrawer = () => setIsDrawerOpen(false)
-  const openRow = (session: PhoneSessionRow) => {
-    closeDrawer()
-    openSession(session.id, defaultView(session))
-  }
+  const openRow = (session: PhoneSessionRow) => openSession(session.id, defaultView(session))
   const openId = (id: string) => {
     const session = sessions?.sessions.find(row => row.id === id)
     if (session) openRow(session)
@@ -83,35 +79,22 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
     if (found) openRow(found)
   }
   const openThread = (childId: string) => {
-    closeDrawer()
     openSession(childId, 'chat')
     if (!findLinked([childId.toLowerCase()])) void mac.readSessions().catch(() => null)
   }
   const openFromDroplet = () => {
     const session = sessions?.sessions.find(({ id }) => id === droplet?.sessionId)
     setDroplet(null)
-    closeDrawer()
     if (session) openSession(session.id, session.agent ? 'chat' : 'terminal')
   }
 
   const hasDrawer = !isWide && open !== null
   const canSwipe = hasDrawer && panel === null
   useEffect(() => {
-    if (canSwipe) return onEdgeSwipe(() => setIsDrawerOpen(true))
+    if (canSwipe) return onEdgeSwipe(() => openPanel(DRAWER_ENTRY))
   }, [canSwipe])
 
-  const list = (
-    <ListColumn
-      mac={mac}
-      me={me}
-      activeId={sessionId}
-      onOpen={openRow}
-      onOpenPanel={entry => {
-        closeDrawer()
-        openPanel(entry)
-      }}
-    />
-  )
+  const list = <ListColumn mac={mac} me={me} activeId={sessionId} onOpen={openRow} onOpenPanel={openPanel} />
   const waiting = settings.alerts && sessions ? waitingElsewhere(sessions.sessions, open?.id ?? null) : 0
   return (
     <div className={styles.app}>
@@ -120,6 +103,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
         <Boundary of={open.id} instead={<FailedPlace title="This session can’t be shown" />}>
           <Suspense fallback={<main className={styles.main} />}>
             <SessionScreen
+              key={open.id}
               session={open}
               lens={view ?? lensOf(open.id)}
               role={me.role}
@@ -131,7 +115,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
               onOpenSession={openId}
               isRelatedOpen={panel === RELATED_ENTRY}
               stateOf={id => sessions!.sessions.find(row => row.id === id)?.state}
-              onMenu={() => setIsDrawerOpen(true)}
+              onMenu={() => openPanel(DRAWER_ENTRY)}
               onSessionLink={link => void openLink(link)}
               onOpenThread={openThread}
             />
@@ -139,11 +123,11 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
         </Boundary>
       )}
       {isWide && !open && <main className={styles.empty}>{sessions && 'Pick a session.'}</main>}
-      {hasDrawer && isDrawerOpen && (
+      {hasDrawer && panel === DRAWER_ENTRY && (
         <>
           {/* biome-ignore lint/a11y/noStaticElementInteractions: the list has its own ways out */}
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-          <div className={styles.dim} onClick={closeDrawer} />
+          <div className={styles.dim} onClick={closePanel} />
           <div className={styles.drawer}>{list}</div>
         </>
       )}

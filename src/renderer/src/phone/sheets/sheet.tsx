@@ -60,7 +60,6 @@ export function Sheet({
       <div ref={scrim} className={styles.scrim} onClick={close} />
       <dialog ref={sheet} open className={styles.sheet} role={role} aria-modal aria-label={label}>
         <div className={styles.head} {...drag}>
-          <i className={styles.handle} />
           {head}
         </div>
         {children}

@@ -48,7 +48,7 @@ function KeyBarButton({ item, held, onKey }: KeyBarButtonProps) {
         if (press?.takeClick() !== false) onKey(item)
       }}
     >
-      <span>{item.label}</span>
+      <span data-sign={item.label.length === 1 || undefined}>{item.label}</span>
     </button>
   )
 }

@@ -1,0 +1,323 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import puppeteer, { type Browser, type ElementHandle, type HTTPRequest, type Page } from 'puppeteer-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findBrowser } from '../src/platform/browser-location'
+import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
+import { freePort, TestApplication } from './application'
+import { idOf, type Name, storeReleaseSessions } from './release-sessions'
+import { newHome, removeHome } from './test-home'
+
+declare global {
+  /** What a page offers with ORVANE_TERM_DEBUG set. */
+  var __termDebug: { text(id: string): string }
+}
+
+/** What the agent does with a message depends on its first word. */
+const SCRIPT = `export default async agent => {
+  for (;;) {
+    const text = await agent.message()
+    if (text.startsWith('Migrate')) {
+      if ((await agent.choose('permission', { command: 'npm run migrate' })) === 0) {
+        agent.files.run('npm run migrate', 'done')
+        agent.answer('Migrated, see \`notes.md\`.')
+      }
+    } else if (await agent.work(text.startsWith('Slowly') ? 2500 : 50)) agent.answer('You said: ' + text)
+  }
+}`
+
+let home: string
+let app: TestApplication
+let page: Page
+let browser: Browser
+let phone: Page
+let address: string
+
+beforeAll(async () => {
+  home = newHome()
+  writeFileSync(join(home, 'script.mjs'), SCRIPT)
+  writeFileSync(join(home, 'notes.md'), '# Release notes\n\nStaging **first**.')
+  mkdirSync(join(home, 'tmp'))
+  const port = await freePort()
+  const userData = storeReleaseSessions(home)
+  const file = join(userData, 'config.json')
+  const records = JSON.parse(readFileSync(file, 'utf8'))
+  const settings = { ...DEFAULT_SETTINGS, ...records.settings, phone: { enabled: true, port } }
+  writeFileSync(file, JSON.stringify({ ...records, settings }))
+  app = await TestApplication.start({
+    userData,
+    env: {
+      HOME: home,
+      TMPDIR: join(home, 'tmp'),
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_CLAUDE_SYNC_MS: '100',
+      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+      ORVANE_PHONE_TAILSCALE_STATUS: 'none',
+      ORVANE_TERM_DEBUG: '1',
+    },
+  })
+  page = await app.page()
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
+  address = `http://127.0.0.1:${port}/`
+  await browser.defaultBrowserContext().overridePermissions(address, ['notifications'])
+  for (const name of ['Prices', 'Refunds'] as const) {
+    await onScreen(name, 'at-prompt>')
+    await page.evaluate(id => api.writeTerminal(id, 'claude\r'), idOf(name))
+    await onScreen(name, '? for shortcuts')
+  }
+  phone = await openPhone()
+  const { pairing } = await page.evaluate(() => api.startPhonePairing('drive'))
+  await type('Code', `${pairing!.code.slice(0, 3)}-${pairing!.code.slice(3)}`)
+  await tap('Pair')
+  await shows('All sessions')
+}, 120_000)
+
+afterAll(async () => {
+  await browser.close()
+  await app.dispose()
+  removeHome(home)
+})
+
+beforeEach(() => phone.goto(address))
+
+async function openPhone(path = ''): Promise<Page> {
+  const opened = await browser.newPage()
+  opened.setDefaultTimeout(15_000)
+  await opened.setViewport({ width: 390, height: 844, hasTouch: true, isMobile: true })
+  await opened.goto(address + path)
+  return opened
+}
+
+const screenOf = (name: Name) => page.evaluate(id => __termDebug.text(id), idOf(name))
+const onScreen = (name: Name, text: string) =>
+  app.until(async () => (await screenOf(name)).includes(text), `"${text}" in ${name}`)
+const countOnScreen = async (name: Name, text: string) => (await screenOf(name)).split(text).length - 1
+
+const tapOn = async (element: ElementHandle | null) => {
+  await element!.scrollIntoView()
+  await element!.tap()
+}
+const tap = async (name: string) => tapOn(await phone.waitForSelector(`::-p-aria([name="${name}"])`))
+const tapWords = async (text: string) => tapOn(await phone.waitForSelector(`::-p-text(${text})`))
+const shows = (text: string) =>
+  phone.waitForFunction(text => document.body.textContent.includes(text), {}, text)
+const type = async (field: string, text: string) => {
+  await tap(field)
+  await phone.keyboard.type(text)
+}
+const openSession = async (name: Name, view: 'Chat' | 'Terminal') => {
+  await phone.goto(`${address}?session=${idOf(name)}&view=${view.toLowerCase()}`)
+  await shows(name)
+}
+const boxIsEmpty = () =>
+  phone.waitForFunction(
+    () => document.querySelector<HTMLTextAreaElement>('.chat-view textarea')?.value === '',
+  )
+
+test('a person answers an agent, reads a file it names, and finds the way back', async () => {
+  await tapWords('Prices')
+  await type('Message Claude', 'Migrate the prices')
+  await tap('Send')
+  await shows('npm run migrate')
+  await tapWords('Yes')
+  await shows('Migrated, see')
+  await tapWords('notes.md')
+  await shows('Release notes')
+  await tap('Source')
+  await phone.goBack()
+  await phone.waitForFunction(() => !document.body.textContent.includes('Release notes'))
+  await phone.goBack()
+  await shows('All sessions')
+  await tapWords('Board')
+  await tapOn(await phone.waitForSelector('section[aria-label="Board"] ::-p-text(Refunds)'))
+  await phone.waitForSelector('.chat-view')
+  await phone.goBack()
+  await phone.waitForSelector('section[aria-label="Board"]')
+  await phone.goBack()
+  await phone.waitForSelector('section[aria-label="Board"]', { hidden: true })
+})
+
+test('a message goes with a picture', async () => {
+  const picture = join(home, 'receipt.png')
+  const pixel =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  writeFileSync(picture, Buffer.from(pixel, 'base64'))
+  await openSession('Refunds', 'Chat')
+  await phone.waitForSelector('.chat-view textarea')
+  const chooser = phone.waitForFileChooser()
+  await tap('Attach files')
+  await (await chooser).accept([picture])
+  await type('Message Claude', 'What is this?')
+  await phone.waitForSelector('button[aria-label="Send"]:enabled')
+  await tap('Send')
+  await shows('You said:')
+  expect(await screenOf('Refunds')).toMatch(/orvane-chat.+\.png/s)
+})
+
+/** The Mac gets each of these requests, and its first answer is lost. */
+async function loseAnswers(part: string): Promise<() => number> {
+  let lost = 0
+  await phone.setRequestInterception(true)
+  const known = new Set<string>()
+  const hear = async (request: HTTPRequest) => {
+    const body = request.postData() ?? ''
+    if (!request.url().includes(part) || request.method() !== 'POST' || known.has(body)) {
+      return request.continue()
+    }
+    known.add(body)
+    const cookies = await browser.cookies()
+    const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join('; ')
+    await fetch(request.url(), { method: 'POST', body, headers: { cookie } })
+    lost++
+    await request.abort('connectionreset')
+  }
+  phone.on('request', hear)
+  return () => lost
+}
+
+test('whatever is lost on its way, a message is typed once', async () => {
+  await openSession('Refunds', 'Chat')
+  await phone.waitForSelector('.chat-view textarea')
+  const lost = await loseAnswers('/send')
+  await type('Message Claude', 'Only once')
+  await tap('Send')
+  await shows('You said: Only once')
+  await boxIsEmpty()
+  await app.until(() => lost() === 1, 'an answer that got lost')
+  expect(await countOnScreen('Refunds', 'You said: Only once')).toBe(1)
+  await phone.close()
+  phone = await openPhone()
+  await openSession('Refunds', 'Chat')
+
+  // The phone ends the page while the message is on its way.
+  await phone.setOfflineMode(true)
+  await type('Message Claude', 'From a tunnel')
+  await tap('Send')
+  await boxIsEmpty()
+  await phone.close()
+  phone = await openPhone()
+  await onScreen('Refunds', 'You said: From a tunnel')
+  expect(await countOnScreen('Refunds', 'You said: From a tunnel')).toBe(1)
+})
+
+test('a terminal takes keys, lines and passwords, also when the line breaks', async () => {
+  await openSession('Server', 'Terminal')
+  await tap('Type')
+  await shows('at-prompt>')
+  await type('Line for the terminal', 'echo $((40 + 2))')
+  await tap('Send')
+  await onScreen('Server', '42')
+  await tap('Up')
+  await onScreen('Server', 'at-prompt> echo $((40 + 2))')
+  await tap('Control C')
+
+  await type('Line for the terminal', 'read -sp "Password: " word; echo "[$word]"')
+  await tap('Send')
+  await type('Password or PIN', 'tidal wave')
+  await tap('Send')
+  await onScreen('Server', '[tidal wave]')
+  const kept = await phone.evaluate(() => JSON.stringify(Object.entries(localStorage)))
+  expect(kept).not.toContain('tidal')
+
+  await phone.waitForSelector('[aria-label="Line for the terminal"]')
+  await phone.setOfflineMode(true)
+  await type('Line for the terminal', 'echo still $((1 + 1))')
+  await phone.reload().catch(() => {})
+  await phone.setOfflineMode(false)
+  await openSession('Server', 'Terminal')
+  await tap('Type')
+  await phone.waitForFunction(
+    () =>
+      document.querySelector<HTMLInputElement>('[aria-label="Line for the terminal"]')?.value ===
+      'echo still $((1 + 1))',
+  )
+  await tap('Send')
+  await onScreen('Server', 'still 2')
+})
+
+test('a memo is written on both sides', async () => {
+  const memo = () =>
+    page.evaluate(
+      async id =>
+        (await api.getWorkspaces()).flatMap(({ sessions }) => sessions).find(one => one.id === id)?.memo,
+      idOf('Notes'),
+    )
+  await openSession('Notes', 'Terminal')
+  await tap('Memo')
+  await type('Memo page 1', 'Call Mina')
+  await app.until(async () => (await memo()) === 'Call Mina', 'the memo on the computer')
+  await phone.setOfflineMode(true)
+  await phone.keyboard.type(' and Jisoo')
+  await shows('Not saved')
+  await tap('Close memo')
+  await phone.setOfflineMode(false)
+  await tap('Memo, 1 page')
+  await app.until(async () => (await memo()) === 'Call Mina and Jisoo', 'what was written offline')
+})
+
+test('sessions are renamed, pinned and ended', async () => {
+  const names = () =>
+    page.evaluate(async () =>
+      (await api.getWorkspaces()).flatMap(({ sessions }) =>
+        sessions.map(({ name, isPinned }) => (isPinned ? `${name}, pinned` : name)),
+      ),
+    )
+  await tap('More for Checkout')
+  await tapWords('Rename')
+  await phone.waitForSelector('[aria-label="Session name"]:focus')
+  await phone.keyboard.type('Basket')
+  await tap('Save name')
+  await tap('More for Basket')
+  await tapWords('Pin to Top')
+  await app.until(async () => (await names()).includes('Basket, pinned'), 'the new name')
+  await tap('More for Basket')
+  await tapWords('End session')
+  await shows('End Basket?')
+  await tap('End')
+  await app.until(async () => !(await names()).some(name => name.startsWith('Basket')), 'the end')
+  await phone.waitForFunction(() => !document.body.textContent.includes('Basket'))
+})
+
+/** As the push service would. */
+async function deliverAlert(payload: object): Promise<void> {
+  const client = await phone.createCDPSession()
+  const registered = new Promise<string>(resolve => {
+    client.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
+      if (registrations[0]) resolve(registrations[0].registrationId)
+    })
+  })
+  await client.send('ServiceWorker.enable')
+  const registrationId = await registered
+  const origin = new URL(address).origin
+  await client.send('ServiceWorker.deliverPushMessage', {
+    origin,
+    registrationId,
+    data: JSON.stringify(payload),
+  })
+}
+
+test('an alert leads into its session', async () => {
+  await shows('All sessions')
+  const payload = { title: 'Prices needs you', body: 'Run it?', url: `/?session=${idOf('Prices')}&view=chat` }
+  await deliverAlert({ ...payload, tag: 'orvane-test' })
+  const target = await browser.waitForTarget(one => one.type() === 'service_worker')
+  const worker = (await target.worker())!
+  const title = () =>
+    worker.evaluate(async () => {
+      const { registration } = self as unknown as { registration: ServiceWorkerRegistration }
+      const [alert] = await registration.getNotifications()
+      return alert?.title
+    })
+  await app.until(async () => (await title()) === 'Prices needs you', 'the alert')
+  await worker.evaluate(async () => {
+    const scope = self as unknown as {
+      registration: ServiceWorkerRegistration
+      NotificationEvent: typeof Event
+    }
+    const [notification] = await scope.registration.getNotifications()
+    self.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification } as EventInit))
+  })
+  await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
+  await phone.waitForSelector('.chat-view')
+})

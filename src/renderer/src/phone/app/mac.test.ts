@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PhoneMeResponse } from '../../../../shared/phone/api'
+import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
+import { PhoneApiError } from '../requests/client'
+import { Mac } from './mac'
+
+const ME = { access: 'full', role: 'drive', via: 'device' } as PhoneMeResponse
+const list = (name: string) =>
+  ({ sessions: [{ id: name }], sessionFolders: [] }) as unknown as PhoneSessionsResponse
+
+let page: EventTarget & { hidden: boolean }
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  page = Object.assign(new EventTarget(), { hidden: false })
+  vi.stubGlobal('document', page)
+  vi.stubGlobal('window', new EventTarget())
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+test('an unreachable Mac is asked again by itself, but not while nobody looks', async () => {
+  const getMe = vi.fn().mockRejectedValue(new TypeError('Failed to fetch'))
+  const mac = new Mac({ getMe, getSessions: async () => list('a') })
+  mac.start()
+  await pass(0)
+  expect(mac.state.getState()).toMatchObject({ me: null, isOffline: true })
+  const calls = []
+  for (const ms of [1000, 2000, 4000, 5000, 5000]) {
+    await pass(ms)
+    calls.push(getMe.mock.calls.length)
+  }
+  expect(calls).toEqual([2, 3, 4, 5, 6])
+  page.hidden = true
+  await pass(20_000)
+  expect(getMe).toHaveBeenCalledTimes(6)
+  getMe.mockResolvedValue(ME)
+  page.hidden = false
+  page.dispatchEvent(new Event('visibilitychange'))
+  await pass(0)
+  expect(mac.state.getState()).toMatchObject({ me: ME, isOffline: false, sessions: list('a') })
+})
+
+test('an older list never takes the place of a newer one', async () => {
+  const answers: ((data: PhoneSessionsResponse) => void)[] = []
+  const getSessions = () => new Promise<PhoneSessionsResponse>(resolve => answers.push(resolve))
+  const mac = new Mac({ getMe: async () => ME, getSessions })
+  mac.start()
+  await pass(3000)
+  answers[1]!(list('newer'))
+  await pass(0)
+  answers[0]!(list('older'))
+  await pass(0)
+  expect(mac.state.getState().sessions).toEqual(list('newer'))
+})
+
+test('a phone that was disconnected learns why', async () => {
+  const getMe = vi
+    .fn()
+    .mockResolvedValueOnce(ME)
+    .mockResolvedValue({ access: 'none', reason: 'pairing_required' })
+  const getSessions = vi.fn().mockRejectedValue(new PhoneApiError(401, 'revoked', 'Disconnected.'))
+  const mac = new Mac({ getMe, getSessions })
+  mac.start()
+  await pass(10_000)
+  expect(mac.state.getState().me).toEqual({ access: 'none', reason: 'pairing_required' })
+  expect(getSessions).toHaveBeenCalledOnce()
+})

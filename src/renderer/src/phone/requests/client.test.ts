@@ -1,0 +1,54 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { askFor, chatPath, NoAnswer, PhoneApiError, read } from './client'
+
+afterEach(() => void vi.unstubAllGlobals())
+
+const answer = (status: number, body: string) =>
+  vi.stubGlobal('fetch', async () => new Response(body, { status }))
+const outcome = (request: Promise<unknown>) =>
+  request.catch(error =>
+    error instanceof PhoneApiError ? [error.status, error.code, error.message] : error.constructor,
+  )
+
+const LOGIN_PAGE = '<html>Welcome to our hotel</html>'
+const REVOKED = '{"status":"rejected","error":"revoked","message":"Disconnected."}'
+
+test.each([
+  ['a good answer', 200, '{"sessions":[]}', { sessions: [] }],
+  ['one without the fields', 200, '{"status":"rejected","message":"No."}', [200, 'error', 'No.']],
+  ['a disconnected phone', 401, REVOKED, [401, 'revoked', 'Disconnected.']],
+  [
+    'a refusal without words',
+    404,
+    '{"error":"unknown_session"}',
+    [404, 'unknown_session', '404 unknown_session'],
+  ],
+  ['somebody else’s page', 200, LOGIN_PAGE, NoAnswer],
+  ['a proxy without the Mac', 502, LOGIN_PAGE, NoAnswer],
+])('%s', async (_, status, body, expected) => {
+  answer(status, body)
+  expect(await outcome(read<{ sessions: [] }>('/', ['sessions']))).toEqual(expected)
+})
+
+test.each([
+  [
+    'a refusal is what became of it',
+    400,
+    '{"status":"rejected","reason":"wrong_code"}',
+    { status: 'rejected', reason: 'wrong_code' },
+  ],
+  [
+    'a failure stays one',
+    403,
+    '{"error":"view_only","message":"Only looks."}',
+    [403, 'view_only', 'Only looks.'],
+  ],
+  ['somebody else’s page', 200, LOGIN_PAGE, NoAnswer],
+])('%s', async (_, status, body, expected) => {
+  answer(status, body)
+  expect(await outcome(askFor('/'))).toEqual(expected)
+})
+
+test('an id stays one part of a path', () => {
+  expect(chatPath('a/b', 'send')).toBe('/api/phone/chat/a%2Fb/send')
+})
