@@ -110,7 +110,10 @@ export class Writer {
       return this.field('dialog textarea')
     },
     'scheduled prompt': async () => {
-      await this.press('[aria-label="Loop Dashboard"]')
+      // Pressed again, it closes the page.
+      if (!(await this.page.$('[data-loop-page][data-active="true"]'))) {
+        await this.press('[aria-label="Loop Dashboard"]')
+      }
       await this.press('[data-loop-page] ::-p-text(Autocron)')
       await this.press('[data-loop-page] ::-p-text(New)')
       return this.field('[data-loop-page] textarea')

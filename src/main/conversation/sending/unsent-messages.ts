@@ -14,7 +14,7 @@ export const UNSENT_MESSAGES: Readonly<Record<UnsentReason, string>> = {
   no_agent: 'Not sent: the agent it was written for is no longer running.',
   conversation_changed: 'Not sent: the agent moved to another conversation (/resume or /clear).',
   exited: 'Not sent: the shell in this session exited.',
-  ended: 'Not sent: Orvane ended before the agent could take it.',
+  ended: 'Not sent: Orvane ended while it waited.',
   failed: 'Not sent.',
 }
 

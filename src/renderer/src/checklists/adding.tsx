@@ -4,7 +4,7 @@ import { NEW_OWNER } from '../../../shared/drafts'
 import { CHECKLIST_TEXT_MAX } from '../../../shared/organisation/checklists'
 import { Button, IconButton } from '../ui/button'
 import { readDraftText, useDraftText, writeDraft } from '../ui/drafts'
-import { TextField } from '../ui/field'
+import { putCaretAtEnd, TextField } from '../ui/field'
 import { ask } from './ask'
 import styles from './checklists.module.css'
 
@@ -12,7 +12,10 @@ import styles from './checklists.module.css'
 function useNewText(place: string, onAdd: (text: string) => Promise<boolean>, onCancel: () => void) {
   const [text, write] = useDraftText(place)
   const field = useRef<HTMLInputElement>(null)
-  useEffect(() => field.current!.focus(), [])
+  useEffect(() => {
+    field.current!.focus()
+    putCaretAtEnd(field.current!)
+  }, [])
   const canAdd = text.trim() !== ''
   const add = async () => {
     field.current?.focus()

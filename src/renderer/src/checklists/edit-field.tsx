@@ -7,7 +7,7 @@ import {
   useState,
 } from 'react'
 import { draftAt, writeDraft } from '../ui/drafts'
-import { TextField } from '../ui/field'
+import { putCaretAtEnd, TextField } from '../ui/field'
 
 interface EditFieldProps extends ComponentProps<typeof TextField> {
   value: string
@@ -37,11 +37,12 @@ export function EditField({ value, place, onSave, onLeave, ...props }: EditField
   useLayoutEffect(() => {
     const input = field.current!
     input.focus()
-    if (input.type === 'text') input.select()
+    if (kept !== null) putCaretAtEnd(input)
+    else if (input.type === 'text') input.select()
     return () => {
       if (!isSettled.current) endWithField(input.value)
     }
-  }, [])
+  }, [kept])
 
   const settle = (isKept: boolean) => {
     if (isSettled.current) return

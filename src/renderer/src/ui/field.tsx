@@ -1,5 +1,12 @@
 import { Search, X } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useId } from 'react'
+import {
+  type ComponentProps,
+  type ReactNode,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { IconButton } from './button'
 import { classes } from './classes'
 import styles from './field.module.css'
@@ -32,9 +39,16 @@ export function TextField({ size = 'medium', problem, className, ...props }: Tex
   )
 }
 
-export function TextArea({ className, ...props }: ComponentProps<'textarea'>) {
-  return <textarea className={classes(styles.field, styles.area, className)} {...props} />
+/** Whoever comes back to a text goes on at its end. */
+export function TextArea({ className, ref, ...props }: ComponentProps<'textarea'>) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  useImperativeHandle(ref, () => field.current!)
+  useLayoutEffect(() => putCaretAtEnd(field.current!), [])
+  return <textarea ref={field} className={classes(styles.field, styles.area, className)} {...props} />
 }
+
+export const putCaretAtEnd = (field: HTMLInputElement | HTMLTextAreaElement) =>
+  field.setSelectionRange(field.value.length, field.value.length)
 
 interface FieldNoteProps {
   id?: string
