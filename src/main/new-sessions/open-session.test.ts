@@ -1,9 +1,9 @@
-import { mkdirSync, realpathSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { findSession } from '../../shared/records/lists'
 import { PACE, startService } from '../control-api/test-service'
-import { eventually } from '../terminal/test-terminals'
+import { eventually, home } from '../terminal/test-terminals'
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -190,4 +190,19 @@ test.each([
   const opening = service.work.openSession({ workspaceId: 'w', prompt, client: 'me' })
   await expect(opening).rejects.toMatchObject({ code })
   expect(store.get('workspaces')![0]!.sessions).toEqual([])
+})
+
+test('a first prompt for the shell waits until its start file has run, and answers nothing there', {
+  timeout: 30_000,
+}, async () => {
+  const profile = join(home, '.bash_profile')
+  const before = readFileSync(profile, 'utf8')
+  onTestFinished(() => writeFileSync(profile, before))
+  writeFileSync(profile, `read -t 4 -p "Update? [y/n] "; echo; ${before}`)
+  const { service, mirror } = startService()
+  const open = (command?: string) =>
+    service.work.openSession({ workspaceId: 'w', command, prompt: 'echo $((40+2))', client: 'me' })
+  const [shell, missing] = await Promise.all([open(), open('claud')])
+  expect([shell.promptSent, missing.note]).toEqual([true, expect.stringContaining('did not start')])
+  await eventually(() => expect(mirror.screen(shell.session.id)).toContain('42'))
 })

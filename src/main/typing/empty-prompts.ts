@@ -33,9 +33,12 @@ export class EmptyPrompts {
     return text !== '' || uncertain
   }
 
-  /** The shell reads a line: many say so, the others have printed something to type behind. */
+  /** The shell reads commands: many say so. A start file may still ask something before. */
   isShown(terminalId: string): boolean {
-    return this.mirror.bracketedPaste(terminalId) || this.mirror.inputLine(terminalId).before.trim() !== ''
+    return (
+      this.mirror.bracketedPaste(terminalId) ||
+      PROMPT_END.test(this.mirror.inputLine(terminalId).before.trimEnd())
+    )
   }
 
   forget(terminalId: string): void {

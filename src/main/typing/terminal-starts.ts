@@ -82,9 +82,8 @@ export class TerminalStarts {
       const now = Date.now()
       promptSeenAt = isAtPrompt ? promptSeenAt || now : 0
       programSeenAt = isShell ? 0 : programSeenAt || now
-      if (command && promptSeenAt > 0 && this.enteredAt(sessionId) < promptSeenAt) {
-        if (now - promptSeenAt >= BACK_AT_PROMPT_MS * pace) return 'ended'
-      }
+      const backSince = Math.max(promptSeenAt, this.enteredAt(sessionId))
+      if (command && promptSeenAt > 0 && now - backSince >= BACK_AT_PROMPT_MS * pace) return 'ended'
       const asksToLogIn = LOGIN.test(mirror.inputLine(sessionId).before)
       const isThere = startsAgent ? agent !== null : command ? !isShell && !asksToLogIn : isAtPrompt
       const isQuiet = now - Math.max(mirror.lastOutputAt(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
