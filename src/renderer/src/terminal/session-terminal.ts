@@ -211,9 +211,10 @@ export class SessionTerminal {
 
   /** Says something in the terminal, and does what it offers on Enter. */
   offer(notice: string, act: () => void): void {
-    // A full-screen program may have been there.
-    const start = this.emulator.buffer.normal.cursorX > 0 ? '\x1b[?1049l\r\n' : '\x1b[?1049l'
-    this.emulator.write(`${start}\x1b[2m── ${notice} ──\x1b[0m\r\n`)
+    const { active, normal } = this.emulator.buffer
+    const leaveProgram = active.type === 'alternate' ? '\x1b[?1049l' : ''
+    const nextRow = normal.cursorX > 0 ? '\r\n' : ''
+    this.emulator.write(`${leaveProgram}${nextRow}\x1b[2m── ${notice} ──\x1b[0m\r\n`)
     const enter = this.emulator.onData(data => {
       if (data !== '\r') return
       enter.dispose()
