@@ -348,6 +348,11 @@ fi
   for (const number of [0, 1.5, -1, '--admin' as unknown as number]) {
     await expect(ask('ghMergePR', folder, number)).rejects.toThrow('There is no pull request')
   }
+  vi.stubEnv('GIT_CONFIG_COUNT', undefined)
+  expect(await ask('checkGitConfig')).toBeNull()
+  write('.gitconfig', '[user]\nemail = me@example.com')
+  expect(await ask('checkGitConfig')).toEqual({ username: '', email: 'me@example.com' })
+
   rmSync(join(folder, 'bin/gh'))
   expect(await ask('ghRepoView', folder)).toBeNull()
   expect(await ask('ghPushBranch', folder, 'main')).toMatchObject({ errorType: 'GH_CLI_NOT_FOUND' })

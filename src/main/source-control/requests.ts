@@ -2,6 +2,7 @@ import type { WindowRequests } from '../../bridge/types'
 import { git } from '../git'
 import { checkBranchName, listBranches, mergeBranch } from './branches'
 import { readHistory, readResetLoss, reset } from './history'
+import { readIdentity } from './identity'
 import { asResult, logged } from './outcomes'
 import { pull, push } from './remotes'
 import { onceUnlocked, stage, stageAll, unstage, unstageAll } from './staging'
@@ -35,6 +36,7 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
     done('Git reset error:', () => reset(folder, commit, isHard === true, agreed ?? undefined)),
   )
 
+  requests.handle('checkGitConfig', () => readIdentity())
   requests.handle('gitListBranches', (_, folder) => listBranches(folder))
   requests.handle('gitCheckout', (_, folder, branch) =>
     done('Git checkout error:', async () => {

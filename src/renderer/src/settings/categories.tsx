@@ -1,6 +1,7 @@
-import { Bot, Keyboard, MessageSquare, PanelLeft, Settings, Smartphone } from 'lucide-react'
+import { Bot, GitBranch, Keyboard, MessageSquare, PanelLeft, Settings, Smartphone } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { isMac } from '../ui/mac'
+import { GitHubMark } from '../ui/marks/github-mark'
 import { AgentsSection } from './agents/agents-section'
 import { ChatViewSettings } from './chat/chat-section'
 import { GeneralSection } from './general-section'
@@ -8,6 +9,8 @@ import { KeyboardSection } from './keyboard/keyboard-section'
 import { PhoneSection } from './phone/phone-section'
 import type { SectionProps } from './section'
 import { SidebarSection } from './sidebar-section'
+import { GitSection } from './source-control/git-section'
+import { GitHubSection } from './source-control/github-section'
 
 export interface Category {
   id: string
@@ -106,6 +109,23 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Icon: Smartphone,
         Section: PhoneSection,
         rows: { Phone: 'phone mobile tailscale pair device qr remote' },
+      },
+      {
+        id: 'git',
+        label: 'Git (Local)',
+        Icon: GitBranch,
+        Section: GitSection,
+        rows: {
+          'Git Worktree Settings': 'worktree branch',
+          'Worktree Deletion Options': 'delete remove worktree',
+        },
+      },
+      {
+        id: 'github',
+        label: 'GitHub',
+        Icon: GitHubMark,
+        Section: GitHubSection,
+        rows: { 'GitHub Configuration': 'github gh pull request pr auth' },
       },
     ],
   },

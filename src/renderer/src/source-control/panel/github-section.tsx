@@ -1,8 +1,8 @@
 import {
   CircleCheck,
+  CircleDot,
   CircleX,
   Clock,
-  Dot,
   ExternalLink,
   GitPullRequest,
   type LucideIcon,
@@ -213,11 +213,11 @@ function Run(run: WorkflowRun) {
 
 const RUNNING = 'Running...'
 
-function stateOf({ status, conclusion }: WorkflowRun): { Icon: LucideIcon; color?: string; words: string } {
+function stateOf({ status, conclusion }: WorkflowRun): { Icon: LucideIcon; color: string; words: string } {
   if (status === 'in_progress' || status === 'queued') {
     return { Icon: Clock, color: 'var(--warning)', words: RUNNING }
   }
   if (conclusion === 'success') return { Icon: CircleCheck, color: 'var(--success)', words: conclusion }
   if (conclusion === 'failure') return { Icon: CircleX, color: 'var(--danger)', words: conclusion }
-  return { Icon: Dot, words: conclusion || status }
+  return { Icon: CircleDot, color: 'var(--text-muted)', words: conclusion || status }
 }

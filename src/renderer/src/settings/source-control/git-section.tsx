@@ -1,0 +1,53 @@
+import { FolderOpen } from 'lucide-react'
+import { Button, IconButton } from '../../ui/button'
+import { FieldNote, TextField } from '../../ui/field'
+import { BlockTitle, Lead, PageTitle, Setting } from '../rows'
+import type { SectionProps } from '../section'
+import styles from './source-control.module.css'
+
+/** Where worktrees are made. */
+export function GitSection({ settings, change }: SectionProps) {
+  const store = (path: string) =>
+    change(({ worktreePath: _, ...others }) => (path ? { ...others, worktreePath: path } : others))
+  const browse = async () => {
+    const folder = await window.api.selectDirectory()
+    if (folder) store(folder)
+  }
+  return (
+    <>
+      <PageTitle>Git Worktree Settings</PageTitle>
+      <Lead>Configure local Git worktree storage location</Lead>
+      <Setting name="Worktree Storage Path">
+        <div className={styles.path}>
+          <TextField
+            size="small"
+            aria-label="Worktree Storage Path"
+            placeholder="Leave empty for default (next to workspace)"
+            value={settings.worktreePath ?? ''}
+            onChange={event => store(event.target.value)}
+          />
+          <IconButton title="Browse folder" onClick={browse}>
+            <FolderOpen size={16} />
+          </IconButton>
+        </div>
+        <FieldNote>
+          Default: <code>{'<workspace>/../<name>-worktrees/<branch>'}</code>
+        </FieldNote>
+        <FieldNote>
+          Custom: <code>{'<custom-path>/<workspace-name>/<branch>'}</code>
+        </FieldNote>
+        {settings.worktreePath && (
+          <Button kind="quiet" size="small" className={styles.reset} onClick={() => store('')}>
+            Reset to default path
+          </Button>
+        )}
+      </Setting>
+      <BlockTitle>Worktree Deletion Options</BlockTitle>
+      <Lead>Configure what happens when deleting a worktree</Lead>
+      <p className={styles.notice}>
+        <b>Note:</b> Deleting a worktree removes the local directory and git worktree metadata. The local
+        branch is also deleted by default. Remote branches on GitHub are not affected.
+      </p>
+    </>
+  )
+}
