@@ -7,10 +7,9 @@ import { keepLinks } from '../../../shared/emulator/links'
 import { parseInTurns } from '../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
+import { fontFamilies } from './font-families'
 import { shareStyles } from './shared-styles'
 
-/** The fonts of macOS; elsewhere the one that comes with the application. */
-const DEFAULT_TERMINAL_FONT_FAMILY = 'Menlo, Monaco, "JetBrains Mono Variable", "Courier New", monospace'
 const DEFAULT_FONT_SIZE = 14
 const SCROLLBACK_LINES = 10_000
 /** The parameter of "erase in display" for all that was scrolled away. */
@@ -104,5 +103,5 @@ export function applyFont(terminal: Terminal, font: TerminalFont): void {
 
 const fontOptions = ({ fontSize = DEFAULT_FONT_SIZE, fontFamily }: TerminalFont) => ({
   fontSize,
-  fontFamily: fontFamily?.trim() || DEFAULT_TERMINAL_FONT_FAMILY,
+  fontFamily: fontFamilies(fontFamily ?? ''),
 })
