@@ -143,3 +143,66 @@ test('settings that cannot be saved stay in the dialog, which says so', async ()
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
   expect((await stored()).showSessionCount).toBe(true)
 })
+
+test('whatever the search finds leads to its row, which lights up', async () => {
+  await press('Settings')
+  const search = 'input[aria-label="Search settings"]'
+  for (const [query, row] of [
+    ['font', 'Sidebar Font Size'],
+    ['port', 'AI Control API'],
+    ['board shortcut', 'Board Tab'],
+  ]) {
+    await chord('Control', 'KeyF')
+    await page.keyboard.type(`${query}\n`)
+    await page.waitForFunction(
+      row => document.querySelector('[data-settings-found]')?.textContent?.includes(row),
+      {},
+      row!,
+    )
+  }
+
+  const found = new Set<string>()
+  const dark: string[] = []
+  for (const letter of 'abcdefghijklmnopqrstuvwxyz') {
+    await page.locator(search).fill(letter)
+    for (const title of await page.evaluate(unfoldResults)) {
+      if (found.has(title)) continue
+      found.add(title)
+      if (!(await page.evaluate(pickResult, title))) dark.push(title)
+    }
+  }
+  expect(dark).toEqual([])
+  expect(found.size).toBeGreaterThan(70)
+
+  // Escape empties the search first.
+  await page.focus(search)
+  await page.keyboard.press('Escape')
+  expect(await isSettingsOpen()).toBe(true)
+  await page.keyboard.press('Escape')
+  expect(await isSettingsOpen()).toBe(false)
+})
+
+/** In the page: answers the tooltips of everything that was found. */
+async function unfoldResults(): Promise<string[]> {
+  const buttons = () => [...document.querySelectorAll<HTMLElement>('nav button')]
+  for (;;) {
+    const more = buttons().find(({ textContent }) => /^\+\d+ more$/.test(textContent!))
+    if (!more) break
+    more.click()
+    await new Promise(resolve => setTimeout(resolve))
+  }
+  return buttons().flatMap(({ title, ariaLabel }) => (title && !ariaLabel ? [title] : []))
+}
+
+/** In the page: whether the row that it names lights up. */
+async function pickResult(title: string): Promise<boolean> {
+  const buttons = [...document.querySelectorAll<HTMLElement>('nav button')]
+  buttons.find(button => button.title === title)!.click()
+  const end = Date.now() + 2000
+  while (Date.now() < end) {
+    await new Promise(resolve => setTimeout(resolve, 5))
+    const row = document.querySelector('[data-settings-found]')
+    if (row?.textContent?.includes(title.split(' (')[0]!)) return true
+  }
+  return false
+}

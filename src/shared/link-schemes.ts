@@ -2,7 +2,7 @@
 declare const URL: new (text: string) => { readonly protocol: string }
 
 /** Links with these open always. */
-const BUILTIN_LINK_PROTOCOLS: readonly string[] = [
+export const BUILTIN_LINK_PROTOCOLS: readonly string[] = [
   'http:',
   'https:',
   'file:',

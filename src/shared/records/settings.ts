@@ -130,11 +130,11 @@ export interface PhoneSettings {
   dockLinkHosts: string[]
 }
 
-export const DEFAULT_LOOP_DETECTION: LoopDetectionConfig = {
+export const DEFAULT_LOOP_DETECTION = {
   countMode: 'settle',
   debounceMs: 3000,
   stoppedIdleMs: 120_000,
-}
+} satisfies LoopDetectionConfig
 
 export const DEFAULT_USAGE_ALERTS: UsageAlertSettings = {
   enabled: true,

@@ -1,4 +1,16 @@
-import { Bot, GitBranch, Keyboard, MessageSquare, PanelLeft, Settings, Smartphone } from 'lucide-react'
+import {
+  Bot,
+  GitBranch,
+  Keyboard,
+  MessageSquare,
+  Monitor,
+  PanelLeft,
+  Play,
+  Repeat,
+  Settings,
+  Smartphone,
+  SquareTerminal,
+} from 'lucide-react'
 import type { ComponentType } from 'react'
 import { isMac } from '../ui/mac'
 import { GitHubMark } from '../ui/marks/github-mark'
@@ -6,11 +18,15 @@ import { AgentsSection } from './agents/agents-section'
 import { ChatViewSettings } from './chat/chat-section'
 import { GeneralSection } from './general-section'
 import { KeyboardSection } from './keyboard/keyboard-section'
+import { LoopSection } from './loop-section'
 import { PhoneSection } from './phone/phone-section'
+import { PortsSection } from './ports-section'
 import type { SectionProps } from './section'
 import { SidebarSection } from './sidebar-section'
 import { GitSection } from './source-control/git-section'
 import { GitHubSection } from './source-control/github-section'
+import { TemplatesSection } from './templates/templates-section'
+import { TerminalSection } from './terminal/terminal-section'
 
 export interface Category {
   id: string
@@ -32,7 +48,11 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         label: 'General',
         Icon: Settings,
         Section: GeneralSection,
-        rows: { 'Show Welcome Screen': 'onboarding welcome tutorial getting started' },
+        rows: {
+          Appearance: 'theme light dark colour color',
+          'Show Welcome Screen': 'onboarding welcome tutorial getting started',
+          'Status Command': 'status queues queue command monitor',
+        },
       },
       {
         id: 'keyboard',
@@ -69,6 +89,18 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
     label: 'Sessions',
     categories: [
       {
+        id: 'terminal',
+        label: 'Terminal',
+        Icon: SquareTerminal,
+        Section: TerminalSection,
+        rows: {
+          'Terminal Configuration': 'font shell scrollback cursor',
+          'Show Preview on Hover': 'preview hover',
+          'File Links in Terminal': 'file link links path click',
+          'App Links in Terminal': 'app link links scheme url obsidian',
+        },
+      },
+      {
         id: 'chat',
         label: 'Chat',
         Icon: MessageSquare,
@@ -85,6 +117,13 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
             'Also keep audio': 'dictation audio wav sound',
           }),
         },
+      },
+      {
+        id: 'templates',
+        label: 'Templates',
+        Icon: Play,
+        Section: TemplatesSection,
+        rows: { 'Terminal Templates': 'template templates command agent logo' },
       },
       {
         id: 'agents',
@@ -126,6 +165,25 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Icon: GitHubMark,
         Section: GitHubSection,
         rows: { 'GitHub Configuration': 'github gh pull request pr auth' },
+      },
+      {
+        id: 'port-monitoring',
+        label: 'Port Monitoring',
+        Icon: Monitor,
+        Section: PortsSection,
+        rows: {
+          'Port Monitoring': 'port ports lsof localhost server',
+          'Port Filter': 'filter',
+          'Ignored Items': 'ignore ignored',
+          'Action Logs': 'log logs kill',
+        },
+      },
+      {
+        id: 'loop',
+        label: 'Loop',
+        Icon: Repeat,
+        Section: LoopSection,
+        rows: { 'Loop Detection': 'loop repeat autocron' },
       },
     ],
   },

@@ -36,8 +36,11 @@ export const Tip = ({ children }: TextProps) => (
   </p>
 )
 
+/** A field for what programs read, with the buttons that belong to it. */
+export const FieldLine = ({ children }: TextProps) => <div className={styles.field}>{children}</div>
+
 interface SettingProps {
-  name: ReactNode
+  name?: ReactNode
   note?: ReactNode
   control?: ReactNode
   /** The control is as low as the name, and stands on its line. */
@@ -50,7 +53,7 @@ interface SettingProps {
 
 export const Setting = ({ name, note, control, isBeside, isOff, children }: SettingProps) => (
   <div className={classes(styles.setting, isOff && styles.off)} data-setting>
-    <span className={styles.name}>{name}</span>
+    {name && <span className={styles.name}>{name}</span>}
     {note && <span className={styles.note}>{note}</span>}
     {control && <span className={classes(styles.control, isBeside && styles.beside)}>{control}</span>}
     {children && <div className={styles.more}>{children}</div>}

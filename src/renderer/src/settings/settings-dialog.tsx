@@ -1,7 +1,8 @@
 import { X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { AppSettings } from '../../../shared/records/settings'
-import { changeSettings, handleSaveSettings } from '../model/edits/settings'
+import type { CustomTemplate } from '../../../shared/records/workspaces'
+import { changeSettings, handleSaveSettings, saveLoopDetection } from '../model/edits/settings'
 import { effectiveShortcuts } from '../shortcuts/bindings'
 import { matchShortcut } from '../shortcuts/platform-keys'
 import { Boundary } from '../ui/boundary'
@@ -11,6 +12,7 @@ import { type Category, findCategory } from './categories'
 import { closeSettings, useSettingsOpening } from './open-settings'
 import { revealSoon } from './search/reveal'
 import { SEARCH_KEY, SettingsNav } from './search/settings-nav'
+import type { SectionProps } from './section'
 import styles from './settings-dialog.module.css'
 
 export function SettingsDialog() {
@@ -24,10 +26,16 @@ export function SettingsDialog() {
   )
 }
 
+interface Records {
+  settings: AppSettings
+  /** What could not be read is neither shown nor written. */
+  templates: readonly CustomTemplate[] | null
+}
+
 interface Copies {
   /** What was stored when the dialog opened, and what its pages have stored since. */
-  opened: AppSettings
-  edited: AppSettings
+  opened: Records
+  edited: Records
 }
 
 function OpenDialog({ category }: { category: string }) {
@@ -40,8 +48,15 @@ function OpenDialog({ category }: { category: string }) {
   const page = useRef<HTMLDivElement>(null)
 
   useEffect(() => {
-    readForEditing().then(
-      opened => setCopies({ opened, edited: opened }),
+    const templates = window.api.getTemplates().catch(error => {
+      setProblem(`The templates could not be read: ${error.message}`)
+      return null
+    })
+    Promise.all([readForEditing(), templates]).then(
+      ([settings, templates]) => {
+        const opened = { settings, templates }
+        setCopies({ opened, edited: opened })
+      },
       error => setProblem(`The settings could not be read: ${error.message}`),
     )
   }, [])
@@ -63,7 +78,9 @@ function OpenDialog({ category }: { category: string }) {
     setIsSaving(true)
     setProblem(null)
     try {
-      await handleSaveSettings(edited, opened)
+      await handleSaveSettings(edited.settings, opened.settings)
+      if (edited.templates !== opened.templates) await window.api.saveTemplates([...edited.templates!])
+      await saveLoopDetection(edited.settings, opened.settings)
       closeSettings()
       return true
     } catch (error) {
@@ -73,10 +90,20 @@ function OpenDialog({ category }: { category: string }) {
       return false
     }
   }
-  const noteStored = (part: Partial<AppSettings>) =>
+  const change = (edit: (settings: AppSettings) => AppSettings) =>
+    setCopies(copies => copies && { ...copies, edited: withSettings(copies.edited, edit) })
+  const noteStored = (part: Partial<AppSettings>) => {
+    const add = (settings: AppSettings) => ({ ...settings, ...part })
     setCopies(
-      copies => copies && { opened: { ...copies.opened, ...part }, edited: { ...copies.edited, ...part } },
+      copies =>
+        copies && { opened: withSettings(copies.opened, add), edited: withSettings(copies.edited, add) },
     )
+  }
+  const changeTemplates: SectionProps['changeTemplates'] = edit =>
+    setCopies(copies => {
+      const templates = copies?.edited.templates
+      return templates ? { ...copies, edited: { ...copies.edited, templates: edit(templates) } } : copies
+    })
 
   const { Section, id } = place.category
   return (
@@ -92,7 +119,7 @@ function OpenDialog({ category }: { category: string }) {
         query={query}
         onQuery={setQuery}
         active={place.category}
-        shortcuts={effectiveShortcuts(copies?.edited.keyboard?.shortcuts)}
+        shortcuts={effectiveShortcuts(copies?.edited.settings.keyboard?.shortcuts)}
         onOpen={(category, title) => setPlace({ category, title })}
       />
       <IconButton className={styles.close} title="Close" onClick={closeSettings}>
@@ -102,10 +129,11 @@ function OpenDialog({ category }: { category: string }) {
         {copies && (
           <Section
             key={id}
-            settings={copies.edited}
-            change={edit => setCopies(copies => copies && { ...copies, edited: edit(copies.edited) })}
+            {...copies.edited}
+            change={change}
+            changeTemplates={changeTemplates}
             noteStored={noteStored}
-            saveWith={edit => save({ ...copies, edited: edit(copies.edited) })}
+            saveWith={edit => save({ ...copies, edited: withSettings(copies.edited, edit) })}
           />
         )}
       </div>
@@ -129,6 +157,11 @@ interface Place {
   category: Category
   title?: string
 }
+
+const withSettings = (records: Records, edit: (settings: AppSettings) => AppSettings): Records => ({
+  ...records,
+  settings: edit(records.settings),
+})
 
 /** A blank at either end of the editor's command would keep it from being found. */
 async function readForEditing(): Promise<AppSettings> {

@@ -27,7 +27,7 @@ import { Button, IconButton } from '../ui/button'
 import { TextField } from '../ui/field'
 import { isMac } from '../ui/mac'
 import { NumberField } from './number-field'
-import { BlockTitle, Lead, PageTitle, Setting, SwitchSetting, Under } from './rows'
+import { BlockTitle, FieldLine, Lead, PageTitle, Setting, SwitchSetting, Under } from './rows'
 import type { SectionProps } from './section'
 import styles from './sidebar-section.module.css'
 
@@ -238,7 +238,7 @@ function HomePathSetting({ settings, change }: PartProps) {
   }
   return (
     <Setting name="Custom Home Path (Optional)">
-      <div className={styles.path}>
+      <FieldLine>
         <TextField
           aria-label="Custom Home Path (Optional)"
           placeholder="Leave empty for system home directory"
@@ -248,7 +248,7 @@ function HomePathSetting({ settings, change }: PartProps) {
         <IconButton title="Browse folder" onClick={browse}>
           <Folder size={16} />
         </IconButton>
-      </div>
+      </FieldLine>
       <div className={styles.below}>
         Set a custom directory to use as your home workspace instead of the system home
         {path && (

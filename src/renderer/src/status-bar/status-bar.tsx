@@ -5,6 +5,7 @@ import type { ListeningPort } from '../../../shared/listening-port'
 import { handleIgnorePort, handleIgnoreProcess, handleKillProcess } from '../model/edits/port-monitor'
 import { useWindow } from '../model/model'
 import { openAddress } from '../open-outside'
+import { openSettings } from '../settings/open-settings'
 import { Menu, MenuHeading, MenuItem } from '../ui/layers/menu'
 import { type MenuPoint, menuPointOf } from '../ui/layers/menu-point'
 import { showToast } from '../ui/notices/toast'
@@ -36,13 +37,15 @@ export function StatusBar() {
       </span>
       <RefreshButton />
       {portFilter?.enabled && (
-        <span
+        <button
+          type="button"
           className={styles.item}
-          title={`Ports from ${portFilter.minPort} to ${portFilter.maxPort} are listed`}
+          title="Click to configure port range"
+          onClick={() => openSettings('port-monitoring')}
         >
           <Funnel size={12} />
           {portFilter.minPort}-{portFilter.maxPort}
-        </span>
+        </button>
       )}
       <div className={styles.ports} onWheel={scrollSideways}>
         {shown.map(port => (

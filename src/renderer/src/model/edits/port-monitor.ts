@@ -1,7 +1,7 @@
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeSettings } from './settings'
 
-interface PortActionLogEntry {
+export interface PortActionLogEntry {
   timestamp: number
   action: 'ignore-port' | 'ignore-process' | 'kill'
   target: string

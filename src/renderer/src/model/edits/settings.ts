@@ -71,6 +71,14 @@ export async function handleSaveSettings(
   }
 }
 
+/** By what loops are counted is in force at once, and was not saved unless the main process says so. */
+export async function saveLoopDetection(edited: AppSettings, opened: AppSettings): Promise<void> {
+  const { loopDetection } = edited
+  if (!loopDetection || JSON.stringify(loopDetection) === JSON.stringify(opened.loopDetection)) return
+  const answer = await storeAtOnce({ loopDetection }, () => window.api.setLoopConfig(loopDetection))
+  if (!answer.success) throw new Error(answer.error)
+}
+
 /** The stored settings with the keys changed that differ between `opened` and `edited`, and no others. */
 function withEdits(stored: AppSettings, opened: AppSettings, edited: AppSettings): AppSettings {
   const before = new Map<string, unknown>(Object.entries(opened))

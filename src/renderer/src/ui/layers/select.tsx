@@ -1,6 +1,7 @@
 import { ChevronsUpDown } from 'lucide-react'
 import { type MouseEvent, useRef, useState } from 'react'
 import type { Choice } from '../choices'
+import { classes } from '../classes'
 import { SUBMENU_ATTRIBUTE } from './close-on-outside'
 import { Menu, MenuItem } from './menu'
 import { type MenuPoint, menuPointBelow } from './menu-point'
@@ -14,6 +15,9 @@ interface SelectProps<Value extends string> {
   /** Stands in it while the value is none of the choices. */
   placeholder?: string
   disabled?: boolean
+  size?: 'small' | 'medium'
+  /** In pixels; else it takes all the room there is. */
+  width?: number
   onChange(value: Value): void
 }
 
@@ -23,6 +27,8 @@ export function Select<Value extends string>({
   choices,
   value,
   placeholder,
+  size = 'medium',
+  width,
   onChange,
   ...button
 }: SelectProps<Value>) {
@@ -35,7 +41,8 @@ export function Select<Value extends string>({
       <button
         ref={field}
         type="button"
-        className={styles.select}
+        className={classes(styles.select, size === 'small' && styles.small)}
+        style={{ width }}
         aria-label={chosen ? `${label}: ${chosen.label}` : label}
         aria-haspopup="menu"
         aria-expanded={at !== null}
