@@ -4,8 +4,9 @@ import { join } from 'node:path'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
+import { DOCUMENT_SANDBOX } from '../src/shared/documents'
 import { PHONE_API } from '../src/shared/phone/api'
-import { PHONE_DOC_SANDBOX, type PhoneDocMessage } from '../src/shared/phone/documents'
+import type { PhoneDocMessage } from '../src/shared/phone/documents'
 import { freePort, TestApplication } from './application'
 import { newHome, removeHome } from './test-home'
 
@@ -185,7 +186,7 @@ test('a document is drawn with its folder, keeps its state on the phone and hand
         document.body.replaceChildren(frame)
       },
       url,
-      PHONE_DOC_SANDBOX,
+      DOCUMENT_SANDBOX,
     )
     await told({ type: 'doc-ready', title: 'Report' })
     return (await (await phone.$('iframe'))!.contentFrame())!

@@ -46,8 +46,16 @@ import type {
   DictationStartResult,
   DictationStatus,
 } from '../shared/dictation'
+import type { DocPreviewResult } from '../shared/documents'
 import type { Draft } from '../shared/drafts'
-import type { FileContent, ImageContent, MessageBoxRequest, ProgramCheck } from '../shared/files'
+import type {
+  ContentSearchAnswer,
+  FileContent,
+  FileSearchAnswer,
+  ImageContent,
+  MessageBoxRequest,
+  ProgramCheck,
+} from '../shared/files'
 import type { GettingStartedAnswer } from '../shared/getting-started'
 import type { ListeningPort } from '../shared/listening-port'
 import type { Checklist, ChecklistPatch } from '../shared/organisation/checklists'
@@ -170,6 +178,8 @@ export const CONTRACT = {
   onGridViewStateChanged: subscription<[], [open: boolean, sessionIds: string[]]>(),
   onTerminalZoom: subscription<[], [key: string]>(),
   onPluginFrameCloseKey: subscription<[], []>(),
+  /** The person pressed something in a frame of this page. */
+  onFramePress: subscription<[], [address: string]>(),
   checkForUpdate: request<[], UpdateCheck>(),
   downloadUpdate: request<[], Outcome>(),
   installUpdate: request<[], void>(),
@@ -310,13 +320,12 @@ export const CONTRACT = {
   revealInFinder: request<[filePath: string, baseCwd?: string], boolean>(),
   showMessageBox: request<[options: MessageBoxRequest], { response: number }>(),
   openExternal: request<[url: string], Outcome>(),
-  searchFiles: request<
-    [workspacePath: string, searchQuery: string],
-    { success: boolean; error?: string; files: { path: string; relativePath: string; name: string }[] }
-  >(),
-  searchContent: request<[workspacePath: string, searchQuery: string], unknown>(),
+  searchFiles: request<[workspacePath: string, searchQuery: string], FileSearchAnswer>(),
+  searchContent: request<[workspacePath: string, searchQuery: string], ContentSearchAnswer>(),
   readFileContent: request<[filePath: string, maxSize?: number], FileContent>(),
   readImageAsBase64: request<[filePath: string, maxSize?: number], ImageContent>(),
+  /** Gives a page on the disk a frame's address. */
+  openDocPreview: request<[path: string], DocPreviewResult>(),
 
   // Agent status, usage and system
   getSystemInfo: request<[], SystemInfo>(),
@@ -463,7 +472,6 @@ export const CONTRACT = {
   parsePluginGithub: request<[spec: string], unknown>(),
   callPlugin: request<[id: string, method: string, params: unknown], unknown>(),
   onPluginsChanged: subscription<[], []>(),
-  openDocPreview: request<[target: string], unknown>(),
 
   // Feedback
   feedbackRelay: request<[request: unknown], unknown>(),

@@ -25,6 +25,8 @@ interface WindowEvents {
   'before-close': [request: StoppableRequest]
   closed: []
   key: [input: KeyInput]
+  /** The person pressed something in a frame of the page. */
+  'frame-press': [address: string]
   'unused-key': [accelerator: string]
   /** The page asked for a window of its own, or to leave the application. */
   'open-request': [address: string]
@@ -315,6 +317,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private heardGuard(message: GuardMessage): void {
     if (message[0] === 'key') this.emit('key', message[1])
+    else if (message[0] === 'press') this.emit('frame-press', message[1])
     else if (message[0] === 'moved') void this.noteBounds()
     else if (message[0] === 'open') this.emit('open-request', fromBrowserAddress(message[1]))
     else if (message[0] === 'unused-key') this.emit('unused-key', message[1])

@@ -38,6 +38,8 @@ const FLAGS = [
   '--disable-prompt-on-repost',
   '--disable-quic',
   '--disable-sync',
+  // A frame takes the keyboard only after a press in it.
+  '--enable-features=BlockingFocusWithoutUserActivation',
   '--metrics-recording-only',
   // Hidden windows do the same work as visible ones: they start the terminals of scheduled prompts.
   '--disable-background-timer-throttling',

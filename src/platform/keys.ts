@@ -29,6 +29,8 @@ export type GuardMessage =
   | ['open', address: string]
   /** The page let a key pass that the menu may have a use for, such as "CmdOrCtrl+W". */
   | ['unused-key', accelerator: string]
+  /** The person pressed something in a frame with this address. */
+  | ['press', address: string]
   | ['visible', visible: boolean]
   /** The window has another place or size. */
   | ['moved']

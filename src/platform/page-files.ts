@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { extname, join, normalize } from 'node:path'
+import type { Readable } from 'node:stream'
 
 export interface PageRequest {
   method: string
@@ -10,7 +11,8 @@ export interface PageRequest {
 export interface PageAnswer {
   status: number
   headers: Record<string, string>
-  body: Uint8Array
+  /** A stream for what is large. */
+  body: Uint8Array | Readable
 }
 
 const TYPES: Record<string, string> = {

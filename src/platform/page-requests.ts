@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { Readable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
 import {
   APP_ORIGIN,
@@ -9,6 +10,7 @@ import {
   toBrowserAddress,
 } from './addresses'
 import type { DevtoolsSession } from './devtools-pipe'
+import { LargeAnswers } from './large-answers'
 import { notFound, type PageAnswer, type PageRequest } from './page-files'
 
 export type AddressHandler = (request: PageRequest) => Promise<PageAnswer> | PageAnswer
@@ -29,6 +31,7 @@ export class PageRequests {
   private readonly schemeFrames = new Map<string, string>()
   /** New windows that have not asked for anything yet, by the address that they will ask for. */
   private readonly newWindows = new Map<string, (request: FirstRequest) => void>()
+  private readonly largeAnswers = new LargeAnswers()
 
   constructor(
     /** Answers the application's own pages. */
@@ -89,7 +92,14 @@ export class PageRequests {
     }
     const isRead = request.method === 'GET' || request.method === 'HEAD'
     const found = handler && isRead ? await ask(handler, event, address) : notFound()
-    await answer(request.method === 'HEAD' ? { ...found, body: '' } : found)
+    if (found.body instanceof Readable) {
+      const url = await this.largeAnswers.offer({ ...found, body: found.body })
+      await browser.send('Fetch.continueRequest', { requestId, url })
+    } else await answer({ ...found, body: request.method === 'HEAD' ? '' : found.body })
+  }
+
+  stop(): Promise<void> {
+    return this.largeAnswers.stop()
   }
 
   private mayNavigate(frameId: string, address: string): boolean {

@@ -150,6 +150,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   async stop(): Promise<void> {
     await Promise.all([...this.windows].map(window => window.announceEnd()))
     await this.browsers.stop()
+    await this.requests.stop()
   }
 
   private async attach({ devtools }: Browser, isMac: boolean): Promise<void> {
@@ -171,7 +172,13 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       if (isMac && targetInfo.type === 'page' && !isOurs) this.sendAway(devtools, targetInfo)
     })
     await this.requests.attach(devtools)
-    await devtools.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: PERMISSIONS })
+    // Large answers come over it. Browsers that don't know the permission don't ask for it either.
+    const network = PERMISSIONS.concat('loopbackNetwork')
+    await devtools
+      .send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: network })
+      .catch(() =>
+        devtools.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: PERMISSIONS }),
+      )
   }
 
   /**

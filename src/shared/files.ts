@@ -22,3 +22,36 @@ export type ImageContent =
 
 /** Whether a program that the person named in the settings can be used. */
 export type ProgramCheck = { valid: true; resolvedPath: string } | { valid: false; error: string }
+
+export interface FoundFile {
+  path: string
+  /** From the folder that was searched. */
+  relativePath: string
+  name: string
+}
+
+/** From one character of a text up to before another. */
+export interface TextRange {
+  start: number
+  end: number
+}
+
+/** A line in which something was found. */
+export interface ContentMatch {
+  path: string
+  relativePath: string
+  /** From 1. */
+  line: number
+  /** Of the first match, from 0. */
+  column: number
+  /** Of a long line, what stands around the first match. */
+  text: string
+  /** Places in the text. */
+  matches: TextRange[]
+}
+
+export type FileSearchAnswer =
+  { success: true; files: FoundFile[] } | { success: false; error: string; files: [] }
+
+export type ContentSearchAnswer =
+  { success: true; results: ContentMatch[]; method: string } | { success: false; error: string; results: [] }

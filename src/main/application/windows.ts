@@ -1,4 +1,5 @@
 import type { Caller, EventArgs, EventName } from '../../bridge/types'
+import { toBrowserAddress } from '../../platform/addresses'
 import { type AppWindow, BROWSER_ENDED } from '../../platform/app-window'
 import type { WindowLayer } from '../../platform/windows'
 import { isLinkAllowed } from '../../shared/link-schemes'
@@ -148,6 +149,7 @@ export class ApplicationWindows {
       if (input.type === 'keyDown' && pluginFrameFocused(window))
         this.deps.pluginFrameClose.send(window, 'key')
     })
+    window.on('frame-press', address => this.sendTo(window, 'framePress', toBrowserAddress(address)))
     this.sendZoomKeys(window)
     this.openOutside(window)
     return window

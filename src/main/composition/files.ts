@@ -1,20 +1,32 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { toBrowserAddress } from '../../platform/addresses'
 import { readLogo } from '../application/logo'
+import { DOC_PREVIEW_SCHEME, DocumentPreviews } from '../documents/document-previews'
 import { registerFileRequests } from '../files/requests'
 import { storedSettings } from '../records/store'
 import type { Services } from './services'
 
-/** Files, and the system's own dialogs and programs. */
+/** Files and documents, and the system's own dialogs and programs. */
 export function composeFiles({
   app,
   desktop,
   store,
   messages,
 }: Pick<Services, 'app' | 'desktop' | 'store' | 'messages'>): void {
+  const { home, resources } = app.paths
   registerFileRequests(messages, {
-    homeFolder: app.paths.home,
+    homeFolder: home,
     settings: () => storedSettings(store),
     dialogs: desktop.dialogs,
     openers: desktop.openers,
-    logo: () => readLogo(app.paths.resources),
+    logo: () => readLogo(resources),
+  })
+  const bridge = readFileSync(join(resources, 'platform', 'window-document.js'), 'utf8')
+  const previews = new DocumentPreviews(home, bridge)
+  desktop.windows.registerScheme(DOC_PREVIEW_SCHEME, previews.serve)
+  messages.handle('openDocPreview', async (_, path) => {
+    const opened = await previews.open(path)
+    return opened.status === 'ok' ? { ...opened, url: toBrowserAddress(opened.url) } : opened
   })
 }

@@ -1,5 +1,4 @@
 import type { EventEmitter } from 'node:events'
-import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import type { WindowRequests } from '../../bridge/types'
 import type { Openers } from '../../platform/openers'
@@ -9,6 +8,7 @@ import type { Outcome } from '../../shared/records/results'
 import { BROWSER_PAGE_EXTENSIONS, fileExtension } from '../../shared/text/file-paths'
 import { asRecord, isRecord } from '../disk/json-record'
 import type { Drafts } from '../drafts/drafts'
+import { exists } from '../files/paths'
 import type { ConversationService } from './conversation-service'
 import { saveChatAttachment } from './files/attachments'
 import { noLongerWaiting, reject } from './rejections'
@@ -127,7 +127,7 @@ async function openPath(
   path: unknown,
   sessionId: string | undefined,
 ): Promise<Outcome> {
-  if (!isText(path) || !isAbsolute(path) || !existsSync(path))
+  if (!isText(path) || !isAbsolute(path) || !(await exists(path)))
     return { success: false, error: 'File not found' }
   const isPage = BROWSER_PAGE_EXTENSIONS.has(fileExtension(path))
   if (isPage && (await openInDock(path, sessionId)) === 'opened') return { success: true }

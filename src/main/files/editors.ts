@@ -1,9 +1,9 @@
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AppSettings } from '../../shared/records/settings'
 import { execWithShell, runProgramWithShell, shellWord } from '../login-shell/login-shell'
 import type { CommandFailure } from '../login-shell/run-command'
+import { exists } from './paths'
 
 /** A program that is started with arguments, or a command line that they are added to. */
 type Editor = { program: string; args?: string[] } | { commandLine: string }
@@ -13,8 +13,6 @@ type EditorSettings = Pick<AppSettings, 'defaultEditor' | 'customEditorPath'>
 /** An editor may stay in front of its start command and write to it for as long as it runs. */
 const NO_LIMIT = { maxOutputBytes: Number.POSITIVE_INFINITY }
 
-const NO_CUSTOM_EDITOR = 'Custom editor path not configured'
-
 /** Opens a folder. Answers the editor's kind once its start command has ended. */
 export async function openFolderInEditor(
   folder: string,
@@ -22,22 +20,26 @@ export async function openFolderInEditor(
   kind = defaultEditor || 'vscode',
   platform = process.platform,
 ): Promise<string> {
-  if (!existsSync(folder)) throw new Error(`The folder “${folder}” was not found.`)
-  await start(folderEditor(kind, customEditorPath?.trim(), platform), ['.'], folder)
+  if (!(await exists(folder))) throw new Error(`The folder “${folder}” was not found.`)
+  const editor =
+    kind === 'antigravity' && platform === 'darwin'
+      ? { program: 'open', args: ['-a', 'Antigravity'] }
+      : await findEditor(kind, customEditorPath, 'Unknown editor type')
+  await start(editor, ['.'], folder)
   return kind
 }
 
-function folderEditor(kind: string, custom: string | undefined, platform: NodeJS.Platform): Editor {
+async function findEditor(kind: string, custom: string | undefined, unknown: string): Promise<Editor> {
   if (kind === 'vscode') return { program: 'code' }
-  if (kind === 'cursor') return { program: 'cursor' }
-  if (kind === 'antigravity') {
-    return platform === 'darwin'
-      ? { program: 'open', args: ['-a', 'Antigravity'] }
-      : { program: 'antigravity' }
-  }
-  if (kind !== 'custom') throw new Error(`Unknown editor type: ${kind}`)
-  if (!custom) throw new Error(NO_CUSTOM_EDITOR)
-  return isApplicationOpener(custom) ? { commandLine: custom } : { program: custom }
+  if (kind === 'cursor' || kind === 'antigravity') return { program: kind }
+  if (kind !== 'custom') throw new Error(`${unknown}: ${kind}`)
+  if (!custom?.trim()) throw new Error('Custom editor path not configured')
+  return customEditor(custom.trim())
+}
+
+/** The person may have written a program's path, which may hold blanks, or a command line. */
+async function customEditor(text: string): Promise<Editor> {
+  return text.startsWith('/') && (await exists(text)) ? { program: text } : { commandLine: text }
 }
 
 /** Opens a file beside its project's folder, at a line and column when they are given. */
@@ -48,24 +50,15 @@ export async function openFileInEditor(
   line?: number,
   column?: number,
 ): Promise<void> {
-  const custom = customEditorPath?.trim()
-  const editor = fileEditor(defaultEditor || 'vscode', custom)
+  const editor = await findEditor(defaultEditor || 'vscode', customEditorPath, 'Unknown editor')
   const takesLine = 'program' in editor || !isApplicationOpener(editor.commandLine)
   const location = [file, line, line && column].filter(Boolean).join(':')
   await start(editor, line && takesLine ? [baseFolder, '-g', location] : [baseFolder, file])
 }
 
-function fileEditor(kind: string, custom: string | undefined): Editor {
-  if (kind === 'vscode') return { program: 'code' }
-  if (kind === 'cursor' || kind === 'antigravity') return { program: kind }
-  if (kind !== 'custom') throw new Error(`Unknown editor: ${kind}`)
-  if (!custom) throw new Error(NO_CUSTOM_EDITOR)
-  return { commandLine: custom }
-}
-
 /** Runs an editor's command as the person wrote it on a folder, to see whether it works. */
-export async function tryEditorCommand(commandLine: string, folder: string): Promise<void> {
-  await start({ commandLine }, [folder])
+export async function tryEditorCommand(command: string, folder: string): Promise<void> {
+  await start(await customEditor(command.trim()), [folder])
 }
 
 /** The system's program that opens applications, which knows no lines. */
@@ -82,12 +75,14 @@ const INSIDE_APPLICATIONS: Readonly<Record<string, string | undefined>> = {
   cursor: 'Cursor.app/Contents/Resources/app/bin/cursor',
 }
 
-function findInApplications(command: string): string | undefined {
+async function findInApplications(command: string): Promise<string | undefined> {
   const place = INSIDE_APPLICATIONS[command]
   if (!place) return undefined
-  return [join(homedir(), 'Applications'), '/Applications']
-    .map(folder => join(folder, place))
-    .find(existsSync)
+  for (const folder of [join(homedir(), 'Applications'), '/Applications']) {
+    const program = join(folder, place)
+    if (await exists(program)) return program
+  }
+  return undefined
 }
 
 async function start(editor: Editor, args: string[], cwd?: string): Promise<void> {
@@ -99,9 +94,12 @@ async function start(editor: Editor, args: string[], cwd?: string): Promise<void
     }
   } catch (error) {
     if ((error as CommandFailure).code !== NOT_FOUND) throw error
-    const program = 'program' in editor && findInApplications(editor.program)
+    if ('commandLine' in editor) {
+      // A program's name may hold blanks, too.
+      return start({ program: editor.commandLine }, args, cwd)
+    }
+    const program = await findInApplications(editor.program)
     if (program) return start({ program }, args, cwd)
-    const name = 'program' in editor ? editor.program : editor.commandLine.split(' ', 1)[0]
-    throw new Error(`“${name}” was not found.`, { cause: error })
+    throw new Error(`“${editor.program}” was not found.`, { cause: error })
   }
 }

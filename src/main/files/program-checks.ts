@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs'
 import type { ProgramCheck } from '../../shared/files'
 import { execWithShell, loginShell, shellWord } from '../login-shell/login-shell'
 import { runProgram } from '../login-shell/run-command'
 import { tryEditorCommand } from './editors'
+import { exists } from './paths'
 
 /** Has the PATH that most people set up, whatever shell they use otherwise. */
 const USUAL_SHELL = '/bin/zsh'
@@ -28,12 +28,12 @@ async function runs(commandLine: string, otherwise: string): Promise<boolean> {
 /** A shell by its path, or by a name that is looked up. */
 export async function validateShellPath(shell: string): Promise<ProgramCheck> {
   if (shell.startsWith('/')) {
-    return existsSync(shell)
+    return (await exists(shell))
       ? { valid: true, resolvedPath: shell }
       : { valid: false, error: `Shell not found at path: ${shell}` }
   }
   try {
-    const searcher = existsSync(USUAL_SHELL) ? USUAL_SHELL : loginShell()
+    const searcher = (await exists(USUAL_SHELL)) ? USUAL_SHELL : loginShell()
     const { stdout } = await runProgram(searcher, ['-l', '-c', `which ${shellWord(shell)}`])
     // The profile may print a greeting first.
     const resolvedPath = stdout.trim().split('\n').at(-1)

@@ -1,10 +1,12 @@
-import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { FileContent, ImageContent } from '../../shared/files'
+import { exists } from './paths'
 
 const MAX_TEXT_BYTES = 500_000
 const MAX_IMAGE_BYTES = 10_000_000
+/** Texts hold no NUL; most other files do so soon. */
+const BINARY_SCAN_BYTES = 8 * 1024
 
 const IMAGE_TYPES: Record<string, string | undefined> = {
   '.png': 'image/png',
@@ -19,7 +21,12 @@ const IMAGE_TYPES: Record<string, string | undefined> = {
 
 export async function readFileContent(path: string, maxSize = MAX_TEXT_BYTES): Promise<FileContent> {
   const file = await readWithin(path, maxSize, size => `File too large (${Math.round(size / 1024)}KB)`)
-  return 'error' in file ? file : { success: true, content: file.bytes.toString('utf8'), size: file.size }
+  if ('error' in file) return file
+  const { bytes, size } = file
+  if (bytes.subarray(0, BINARY_SCAN_BYTES).includes(0)) {
+    return { success: false, error: 'This is a binary file. It holds no text to show.', size }
+  }
+  return { success: true, content: bytes.toString('utf8'), size }
 }
 
 export async function readImageAsBase64(path: string, maxSize = MAX_IMAGE_BYTES): Promise<ImageContent> {
@@ -38,15 +45,17 @@ async function readWithin(
   maxSize: number,
   tooLarge: (size: number) => string,
 ): Promise<{ bytes: Buffer; size: number } | { success: false; error: string; size?: number }> {
-  if (!existsSync(path)) return { success: false, error: 'File not found' }
   try {
+    if (!(await exists(path))) return { success: false, error: 'File not found' }
     const status = await stat(path)
     const { size } = status
+    if (status.isDirectory()) return { success: false, error: 'This is a folder' }
     // A pipe or a device may never end.
-    if (!status.isFile() && !status.isDirectory()) return { success: false, error: 'Not a regular file' }
+    if (!status.isFile()) return { success: false, error: 'Not a regular file' }
     if (size > maxSize) return { success: false, error: tooLarge(size), size }
     return { bytes: await readFile(path), size }
   } catch (error) {
-    return { success: false, error: (error as Error).message }
+    const { code, message } = error as NodeJS.ErrnoException
+    return { success: false, error: code === 'EACCES' ? 'You have no permission to read this file' : message }
   }
 }

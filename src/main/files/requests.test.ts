@@ -154,7 +154,7 @@ test('text and pictures are read up to their limits', async () => {
     mimeType: 'image/jpeg',
     size: 2,
   })
-  truncateSync(file, 500_000)
+  writeFileSync(file, 'x'.repeat(500_000))
   expect(await ask('readFileContent', file)).toMatchObject({ success: true, size: 500_000 })
   truncateSync(file, 500_001)
   const tooLarge = { success: false, error: 'File too large (488KB)', size: 500_001 }

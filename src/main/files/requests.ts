@@ -1,13 +1,14 @@
-import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { RequestAnswer, WindowRequests } from '../../bridge/types'
 import type { Dialogs } from '../../platform/dialogs'
 import type { Openers } from '../../platform/openers'
+import type { ContentSearchAnswer, FileSearchAnswer } from '../../shared/files'
 import type { Outcome } from '../../shared/records/results'
 import type { AppSettings } from '../../shared/records/settings'
+import { searchContent } from './content-search'
 import { openFileInEditor, openFolderInEditor } from './editors'
 import { searchFiles } from './file-search'
-import { findPrintedFile, resolvePath } from './paths'
+import { exists, findPrintedFile, resolvePath } from './paths'
 import { checkTools, validateEditorPath, validateShellPath } from './program-checks'
 import { readFileContent, readImageAsBase64 } from './reading'
 
@@ -44,7 +45,7 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
   })
   requests.handle('revealInFinder', async (_, path, baseFolder) => {
     const place = resolvePath(path, home, baseFolder ?? undefined)
-    if (!existsSync(place)) {
+    if (!(await exists(place))) {
       console.log('[reveal-in-finder] File not found:', place)
       return false
     }
@@ -66,7 +67,7 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
   requests.handle('openFileInEditor', async (_, path, baseFolder, line, column): Promise<Outcome> => {
     try {
       if (!baseFolder) throw new Error('The folder to open the file from is missing')
-      const file = findPrintedFile(path, home, baseFolder)
+      const file = await findPrintedFile(path, home, baseFolder)
       if (!file) return { success: false, error: `File not found: ${path}` }
       await openFileInEditor(file, baseFolder, deps.settings(), line, column)
       console.log(`[open-file-in-editor] ${file} is open`)
@@ -77,12 +78,22 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
     }
   })
 
-  requests.handle('searchFiles', async (_, folder, words) => {
+  requests.handle('searchFiles', async (_, folder, words): Promise<FileSearchAnswer> => {
     try {
+      await lookForFolder(folder)
       return { success: true, files: await searchFiles(folder, words) }
     } catch (error) {
       console.error('[searchFiles]', error)
       return { success: false, error: (error as Error).message, files: [] }
+    }
+  })
+  requests.handle('searchContent', async (_, folder, query): Promise<ContentSearchAnswer> => {
+    try {
+      await lookForFolder(folder)
+      return { success: true, ...(await searchContent(folder, query)) }
+    } catch (error) {
+      console.error('[searchContent]', error)
+      return { success: false, error: (error as Error).message, results: [] }
     }
   })
   requests.handle('readFileContent', (_, path, maxSize) => readFileContent(path, maxSize))
@@ -94,6 +105,10 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
     const question = { title: 'Select a folder to test the editor', buttonLabel: 'Test with this folder' }
     return validateEditorPath(command, folder || (await deps.dialogs.pickFolder(question)))
   })
+}
+
+async function lookForFolder(folder: string): Promise<void> {
+  if (!(await exists(folder))) throw new Error(`The folder “${folder}” was not found.`)
 }
 
 /** Without the picture the box is shown all the same. */

@@ -18,6 +18,9 @@ const settings = window.__orvaneGuardSettings
 delete window.__orvaneGuard
 delete window.__orvaneGuardSettings
 
+// No policy keeps these from the network.
+for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name)
+
 if (report && settings) {
   const { taken, isMac, secret } = settings
   const address = fromBrowserAddress(location.href)
@@ -79,6 +82,12 @@ if (report && settings) {
   window.addEventListener('keydown', onKey, { capture: true })
   window.addEventListener('keyup', onKey, { capture: true })
   window.addEventListener('keypress', isUnderDialog, { capture: true })
+
+  // The page around a frame learns of presses in it here: the frame itself could say anything.
+  if (!inTopFrame) {
+    const tellPress = (event: Event) => event.isTrusted && tell(['press', address])
+    window.addEventListener('pointerdown', tellPress, { capture: true })
+  }
 
   // The browser's own menu offers to reload, to go back and to print.
   window.addEventListener('contextmenu', event => cancelQuietly(event), { capture: true })

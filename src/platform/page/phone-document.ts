@@ -3,6 +3,8 @@
  * to the page around it, and keeps the phone's keyboard from covering what is typed.
  */
 import type { PhoneDocMessage } from '../../shared/phone/documents'
+import { selectedText } from './documents/selected-text'
+import { createStorage, define } from './documents/storage'
 
 declare global {
   interface Window {
@@ -44,45 +46,10 @@ addEventListener('hashchange', () => {
   if (location.hash.startsWith(SEED)) location.reload()
 })
 
-/** A storage that lasts as long as the page. */
-function createStorage(
-  first: Record<string, string>,
-  onChange: (all: Record<string, string>) => void,
-): Storage {
-  const items = new Map(Object.entries(first))
-  const changed = () => onChange(Object.fromEntries(items))
-  return {
-    get length() {
-      return items.size
-    },
-    key: index => [...items.keys()][index] ?? null,
-    getItem: key => items.get(String(key)) ?? null,
-    setItem: (key, value) => {
-      items.set(String(key), String(value))
-      changed()
-    },
-    removeItem: key => {
-      if (items.delete(String(key))) changed()
-    },
-    clear: () => {
-      items.clear()
-      changed()
-    },
-  }
-}
-
-function define(owner: object, name: string, value: PropertyDescriptor): void {
-  try {
-    Object.defineProperty(owner, name, { configurable: true, ...value })
-  } catch {
-    // This browser keeps its own.
-  }
-}
-
 define(window, 'localStorage', {
   value: createStorage(kept, all => tell({ type: 'doc-store', value: JSON.stringify(all) })),
 })
-define(window, 'sessionStorage', { value: createStorage({}, () => {}) })
+define(window, 'sessionStorage', { value: createStorage() })
 define(document, 'cookie', { get: () => '', set: () => {} })
 
 // Comments: what the page copies or saves goes to the session.
@@ -106,15 +73,6 @@ document.execCommand = function (this: Document, command: string, ...rest) {
   if (String(command).toLowerCase() !== 'copy') return runCommand.call(this, command, ...rest)
   comment(selectedText(), 'execCommand')
   return true
-}
-
-function selectedText(): string {
-  const field = document.activeElement
-  const isText = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement
-  if (isText && field.selectionStart !== null) {
-    return field.value.slice(field.selectionStart, field.selectionEnd ?? undefined)
-  }
-  return String(getSelection() ?? '')
 }
 
 const blobs = new Map<string, Blob>()

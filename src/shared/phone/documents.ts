@@ -2,8 +2,6 @@ import type { AgentKind } from '../agents'
 
 /** Documents are read below it, each under a token of its own. */
 export const PHONE_DOC_PREFIX = '/doc/'
-/** What the frame of a document may do. Without modal dialogs: they would lie over the page and take its keys. */
-export const PHONE_DOC_SANDBOX = 'allow-scripts allow-forms'
 export const PHONE_MAX_DOC_BYTES = 64 * 1024 * 1024
 /** The longest comment on a document, in UTF-16 code units. */
 export const PHONE_MAX_COMMENT_CHARS = 50_000

@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { basename, dirname, join, relative } from 'node:path'
 import type { AgentKind } from '../../../shared/agents'
 import { PHONE_API } from '../../../shared/phone/api'
-import { PHONE_DOC_PREFIX, PHONE_DOC_SANDBOX, type PhoneDocOpened } from '../../../shared/phone/documents'
+import { PHONE_DOC_PREFIX, type PhoneDocOpened } from '../../../shared/phone/documents'
 import type { PhoneFileRefusal } from '../../../shared/phone/files'
 import type { JsonRecord } from '../../disk/json-record'
 import {
@@ -22,6 +22,7 @@ import {
   documentCharset,
   documentTitle,
 } from '../../documents/document-head'
+import { documentPolicy } from '../../documents/document-policy'
 import type { FullAccess } from '../access/access'
 import { isLoopbackAddress } from '../access/addresses'
 import { type OpenedFile, openGrantedFile } from '../files/open-file'
@@ -180,25 +181,10 @@ function refuseDocument(reason: PhoneFileRefusal['reason']): Reply {
   return { status, body: { status: 'refused', reason, message } satisfies PhoneFileRefusal }
 }
 
-/** A document reaches the files of its own folder and nothing else. */
 function policyFor(request: IncomingMessage, token: string): string {
   const scheme = header(request, 'x-forwarded-proto') === 'https' ? 'https' : 'http'
   const base = `${scheme}://${request.headers.host}${PHONE_DOC_PREFIX}${token}/`
-  return [
-    `sandbox ${PHONE_DOC_SANDBOX}`,
-    "default-src 'none'",
-    `script-src 'unsafe-inline' ${base}`,
-    `style-src 'unsafe-inline' ${base}`,
-    `img-src data: blob: ${base}`,
-    `media-src data: blob: ${base}`,
-    `font-src data: ${base}`,
-    "connect-src 'none'",
-    "form-action 'none'",
-    "base-uri 'none'",
-    "object-src 'none'",
-    "frame-src 'none'",
-    "frame-ancestors 'self'",
-  ].join('; ')
+  return documentPolicy(base, ["frame-ancestors 'self'"])
 }
 
 function displayFolder(folder: string, home: string): string {

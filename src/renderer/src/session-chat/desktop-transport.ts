@@ -20,6 +20,15 @@ export function setChatFileOpener(opener: ChatFileOpener | null): void {
   openFile = opener
 }
 
+/** Opens a file in the program that the system has for it. */
+export async function openChatFileOutside(path: string, sessionId?: string): Promise<void> {
+  const failed = ({ message }: Error) => ({ success: false as const, error: message })
+  const outcome = await window.api.openChatPath(path, sessionId).catch(failed)
+  if (outcome.success) return
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  showToast({ tone: 'failed', text: `“${name}” could not be opened: ${outcome.error}` })
+}
+
 const reads = new ConversationReads((sessionId, limit, known) =>
   window.api.getConversationChanges(sessionId, limit, known),
 )
@@ -111,11 +120,8 @@ export const desktopTransport: ChatTransport = {
     return sessionMentionsFor({ ...getSessionCatalog(), sessionId, viewedIds, query })
   },
   async openFile(sessionId, path, line, mode) {
-    if (openFile) return openFile(path, line, sessionId, mode)
-    const outcome = await window.api.openChatPath(path, sessionId)
-    if (outcome.success) return
-    const name = path.slice(path.lastIndexOf('/') + 1)
-    showToast({ tone: 'failed', text: `“${name}” could not be opened: ${outcome.error}` })
+    if (openFile) openFile(path, line, sessionId, mode)
+    else await openChatFileOutside(path, sessionId)
   },
   openLink(url) {
     if (/^(?:https?|mailto):/i.test(url)) {

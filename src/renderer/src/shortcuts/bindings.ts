@@ -332,16 +332,6 @@ export const SHORTCUT_LABELS: Readonly<
   Record<ShortcutAction, Pick<Shortcut, 'label' | 'description' | 'group'>>
 > = SHORTCUTS
 
-/** Their features aren't there yet: they leave their keys to the terminal, and the settings don't list them. */
-const COMING = ['fileSearch', 'contentSearch'] as const satisfies ShortcutAction[]
-
-export type WorkingAction = Exclude<ShortcutAction, (typeof COMING)[number]>
-
-/** The actions that do something. */
-export const WORKING_ACTIONS = SHORTCUT_ACTIONS.filter(
-  (action): action is WorkingAction => !(COMING as readonly string[]).includes(action),
-)
-
 export const UNBOUND: ShortcutBinding = { key: '', modifiers: [], code: '' }
 
 /** As on macOS, where no chord takes a key from the programs in the terminals. */

@@ -17,7 +17,7 @@ const symbolsOn = (mac: boolean): Readonly<Record<string, string | undefined>> =
 const MAC_MODIFIERS = { mod: '⌘', shift: '⇧', alt: '⌥' }
 const OTHER_MODIFIERS = { mod: 'Ctrl', shift: 'Shift', alt: 'Alt' }
 
-function formatModifier(name: ShortcutModifier, mac = isMac): string {
+export function formatModifier(name: ShortcutModifier, mac = isMac): string {
   return (mac ? MAC_MODIFIERS : OTHER_MODIFIERS)[name] ?? name
 }
 

@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { ChatFilePreview } from '../files/chat-file-preview'
+import { FileSearch } from '../files/search/file-search'
 import { Welcome } from '../first-run/welcome'
 import { SessionMemo } from '../memo/session-memo'
 import { SessionLabelsHost } from '../session-parts/labels/labels-host'
@@ -12,6 +14,7 @@ import { StatusBar } from '../status-bar/status-bar'
 import { Boundary } from '../ui/boundary'
 import { UpdateNotice } from '../updates/update-notice'
 import { SessionChat } from './session-area/session-chat'
+import { DocPanes } from './split/doc-panes'
 
 export interface SessionLayerProps {
   session: TerminalSession
@@ -30,7 +33,7 @@ const SLOTS = {
   /** Beside the path of the session in the header. */
   headerActions: [] as ComponentType[],
   /** Over the sessions: pages, panes and their headers. */
-  sessionArea: [] as ComponentType[],
+  sessionArea: [DocPanes] as ComponentType[],
   /** Below the session area. */
   statusBar: [StatusBar] as ComponentType[],
   /** Over the whole window: dialogs and panels that are closed most of the time. */
@@ -39,6 +42,8 @@ const SLOTS = {
     SessionLabelsHost,
     GitPanel,
     ReviewDialog,
+    FileSearch,
+    ChatFilePreview,
     SettingsDialog,
     Welcome,
     UpdateNotice,

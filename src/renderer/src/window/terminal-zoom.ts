@@ -1,3 +1,4 @@
+import { zoomFocusedDocument } from '../files/documents/zoom'
 import { zoomFocusedMap } from '../map/zoom'
 import { changeModel } from '../model/model'
 import { isRecordingShortcut } from '../shortcuts/recording'
@@ -6,9 +7,9 @@ const DEFAULT_FONT_SIZE = 14
 const MIN_FONT_SIZE = 8
 const MAX_FONT_SIZE = 32
 
-/** Zooms the map that has the keyboard, else the terminals. The size belongs to this window and is not stored. */
+/** Zooms the document or the map that has the keyboard, else the terminals. The size belongs to this window and is not stored. */
 export function handleTerminalZoom(key: string): void {
-  if (isRecordingShortcut() || zoomFocusedMap(key)) return
+  if (isRecordingShortcut() || zoomFocusedDocument(key) || zoomFocusedMap(key)) return
   changeModel(({ terminalFontSize }) => ({ terminalFontSize: zoomedFontSize(terminalFontSize, key) }))
 }
 

@@ -119,12 +119,12 @@ function readLines(code: string, language: LanguageName): CodeLine[] {
 type Node = ReturnType<ReturnType<typeof createLowlight>['highlight']>['children'][number]
 
 /** How long each stretch of one role is, and which role it is. */
-interface Runs {
+export interface Runs {
   lengths: Uint32Array
   roles: Uint8Array
 }
 
-function runsOf(nodes: readonly Node[]): Runs {
+export function runsOf(nodes: readonly Node[]): Runs {
   const lengths: number[] = []
   const roles: number[] = []
   const walk = (node: Node, role: number) => {
@@ -151,7 +151,7 @@ function roleOf(classNames: readonly string[]): number | undefined {
   return known === undefined ? undefined : COLOUR_ROLES.indexOf(CLASS_ROLES[known]!)
 }
 
-function cutIntoLines(code: string, { lengths, roles }: Runs): CodeLine[] {
+export function cutIntoLines(code: string, { lengths, roles }: Runs): CodeLine[] {
   const lines: CodePiece[][] = [[]]
   const add = (text: string, role: ColourRole) => {
     text.split('\n').forEach((piece, index) => {

@@ -3,7 +3,7 @@ import { changeModel, follow, readModel } from '../model'
 import { DOC_PANE_PREFIX, docSideBlockedReason, isDocPaneId, splitWithDoc } from './split-rules'
 
 /** A pane beside the sessions that shows a document or a plugin's panel. */
-interface DocPane {
+export interface DocPane {
   /** Empty for a plugin's panel. */
   path: string
   line?: number
@@ -17,7 +17,7 @@ interface DocPane {
 /**
  * A frame with something unsaved in it decides when the action runs: at once, after the person agreed, or never.
  */
-type LeaveGuard = (action: () => void, verb?: 'close' | 'switch') => void
+export type LeaveGuard = (action: () => void, verb?: 'close' | 'switch') => void
 
 export const useDocPanes = create<Readonly<Record<string, DocPane | undefined>>>(() => ({}))
 

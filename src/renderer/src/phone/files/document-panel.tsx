@@ -1,11 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { DOCUMENT_SANDBOX } from '../../../../shared/documents'
 import { PHONE_API } from '../../../../shared/phone/api'
-import {
-  PHONE_DOC_SANDBOX,
-  type PhoneDocMessage,
-  type PhoneDocOpened,
-  type PhoneDocRequest,
-} from '../../../../shared/phone/documents'
+import type { PhoneDocMessage, PhoneDocOpened, PhoneDocRequest } from '../../../../shared/phone/documents'
 import type { PhoneFileRefusal } from '../../../../shared/phone/files'
 import { Button } from '../../ui/button'
 import type { FileTarget } from '../app/navigation'
@@ -202,7 +198,7 @@ function PhoneDocFrame({ opened, isInert, onMessage }: PhoneDocFrameProps) {
       className={styles.frame}
       src={address}
       title={title}
-      sandbox={PHONE_DOC_SANDBOX}
+      sandbox={DOCUMENT_SANDBOX}
       referrerPolicy="no-referrer"
       inert={isInert}
     />

@@ -4,11 +4,11 @@ import type { KeyboardSettings, ShortcutBinding } from '../../../../shared/recor
 import {
   effectiveShortcuts,
   platformShortcuts,
+  SHORTCUT_ACTIONS,
   SHORTCUT_GROUP_NAMES,
   SHORTCUT_LABELS,
   type ShortcutAction,
   type ShortcutGroup,
-  WORKING_ACTIONS,
 } from '../../shortcuts/bindings'
 import { formatBinding } from '../../shortcuts/format'
 import { useShortcutRecorder } from '../../shortcuts/recording'
@@ -33,7 +33,7 @@ const GROUP_ORDER: readonly ShortcutGroup[] = [
 
 const GROUPS = GROUP_ORDER.map(group => ({
   group,
-  actions: WORKING_ACTIONS.filter(action => SHORTCUT_LABELS[action].group === group),
+  actions: SHORTCUT_ACTIONS.filter(action => SHORTCUT_LABELS[action].group === group),
 })).filter(({ actions }) => actions.length > 0)
 
 /** Keys that nobody can change. */

@@ -6,7 +6,6 @@ import {
   type ShortcutAction,
   type ShortcutTable,
   UNBOUND,
-  WORKING_ACTIONS,
 } from '../../shortcuts/bindings'
 import { formatBinding } from '../../shortcuts/format'
 import {
@@ -52,7 +51,7 @@ export function whyTaken(
   if (chord.modifiers.join() === 'shift' && !/^F\d+$/.test(chord.code)) {
     return `${formatBinding(chord, mac)} is needed for typing`
   }
-  const holder = WORKING_ACTIONS.find(other => other !== action && matchShortcut(press, table[other], mac))
+  const holder = SHORTCUT_ACTIONS.find(other => other !== action && matchShortcut(press, table[other], mac))
   return holder ? `Already used by "${SHORTCUT_LABELS[holder].label}"` : null
 }
 

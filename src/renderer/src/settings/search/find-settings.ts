@@ -1,4 +1,4 @@
-import { SHORTCUT_GROUP_NAMES, SHORTCUT_LABELS, WORKING_ACTIONS } from '../../shortcuts/bindings'
+import { SHORTCUT_ACTIONS, SHORTCUT_GROUP_NAMES, SHORTCUT_LABELS } from '../../shortcuts/bindings'
 import type { Category } from '../categories'
 
 interface FoundSettings {
@@ -19,7 +19,7 @@ export function findSettings(query: string, categories: readonly Category[]): Fo
 }
 
 export const findShortcuts = (query: string) =>
-  WORKING_ACTIONS.filter(action => {
+  SHORTCUT_ACTIONS.filter(action => {
     const { label, description, group } = SHORTCUT_LABELS[action]
     const words = `${label} ${description} ${SHORTCUT_GROUP_NAMES[group]} shortcut shortcuts key keys keyboard`
     return matches(query, words)

@@ -1,8 +1,9 @@
-import { FileDiff, GitBranch, Monitor, PanelLeftOpen, Repeat } from 'lucide-react'
+import { FileDiff, GitBranch, Monitor, PanelLeftOpen, Repeat, Search } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { LOOP_TAB_ID, MONITOR_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { findWorkspace } from '../../../../shared/records/lists'
 import { HeaderChecklists } from '../../checklists/header-checklists'
+import { openFileSearch } from '../../files/search/search-state'
 import { InboxButton } from '../../inbox/inbox-button'
 import { sortedWorkspaces } from '../../model/display-order'
 import { type HeaderButtonId, headerButtonShown } from '../../model/header-buttons'
@@ -57,6 +58,11 @@ export function Header() {
         {!isSplit && sessionId !== null && (
           <Shown id="parentSession">
             <ParentSessionButton sessionId={sessionId} />
+          </Shown>
+        )}
+        {!isSplit && (
+          <Shown id="searchFiles">
+            <SearchButton />
           </Shown>
         )}
         {!isSplit && (
@@ -130,6 +136,22 @@ function OpenSidebar({ isCompact }: { isCompact: boolean }) {
       <InboxButton compact={isCompact} onShowSession={id => showSessions([id])} />
       <span className={styles.apart} />
     </>
+  )
+}
+
+function SearchButton() {
+  const hint = useShortcutHint()
+  const hasWorkspace = useWindow(model => viewedWorkspaceId(model) !== null)
+  return (
+    <IconButton
+      title={hint('Search Files', 'fileSearch', false)}
+      aria-label="Search Files"
+      aria-haspopup="dialog"
+      disabled={!hasWorkspace}
+      onClick={() => openFileSearch()}
+    >
+      <Search size={16} />
+    </IconButton>
   )
 }
 

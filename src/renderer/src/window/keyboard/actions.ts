@@ -1,6 +1,7 @@
 import { BOARD_TAB_ID, MAP_TAB_ID } from '../../../../shared/organisation/page-tab-ids'
 import { type ChatCommand, sendChatCommand } from '../../chat/chat-commands'
 import { checklistsAreOpen, toggleChecklists } from '../../checklists/panel-open'
+import { openFileSearch } from '../../files/search/search-state'
 import { type MemoAction, memoInReach } from '../../memo/memo-handles'
 import { handleClearSession } from '../../model/edits/sessions'
 import { changeModel, readModel } from '../../model/model'
@@ -10,7 +11,7 @@ import { openAppPage, toggleMapAround } from '../../model/tabs/map-tab'
 import { handleStepTab, handleTabShortcut } from '../../model/tabs/tab-actions'
 import { toggleChatView } from '../../session-chat/switch-session-view'
 import { toggleSettings } from '../../settings/open-settings'
-import type { WorkingAction } from '../../shortcuts/bindings'
+import type { ShortcutAction } from '../../shortcuts/bindings'
 import { requestSidebarSearch } from '../../sidebar/sidebar-state'
 import { requestSidebarView } from '../../sidebar/sidebar-view'
 import { requestOpenTerminalPath, requestTerminalPage } from '../../terminal/page-events'
@@ -34,7 +35,7 @@ export interface KeyAction {
 }
 
 /** What the keys of each action do, and where they count. Of two with the same keys, the first one answers. */
-export const KEY_ACTIONS: Readonly<Record<WorkingAction, KeyAction>> = {
+export const KEY_ACTIONS: Readonly<Record<ShortcutAction, KeyAction>> = {
   toggleSettings: { run: toggleSettings, fields: 'all', actsOver: () => true },
   toggleMemo: { run: () => memoInReach()?.toggle(), needs: 'session', fields: 'all' },
   toggleChecklists: {
@@ -83,6 +84,8 @@ export const KEY_ACTIONS: Readonly<Record<WorkingAction, KeyAction>> = {
   nextSplitPane: { run: () => goToPane(1), repeats: true },
   prevSplitPane: { run: () => goToPane(-1), repeats: true },
 
+  fileSearch: { run: () => openFileSearch('files'), fields: 'session' },
+  contentSearch: { run: () => openFileSearch('content'), fields: 'session' },
   toggleSidebar: { run: () => changeModel(({ isSidebarOpen }) => ({ isSidebarOpen: !isSidebarOpen })) },
   searchSessions: { run: requestSidebarSearch },
   toggleRelated: { run: toggleMapAround },

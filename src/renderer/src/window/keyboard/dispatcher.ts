@@ -2,7 +2,7 @@ import { readModel } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
 import { showsChat } from '../../model/session-view/input-focus'
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
-import type { WorkingAction } from '../../shortcuts/bindings'
+import type { ShortcutAction } from '../../shortcuts/bindings'
 import { matchShortcut } from '../../shortcuts/platform-keys'
 import { isRecordingShortcut } from '../../shortcuts/recording'
 import { isCovered } from '../../ui/layers/keyboard'
@@ -22,7 +22,7 @@ function take(event: KeyboardEvent): void {
   event.stopPropagation()
 }
 
-const ACTIONS = Object.keys(KEY_ACTIONS) as WorkingAction[]
+const ACTIONS = Object.keys(KEY_ACTIONS) as ShortcutAction[]
 
 function isTaken(event: KeyboardEvent): boolean {
   if (isRecordingShortcut()) return false
@@ -45,7 +45,7 @@ function isTaken(event: KeyboardEvent): boolean {
 
 function isPressed(
   event: KeyboardEvent,
-  binding: ReturnType<typeof activeShortcuts>[WorkingAction],
+  binding: ReturnType<typeof activeShortcuts>[ShortcutAction],
 ): boolean {
   // With AltGr, the same keys are characters.
   const isCharacter = event.getModifierState('AltGraph') && binding.modifiers.includes('alt')

@@ -17,8 +17,15 @@ export function goToPane(direction: Direction): void {
   const id = ids.at((activeSplitIndex + direction) % ids.length)
   if (id === undefined) return
   changeModel({ activeSplitIndex: ids.indexOf(id) })
-  if (isDocPaneId(id)) document.querySelector<HTMLElement>(`[data-doc-pane="${CSS.escape(id)}"]`)?.focus()
+  if (isDocPaneId(id)) focusPane(id)
   else focusSessionNow(id)
+}
+
+/** Its page gets the keys, if it shows one. */
+function focusPane(id: string): void {
+  const pane = document.querySelector<HTMLElement>(`[data-doc-pane="${CSS.escape(id)}"]`)
+  const page = pane?.querySelector('iframe') ?? pane
+  page?.focus()
 }
 
 export function goToSession(direction: Direction): void {

@@ -1,3 +1,4 @@
+import { openFileSearch } from '../../files/search/search-state'
 import { useWindow } from '../../model/model'
 import { activatePane, handleSplitReorder, removeFromSplit } from '../../model/split/split'
 import { isDocPaneId, sessionPaneIds } from '../../model/split/split-rules'
@@ -24,6 +25,7 @@ export function SplitGrid({ wide }: { wide: boolean }) {
                 wide={wide}
                 onRemove={() => removeFromSplit([id])}
                 onOpenFullscreen={() => window.api.openFullscreenTerminal(sessionPaneIds(ids))}
+                onOpenSearch={openFileSearch}
                 onOpenGit={openSourceControl}
                 hasSettings
                 onPaneClick={() => activatePane(id)}

@@ -1,4 +1,4 @@
-import { GitBranch, GripVertical, LayoutGrid, X } from 'lucide-react'
+import { GitBranch, GripVertical, LayoutGrid, Search, X } from 'lucide-react'
 import { type DragEvent, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { findSession } from '../../../../shared/records/lists'
@@ -26,6 +26,7 @@ interface SplitTerminalHeaderProps {
   wide?: boolean
   onRemove(): void
   onOpenFullscreen?(): void
+  onOpenSearch?(): void
   onOpenGit?(): void
   /** The window's own header has no button for them beside a split. */
   hasSettings?: boolean
@@ -43,6 +44,7 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
     wide = false,
     onRemove,
     onOpenFullscreen,
+    onOpenSearch,
     onOpenGit,
     hasSettings,
     onPaneClick,
@@ -93,6 +95,20 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
       <div className={styles.actions}>
         <ViewToggle sessionId={sessionId} compact={!wide} labels={wide} />
         {wide && <ParentSessionButton sessionId={sessionId} />}
+        {onOpenSearch && (
+          <IconButton
+            size="small"
+            className={styles.roomy}
+            title="Search Files"
+            disabled={!workspace?.path}
+            onClick={() => {
+              onPaneClick?.()
+              onOpenSearch()
+            }}
+          >
+            <Search size={14} />
+          </IconButton>
+        )}
         {onOpenGit && showsGit && (
           <IconButton size="small" title="Git Panel" disabled={!workspace?.path} onClick={onOpenGit}>
             <GitBranch size={14} />

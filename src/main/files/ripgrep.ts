@@ -1,0 +1,66 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+
+/** Ours, or one that the person has installed. */
+async function findPrograms(): Promise<{ program: string; method: string }[]> {
+  const system = { program: 'rg', method: 'ripgrep (system)' }
+  try {
+    const { rgPath } = await import('@vscode/ripgrep')
+    return [{ program: rgPath, method: 'ripgrep' }, system]
+  } catch {
+    // There is none for this kind of computer.
+    return [system]
+  }
+}
+
+let programs: ReturnType<typeof findPrograms> | undefined
+
+/** A disk that is gone would keep it waiting for ever. What was found by then counts. */
+const PATIENCE_MS = 10_000
+
+/**
+ * Runs ripgrep in a folder and hands on what it prints, piece by piece. It ends once `take` answers that this is enough.
+ * Answers which program it was; null when there is none.
+ */
+export async function runRipgrep(
+  folder: string,
+  args: readonly string[],
+  take: (chunk: Buffer) => boolean,
+): Promise<string | null> {
+  programs ??= findPrograms()
+  for (const { program, method } of await programs) {
+    if (await run(program, folder, args, take)) return method
+  }
+  return null
+}
+
+async function run(
+  program: string,
+  folder: string,
+  args: readonly string[],
+  take: (chunk: Buffer) => boolean,
+): Promise<boolean> {
+  // The person's own options could change what is searched, and how it is told.
+  const env = { ...process.env, RIPGREP_CONFIG_PATH: '' }
+  const child = spawn(program, args, { cwd: folder, env, stdio: ['ignore', 'pipe', 'ignore'] })
+  try {
+    await once(child, 'spawn')
+  } catch {
+    return false
+  }
+  const end = () => {
+    child.kill('SIGKILL')
+    child.stdout.destroy()
+  }
+  const timer = setTimeout(end, PATIENCE_MS)
+  try {
+    // Read in this way, it is never further ahead than one piece, and others get their turns in between.
+    for await (const chunk of child.stdout) if (take(chunk)) break
+  } catch {
+    // It was ended.
+  } finally {
+    clearTimeout(timer)
+    end()
+  }
+  return true
+}

@@ -1,0 +1,180 @@
+import { FileText, Search, X } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import type { ContentMatch, FoundFile, TextRange } from '../../../../shared/files'
+import { openFileInEditor } from '../../open-outside'
+import { openChatFileOutside } from '../../session-chat/desktop-transport'
+import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
+import { formatModifier } from '../../shortcuts/format'
+import { hasPrimaryModifier } from '../../shortcuts/platform-keys'
+import { IconButton } from '../../ui/button'
+import { Segments } from '../../ui/choices'
+import { Dialog } from '../../ui/layers/dialog'
+import { Problem } from '../place'
+import { FilePreview } from '../preview/file-preview'
+import { KeyHint, PathWords, ViewerFoot } from '../viewer'
+import styles from './file-search.module.css'
+import { closeFileSearch, moveSelection, type SearchMode, setMode, setQuery, useSearch } from './search-state'
+import { placesOf, truncateAroundMatch } from './snippet'
+
+const WORDS = {
+  files: { placeholder: 'Search files...', empty: 'Type to search for files...' },
+  content: { placeholder: 'Search in files...', empty: 'Type to search file contents...' },
+}
+
+const MODES: { value: SearchMode; label: string }[] = [
+  { value: 'files', label: 'Files' },
+  { value: 'content', label: 'Content' },
+]
+
+export const FileSearch = () => useSearch(state => state.isOpen) && <OpenSearch />
+
+/** Finds files of the workspace in view by their names, and lines in them. */
+function OpenSearch() {
+  const { folder, mode, query, files, matches, selected, isSearching, method, problem } = useSearch()
+  const keysOf = useShortcutKeys()
+  const field = useRef<HTMLInputElement>(null)
+  const [preview, setPreview] = useState<FoundFile | ContentMatch | null>(null)
+  const rows: readonly (FoundFile | ContentMatch)[] = mode === 'files' ? files : matches
+  // What was typed last is typed over.
+  useLayoutEffect(() => field.current?.select(), [])
+
+  const open = (row: FoundFile | ContentMatch) =>
+    void openFileInEditor({ path: row.path, line: lineOf(row) }, folder!)
+  const takeKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    const row = rows[selected]
+    if (event.key === 'ArrowDown') moveSelection(1)
+    else if (event.key === 'ArrowUp') moveSelection(-1)
+    else if (event.key !== 'Enter') return
+    else if (row && !event.repeat) {
+      if (hasPrimaryModifier(event)) setPreview(row)
+      else open(row)
+    }
+    event.preventDefault()
+  }
+  return (
+    <Dialog label="File Search" className={styles.search} onDismiss={closeFileSearch}>
+      <div className={styles.line}>
+        <Search size={16} />
+        <input
+          ref={field}
+          aria-label={WORDS[mode].placeholder}
+          placeholder={WORDS[mode].placeholder}
+          spellCheck={false}
+          autoComplete="off"
+          value={query}
+          onChange={event => setQuery(event.target.value)}
+          onKeyDown={takeKey}
+        />
+        {isSearching ? (
+          <span className={styles.note}>Searching...</span>
+        ) : (
+          method && <span className={styles.note}>({method})</span>
+        )}
+        <Segments label="Search for" choices={MODES} value={mode} onChange={setMode} />
+        <IconButton title="Close" onClick={closeFileSearch}>
+          <X size={16} />
+        </IconButton>
+      </div>
+      <div className={styles.hits}>
+        {problem && <Problem>{problem}</Problem>}
+        {!problem && rows.length === 0 && !isSearching && (
+          <p>{query === '' ? WORDS[mode].empty : 'No results found'}</p>
+        )}
+        {rows.map((row, index) => (
+          <Hit key={`${row.path}:${lineOf(row)}`} isSelected={index === selected} onPress={() => open(row)}>
+            {'line' in row ? <ContentWords match={row} /> : <NameWords file={row} query={query} />}
+          </Hit>
+        ))}
+      </div>
+      <ViewerFoot>
+        <KeyHint keys="↑↓">Navigate</KeyHint>
+        <KeyHint keys="Enter">Open</KeyHint>
+        <KeyHint keys={`${formatModifier('mod')} Enter`}>Preview</KeyHint>
+        <KeyHint keys="Esc">Close</KeyHint>
+        <span>{keysOf(mode === 'files' ? 'fileSearch' : 'contentSearch')}</span>
+      </ViewerFoot>
+      {preview && (
+        <FilePreview
+          filePath={preview.path}
+          relativePath={preview.relativePath}
+          line={lineOf(preview)}
+          onClose={() => setPreview(null)}
+          onOpenInEditor={() => {
+            open(preview)
+            setPreview(null)
+          }}
+          onOpenInBrowser={() => openChatFileOutside(preview.path)}
+        />
+      )}
+    </Dialog>
+  )
+}
+
+const lineOf = (row: FoundFile | ContentMatch) => ('line' in row ? row.line : undefined)
+
+interface HitProps {
+  isSelected: boolean
+  onPress(): void
+  children: ReactNode
+}
+
+function Hit({ isSelected, onPress, children }: HitProps) {
+  const row = useRef<HTMLButtonElement>(null)
+  useLayoutEffect(() => {
+    if (isSelected) row.current!.scrollIntoView({ block: 'nearest' })
+  }, [isSelected])
+  return (
+    <button
+      ref={row}
+      type="button"
+      tabIndex={-1}
+      className={styles.hit}
+      aria-current={isSelected}
+      onClick={onPress}
+    >
+      <FileText size={14} />
+      {children}
+    </button>
+  )
+}
+
+const NameWords = ({ file: { name, relativePath }, query }: { file: FoundFile; query: string }) => (
+  <>
+    <span className="truncate">
+      <Marked text={name} matches={placesOf(query, name)} />
+    </span>
+    <small className="truncate">
+      <Marked text={relativePath} matches={placesOf(query, relativePath)} />
+    </small>
+  </>
+)
+
+function ContentWords({ match }: { match: ContentMatch }) {
+  const snippet = truncateAroundMatch(match.text, match.matches)
+  return (
+    <>
+      <span className="truncate">
+        <PathWords path={match.relativePath} />
+        <span className={styles.number}>:{match.line}</span>
+      </span>
+      <code className="truncate">
+        <Marked {...snippet} />
+      </code>
+    </>
+  )
+}
+
+/** The text with its matches marked. */
+function Marked({ text, matches }: { text: string; matches: readonly TextRange[] }) {
+  const pieces: ReactNode[] = []
+  let end = 0
+  for (const match of matches) {
+    pieces.push(
+      text.slice(end, match.start),
+      <mark key={match.start}>{text.slice(match.start, match.end)}</mark>,
+    )
+    end = match.end
+  }
+  return [...pieces, text.slice(end)]
+}

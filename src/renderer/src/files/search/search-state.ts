@@ -1,0 +1,96 @@
+import { create } from 'zustand'
+import type { ContentMatch, FoundFile } from '../../../../shared/files'
+import { findWorkspace } from '../../../../shared/records/lists'
+import { readModel } from '../../model/model'
+import { viewedWorkspaceId } from '../../model/on-screen'
+
+export type SearchMode = 'files' | 'content'
+
+const DEBOUNCE_MS = 200
+
+/** Outlives the search's window, which shows it again. */
+interface SearchState {
+  isOpen: boolean
+  /** Of the workspace that is searched. */
+  folder: string | null
+  mode: SearchMode
+  query: string
+  files: readonly FoundFile[]
+  matches: readonly ContentMatch[]
+  /** The chosen row. */
+  selected: number
+  isSearching: boolean
+  /** How the text was found. */
+  method: string
+  /** Why nothing could be found. */
+  problem: string | null
+}
+
+export const useSearch = create<SearchState>(() => ({
+  isOpen: false,
+  folder: null,
+  mode: 'files',
+  query: '',
+  files: [],
+  matches: [],
+  selected: 0,
+  isSearching: false,
+  method: '',
+  problem: null,
+}))
+
+const { getState: readSearch, setState: changeSearch } = useSearch
+
+/** Searches the workspace in view; without a mode, in the one that was used last. */
+export function openFileSearch(mode = readSearch().mode): void {
+  const model = readModel()
+  const folder = findWorkspace(model.workspaces, viewedWorkspaceId(model))?.path
+  if (folder) change({ isOpen: true, folder, mode })
+}
+
+export const closeFileSearch = () => changeSearch({ isOpen: false })
+export const setMode = (mode: SearchMode) => change({ mode })
+export const setQuery = (query: string) => change({ query })
+
+export function moveSelection(by: number): void {
+  changeSearch(({ mode, files, matches, selected }) => {
+    const last = (mode === 'files' ? files : matches).length - 1
+    return { selected: Math.max(0, Math.min(selected + by, last)) }
+  })
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined
+/** Only the answer to the newest one counts. */
+let requests = 0
+
+function change(part: Partial<Pick<SearchState, 'isOpen' | 'folder' | 'mode' | 'query'>>): void {
+  const before = readSearch()
+  changeSearch(part)
+  const { folder, mode, query } = readSearch()
+  if (before.folder === folder && before.mode === mode && before.query === query) return
+  clearTimeout(timer)
+  requests++
+  if (before.folder !== folder || query.trim() === '') {
+    changeSearch({ files: [], matches: [], selected: 0, problem: null })
+  }
+  const isAsked = folder !== null && query.trim() !== ''
+  changeSearch({ isSearching: isAsked, ...(before.mode !== mode && { selected: 0 }) })
+  if (isAsked) timer = setTimeout(search, DEBOUNCE_MS, folder, mode, query)
+}
+
+async function search(folder: string, mode: SearchMode, query: string): Promise<void> {
+  const request = ++requests
+  const found = await ask(folder, mode, query).catch((error: Error) => ({ problem: error.message }))
+  if (request === requests) changeSearch({ problem: null, ...found, isSearching: false })
+}
+
+async function ask(folder: string, mode: SearchMode, query: string): Promise<Partial<SearchState>> {
+  if (mode === 'files') {
+    const answer = await window.api.searchFiles(folder, query)
+    return answer.success ? { files: answer.files, selected: 0 } : { problem: answer.error }
+  }
+  const answer = await window.api.searchContent(folder, query)
+  return answer.success
+    ? { matches: answer.results, method: answer.method, selected: 0 }
+    : { problem: answer.error }
+}

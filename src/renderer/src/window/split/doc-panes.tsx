@@ -1,0 +1,31 @@
+import { DocSplitPane } from '../../files/documents/doc-split-pane'
+import { useWindow } from '../../model/model'
+import { useDocPanes } from '../../model/split/doc-panes'
+import { isDocPaneId } from '../../model/split/split-rules'
+import { Boundary } from '../../ui/boundary'
+import styles from './doc-panes.module.css'
+import { paneInsets } from './geometry'
+
+/** The documents beside the sessions, in an order that never changes: a frame that moved within the page would load anew. */
+export function DocPanes() {
+  const split = useWindow(model => model.splitLayout)
+  const activeIndex = useWindow(model => model.activeSplitIndex)
+  const panes = useDocPanes()
+  const ids = split?.sessionIds ?? []
+  return ids
+    .filter(isDocPaneId)
+    .sort()
+    .map(id => {
+      const index = ids.indexOf(id)
+      const pane = panes[id]
+      return (
+        <div key={id} className={styles.place} style={{ ...paneInsets(ids.length, index) }}>
+          <Boundary>
+            {pane && !pane.plugin && (
+              <DocSplitPane paneId={id} pane={pane} isActive={index === activeIndex} />
+            )}
+          </Boundary>
+        </div>
+      )
+    })
+}
