@@ -16,7 +16,7 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['{src,test,scripts}/**/*.test.{ts,tsx,mjs}'],
+          include: ['{src,tellwick,test,scripts}/**/*.test.{ts,tsx,mjs}'],
           testTimeout: 20_000,
           env,
         },

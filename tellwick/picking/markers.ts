@@ -1,0 +1,74 @@
+import { memoryStorage, workingStorage } from '../storage'
+
+/** Where somebody pointed, and what became of what they wrote there. */
+export interface Marker {
+  /** The report's `clientSubmissionId`. */
+  id: string
+  /** As fractions of the window. */
+  x: number
+  y: number
+  selector: string | null
+  comment: string
+  status: 'sending' | 'pending' | 'done' | 'failed'
+  at: string
+}
+
+const MARKER_KEY_PREFIX = 'tellwick:markers:'
+const PICKING_MODE_KEY = 'tellwick:picking-mode'
+const MAX_MARKERS_PER_PATH = 50
+
+/** The markers of each page path, and whether picking is on: both outlive the page. */
+export class MarkerStore {
+  constructor(private readonly storage = workingStorage() ?? memoryStorage()) {}
+
+  isPickingActive = () => this.storage.getItem(PICKING_MODE_KEY) === '1'
+
+  setPickingActive(isActive: boolean): void {
+    if (!isActive) this.storage.removeItem(PICKING_MODE_KEY)
+    else this.write(PICKING_MODE_KEY, '1')
+  }
+
+  list(path: string): Marker[] {
+    try {
+      const stored: unknown = JSON.parse(this.storage.getItem(MARKER_KEY_PREFIX + path) ?? '[]')
+      return Array.isArray(stored) ? stored.filter(isMarker) : []
+    } catch {
+      return []
+    }
+  }
+
+  /** Answers the new list, which the page shows even when it can't be stored. */
+  upsert(path: string, marker: Marker): Marker[] {
+    const markers = this.list(path)
+    const index = markers.findIndex(({ id }) => id === marker.id)
+    const changed = index < 0 ? [...markers, marker] : markers.with(index, marker)
+    return this.keep(path, changed.slice(-MAX_MARKERS_PER_PATH))
+  }
+
+  updateStatus(path: string, id: string, status: Marker['status']): Marker[] {
+    const markers = this.list(path)
+    const index = markers.findIndex(marker => marker.id === id)
+    return index < 0 ? markers : this.keep(path, markers.with(index, { ...markers[index]!, status }))
+  }
+
+  clear(path: string): void {
+    this.storage.removeItem(MARKER_KEY_PREFIX + path)
+  }
+
+  private keep(path: string, markers: Marker[]): Marker[] {
+    this.write(MARKER_KEY_PREFIX + path, JSON.stringify(markers))
+    return markers
+  }
+
+  private write(key: string, value: string): void {
+    try {
+      this.storage.setItem(key, value)
+    } catch {
+      // Full: it lasts as long as the page.
+    }
+  }
+}
+
+function isMarker(stored: Partial<Marker> | null): stored is Marker {
+  return typeof stored?.id === 'string' && typeof stored.x === 'number' && typeof stored.y === 'number'
+}
