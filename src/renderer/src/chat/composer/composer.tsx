@@ -27,7 +27,7 @@ import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
 import { scrollSideways } from '../../ui/scroll-sideways'
 import { DictationButton } from '../dictation/dictation-button'
-import { type Choice, choiceText } from '../menus/choices'
+import { choiceText, type MenuChoice } from '../menus/choices'
 import { bumpUsage } from '../menus/command-usage'
 import { mayNameCommand, skillTriggerFor } from '../menus/commands'
 import { ComposerMenu, optionId } from '../menus/composer-menu'
@@ -160,7 +160,7 @@ function SessionComposer(props: ComposerProps) {
     if (shownSuggestion) state.write(shownSuggestion, shownSuggestion.length, !touch)
   }
 
-  const choose = (choice: Choice) => {
+  const choose = (choice: MenuChoice) => {
     const { start } = menu!.trigger
     const written = `${choiceText(choice)} `
     box.current!.focus()

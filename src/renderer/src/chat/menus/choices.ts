@@ -5,13 +5,13 @@ import type { PluginMention, PluginMentionGroup } from '../../../../shared/plugi
 import { prefixOf } from './commands'
 
 /** One row of the menu over the message box. */
-export type Choice =
+export type MenuChoice =
   | { kind: 'session'; session: SessionMention }
   | { kind: 'plugin'; group: PluginMentionGroup; item: PluginMention }
   | { kind: 'file'; path: string }
   | { kind: 'command'; command: ChatCommand }
 
-export function choiceKey(choice: Choice): string {
+export function choiceKey(choice: MenuChoice): string {
   if (choice.kind === 'session') return `session ${choice.session.id}`
   if (choice.kind === 'plugin') return `plugin ${choice.group.pluginId} ${choice.item.id}`
   if (choice.kind === 'file') return `file ${choice.path}`
@@ -19,7 +19,7 @@ export function choiceKey(choice: Choice): string {
 }
 
 /** What is written into the message; a blank follows. */
-export function choiceText(choice: Choice): string {
+export function choiceText(choice: MenuChoice): string {
   if (choice.kind === 'session') return sessionMentionText(choice.session)
   if (choice.kind === 'plugin') return choice.item.text
   if (choice.kind === 'file') return fileMention(choice.path)

@@ -2,15 +2,15 @@ import { File, Puzzle, SquareTerminal } from 'lucide-react'
 import { Fragment, type ReactNode, useEffect, useRef } from 'react'
 import type { ChatCommand } from '../../../../shared/conversation/chat-command'
 import { Spinner } from '../../ui/measures'
-import { type Choice, choiceKey } from './choices'
+import { choiceKey, type MenuChoice } from './choices'
 import { prefixOf } from './commands'
 import styles from './composer-menu.module.css'
-import type { OpenMenu } from './use-composer-menu'
+import type { OpenComposerMenu } from './use-composer-menu'
 
 interface ComposerMenuProps {
   id: string
-  menu: OpenMenu
-  onChoose(choice: Choice): void
+  menu: OpenComposerMenu
+  onChoose(choice: MenuChoice): void
 }
 
 export const optionId = (menuId: string, index: number) => `${menuId}-${index}`
@@ -63,7 +63,7 @@ export function ComposerMenu({ id, menu, onChoose }: ComposerMenuProps) {
 }
 
 /** A list of nothing but files needs none. */
-function headingOver(choice: Choice, before: Choice | undefined): string | null {
+function headingOver(choice: MenuChoice, before: MenuChoice | undefined): string | null {
   if (choice.kind === 'session') return before ? null : 'Sessions'
   if (choice.kind === 'file') return before && before.kind !== 'file' ? 'Files' : null
   if (choice.kind === 'command') return null
@@ -73,7 +73,7 @@ function headingOver(choice: Choice, before: Choice | undefined): string | null 
 
 const RELATIONS = { below: 'Below', beside: 'Beside', above: 'Above', also: 'Related' }
 
-function RowContents({ choice }: { choice: Choice }) {
+function RowContents({ choice }: { choice: MenuChoice }) {
   if (choice.kind === 'command') return <CommandRow command={choice.command} />
   if (choice.kind === 'session') {
     const { name, workspace, relation } = choice.session

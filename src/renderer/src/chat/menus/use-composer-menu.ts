@@ -1,16 +1,16 @@
 import { useMemo, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
-import { type Choice, choiceKey } from './choices'
+import { choiceKey, type MenuChoice } from './choices'
 import { readUsage } from './command-usage'
 import { rankCommands } from './commands'
 import { activeTrigger, type Trigger } from './trigger'
 import { useCommandList } from './use-command-list'
 import { useMentions } from './use-mentions'
 
-export interface OpenMenu {
+export interface OpenComposerMenu {
   trigger: Trigger
   notice: string | null
-  choices: readonly Choice[]
+  choices: readonly MenuChoice[]
   selected: number
   select(index: number): void
 }
@@ -39,7 +39,7 @@ export function useComposerMenu(props: MenuProps) {
   const mentions = useMentions(transport, sessionId, trigger?.kind === 'file' ? trigger.query : null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the counts stay as they are while a menu is open
   const usage = useMemo(readUsage, [kind])
-  const choices = useMemo((): readonly Choice[] => {
+  const choices = useMemo((): readonly MenuChoice[] => {
     if (trigger?.kind !== 'slash') return []
     return rankCommands(list?.commands ?? [], trigger, usage).map(command => ({ kind: 'command', command }))
   }, [trigger, list, usage])
@@ -48,10 +48,10 @@ export function useComposerMenu(props: MenuProps) {
   // Kept by name: rows that arrive later must not move another one under the selection.
   const [picked, setPicked] = useState({ search: '', key: '', index: 0 })
   const search = `${kind} ${trigger?.query}`
-  const isPicked = (choice: Choice | undefined) =>
+  const isPicked = (choice: MenuChoice | undefined) =>
     choice !== undefined && picked.search === search && choiceKey(choice) === picked.key
   const index = isPicked(shown[picked.index]) ? picked.index : shown.findIndex(isPicked)
-  const menu: OpenMenu | null =
+  const menu: OpenComposerMenu | null =
     trigger && shown.length > 0
       ? {
           trigger,

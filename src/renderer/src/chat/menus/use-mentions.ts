@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
-import type { Choice } from './choices'
+import type { MenuChoice } from './choices'
 
 const SEARCH_DELAY_MS = 120
 
 interface Found {
   query: string
-  choices: readonly Choice[]
+  choices: readonly MenuChoice[]
 }
 
 const NOTHING: Found = { query: '', choices: [] }
@@ -16,7 +16,7 @@ export function useMentions(
   transport: ChatTransport,
   sessionId: string,
   query: string | null,
-): readonly Choice[] {
+): readonly MenuChoice[] {
   const [sessions, setSessions] = useState(NOTHING)
   const [plugins, setPlugins] = useState(NOTHING)
   const [files, setFiles] = useState(NOTHING)
@@ -29,10 +29,10 @@ export function useMentions(
     }
     let isCurrent = true
     const search = async (
-      ask: () => Promise<readonly Choice[]> | undefined,
+      ask: () => Promise<readonly MenuChoice[]> | undefined,
       show: (found: Found) => void,
     ): Promise<void> => {
-      let choices: readonly Choice[] = []
+      let choices: readonly MenuChoice[] = []
       try {
         choices = (await ask()) ?? []
       } catch (error) {
@@ -53,7 +53,9 @@ export function useMentions(
           transport
             .listPluginMentions?.(sessionId, query)
             .then(groups =>
-              groups.flatMap(group => group.items.map((item): Choice => ({ kind: 'plugin', group, item }))),
+              groups.flatMap(group =>
+                group.items.map((item): MenuChoice => ({ kind: 'plugin', group, item })),
+              ),
             ),
         setPlugins,
       )

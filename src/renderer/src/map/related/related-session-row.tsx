@@ -37,14 +37,14 @@ export const TalkMark = () => (
 )
 
 /** What can be done with a row. */
-export interface RowActions {
+export interface RelatedRowActions {
   onToggle(id: string): void
   onShow(id: string): void
   onRemove(id: string): void
   onCopyId(id: string): void
 }
 
-interface RelatedSessionRowProps extends RowActions {
+interface RelatedSessionRowProps extends RelatedRowActions {
   entry: RelatedSession
   peek: SessionPeek | undefined
   selected: boolean

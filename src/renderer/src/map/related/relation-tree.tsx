@@ -3,7 +3,7 @@ import type { RelationPart } from '../../../../shared/organisation/related-parts
 import type { RelatedSession, SessionTree } from '../../../../shared/organisation/session-tree'
 import type { Peeks } from '../../session-parts/peek/peeks'
 import styles from './related-list.module.css'
-import { RelatedSessionRow, type RowActions } from './related-session-row'
+import { type RelatedRowActions, RelatedSessionRow } from './related-session-row'
 
 type Group = Exclude<RelationPart, 'all'>
 
@@ -30,7 +30,7 @@ const GROUPS: Readonly<Record<Group, { title: string; hint: string; emptyText: s
   },
 }
 
-interface RelationTreeProps extends RowActions {
+interface RelationTreeProps extends RelatedRowActions {
   tree: SessionTree
   ownerName: string
   peeks: Peeks
