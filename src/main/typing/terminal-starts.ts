@@ -73,7 +73,7 @@ export class TerminalStarts {
     { command, startsAgent, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
   ): Promise<'ready' | 'ended' | 'slow'> {
     const { terminals, mirror, inFront, pace = 1 } = this.deps
-    const deadline = Date.now() + timeoutMs
+    const deadline = Date.now() + timeoutMs * pace
     await sleep(STARTUP_MIN_MS * pace)
     let programSeenAt = 0
     let promptSeenAt = 0
