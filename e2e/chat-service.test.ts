@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { KnownTurns } from '../src/shared/conversation/changes'
 import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
 import { TestApplication } from './application'
@@ -81,9 +81,12 @@ test('a window shows and continues the conversation of an agent', async () => {
       status: 'answered',
     })
     await shows('the second answer', ({ totalTurns, working }) => totalTurns === 4 && !working)
-    transferred.length = 0
-    expect(await read()).toEqual(await page.evaluate(id => api.getConversation(id, 50), id))
-    expect(transferred).toEqual([0])
+    // Something may change between the two.
+    await vi.waitFor(async () => {
+      transferred.length = 0
+      expect(await read()).toEqual(await page.evaluate(id => api.getConversation(id, 50), id))
+      expect(transferred).toEqual([0])
+    })
 
     const attached = await page.evaluate(
       data =>

@@ -19,7 +19,12 @@ export async function readFrontPrograms(
 ): Promise<Map<string, FrontProgram> | null> {
   const rows = await readAgentProcesses()
   if (!rows) return null
-  const groups = new Map([...shells].map(([pid, id]) => [rows.find(row => row.pid === pid)?.tpgid, id]))
+  const groups = new Map(
+    rows.flatMap(({ pid, tpgid }) => {
+      const id = shells.get(pid)
+      return id === undefined ? [] : [[tpgid, id]]
+    }),
+  )
   const members = new Map<string, AgentProcessRow[]>()
   for (const row of rows) {
     const id = groups.get(row.pgid)

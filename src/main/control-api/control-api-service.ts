@@ -100,7 +100,10 @@ export class ControlApiService {
     const states = new SessionStates(deps)
     const inFront = new InFrontReader({
       ...deps,
-      recordedAgent: id => records.findSession(id)?.session.cliToolName ?? null,
+      recordedAgent: id => {
+        const { cliToolName, remote } = records.findSession(id)?.session ?? {}
+        return cliToolName ?? remote?.conversation?.agent ?? null
+      },
     })
     const starts = new TerminalStarts({ ...deps, inFront })
     const aiControl = new AiMarks(records, mirror)

@@ -47,6 +47,9 @@ test('a text for an agent reaches it, wherever it was started, and nobody else o
     host.writeInput(id, '/exit\r')
     await eventually(async () => expect((await service.inFront(id)).agent, what).toBeNull())
     expect(await chats.send(id, 'echo oops'), what).toMatchObject({ reason: 'no_agent' })
+    await expect(service.work.sendInput(id, { text: 'echo oops' }), what).rejects.toMatchObject({
+      code: 'agent_ended',
+    })
     host.writeInput(id, 'cat > notes\r')
     await eventually(() => expect(mirror.screen(id).join('\n'), what).toContain('cat > notes'))
     expect(await chats.send(id, 'echo oops'), what).toMatchObject({ reason: 'no_agent' })

@@ -45,7 +45,8 @@ const LOOK_MS = 100
 export class InFrontReader {
   private readonly prompts: EmptyPrompts
   private readonly typedAt = new Map<string, number>()
-  private readonly agentsSeen = new Set<string>()
+  /** The program in front while an agent was last seen there: its own, or one that it ran in. */
+  private readonly agentSeenIn = new Map<string, number | undefined>()
 
   constructor(private readonly deps: InFrontDependencies) {
     const { terminals, mirror, pendingInput } = deps
@@ -57,7 +58,7 @@ export class InFrontReader {
     terminals.events.on('exited', id => {
       this.prompts.forget(id)
       this.typedAt.delete(id)
-      this.agentsSeen.delete(id)
+      this.agentSeenIn.delete(id)
     })
   }
 
@@ -84,12 +85,15 @@ export class InFrontReader {
       : isShell
         ? !this.prompts.isEmpty(terminalId)
         : this.prompts.isTouched(terminalId)
-    if (agent) this.agentsSeen.add(terminalId)
+    if (agent) this.agentSeenIn.set(terminalId, front?.pid)
+    const hadAgent = this.agentSeenIn.has(terminalId) || recordedAgent(terminalId) !== null
+    // In tmux or over ssh, no process tells that a shell has come back.
+    const isWithoutAgent = !agent && front !== null && this.agentSeenIn.get(terminalId) === front.pid
     return {
       agent,
       isShell,
       isAtPrompt: isShell && this.prompts.isShown(terminalId),
-      hasAgentEnded: isShell && (this.agentsSeen.has(terminalId) || recordedAgent(terminalId) !== null),
+      hasAgentEnded: (isShell && hadAgent) || isWithoutAgent,
       program: front && `${front.pid}`,
       holdsText,
     }
@@ -97,9 +101,13 @@ export class InFrontReader {
 
   private agentIn(terminalId: string, front: FrontProgram | null): AgentKind | null {
     const { mirror, recordedAgent } = this.deps
-    if (front && front.reader !== 'other') return front.reader === 'shell' ? null : front.reader
-    // All agents take pastes. A command that merely reads its input doesn't.
-    return mirror.bracketedPaste(terminalId) ? mirror.drawnAgent(terminalId, recordedAgent(terminalId)) : null
+    // Agents take pastes. Commands that merely read their input don't, and neither does an agent that only prints an answer.
+    const takesPaste = mirror.bracketedPaste(terminalId)
+    if (!front || front.reader === 'other') {
+      return takesPaste ? mirror.drawnAgent(terminalId, recordedAgent(terminalId)) : null
+    }
+    if (front.reader === 'shell') return null
+    return takesPaste || mirror.inputBox(terminalId, front.reader) ? front.reader : null
   }
 }
 

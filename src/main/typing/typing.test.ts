@@ -252,6 +252,14 @@ test('a text is not run by the shell that an agent has left, unless that is mean
   })
 })
 
+test('an agent that only prints an answer gets no message', async () => {
+  const { service, openShell, host } = startService()
+  const id = await openShell()
+  host.writeInput(id, '(exec -a claude sleep 60)\r')
+  await eventually(async () => expect((await host.frontProgram(id))?.reader).toBe('claude'))
+  await expect(service.typing.typeForChat(id, 'echo oops')).rejects.toMatchObject({ code: 'no_agent' })
+})
+
 test('only the same client goes on with its draft, and none that has gone types at all', async () => {
   await forEachAgent('', async ({ id, heard, name }, { service }) => {
     const { sendInput } = service.work
