@@ -79,6 +79,10 @@ test('a tool that is called wrongly does nothing, and one that fails says why', 
   expect(await call('add_host', { name: 'x' })).toEqual(
     failed('unavailable: Editing hosts is not available in this build.'),
   )
+  // The fields are called as the tool has them.
+  expect(await call('open_session', {})).toEqual(failed('bad_request: Pass path (a folder) or workspace_id.'))
+  const isKey = expect.stringContaining('control characters. Those are keys')
+  expect((await call('send_input', { session_id, text: '\x03' })).content[0].text).toEqual(isKey)
   const templates = { content: [{ type: 'text', text: '[]' }] }
   expect(await call('list_templates', null)).toEqual(templates)
 })

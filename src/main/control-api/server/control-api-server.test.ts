@@ -1,5 +1,5 @@
 import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { type AddressInfo, createServer } from 'node:net'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../terminal/test-terminals'
@@ -188,4 +188,17 @@ test('turned off, the server ends what waits and frees its port, however fast it
   await server.stop()
   await started
   expect(server.state()).toMatchObject(nowhere)
+})
+
+test('a start that finds its port taken makes a new token, for clients may have shown the old one there', async () => {
+  const other = createServer()
+  onTestFinished(() => void other.close())
+  await new Promise<void>(resolve => other.listen(0, '127.0.0.1', resolve))
+  const { port } = other.address() as AddressInfo
+  const { server } = createApi()
+  const { token: old } = server.state()
+  const { token } = await server.apply({ enabled: true, port })
+  expect(token).not.toBe(old)
+  // Nobody knew of a port that is tried later.
+  expect((await server.apply({ enabled: true, port })).token).toBe(token)
 })

@@ -54,6 +54,8 @@ test.each(['claude', 'codex'] as const)('a reply of %s goes on in a session of i
 
   const moved = await chats.fork(id, { ...at, turnTs: '2026-01-01T00:00:00Z', scope: 'whole', message: '' })
   expect(moved).toMatchObject({ reason: 'turn_changed' })
+  const own = await chats.fork(id, { turnIndex: 0, scope: 'whole', message: '' })
+  expect(own).toMatchObject({ message: expect.stringContaining('Turn 0 is no reply') })
   expect(await chats.replyQuote(id, at)).toBe('Done')
   expect(await chats.replyQuote(id, { ...at, turnIndex: 0 })).toBe('')
 })
