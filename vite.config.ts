@@ -11,6 +11,7 @@ export default defineConfig({
   build: {
     outDir: path('dist/renderer'),
     emptyOutDir: true,
+    license: { fileName: '.vite/licenses.json' },
     // The phone server serves what this names for phone.html and nothing else.
     manifest: 'asset-manifest.json',
     // The pages are read from this machine's disk.

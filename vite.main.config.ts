@@ -11,6 +11,7 @@ export default defineConfig({
     ssr: path('src/main/index.ts'),
     outDir: path('dist/main'),
     emptyOutDir: true,
+    license: { fileName: '.vite/licenses.json' },
     target: 'node20',
     sourcemap: true,
     // Also keeps every name as it was written, for stack traces and functions that are sent into a page.

@@ -10,22 +10,14 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join, relative, resolve } from 'node:path'
-import { main, PROJECT, Refusal, readJson, run } from './project.mjs'
+import { join, relative, resolve } from 'node:path'
+import { main, nodeLicense, PROJECT, Refusal, readJson, run, runtimePackages } from './project.mjs'
 import { setUp } from './set-up/index.mjs'
 
 const SYSTEM = `${process.platform}-${process.arch}`
 const RELEASE = resolve(process.argv[2] ?? join(PROJECT, 'release'))
 /** The installed application: one folder that runs from anywhere. */
 const APPLICATION = join(RELEASE, 'orvane')
-/** Below the folder that Node.js was installed in: of its own archives, and of Linux systems. */
-const PLACES_OF_LICENSE = [
-  'LICENSE',
-  'share/doc/nodejs/LICENSE',
-  'share/doc/nodejs/copyright',
-  'share/licenses/nodejs/LICENSE',
-]
-
 await main(async () => {
   await setUp()
   const { name, productName, type } = readJson('package.json')
@@ -101,13 +93,8 @@ function copyGuides() {
 
 /** The packages that the main process loads, already compiled for this system. */
 function copyPackages() {
-  const installed = readJson('package-lock.json').packages
-  const needed = Object.keys(installed).filter(
-    path => path && !installed[path].dev && !installed[path].devOptional,
-  )
-  for (const path of needed) {
+  for (const path of runtimePackages()) {
     const from = join(PROJECT, path)
-    if (!existsSync(from)) continue
     const isCompiled = existsSync(join(from, 'binding.gyp'))
     cpSync(from, join(APPLICATION, path), {
       recursive: true,
@@ -132,11 +119,10 @@ function copyRuntime() {
   }
   const node = realpathSync(process.execPath)
   cpSync(node, join(APPLICATION, 'runtime/node'))
-  const folder = join(dirname(node), '..')
-  const license = PLACES_OF_LICENSE.map(place => join(folder, place)).find(existsSync)
+  const license = nodeLicense()
   if (!license) {
     throw new Refusal(
-      `Node.js may only be passed on with its license, and none lies in ${folder}. One from nodejs.org has it.`,
+      `Node.js may only be passed on with its license, and ${node} came without. One from nodejs.org has it.`,
     )
   }
   cpSync(license, join(APPLICATION, 'runtime/LICENSE'))

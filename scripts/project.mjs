@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const PROJECT = fileURLToPath(new URL('..', import.meta.url))
@@ -24,6 +24,28 @@ export function runTool(script, args) {
 
 export function readJson(path) {
   return JSON.parse(readFileSync(join(PROJECT, path), 'utf8'))
+}
+
+/** The folders of the packages that the main process loads. */
+export function runtimePackages() {
+  const installed = readJson('package-lock.json').packages
+  return Object.keys(installed).filter(
+    path => path && !installed[path].dev && !installed[path].devOptional && existsSync(join(PROJECT, path)),
+  )
+}
+
+/** Below the folder that Node.js was installed in: of its own archives, and of Linux systems. */
+const PLACES_OF_LICENSE = [
+  'LICENSE',
+  'share/doc/nodejs/LICENSE',
+  'share/doc/nodejs/copyright',
+  'share/licenses/nodejs/LICENSE',
+]
+
+/** The file with the license of this Node.js, if it was installed with one. */
+export function nodeLicense() {
+  const folder = join(dirname(realpathSync(process.execPath)), '..')
+  return PLACES_OF_LICENSE.map(place => join(folder, place)).find(place => existsSync(place))
 }
 
 /** Runs a script's work; a refusal or a failure ends the process with status 1. */

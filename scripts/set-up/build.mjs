@@ -2,12 +2,13 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT, Refusal, runTool } from '../project.mjs'
+import { ensureNotices } from './notices.mjs'
 
 const TARGETS = [
   {
     folder: 'renderer',
     config: 'vite.config.ts',
-    sources: ['src/renderer', 'src/bridge', 'src/shared', 'tellwick'],
+    sources: ['src/renderer', 'src/bridge', 'src/shared', 'tellwick', 'scripts/set-up/notices.mjs'],
   },
   {
     folder: 'main',
@@ -29,11 +30,12 @@ export async function ensureBuild() {
     ...target,
     state: stateOf(PROJECT, [...target.sources, target.config, 'package-lock.json']),
   })).filter(({ folder, state }) => readIfThere(join(PROJECT, 'dist', folder, BUILT_FROM)) !== state)
-  if (stale.length === 0) return
+  if (stale.length === 0) return ensureNotices(false)
 
   console.log('Building…')
   const built = await Promise.all(stale.map(build))
   if (!built.every(Boolean)) throw new Refusal('The build failed; the reason is above.')
+  ensureNotices(true)
 }
 
 async function build({ folder, config, state }) {

@@ -1,2 +1,4 @@
+import { WEBSITE_URL } from './website'
+
 /** Where reports of feedback say they come from, whichever page they were written on. */
-export const FEEDBACK_RELAY_ORIGIN = 'https://orvane.com'
+export const FEEDBACK_RELAY_ORIGIN = WEBSITE_URL

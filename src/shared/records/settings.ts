@@ -1,3 +1,5 @@
+import { WEBSITE_URL } from '../website'
+
 /**
  * The one settings object, stored whole. Each sub-object belongs to a feature, which merges what is stored
  * over its default; fields that no code of ours reads yet are kept as they are.
@@ -158,7 +160,7 @@ export const DEFAULT_CONTROL_API: ControlApiSettings = {
 export const DEFAULT_PHONE: PhoneSettings = {
   enabled: false,
   port: 47830,
-  pushContact: 'https://orvane.com',
+  pushContact: WEBSITE_URL,
   dockLinkHosts: ['claude.ai', 'claude.com'],
 }
 

@@ -14,9 +14,12 @@ import { revealSoon } from './search/reveal'
 import { SEARCH_KEY, SettingsNav } from './search/settings-nav'
 import type { SectionProps } from './section'
 import styles from './settings-dialog.module.css'
+import { followUpdates } from './version/update-state'
+import { VersionLine } from './version/version-line'
 
 export function SettingsDialog() {
   const opening = useSettingsOpening()
+  useEffect(followUpdates, [])
   if (!opening) return null
   return (
     // Each begins with what is stored then.
@@ -121,7 +124,9 @@ function OpenDialog({ category }: { category: string }) {
         active={place.category}
         shortcuts={effectiveShortcuts(copies?.edited.settings.keyboard?.shortcuts)}
         onOpen={(category, title) => setPlace({ category, title })}
-      />
+      >
+        <VersionLine />
+      </SettingsNav>
       <IconButton className={styles.close} title="Close" onClick={closeSettings}>
         <X size={16} />
       </IconButton>

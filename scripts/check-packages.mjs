@@ -1,0 +1,24 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { PROJECT } from './project.mjs'
+import { USES } from './set-up/notices.mjs'
+
+/** Not of types alone, which no release holds. */
+const IMPORT =
+  /^(?:import|export) (?!type\b)(?:[^'"]*?\bfrom )?'(?!node:)((?:@[\w.-]+\/)?[a-z][\w.-]*)|\bimport\('(?!node:)((?:@[\w.-]+\/)?[a-z][\w.-]*)/gm
+const ONLY_FOR_TESTS = /\.test\.tsx?$|(^|\/)(test-|pieces)/
+
+// The build would fail on them, too, but only for whoever builds next.
+const files = ['src', 'tellwick'].flatMap(folder =>
+  readdirSync(join(PROJECT, folder), { recursive: true })
+    .filter(file => /\.tsx?$/.test(file) && !ONLY_FOR_TESTS.test(file))
+    .map(file => join(folder, file)),
+)
+for (const file of files) {
+  for (const [, name, later] of readFileSync(join(PROJECT, file), 'utf8').matchAll(IMPORT)) {
+    const used = name ?? later
+    if (used in USES) continue
+    console.error(`${file} uses ${used}: say in scripts/set-up/notices.mjs what it is used for.`)
+    process.exit(1)
+  }
+}

@@ -1,0 +1,2 @@
+/** The maker's own. */
+export const WEBSITE_URL = 'https://orvane.com'
