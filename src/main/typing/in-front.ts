@@ -67,8 +67,9 @@ export class InFrontReader {
     if (sinceTyped() < DRAWN_MS) await sleep(DRAWN_MS - sinceTyped())
     for (;;) {
       const front = await this.look(terminalId)
-      const isTold = front.holdsText || !this.prompts.isTouched(terminalId) || sinceTyped() >= DRAWN_LATE_MS
-      if (isTold) return front
+      // A busy program may not have drawn yet what the keys tell.
+      const isMissing = !front.holdsText && this.deps.pendingInput(terminalId).text !== ''
+      if (!isMissing || sinceTyped() >= DRAWN_LATE_MS) return front
       await sleep(LOOK_MS)
     }
   }
@@ -94,7 +95,8 @@ export class InFrontReader {
       isShell,
       isAtPrompt: isShell && this.prompts.isShown(terminalId),
       hasAgentEnded: (isShell && hadAgent) || isWithoutAgent,
-      program: front && `${front.pid}`,
+      // One tmux may run several agents, one after another.
+      program: front && `${front.pid} ${agent}`,
       holdsText,
     }
   }
