@@ -55,7 +55,20 @@ interface RunOptions {
   take?: (piece: Buffer) => 'enough' | 'more'
 }
 
-function run(folder: string, args: string[], { signal, input, take }: RunOptions = {}): Promise<string> {
+let lastStart = Promise.resolve()
+
+/** Starting a program holds up everything for a moment, so only one starts in each turn of the event loop. */
+function ownTurn(): Promise<void> {
+  lastStart = lastStart.then(() => new Promise(resolve => setImmediate(resolve)))
+  return lastStart
+}
+
+async function run(
+  folder: string,
+  args: string[],
+  { signal, input, take }: RunOptions = {},
+): Promise<string> {
+  await ownTurn()
   return new Promise((resolve, reject) => {
     // Git enters the folder itself: starting a program in one that is gone would hold up everything.
     const child = spawn('git', ['-C', folder, ...args], {

@@ -17,21 +17,17 @@ export async function resolveDiffRange(workspace: Workspace, base: DiffBase): Pr
   return { range: 'HEAD', label: 'uncommitted vs HEAD' }
 }
 
-/** Compares so that the answer can be read whatever the person's own settings say. */
+/** Compares so that the answer can be read whatever the person's own settings say, and names files from the top. */
 export const DIFF = [
-  '-c',
-  'diff.suppressBlankEmpty=false',
-  'diff',
-  '--no-ext-diff',
-  '--no-textconv',
-  '--no-color',
+  ...['-c', 'diff.suppressBlankEmpty=false', '-c', 'diff.relative=false'],
+  ...['diff', '--no-ext-diff', '--no-textconv', '--no-color'],
 ]
 
-/** Files that git doesn't know and wasn't told to ignore. */
-export async function listUntracked(top: string, ...patterns: string[]): Promise<string[]> {
+/** Files that git doesn't know and wasn't told to ignore, by their names from the top. */
+export async function listUntracked(folder: string, pattern = ':(top)'): Promise<string[]> {
   try {
-    const output = await git(top, 'ls-files', '--others', '--exclude-standard', '-z', '--', ...patterns)
-    return output.split('\0').filter(Boolean)
+    const list = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z', '--', pattern]
+    return (await git(folder, ...list)).split('\0').filter(Boolean)
   } catch (error) {
     console.error('[review] New files could not be listed:', error)
     return []

@@ -9,13 +9,14 @@ import { DIFF, listUntracked, resolveDiffRange } from './diff-range'
 const READERS = 8
 
 export async function readDiffSummary(workspace: Workspace, base: DiffBase): Promise<DiffSummary> {
-  const top = await topFolder(workspace.path)
+  const { path: folder } = workspace
   const { range, label } = await resolveDiffRange(workspace, base)
-  const compare = (what: string) => git(top, ...DIFF, '--find-renames', what, '-z', range, '--')
-  const [numstat, nameStatus, untracked] = await Promise.all([
+  const compare = (what: string) => git(folder, ...DIFF, '--find-renames', what, '-z', range, '--')
+  const [numstat, nameStatus, untracked, top] = await Promise.all([
     compare('--numstat'),
     compare('--name-status'),
-    listUntracked(top),
+    listUntracked(folder),
+    topFolder(folder),
   ])
   const files = parseDiffSummary(numstat, nameStatus)
   const known = new Set(files.map(({ path }) => path))

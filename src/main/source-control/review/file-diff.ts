@@ -12,25 +12,28 @@ export async function readFileDiff(
   base: DiffBase,
   oldPath?: string,
 ): Promise<FileDiff> {
-  const top = await topFolder(workspace.path)
-  const isUntracked = (await listUntracked(top, filePattern(path))).includes(path)
+  const { path: folder } = workspace
+  const { range } = await resolveDiffRange(workspace, base)
+  const names = oldPath ? [oldPath, path] : [path]
   const reader = new DiffReader()
-  if (isUntracked) await readAdded(top, path, reader)
-  else {
-    const { range } = await resolveDiffRange(workspace, base)
-    const names = oldPath ? [oldPath, path] : [path]
-    const compare = [...DIFF, '--unified=3', '--find-renames', range, '--', ...names.map(filePattern)]
-    await readGit(top, compare, reader.take)
-  }
-  return { path, status: isUntracked ? 'added' : 'modified', ...reader.end() }
+  const compare = [...DIFF, '--unified=3', '--find-renames', range, '--', ...names.map(filePattern)]
+  await readGit(folder, compare, reader.take)
+  const diff = reader.end()
+  // Git says nothing of a file that it doesn't know.
+  const isUntracked =
+    diff.hunks.length === 0 && !diff.binary && (await listUntracked(folder, filePattern(path))).includes(path)
+  if (!isUntracked) return { path, status: 'modified', ...diff }
+  return { path, status: 'added', ...(await readAdded(await topFolder(folder), path)) }
 }
 
 /** Git ends as if it had failed when there is a difference. A name alone could stand for its standard input. */
-async function readAdded(top: string, path: string, reader: DiffReader): Promise<void> {
+async function readAdded(top: string, path: string) {
+  const reader = new DiffReader()
   const compare = [...DIFF, '--no-index', '--unified=3', '--', '/dev/null', `./${path}`]
   try {
     await readGit(top, compare, reader.take)
   } catch (error) {
     if (!(error instanceof GitFailure) || error.status !== 1) throw error
   }
+  return reader.end()
 }

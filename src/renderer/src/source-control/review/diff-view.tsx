@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, memo, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, memo, useDeferredValue, useMemo, useRef, useState } from 'react'
 import type { DiffHunk, DiffLine } from '../../../../shared/source-control/review'
 import { type LinePlace, lineKey, placeOfKey } from './picks'
 import styles from './review-dialog.module.css'
@@ -29,6 +29,7 @@ export function DiffView() {
 }
 
 const LINE = 'data-line'
+const LINE_HEIGHT = 20
 
 /** The keyboard steps through the lines, and picks them as the mouse does. */
 function Hunks({ hunks }: { hunks: readonly DiffHunk[] }) {
@@ -108,6 +109,8 @@ interface HunkProps {
 
 /** The browser lays out only the blocks in sight. */
 const BLOCK = 100
+/** So many are drawn at once: more than a window shows. The others follow as soon as there is time. */
+const FIRST_BLOCKS = 2
 
 function Hunk({ index, hunk, keys, current }: HunkProps) {
   const blocks = useMemo(
@@ -117,6 +120,7 @@ function Hunk({ index, hunk, keys, current }: HunkProps) {
       ),
     [hunk],
   )
+  const drawn = useDeferredValue(blocks.length, FIRST_BLOCKS)
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset groups fields
     <div role="group" aria-label={hunk.header}>
@@ -125,9 +129,9 @@ function Hunk({ index, hunk, keys, current }: HunkProps) {
         <div
           key={lineKey({ hunk: index, line: block })}
           className={styles.block}
-          style={{ containIntrinsicHeight: lines.length * 20 }}
+          style={{ height: lines.length * LINE_HEIGHT }}
         >
-          {lines.map((line, at) => {
+          {(block < drawn ? lines : []).map((line, at) => {
             const key = lineKey({ hunk: index, line: block * BLOCK + at })
             return (
               <Line key={key} id={key} line={line} isPicked={keys.has(key)} isCurrent={key === current} />

@@ -1,0 +1,213 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ElementHandle, Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
+
+const AGENTS = ['one', 'two', 'three'] as const
+const ODD = '-[x] "a b"\n한글.ts'
+/** Hears what it is sent, as a line of JSON. */
+const SCRIPT = `import { appendFileSync } from 'node:fs'
+export default async agent => {
+  for (;;) appendFileSync('heard', JSON.stringify(await agent.message()) + '\\n')
+}`
+
+let home: string
+let app: TestApplication
+let page: Page
+
+const inHome = (...path: string[]) => join(home, ...path)
+const git = (place: string, ...args: string[]) =>
+  execFileSync('git', ['-C', inHome(place), ...args], {
+    encoding: 'utf8',
+    env: { ...process.env, HOME: home },
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+const write = (place: string, name: string, text: string) => writeFileSync(inHome(place, name), text)
+const idOf = (name: string) => `${name}-0000000000`
+
+const named = async (name: string, role = 'button') =>
+  (await page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`))!
+const press = async (name: string, role?: string) => (await named(name, role)).click()
+const shows = (text: string) =>
+  page.waitForFunction(text => document.body.textContent.includes(text), {}, text)
+
+async function answer(title: string, button: string): Promise<{ message: string; detail?: string }> {
+  let box: { title: string; message: string; detail?: string } | undefined
+  await app.until(async () => {
+    box = (await app.tell({ do: 'dialogs' })).dialogs.at(-1)
+    return box?.title === title
+  }, title)
+  await app.tell({ do: 'answer', button })
+  return box!
+}
+
+beforeEach(async () => {
+  home = newHome()
+  write('', '.gitconfig', '[user]\nname = me\nemail = me\n[init]\ndefaultBranch = main\n')
+  write('', 'script.mjs', SCRIPT)
+  git('', 'init', '-q', '--bare', 'shared')
+  git('', 'clone', '-q', 'shared', 'shop')
+  write('shop', '.git/info/exclude', 'heard')
+  const lines = Array.from({ length: 30 }, (_, line) => `line ${line + 1}\n`).join('')
+  for (const name of ['prices', ODD]) write('shop', name, lines)
+  git('shop', 'add', '.')
+  git('shop', 'commit', '-qm', 'first')
+  git('shop', 'push', '-q', 'origin', 'main')
+  for (const name of AGENTS) git('shop', 'worktree', 'add', '-q', '-b', name, inHome(name))
+
+  const workspace = (name: string) => ({
+    ...{ id: name, name, path: inHome(name), createdAt: 1 },
+    sessions: [{ id: idOf(name), name: `agent ${name}`, cwd: inHome(name), type: 'regular' }],
+  })
+  const worktree = (name: string) => ({
+    ...workspace(name),
+    ...{ parentWorkspaceId: 'shop', branchName: name, baseBranch: 'main' },
+  })
+  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const records = { workspaces: [workspace('shop'), ...AGENTS.map(worktree)], settings }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
+  app = await TestApplication.start({
+    userData,
+    env: { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', ORVANE_AGENT_SCRIPT: inHome('script.mjs') },
+  })
+  page = await app.page()
+  page.setDefaultTimeout(20_000)
+})
+afterEach(async () => {
+  await app.dispose()
+  removeHome(home)
+})
+
+test('a day of three agents is read, commented on, committed, pushed and merged', async () => {
+  const startAgent = async (name: string) => {
+    await press(`agent ${name}`)
+    await shows('at-prompt>')
+    await page.evaluate(id => api.sendTextToTerminal(id, 'claude\r'), idOf(name))
+    await shows('? for shortcuts')
+  }
+  for (const name of AGENTS.slice(0, 2)) await startAgent(name)
+  const edit = (place: string, name: string, line: number, text: string) => {
+    const lines = readFileSync(inHome(place, name), 'utf8').split('\n')
+    lines[line - 1] = text
+    write(place, name, lines.join('\n'))
+  }
+  edit('one', 'prices', 3, 'in cents')
+  git('one', 'commit', '-qam', 'second')
+  edit('one', ODD, 9, 'rounded')
+  write('one', '새 파일', 'new\n')
+  write('two', 'other', 'of the second agent\n')
+
+  // The third one commits all the while, and its git never fails.
+  let commits = 0
+  const working = (async () => {
+    while (commits >= 0 && commits < 60) {
+      await new Promise(resolve => setTimeout(resolve, 100))
+      if (commits < 0) break
+      write('three', 'log', String(commits))
+      git('three', 'add', 'log')
+      git('three', 'commit', '-qm', `commit ${commits++}`)
+    }
+  })()
+  await press('agent three')
+  await press('Source Control')
+  await named('Commit (0)')
+  for (let look = 0; look < 5; look++) await page.evaluate(path => api.getGitStatus(path), inHome('three'))
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => api.getDiffSummary('three', 'base-branch'))
+
+  await press('agent one')
+  const comment = async (file: string, lines: string[], text: string) => {
+    await press('Review Diff')
+    const button = await page.waitForFunction(
+      file =>
+        [...document.querySelectorAll<HTMLElement>('dialog nav button')].find(({ title }) => title === file),
+      {},
+      file,
+    )
+    await (button as ElementHandle<HTMLElement>).click()
+    for (const line of lines) {
+      const place = await page.waitForFunction(
+        line => [...document.querySelectorAll('[data-line]')].find(({ textContent }) => textContent === line),
+        {},
+        line,
+      )
+      await (place as ElementHandle<HTMLElement>).click()
+    }
+    await page.focus('textarea[aria-label="Comment"]')
+    await page.keyboard.type(text)
+    // What is written outlives the review.
+    await page.keyboard.press('Escape')
+    await press('Send')
+    await page.waitForFunction(() => !document.querySelector('dialog'))
+  }
+  await comment('prices', ['in cents', 'line 3'], 'Why?')
+  await comment(ODD, ['rounded'], 'Test it.')
+  await page.evaluate(id => api.sendTextToTerminal(id, '\r'), idOf('one'))
+  await app.until(() => existsSync(inHome('one', 'heard')), 'the comments')
+  expect(JSON.parse(readFileSync(inHome('one', 'heard'), 'utf8'))).toBe(
+    `prices:3 를 봐줘\n\n     3 |-line 3\n     3 |+in cents\n\nWhy?\n\n${ODD}:9 를 봐줘\n\n     9 |+rounded\n\nTest it.`,
+  )
+
+  await press('Review Diff')
+  await shows('rounded')
+  edit('one', ODD, 9, 'to the cent')
+  await press('Refresh')
+  await shows('to the cent')
+  await press('Close')
+
+  await press('Source Control')
+  for (const name of [ODD, '새 파일']) {
+    const button = await page.waitForFunction(
+      name =>
+        [...document.querySelectorAll<HTMLElement>('button')].find(
+          ({ ariaLabel }) => ariaLabel === `Stage: ${name}`,
+        ),
+      {},
+      name,
+    )
+    await (button as ElementHandle<HTMLElement>).evaluate(button => button.click())
+  }
+  await named('Commit (2)')
+  await page.focus('textarea[aria-label="Commit message"]')
+  await page.keyboard.type('third "$(x)"')
+  await press('Commit & Push')
+  await shows('No changes')
+  expect(git('shared', 'log', '--format=%s', 'one')).toBe('third "$(x)"\nsecond\nfirst\n')
+  await press('Close')
+
+  // Both sides changed the same line.
+  edit('shop', 'prices', 3, 'in euros')
+  git('shop', 'commit', '-qam', 'ours')
+  await (await named('one')).click({ button: 'right' })
+  await press('Merge to main', 'menuitem')
+  await answer('Merge Worktree', 'Merge')
+  await answer('Merge Conflict', 'Cancel')
+  await press('agent shop')
+  await press('Source Control')
+  await shows('Merge in Progress')
+  edit('shop', 'prices', 3, 'in cents')
+  const merged = readFileSync(inHome('shop', 'prices'), 'utf8').replace(
+    /^(<<<<<<<|=======|>>>>>>>).*\n/gm,
+    '',
+  )
+  write('shop', 'prices', merged)
+  await (await named('Mark as resolved: prices')).evaluate(button => (button as HTMLElement).click())
+  await shows('All conflicts resolved!')
+  await page.focus('textarea[aria-label="Commit message"]')
+  await page.keyboard.type('merged')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Enter')
+  await page.keyboard.up('Control')
+  await shows('No changes')
+  expect(git('shop', 'log', '-1', '--format=%s %p').trim().split(' ')).toHaveLength(3)
+
+  const made = commits
+  commits = -1
+  await working
+  expect(git('three', 'rev-list', '--count', 'main..three').trim()).toBe(String(made))
+})
