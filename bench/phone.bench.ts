@@ -66,16 +66,9 @@ function conversation({ limit, known }: { limit: number; known: number[] }) {
 /** The built page, with as much behind it as one person has. */
 async function servePage() {
   const page = new PageFiles(PAGES)
-  let loaded = 0
   const server = createServer(async (request, response) => {
     const path = request.url!.split('?')[0]!
-    if (!path.startsWith('/api/')) {
-      response.on('finish', () => {
-        const isCounted = /\.(?:js|css)$/.test(path) && path !== '/sw.js'
-        if (isCounted) loaded += Number(response.getHeader('Content-Length'))
-      })
-      return page.serve(path, response)
-    }
+    if (!path.startsWith('/api/')) return page.serve(path, response)
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk as Buffer)
     const answers: Record<string, () => object> = {
@@ -93,12 +86,6 @@ async function servePage() {
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
-    /** Of scripts and styles since it was asked last, compressed. */
-    takeLoaded: () => {
-      const bytes = loaded
-      loaded = 0
-      return bytes
-    },
     close() {
       for (const socket of sockets.clients) socket.terminate()
       server.close()
@@ -125,10 +112,10 @@ export default async function phone(): Promise<Measurement[]> {
       const page = await context.newPage()
       await page.setViewport({ width: 390, height: 844, hasTouch: true, isMobile: true })
       await page.emulateCPUThrottling(SLOWED)
-      server.takeLoaded()
       await page.goto(server.address)
-      lists.push(await page.evaluate(timeOfList, SESSIONS))
-      sizes.push(server.takeLoaded())
+      const list = await page.evaluate(timeOfList, SESSIONS)
+      lists.push(list)
+      sizes.push(await page.evaluate(bytesUntil, list))
       await page.waitForNetworkIdle()
       chats.push(await page.evaluate(timeOfChat))
       await loadAll(page)
@@ -161,13 +148,23 @@ export default async function phone(): Promise<Measurement[]> {
   }
 }
 
-/** From the beginning of the load until all rows are drawn. */
+/** From the beginning of the load until the screen is full of rows. All of them must come. */
 async function timeOfList(count: number): Promise<number> {
-  while (document.querySelectorAll('[data-session-item]').length < count) {
-    await new Promise(requestAnimationFrame)
-  }
+  const rows = () => document.querySelectorAll('[data-session-item]')
+  const end = () => [...rows()].at(-1)?.getBoundingClientRect().bottom ?? 0
+  while (end() < innerHeight) await new Promise(requestAnimationFrame)
   await new Promise(requestAnimationFrame)
-  return performance.now()
+  const time = performance.now()
+  while (rows().length < count) await new Promise(requestAnimationFrame)
+  return time
+}
+
+/** Of scripts and styles, as they were sent. What is fetched ahead for later doesn't count. */
+function bytesUntil(time: number): number {
+  const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
+  return files
+    .filter(({ name, startTime }) => startTime < time && /\.(?:js|css)$/.test(name))
+    .reduce((bytes, { encodedBodySize }) => bytes + encodedBodySize, 0)
 }
 
 async function timeOfChat(): Promise<number> {

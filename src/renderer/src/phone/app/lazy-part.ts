@@ -1,13 +1,30 @@
-import { type ComponentType, lazy } from 'react'
+import { type ComponentType, createElement, lazy, useState } from 'react'
 import { getMe } from '../requests/client'
 import { repeatUntilAnswered } from '../requests/repeating'
 
 const RELOADED_KEY = 'phone-reloaded-at'
 const RELOADED_LATELY_MS = 30_000
 
+type Part<Props> = ComponentType<Props>
+
 /** A part of the page that comes when it is needed. */
-export const lazyPart = <Props extends object>(load: () => Promise<{ default: ComponentType<Props> }>) =>
-  lazy(() => load().catch(loadPageAnew))
+export function lazyPart<Props extends object>(load: () => Promise<{ default: Part<Props> }>) {
+  let loaded: Part<Props> | null = null
+  const fetchAhead = async () => {
+    const part = await load()
+    loaded = part.default
+    return part
+  }
+  const later = lazy(() => fetchAhead().catch(loadPageAnew))
+  const pick = () => loaded ?? later
+  return Object.assign((props: Props) => createElement(Picked<Props>, { pick, props }), { fetchAhead })
+}
+
+/** React lets whatever it waits for appear 300 ms later, even when it is there already. */
+function Picked<Props extends object>({ pick, props }: { pick(): Part<Props>; props: Props }) {
+  const [part] = useState(pick)
+  return createElement(part, props)
+}
 
 /** The connection was gone, or Orvane was updated since this page came: its parts have other names then. */
 async function loadPageAnew(error: unknown): Promise<never> {

@@ -37,6 +37,7 @@ export class Mac {
   /** Called with each list of the regular readings. */
   onList: ((sessions: readonly PhoneSessionRow[]) => void) | null = null
 
+  private firstList: Promise<PhoneSessionsResponse> | null = null
   private issued = 0
   private shown = 0
   private retries = 0
@@ -51,6 +52,9 @@ export class Mac {
       else if (wasAway) void this.refresh()
       else void this.poll()
     })
+    // Whoever is let in has the list a moment earlier.
+    this.firstList = this.requests.getSessions()
+    this.firstList.catch(() => {})
     void this.readMe()
   }
 
@@ -70,6 +74,7 @@ export class Mac {
       this.state.setState({ isOffline: true })
     }
     clearTimeout(this.timer)
+    if (!this.isIn()) this.firstList = null
     if (this.isIn()) void this.poll()
     else if (this.state.getState().isOffline) this.retryLater()
   }
@@ -77,7 +82,9 @@ export class Mac {
   /** Reads the list again, for whoever changed something in it. */
   readonly readSessions = async (): Promise<PhoneSessionRow[] | null> => {
     const number = ++this.issued
-    const sessions = await this.requests.getSessions()
+    const { firstList } = this
+    this.firstList = null
+    const sessions = await (firstList ?? this.requests.getSessions())
     // A newer one is on screen.
     if (number < this.shown) return null
     this.shown = number

@@ -33,8 +33,9 @@ import styles from './phone-app.module.css'
 import { ConnectingScreen, UnreachableScreen } from './start-screens'
 import { useWide } from './use-wide'
 
-const loadSessionScreen = () => import('../session/session-screen')
-const SessionScreen = lazyPart(loadSessionScreen)
+/** The list is drawn first. */
+const AHEAD_DELAY_MS = 200
+const SessionScreen = lazyPart(() => import('../session/session-screen'))
 const PhoneBoardPanel = lazyPart(() => import('../panels/board-panel'))
 const PhoneUsagePanel = lazyPart(() => import('../panels/usage-panel'))
 const DockHost = lazyPart(() => import('../dock/dock-host'))
@@ -185,11 +186,14 @@ function useStartedPage(mac: Mac, me: MeWithAccess): void {
   useEffect(() => {
     if (!hasList) return
     const fetchAhead = async () => {
-      await loadSessionScreen()
+      await SessionScreen.fetchAhead()
       const { resumeOutbox } = await import('../session/outbox')
       await resumeOutbox()
     }
-    fetchAhead().catch(error => console.warn('[phone] not everything was fetched ahead:', error))
+    const timer = setTimeout(() => {
+      fetchAhead().catch(error => console.warn('[phone] not everything was fetched ahead:', error))
+    }, AHEAD_DELAY_MS)
+    return () => clearTimeout(timer)
   }, [hasList])
   useEffect(() => {
     if (!publicKey) return

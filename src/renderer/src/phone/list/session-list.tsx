@@ -1,5 +1,13 @@
 import { ChevronDown, ChevronRight, ChevronsDownUp, ChevronsUpDown, Folder, Search, X } from 'lucide-react'
-import { type FormEvent, Suspense, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type FormEvent,
+  Suspense,
+  startTransition,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { Button, IconButton } from '../../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
@@ -48,6 +56,7 @@ export function SessionList(props: SessionListProps) {
   const tree = data && view.layout === 'tree' ? treeLines(data, filter) : null
   const found = data && isSearching ? searchLines(data, query) : null
   const lines = found ?? tree ?? (data ? listLines(data, view.folded, filter) : [])
+  const drawn = useFirstRows(lines)
   const isPlain = found === null && filter === null
   const scroller = useScrollMemory(lines.length > 0, isPlain)
 
@@ -133,7 +142,7 @@ export function SessionList(props: SessionListProps) {
         )
       )}
       <div ref={scroller} className={styles.rows} data-session-list>
-        {lines.map(line => {
+        {drawn.map(line => {
           if (line.kind === 'row') return drawRow(line.session, line.depth)
           if (line.kind === 'divider') return <hr key={line.key} className={styles.divider} />
           return <FolderHead key={line.key} line={line} />
@@ -163,6 +172,22 @@ export function SessionList(props: SessionListProps) {
       )}
     </nav>
   )
+}
+
+/** So many fill any phone. */
+const FIRST_ROWS = 20
+let isPageNew = true
+
+/** When the page has just come, the rows in sight don't wait for hundreds of others. */
+function useFirstRows(lines: readonly ListLine[]): readonly ListLine[] {
+  const [isWhole, setIsWhole] = useState(!isPageNew)
+  const hasRows = lines.length > 0
+  useEffect(() => {
+    if (!hasRows) return
+    isPageNew = false
+    startTransition(() => setIsWhole(true))
+  }, [hasRows])
+  return isWhole ? lines : lines.slice(0, FIRST_ROWS)
 }
 
 /** The list is where it was when it comes back. */

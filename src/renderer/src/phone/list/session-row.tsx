@@ -72,16 +72,12 @@ export function SessionRow({ session, logo, isActive, depth, onOpen, onRename, c
     navigator.vibrate?.(LIFT_BUZZ_MS)
     onRename(session)
   })
-  const [press, setPress] = useState<ReturnType<typeof createLongPress> | null>(null)
-  useEffect(() => {
-    const own = createLongPress(() => rename())
-    setPress(own)
-    return () => own.cancel()
-  }, [])
+  const [press] = useState(() => createLongPress(() => rename()))
+  useEffect(() => () => press.cancel(), [press])
   const openMenu = (event: MouseEvent) => {
     event.preventDefault()
     if (!onRename) return
-    press?.cancel()
+    press.cancel()
     const { pointerType } = event.nativeEvent as PointerEvent
     if (pointerType !== 'mouse') swallowPressEnd()
     onRename(session)
@@ -96,14 +92,14 @@ export function SessionRow({ session, logo, isActive, depth, onOpen, onRename, c
         type="button"
         className={styles.open}
         aria-current={isActive || undefined}
-        onPointerDown={({ button, clientX, clientY }) => button === 0 && press?.down(clientX, clientY)}
-        onPointerMove={({ clientX, clientY }) => press?.move(clientX, clientY)}
-        onPointerUp={() => press?.up()}
-        onPointerLeave={() => press?.up()}
-        onPointerCancel={() => press?.cancel()}
+        onPointerDown={({ button, clientX, clientY }) => button === 0 && press.down(clientX, clientY)}
+        onPointerMove={({ clientX, clientY }) => press.move(clientX, clientY)}
+        onPointerUp={() => press.up()}
+        onPointerLeave={() => press.up()}
+        onPointerCancel={() => press.cancel()}
         onContextMenu={openMenu}
         onClick={() => {
-          if (press?.takeClick() !== false) onOpen(session)
+          if (press.takeClick()) onOpen(session)
         }}
       >
         <span className={styles.dot}>
