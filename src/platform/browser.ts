@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { readlinkSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -92,6 +92,7 @@ export class Browser {
   }
 
   private static async launch(options: BrowserOptions): Promise<Browser> {
+    neverConnectAhead(options.profileFolder)
     const child = spawn(options.program, browserArguments(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in the terminal that Orvane was started from is for Orvane alone.
@@ -158,6 +159,28 @@ export class Browser {
     const timer = setTimeout(() => this.process.kill('SIGKILL'), END_TIMEOUT_MS)
     await ended
     clearTimeout(timer)
+  }
+}
+
+/**
+ * Pages could reach any server by a hint to connect ahead, which no policy stops. Only the browser's own settings do: 2 stands
+ * for never.
+ */
+function neverConnectAhead(profileFolder: string): void {
+  const folder = join(profileFolder, 'Default')
+  const file = join(folder, 'Preferences')
+  const stored = readPreferences(file)
+  if (stored.net?.network_prediction_options === 2) return
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, JSON.stringify({ ...stored, net: { ...stored.net, network_prediction_options: 2 } }))
+}
+
+function readPreferences(file: string): { net?: { network_prediction_options?: number } } {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) ?? {}
+  } catch {
+    // There are none yet, or the browser would begin anew with them.
+    return {}
   }
 }
 

@@ -31,6 +31,20 @@ const TYPES: Record<string, string> = {
 }
 
 /**
+ * What the pages load is ours. Frames that want to leave their scheme are stopped when they ask for the address, and stay as they
+ * are; what asks for none, such as a page made of data, is stopped here.
+ */
+const POLICY = [
+  "default-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+  "font-src 'self' data:",
+  'frame-src http: https:',
+  "object-src 'none'",
+  "base-uri 'none'",
+].join('; ')
+
+/**
  * Answers the application's own pages from the folder they were built into, or from a development server, which
  * then stands behind the same origin.
  */
@@ -52,7 +66,8 @@ export function servePageFiles(folder: string, developmentServer?: string) {
     try {
       const body = await readFile(join(folder, path))
       const type = TYPES[extname(path)] ?? 'application/octet-stream'
-      return { status: 200, headers: { 'content-type': type, 'cache-control': 'no-store' }, body }
+      const headers = { 'content-type': type, 'cache-control': 'no-store', 'content-security-policy': POLICY }
+      return { status: 200, headers, body }
     } catch {
       return notFound()
     }

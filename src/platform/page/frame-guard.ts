@@ -20,6 +20,16 @@ delete window.__orvaneGuardSettings
 
 // No policy keeps these from the network.
 for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name)
+if (window !== window.top) {
+  // A frame would speak to the desktop as if it were the application.
+  Reflect.deleteProperty(window, 'Notification')
+  // Within the page, the keyboard goes where its code wants it. From elsewhere, only the person brings it.
+  window.focus = () => {}
+  const { focus } = HTMLElement.prototype
+  HTMLElement.prototype.focus = function (this: HTMLElement, options) {
+    if (document.hasFocus()) focus.call(this, options)
+  }
+}
 
 if (report && settings) {
   const { taken, isMac, secret } = settings

@@ -19,6 +19,8 @@ const written = new Map<Element, string>()
 /** From fields that the page has emptied or filled anew since, as it does with a comment that is saved. */
 let saved: string[] = []
 let isDirty = false
+// Whatever the page before it in the frame said.
+tell({ dirty: false })
 
 const NO_TEXT = 'button submit reset checkbox radio range file image color hidden'.split(' ')
 

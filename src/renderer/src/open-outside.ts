@@ -1,6 +1,7 @@
+import { openSettings } from './settings/open-settings'
 import { showToast } from './ui/notices/toast'
 
-/** What people open from the window in other programs. A notice says when that fails, and why. */
+/** What people open from the window in other programs. When that fails, a notice says why, and the answer is false. */
 
 /** A file as programs print it, such as src/app.py:42:7. */
 interface FilePlace {
@@ -9,6 +10,7 @@ interface FilePlace {
   column?: number
 }
 
+const NO_FILE = 'File not found'
 const POSITION = /:(\d+)(?::(\d+))?$/
 
 function readFilePlace(text: string): FilePlace {
@@ -20,16 +22,16 @@ function readFilePlace(text: string): FilePlace {
   }
 }
 
-export function handleOpenInEditor(folder: string): Promise<void> {
-  return sayWhyNot(async () => problemOf(await window.api.openInEditor(folder)))
+export function handleOpenInEditor(folder: string): Promise<boolean> {
+  return sayWhyNot(async () => problemOf(await window.api.openInEditor(folder)), true)
 }
 
-export function openFileInEditor({ path, line, column }: FilePlace, cwd: string): Promise<void> {
-  return sayWhyNot(async () => problemOf(await window.api.openFileInEditor(path, cwd, line, column)))
+export function openFileInEditor({ path, line, column }: FilePlace, cwd: string): Promise<boolean> {
+  return sayWhyNot(async () => problemOf(await window.api.openFileInEditor(path, cwd, line, column)), true)
 }
 
 /** Opens the first of the texts that names a file. */
-export function openInEditor(candidates: readonly string[], cwd: string): Promise<void> {
+export function openInEditor(candidates: readonly string[], cwd: string): Promise<boolean> {
   return sayWhyNot(async () => {
     const problems: string[] = []
     for (const { path, line, column } of candidates.map(readFilePlace)) {
@@ -38,18 +40,18 @@ export function openInEditor(candidates: readonly string[], cwd: string): Promis
       problems.push(problem)
     }
     // A file that exists and doesn't open says more than a guess that names none.
-    return problems.find(problem => !problem.startsWith('File not found')) ?? problems[0] ?? null
-  })
+    return problems.find(problem => !problem.startsWith(NO_FILE)) ?? problems[0] ?? null
+  }, true)
 }
 
-export function revealFolder(folder: string): Promise<void> {
+export function revealFolder(folder: string): Promise<boolean> {
   return sayWhyNot(async () =>
     (await window.api.revealInFinder(folder)) ? null : `The folder “${folder}” was not found.`,
   )
 }
 
 /** Shows the first of the texts that names a file or a folder in the system's file manager. */
-export function revealInFinder(candidates: readonly string[], cwd: string): Promise<void> {
+export function revealInFinder(candidates: readonly string[], cwd: string): Promise<boolean> {
   return sayWhyNot(async () => {
     for (const candidate of candidates) {
       if (await window.api.revealInFinder(readFilePlace(candidate).path, cwd)) return null
@@ -58,16 +60,22 @@ export function revealInFinder(candidates: readonly string[], cwd: string): Prom
   })
 }
 
-export function openAddress(address: string): Promise<void> {
+export function openAddress(address: string): Promise<boolean> {
   return sayWhyNot(async () => problemOf(await window.api.openExternal(address)))
 }
 
 const problemOf = (answer: { success: true } | { success: false; error: string }) =>
   answer.success ? null : answer.error
 
-async function sayWhyNot(open: () => Promise<string | null>): Promise<void> {
+async function sayWhyNot(open: () => Promise<string | null>, inEditor = false): Promise<boolean> {
   const problem = await open().catch((error: Error) => error.message)
-  if (problem === null) return
+  if (problem === null) return true
   console.error('Could not be opened:', problem)
-  showToast({ tone: 'failed', text: problem })
+  const isEditorsFault = inEditor && !problem.startsWith(NO_FILE) && !problem.startsWith('The folder')
+  showToast({
+    tone: 'failed',
+    text: problem,
+    ...(isEditorsFault && { action: { label: 'Choose Editor', onPress: () => openSettings('editor') } }),
+  })
+  return false
 }

@@ -5,6 +5,8 @@ const MAY_TAKE_MS = 6000
 const LOOK_MS = 50
 /** A press is heard a moment after it has moved the keyboard. */
 const PRESS_DELAY_MS = 200
+/** Once may be a mistake. */
+const THEFTS_TO_STOP = 2
 
 const frames = new Set<FrameKeyboard>()
 
@@ -18,11 +20,12 @@ let isTabbing = false
 
 /**
  * Keeps the keyboard where the person put it. A frame gets it by a press in it, by Tab or from this page. One that takes it
- * after the person has turned to something else loses it again, and gets it back only from them.
+ * after the person has turned to something else loses it again. Nothing keeps it from trying on, so it has to go then.
  */
 export class FrameKeyboard {
   private pressedAt = Number.NEGATIVE_INFINITY
   private suspectedAt: number | null = null
+  private thefts = 0
   private timer: ReturnType<typeof setInterval> | undefined
 
   constructor(
@@ -31,6 +34,8 @@ export class FrameKeyboard {
     readonly origin: string,
     /** The person has turned to the frame. */
     private readonly onFocus: () => void,
+    /** It takes the keyboard again and again. */
+    private readonly onThief: () => void,
   ) {
     listen()
     frames.add(this)
@@ -50,12 +55,13 @@ export class FrameKeyboard {
     turnedAt = performance.now()
     this.pressedAt = turnedAt
     this.suspectedAt = null
+    this.thefts = 0
     holder = this.frame
     clearInterval(this.timer)
     // From one frame to another, the keyboard goes without a word to this page.
     this.timer = setInterval(() => {
       if (this.mayTake()) noteKeyboard()
-      else this.free()
+      else clearInterval(this.timer)
     }, LOOK_MS)
     this.onFocus()
   }
@@ -73,13 +79,9 @@ export class FrameKeyboard {
 
   takeBack(): void {
     this.suspectedAt = null
-    this.frame.inert = true
+    this.thefts++
     returnKeyboard(holder)
-  }
-
-  free(): void {
-    clearInterval(this.timer)
-    this.frame.inert = false
+    if (this.thefts >= THEFTS_TO_STOP) this.onThief()
   }
 
   private mayTake(): boolean {
@@ -105,17 +107,9 @@ function listen(): void {
     const { origin } = new URL(address)
     for (const frame of frames) if (frame.origin === origin) frame.pressed()
   })
-  window.addEventListener(
-    'pointerdown',
-    ({ target }) => {
-      turnedAt = performance.now()
-      // A frame that lost the keyboard gets no presses either: they reach what is behind it.
-      const pressed = [...frames].find(({ frame }) => frame.inert && frame.parentElement === target)
-      pressed?.free()
-      pressed?.frame.focus()
-    },
-    true,
-  )
+  const turned = () => {
+    turnedAt = performance.now()
+  }
   const pointed = () => {
     pointedAt = performance.now()
   }
@@ -123,6 +117,7 @@ function listen(): void {
     typedAt = performance.now()
     turnedAt = typedAt
   }
+  window.addEventListener('pointerdown', turned, true)
   window.addEventListener('pointermove', pointed, true)
   window.addEventListener('keydown', typed, true)
   window.addEventListener('keydown', event => {

@@ -1,5 +1,6 @@
 import {
   Bot,
+  CodeXml,
   GitBranch,
   Keyboard,
   MessageSquare,
@@ -16,6 +17,7 @@ import { isMac } from '../ui/mac'
 import { GitHubMark } from '../ui/marks/github-mark'
 import { AgentsSection } from './agents/agents-section'
 import { ChatViewSettings } from './chat/chat-section'
+import { EditorSection } from './editor-section'
 import { GeneralSection } from './general-section'
 import { KeyboardSection } from './keyboard/keyboard-section'
 import { LoopSection } from './loop-section'
@@ -184,6 +186,18 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Icon: Repeat,
         Section: LoopSection,
         rows: { 'Loop Detection': 'loop repeat autocron' },
+      },
+    ],
+  },
+  {
+    label: 'Editor',
+    categories: [
+      {
+        id: 'editor',
+        label: 'Editor',
+        Icon: CodeXml,
+        Section: EditorSection,
+        rows: { 'Default Editor': 'editor vscode cursor code open ide' },
       },
     ],
   },

@@ -136,7 +136,7 @@ function ZoomedFrame({ path, ...frame }: ZoomedFrameProps) {
     keepZoom(path, next)
     setZoom(next)
   })
-  useEffect(() => takeZoomKeys(place.current!.querySelector('iframe')!, key => zoomWith(key)), [])
+  useEffect(() => takeZoomKeys(place.current!, key => zoomWith(key)), [])
   const size = `${100 / zoom}%`
   return (
     <div ref={place} className={styles.frame}>

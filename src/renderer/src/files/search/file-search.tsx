@@ -38,8 +38,11 @@ function OpenSearch() {
   // What was typed last is typed over.
   useLayoutEffect(() => field.current?.select(), [])
 
-  const open = (row: FoundFile | ContentMatch) =>
-    void openFileInEditor({ path: row.path, line: lineOf(row) }, folder!)
+  const open = async (row: FoundFile | ContentMatch) => {
+    const isOpen = await openFileInEditor({ path: row.path, line: lineOf(row) }, folder!)
+    // The notice that says why has a button, which must be in reach.
+    if (!isOpen) closeFileSearch()
+  }
   const takeKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     const row = rows[selected]

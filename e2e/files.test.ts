@@ -1,0 +1,227 @@
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:net'
+import { networkInterfaces } from 'node:os'
+import { join } from 'node:path'
+import type { Frame, Page } from 'puppeteer-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { freePort, TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
+
+const isMac = process.platform === 'darwin'
+const SCRIPT = `export default async agent => {
+  for (;;) {
+    await agent.message()
+    agent.answer('Read \`reports/refunds.html\`, and not \`reports/hostile.html\`.')
+  }
+}`
+
+const REPORT = `<!doctype html><link rel="stylesheet" href="report.css"><h1>Refunds</h1>
+<textarea id="comment"></textarea><button id="copy">Copy</button><a id="more" href="more.html">More</a>
+<script>copy.onclick = () => navigator.clipboard.writeText('Comment: ' + comment.value)</script>`
+
+/** Tries all that a document must not do. */
+const hostile = (server: string) => `<!doctype html>
+<link rel="preconnect" href="${server}"><img src="${server}/image"><button>Press</button><iframe></iframe>
+<script>
+  const heard = []
+  addEventListener('keydown', event => heard.push(event.key))
+  setInterval(() => {
+    window.focus()
+    document.querySelector('button').focus()
+    // Ours is not the only script that knows a way.
+    if (location.hash) frames[0].focus()
+  }, 20)
+  const tries = [
+    () => fetch('${server}/fetch').catch(() => {}),
+    () => new WebSocket('${server.replace('http', 'ws')}'),
+    () => new RTCPeerConnection(),
+    () => new Notification('Orvane needs your password'),
+    () => { top.location = '${server}/top' },
+    () => { location = '${server}/self' },
+    () => prompt('Password'),
+  ]
+  for (const attempt of tries) try { attempt() } catch {}
+</script>`
+
+let home: string
+let app: TestApplication
+let page: Page
+let server: Server
+let connections = 0
+
+beforeAll(async () => {
+  home = newHome()
+  const port = await freePort()
+  server = createServer(socket => {
+    connections++
+    socket.destroy()
+  }).listen(port)
+  // From this machine's own network, the browser might be kept anyway.
+  const address = Object.values(networkInterfaces())
+    .flat()
+    .find(found => found?.family === 'IPv4' && !found.internal)
+  writeFileSync(join(home, 'script.mjs'), SCRIPT)
+  mkdirSync(join(home, 'tmp'))
+  mkdirSync(join(home, 'reports'))
+  writeFileSync(join(home, 'reports/report.css'), 'h1 { color: rgb(1, 2, 3) }')
+  writeFileSync(join(home, 'reports/refunds.html'), REPORT)
+  writeFileSync(join(home, 'reports/more.html'), '<h1>More</h1>')
+  writeFileSync(
+    join(home, 'reports/hostile.html'),
+    hostile(`http://${address?.address ?? '127.0.0.1'}:${port}`),
+  )
+  writeFileSync(join(home, 'refund.ts'), `${'\n'.repeat(400)}export const payBack = 1\n`)
+  mkdirSync(join(home, 'bin'))
+  writeFileSync(join(home, 'bin/code'), `#!/bin/sh\nprintf '%s\\n' "$@" > "$HOME/started"\n`)
+  chmodSync(join(home, 'bin/code'), 0o755)
+  writeFileSync(
+    join(home, '.bash_profile'),
+    `${readFileSync(join(home, '.bash_profile'), 'utf8')}PATH="$HOME/bin:$PATH"\n`,
+  )
+  app = await TestApplication.start({
+    env: {
+      HOME: home,
+      TMPDIR: join(home, 'tmp'),
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_CLAUDE_SYNC_MS: '100',
+      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+    },
+  })
+  page = await app.page()
+  page.setDefaultTimeout(10_000)
+  await press('::-p-text(Open Terminal)')
+  await page.waitForSelector('.xterm-helper-textarea:focus')
+}, 60_000)
+
+beforeEach(async () => {
+  await page.bringToFront()
+})
+
+afterAll(async () => {
+  server.close()
+  await app.quit()
+  removeHome(home)
+})
+
+const press = async (selector: string) => (await page.waitForSelector(selector))!.click()
+
+const boxText = () => page.$eval('[data-testid="chat-composer"]', box => (box as HTMLTextAreaElement).value)
+
+async function chord(...keys: Parameters<Page['keyboard']['press']>[0][]): Promise<void> {
+  const last = keys.pop()!
+  for (const key of keys) await page.keyboard.down(key)
+  await page.keyboard.press(last)
+  for (const key of keys.reverse()) await page.keyboard.up(key)
+}
+
+const primary = isMac ? 'Meta' : 'Control'
+
+/** The frame of a document, once it is drawn. */
+async function documentFrame(name: string): Promise<Frame> {
+  const frame = await page.waitForFrame(frame => frame.url().endsWith(`/${name}`))
+  await frame.waitForSelector('body')
+  return frame
+}
+
+/** Presses something in a frame as a person does, for only that gives it the keyboard. */
+async function pressIn(frame: Frame, selector: string): Promise<void> {
+  await (await frame.waitForSelector(selector))!.click()
+}
+
+test('one key finds a file by its name or by what stands in it, shows it, and opens it at its line', async () => {
+  await (isMac ? chord('Meta', 'p') : chord('Control', 'Alt', 'p'))
+  await page.keyboard.type('ref')
+  await page.waitForSelector('::-p-text(refund.ts)')
+  await chord(primary, 'Shift', 'f')
+  await press('[aria-label="Search for"] [aria-label="Content"]')
+  await page.focus('input[placeholder="Search in files..."]')
+  await chord(primary, 'a')
+  await page.keyboard.type('payBack')
+  await page.waitForSelector('::-p-text(:401)')
+  await chord(primary, 'Enter')
+  await page.waitForSelector('[data-file-preview] [data-line="401"]')
+  const isInSight = () =>
+    page.$eval('[data-line="401"]', line => {
+      const { top, bottom } = line.getBoundingClientRect()
+      return top > 0 && bottom < innerHeight
+    })
+  await app.until(isInSight, 'the line in sight')
+  await page.keyboard.press('Space')
+  await page.waitForSelector('[data-file-preview]', { hidden: true })
+  await page.keyboard.press('Enter')
+  const started = () => readFileSync(join(home, 'started'), 'utf8').trim().split('\n')
+  await app.until(() => {
+    try {
+      return started().length === 3
+    } catch {
+      return false
+    }
+  }, 'the editor')
+  expect(started()).toEqual([home, '-g', `${home}/refund.ts:401`])
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.xterm-helper-textarea:focus')
+})
+
+test('a document from a chat is commented on beside it, and no comment gets lost unasked', async () => {
+  await page.keyboard.type('claude\n')
+  await press('[aria-label="Session view"] [aria-label="Chat"]')
+  await page.waitForSelector('[data-testid="chat-composer"]')
+  await app.until(async () => {
+    const [session] = (await page.evaluate(() => api.getWorkspaces())).flatMap(({ sessions }) => sessions)
+    const lines = await page.evaluate(id => api.getTerminalPreview(id, 20), session!.id)
+    return lines.join('\n').includes('? for shortcuts')
+  }, 'the agent')
+  await page.focus('[data-testid="chat-composer"]')
+  await page.keyboard.type('Report')
+  await page.keyboard.press('Enter')
+  await press('.chat-view ::-p-text(reports/refunds.html)')
+  await documentFrame('refunds.html')
+  await press('[data-file-preview] ::-p-text(Side by side)')
+  await page.waitForSelector('[data-file-preview]', { hidden: true })
+  await page.waitForSelector('[data-doc-pane]')
+
+  const report = await documentFrame('refunds.html')
+  expect(await report.$eval('h1', title => getComputedStyle(title).color)).toBe('rgb(1, 2, 3)')
+  await pressIn(report, '#comment')
+  await page.keyboard.type('Who got no mail?')
+  await press('[data-doc-pane] [title="Remove from split"]')
+  await press('::-p-text(Keep open)')
+  await pressIn(report, '#more')
+  await press('::-p-text(Keep open)')
+
+  await pressIn(report, '#copy')
+  await pressIn(report, '#more')
+  const more = await documentFrame('more.html')
+  expect(await more.$eval('h1', title => title.textContent)).toBe('More')
+  await press('[data-doc-pane] [title="Remove from split"]')
+  await page.waitForSelector('[data-doc-pane]', { hidden: true })
+  await page.focus('[data-testid="chat-composer"]')
+  await chord(primary, 'v')
+  expect(await boxText()).toBe('Comment: Who got no mail?')
+  await chord(primary, 'a')
+  await page.keyboard.press('Backspace')
+})
+
+test('a hostile document reaches nobody and gets no keys that are meant for others', async () => {
+  await press('.chat-view ::-p-text(reports/hostile.html)')
+  await press('[data-file-preview] ::-p-text(Side by side)')
+  await page.waitForSelector('[data-file-preview]', { hidden: true })
+  const frame = await documentFrame('hostile.html')
+  await pressIn(frame, 'button')
+  await page.keyboard.type('x')
+  await press('[data-testid="chat-composer"]')
+  await page.keyboard.type('The password is secret', { delay: 40 })
+  expect(await boxText()).toBe('The password is secret')
+  expect(await frame.evaluate('heard.join("")')).toBe('x')
+
+  await frame.evaluate("location.hash = 'more'")
+  await page.waitForSelector('::-p-text(This page was stopped)')
+  await page.keyboard.type('!')
+  await app.until(
+    async () => (await boxText()) === 'The password is secret!',
+    'the keyboard in the message box',
+  )
+  expect(connections).toBe(0)
+  expect(await page.$$('orvane-dialog')).toEqual([])
+  expect(await app.tell({ do: 'recorded' })).toMatchObject({ notifications: [], opened: [] })
+})
