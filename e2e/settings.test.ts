@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
+import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
 import { newHome, removeHome } from './test-home'
@@ -142,6 +142,147 @@ test('settings that cannot be saved stay in the dialog, which says so', async ()
   await press('Save')
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
   expect((await stored()).showSessionCount).toBe(true)
+})
+
+/** Replaces what stands in a field. */
+async function fill(label: string, text: string): Promise<void> {
+  await (await page.waitForSelector(`input[aria-label="${label}"]`))!.click({ count: 3 })
+  await page.keyboard.type(text)
+}
+
+async function choose(select: string, choice: string): Promise<void> {
+  await (await page.waitForSelector(`button[aria-label^="${select}:"]`))!.click()
+  await (await page.waitForSelector(`[role="menu"] ::-p-text(${choice})`))!.click()
+}
+
+async function save(): Promise<void> {
+  await press('Save')
+  await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
+}
+
+test('what is chosen holds after Save, for terminals, ports and loops, and not after Cancel', async () => {
+  await openSettings('Terminal')
+  await choose('Default Shell', 'Custom path...')
+  await fill('Default Shell', '/bin/sh')
+  await press('Verify')
+  await page.waitForSelector('::-p-text(Found: /bin/sh)')
+  await choose('Terminal Font', 'Custom font...')
+  // On the way it is the name of a font in the list.
+  await page.keyboard.type('Hack Nerd Font Mono')
+  await fill('Scheme', 'Obsidian://\n')
+  await press('Port Monitoring')
+  await fill('Min Port', '5173')
+  await page.focus('input[aria-label="Max Port"]')
+  for (let digit = 0; digit < 4; digit++) await page.keyboard.press('Backspace')
+  // The default that stands there now gives way.
+  await page.keyboard.type('8000')
+  await press('Loop')
+  await fill('Mark as stopped after (seconds idle)', '300')
+  await save()
+
+  const expected = {
+    defaultShell: '/bin/sh',
+    terminalFontFamily: 'Hack Nerd Font Mono',
+    terminalLinkSchemes: ['obsidian'],
+    portFilter: { enabled: true, minPort: 5173, maxPort: 8000 },
+    loopDetection: { countMode: 'settle', stoppedIdleMs: 300_000 },
+  }
+  expect(await stored()).toMatchObject(expected)
+  await chord('Control', 'Shift', 'KeyT')
+  await app.until(async () => (await sessionCount()) === 2, 'the new tab')
+  await page.waitForFunction(() => document.activeElement?.matches('[data-visible="true"] textarea'))
+  await page.keyboard.type('echo "it is $0"\n')
+  await app.until(
+    () =>
+      page.evaluate(async () => {
+        const { id } = (await api.getWorkspaces())[0]!.sessions.at(-1)!
+        return (await api.getTerminalPreview(id)).includes('it is /bin/sh')
+      }),
+    'the chosen shell',
+  )
+
+  // The range in the status bar leads back there.
+  await (await page.waitForSelector('::-p-text(5173-8000)'))!.click()
+  await press('Enable port filter')
+  await press('Cancel')
+  expect(await stored()).toMatchObject(expected)
+})
+
+test('loop settings and templates that cannot be stored keep the dialog open', async () => {
+  await openSettings('Loop')
+  await fill('Debounce (ms)', '500')
+  await page.evaluate(() => {
+    const refuse = async () => ({ success: false as const, error: 'The disk is full' })
+    Object.assign(globalThis, { api: { ...api, setLoopConfig: refuse } })
+  })
+  await press('Save')
+  await page.waitForSelector('::-p-text(The disk is full)')
+  await press('Cancel')
+
+  await page.evaluate(() => {
+    const getTemplates = async () => {
+      throw new Error('The disk is gone')
+    }
+    Object.assign(globalThis, { api: { ...api, getTemplates } })
+  })
+  await openSettings('Templates')
+  await page.waitForSelector('::-p-text(The templates could not be read)')
+  expect(await page.$('::-p-text(Add Template)')).toBeNull()
+})
+
+test('templates with logos are made, sorted, edited and deleted, and new sessions start from them', async () => {
+  const logo = join(home, 'logo.svg')
+  writeFileSync(logo, '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1"><path d="M0 0h1v1z"/></svg>')
+  const notes = join(home, 'notes.txt')
+  writeFileSync(notes, 'no picture')
+  const add = async (name: string, command: string) => {
+    await press('Add Template')
+    await chord('Control', 'KeyA')
+    await page.keyboard.type(name)
+    for (let field = 0; field < 2; field++) await page.keyboard.press('Tab')
+    await page.keyboard.type(command)
+  }
+  const names = () => page.evaluate(async () => (await api.getTemplates()).map(({ name }) => name))
+
+  await openSettings('Templates')
+  await add('First', 'echo one')
+  await page.keyboard.press('Enter')
+  await add('Second', 'echo two')
+  const picker = (await page.waitForSelector('input[type="file"][accept]')) as ElementHandle<HTMLInputElement>
+  await picker.uploadFile(notes)
+  await page.waitForSelector('::-p-text(Choose a PNG or SVG image.)')
+  // Saved at once, it waits for its logo.
+  await picker.uploadFile(logo)
+  await press('Save Template')
+  await (await page.waitForSelector('::-p-aria([name="Move Second — drag, or press ↑ / ↓"])'))!.focus()
+  await page.keyboard.press('ArrowUp')
+  await save()
+  expect(await names()).toEqual(['Second', 'First'])
+  const [second] = await page.evaluate(() => api.getTemplates())
+  expect(second!.logo).toMatch(/^data:image\/png;base64,/)
+
+  // The keys for a new tab, with the template's number, open a session from it.
+  await chord('Control', 'Shift', 'KeyT')
+  await page.keyboard.press('Digit1')
+  await page.waitForSelector('[data-session-item] img')
+
+  await openSettings('Templates')
+  const grip = (await page.waitForSelector('::-p-aria([name="Move Second — drag, or press ↑ / ↓"])'))!
+  const { x, y } = await grip.clickablePoint()
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x, y + 30, { steps: 3 })
+  await page.mouse.move(x, y + 60, { steps: 3 })
+  await page.mouse.up()
+  await press('Edit First')
+  await chord('Control', 'KeyA')
+  await page.keyboard.type('Former\n')
+  await press('Delete Second')
+  await save()
+  expect(await names()).toEqual(['Former'])
+  await press('New session')
+  await (await page.waitForSelector('#new-session-run'))!.click()
+  await page.waitForSelector('[role="menu"] ::-p-text(Former)')
 })
 
 test('whatever the search finds leads to its row, which lights up', async () => {
