@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { main, run, runTool } from './project.mjs'
 import { setUp } from './set-up/index.mjs'
+import { ensureSshHost } from './set-up/ssh-host.mjs'
 
 await main(async () => {
   await setUp()
+  await ensureSshHost()
   const failed = []
   if ((await run('npm', ['run', '--silent', 'check'])) !== 0) failed.push('checks')
 

@@ -5,7 +5,8 @@ import { run } from '../project.mjs'
 export async function installDebianPackages(...names) {
   if (process.getuid?.() !== 0 || !isDebian()) return false
   console.log(`Installing ${names.join(', ')}…`)
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  // At this run level no server is started that a package brings.
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive', RUNLEVEL: '1' }
   const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] }
   if ((await run('apt-get', ['update', '-q'], quiet)) !== 0) return false
   return (await run('apt-get', ['install', '-q', '-y', ...names], quiet)) === 0

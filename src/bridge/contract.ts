@@ -81,7 +81,8 @@ import type {
   RemoteConversationNotice,
   RemoteStateNotice,
 } from '../shared/remote/connection'
-import type { RemoteHost } from '../shared/remote/hosts'
+import type { RemoteHost, RemoteHostAnswer, RemoteHostCheck, RemoteHostInput } from '../shared/remote/hosts'
+import type { RemoteTmuxListing } from '../shared/remote/tmux'
 import type { AutocronInput, AutocronJobView, AutocronRun, AutocronState } from '../shared/schedule/jobs'
 import type { LoopSession, LoopState } from '../shared/schedule/loops'
 import type { SessionPeek } from '../shared/session-peek'
@@ -229,17 +230,18 @@ export const CONTRACT = {
   >(),
 
   // Remote hosts and sessions
-  getRemoteLaunchCommand: request<[sessionId: string], unknown>(),
-  listSshHosts: request<[], unknown>(),
+  /** The names in the person's ssh configuration that are no host yet. */
+  listSshHosts: request<[], string[]>(),
   listRemoteHosts: request<[], RemoteHost[]>(),
-  addRemoteHost: request<[input: unknown], unknown>(),
-  updateRemoteHost: request<[id: string, input: unknown], unknown>(),
-  removeRemoteHost: request<[id: string], unknown>(),
-  checkRemoteHost: request<[id: string], unknown>(),
-  onRemoteHostsChanged: subscription<[], [payload: unknown]>(),
-  listRemoteTmuxSessions: request<[host: string], unknown>(),
+  addRemoteHost: request<[input: RemoteHostInput], RemoteHostAnswer>(),
+  updateRemoteHost: request<[id: string, input: RemoteHostInput], RemoteHostAnswer>(),
+  removeRemoteHost: request<[id: string], boolean>(),
+  checkRemoteHost: request<[id: string], RemoteHostCheck>(),
+  onRemoteHostsChanged: subscription<[], [hosts: RemoteHost[]]>(),
+  /** Those that no session shows; the host is what ssh is called with. */
+  listRemoteTmuxSessions: request<[host: string], RemoteTmuxListing>(),
   getRemoteSessionStates: request<[], Record<string, RemoteConnectionInfo>>(),
-  remoteRetryNow: request<[sessionId: string], unknown>(),
+  remoteRetryNow: request<[sessionId: string], boolean>(),
   remoteNetworkOnline: notice<[]>(),
   onRemoteConversation: subscription<[], [notice: RemoteConversationNotice]>(),
   onRemoteSessionState: subscription<[], [notice: RemoteStateNotice]>(),

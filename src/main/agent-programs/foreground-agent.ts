@@ -2,7 +2,7 @@ import { claudeConversationOf } from './claude/registry'
 import { conversationIn, heldCodexRollouts } from './codex/open-conversation'
 import { classifyAgentProcess, selectForegroundAgentProcess } from './processes/agent-processes'
 import { type AgentProcessRow, readAgentProcesses } from './processes/process-table'
-import { isShell } from './shells/is-shell'
+import { isInteractiveShell } from './shells/is-shell'
 
 /** What runs in front of a terminal's shell. */
 export interface ForegroundAgent {
@@ -22,7 +22,7 @@ export async function readForegroundAgent(shellPid: number): Promise<ForegroundA
   const rows = await readAgentProcesses()
   const shell = rows?.find(row => row.pid === shellPid)
   if (!rows || !shell) return UNKNOWN
-  if (shell.tpgid === shell.pid && isShell(shell.command)) return describe('shell', null, shell)
+  if (shell.tpgid === shell.pid && isInteractiveShell(shell.argv)) return describe('shell', null, shell)
 
   const front = selectForegroundAgentProcess(rows, shellPid)
   if (!front) return UNKNOWN

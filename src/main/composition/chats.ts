@@ -24,6 +24,7 @@ interface ChatNeeds
     | 'drafts'
     | 'agents'
     | 'terminals'
+    | 'remote'
     | 'status'
     | 'organisation'
     | 'controlApi'
@@ -35,6 +36,7 @@ interface ChatNeeds
 export function composeChats(services: ChatNeeds): ConversationService {
   const { app, desktop, store, messages, drafts, agents, terminals, status, organisation, controlApi } =
     services
+  const { remote } = services
   const { home, userData } = app.paths
   const { env } = process
   const folders = {
@@ -45,14 +47,19 @@ export function composeChats(services: ChatNeeds): ConversationService {
   const attachmentRoot = () => chatAttachmentRoot(userData)
   const chats = new ConversationService({
     session: id => chatSession(services, id),
-    reader: new TranscriptReader({ data: agent => AGENT_PROGRAMS[agent].dataPath(env, home) }),
+    reader: new TranscriptReader({
+      data: agent => AGENT_PROGRAMS[agent].dataPath(env, home),
+      pinnedFile: remote.copies.fileFor,
+    }),
     listCommands: createChatCommandLister({ ...folders, home }),
+    remoteCommands: remote.commands,
     home,
     mirror: terminals.mirror,
     terminals: terminals.host,
     typing: controlApi.service.typing,
     inFront: controlApi.service.inFront,
     isShellInFront: id => status.activities.isShellInFront(id),
+    inputRefusal: remote.inputRefusal,
     resolveAlias: agents.tracker.resolveAlias,
     openFork: controlApi.service.forks.openFork,
     markApiTurns: (id, turns) => controlApi.inputs.mark(id, turns, nameOf),

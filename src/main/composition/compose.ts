@@ -2,9 +2,6 @@ import { join } from 'node:path'
 import type { Application } from '../../platform/application'
 import type { Desktop } from '../../platform/desktop'
 import { openStore } from '../records/store'
-import { RemoteHostStore } from '../remote/remote-host-store'
-import { RemoteSessions } from '../remote/remote-sessions'
-import { registerRemoteRequests } from '../remote/requests'
 import { WindowMessages } from '../window-messages'
 import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
 import { composeChats } from './chats'
@@ -18,6 +15,7 @@ import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
 import { setupPhone } from './phone'
 import { composeRecords } from './records'
+import { composeRemote } from './remote'
 import { composeCrons, composeLoops } from './schedule'
 import type { Services } from './services'
 import { shutDown } from './shut-down'
@@ -67,6 +65,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     connect: (...link) => agentConversations.connect(...link),
   })
   const terminals = composeTerminals({ app, store, messages, agents, status })
+  const remote = composeRemote({ app, desktop, store, messages, terminals, windows: () => windows })
   const { loops, loopPage } = composeLoops({
     app,
     store,
@@ -106,6 +105,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     messages,
     agents,
     terminals,
+    remote,
     status,
     usage,
     monitor,
@@ -125,6 +125,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     drafts,
     agents,
     terminals,
+    remote,
     status,
     organisation,
     controlApi,
@@ -155,6 +156,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     messages,
     agents,
     terminals,
+    remote,
     status,
     usage,
     organisation,
@@ -162,10 +164,20 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     chats,
   })
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
-  composeRecords({ app, desktop, store, messages, agents, terminals, controlApi, organisation, status })
+  composeRecords({
+    app,
+    desktop,
+    store,
+    messages,
+    agents,
+    terminals,
+    remote,
+    controlApi,
+    organisation,
+    status,
+  })
   composeFiles({ app, desktop, store, messages })
   composeSourceControl({ store, messages, controlApi })
-  registerRemoteRequests(messages, new RemoteHostStore(), new RemoteSessions())
 
   const services: Services = {
     app,
@@ -180,6 +192,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     status,
     agents,
     terminals,
+    remote,
     usage,
     monitor,
     sessionSyncs,

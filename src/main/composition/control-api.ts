@@ -31,6 +31,7 @@ interface ControlApiNeeds
     | 'messages'
     | 'agents'
     | 'terminals'
+    | 'remote'
     | 'status'
     | 'usage'
     | 'monitor'
@@ -45,6 +46,7 @@ interface ControlApiNeeds
 }
 
 export function composeControlApi(services: ControlApiNeeds): ControlApi {
+  const { remote } = services
   const { app, store, messages, agents, terminals, status, usage, organisation, agentConversations } =
     services
   const inputs = new ApiInputLog(join(app.paths.userData, 'api-inputs.json'))
@@ -74,6 +76,9 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
       await agents.ensureShellAliases()
       return services.chats().fork(id, request, undefined, { aiClient })
     },
+    remoteHosts: remote.savedHosts,
+    newSessionHosts: remote.newSessionHosts,
+    inputRefusal: remote.inputRefusal,
     onSessionForgotten: id => {
       forgetSession(services, id)
       inputs.forget(id)
@@ -118,7 +123,8 @@ function obstacleIn(env: NodeJS.ProcessEnv): string | undefined {
 
 /** Drops everything that is kept of a session beside its record, which is still stored when this is called. */
 function forgetSession(services: ControlApiNeeds, id: string): void {
-  const { terminals, status, organisation, agents, sessionSyncs, phone, chats } = services
+  const { terminals, remote, status, organisation, agents, sessionSyncs, phone, chats } = services
+  remote.forgetSession(id)
   terminals.scrollback.forget(id)
   terminals.eventLog.forget(id)
   status.activities.forget(id)

@@ -54,6 +54,7 @@ type PhoneNeeds = Pick<
   | 'messages'
   | 'agents'
   | 'terminals'
+  | 'remote'
   | 'status'
   | 'usage'
   | 'organisation'
@@ -89,6 +90,7 @@ export function setupPhone(services: PhoneNeeds): Phone {
     statuses: () => status.poller.snapshot().changes,
     hasTerminal: id => host.hasTerminal(id),
     hasExited: id => mirror.hasExited(id),
+    remoteState: id => services.remote.sessions.state(id),
     maskLine,
   })
   const sessionExists = (id: string) => sessions.find(id) !== null

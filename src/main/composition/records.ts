@@ -1,15 +1,24 @@
 import { registerRecordRequests } from '../records/requests'
-import { newSessionHosts } from '../remote/new-session-host'
 import { startCommandReader } from './agents'
 import type { Services } from './services'
 
 type RecordNeeds = Pick<
   Services,
-  'app' | 'desktop' | 'store' | 'messages' | 'agents' | 'terminals' | 'controlApi' | 'organisation' | 'status'
+  | 'app'
+  | 'desktop'
+  | 'store'
+  | 'messages'
+  | 'agents'
+  | 'terminals'
+  | 'remote'
+  | 'controlApi'
+  | 'organisation'
+  | 'status'
 >
 
 export function composeRecords(services: RecordNeeds): void {
-  const { app, desktop, store, messages, agents, terminals, controlApi, organisation, status } = services
+  const { app, desktop, store, messages, agents, terminals, remote, controlApi, organisation, status } =
+    services
   registerRecordRequests(messages, {
     store,
     homeFolder: app.paths.home,
@@ -23,7 +32,7 @@ export function composeRecords(services: RecordNeeds): void {
       removeIfSpentEphemeral: id => controlApi.service.workspaces.removeIfSpentEphemeral(id),
     },
     checklists: organisation.checklists,
-    remoteHosts: newSessionHosts,
+    remoteHosts: remote.newSessionHosts,
     startCommands: startCommandReader(agents),
     applySessionStatusSetting: status.applySessionStatusSetting,
     tell: notice => void desktop.dialogs.messageBox(notice),

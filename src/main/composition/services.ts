@@ -17,6 +17,7 @@ import type { Hooks } from './hooks'
 import type { Monitor } from './monitor'
 import type { Organisation } from './organisation'
 import type { Phone } from './phone'
+import type { Remote } from './remote'
 import type { Status } from './status'
 import type { Terminals } from './terminals'
 import type { Windows } from './windows'
@@ -37,6 +38,8 @@ export interface Services {
   status: Status
   agents: AgentServices
   terminals: Terminals
+  /** Sessions on other machines. */
+  remote: Remote
   usage: UsageTracker
   monitor: Monitor
   /** Finds the conversations that agents have open in the terminals. */

@@ -24,7 +24,7 @@ export async function shutDown(services: Services): Promise<void> {
     organisation,
     chats,
   } = services
-  const { terminals, dictation, desktop, updater } = services
+  const { terminals, remote, dictation, desktop, updater } = services
   await stopAll([
     crons,
     loops,
@@ -38,6 +38,7 @@ export async function shutDown(services: Services): Promise<void> {
     organisation.threadWatch,
     chats,
     sessionSyncs,
+    remote.copies,
     terminals.scrollback,
     terminals,
     { stop: () => controlApi.inputs.flush() },

@@ -76,6 +76,7 @@ function startServices({
   agents,
   terminals,
   monitor,
+  remote,
   sessionSyncs,
   updater,
   controlApi,
@@ -88,6 +89,7 @@ function startServices({
   terminals.scrollback.start()
   monitor.ports.start()
   sessionSyncs.start()
+  remote.start()
   if (app.identity.isPackaged) void updater.checkForUpdatesAndNotify()
   void controlApi.start()
   dictation.log.start()

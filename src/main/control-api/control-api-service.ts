@@ -9,7 +9,7 @@ import type { ChecklistStore } from '../organisation/checklist-store'
 import type { InboxStore } from '../organisation/inbox-store'
 import type { SessionFolders } from '../organisation/session-folders'
 import type { SessionRelations } from '../organisation/session-relations'
-import type { StartCommandReader } from '../records/add-session'
+import type { RemoteSessionHosts, StartCommandReader } from '../records/add-session'
 import { SessionRecords } from '../records/session-records'
 import type { RecordStore } from '../records/store'
 import { Refusal } from '../refusal'
@@ -62,8 +62,11 @@ export interface ControlApiServiceDependencies {
   onSessionForgotten(sessionId: string): void
   conversationSnapshot?: (sessionId: string, limit: number) => Promise<ConversationReading>
   forkConversation?: (sessionId: string, request: ForkRequest, aiClient: string) => Promise<ForkAnswer>
-  /** Missing as long as sessions run on this machine only. */
+  /** The saved machines; missing where sessions run on this one only. */
   remoteHosts?: RemoteHosts
+  newSessionHosts?: RemoteSessionHosts
+  /** Why nothing may be typed into a session now, as a sentence. */
+  inputRefusal?: (sessionId: string) => string | null
 }
 
 /**

@@ -1,13 +1,22 @@
 import { spawn } from 'node:child_process'
 import { endOutputWithProcess } from './run-command'
 
-export interface ShellRun {
+export interface ShellRun extends RunEnd {
   stdout: string
   stderr: string
+}
+
+interface RunEnd {
   /** Null when it was killed. */
   status: number | null
   /** The limit that ended it, if one did. */
   stoppedBy: 'time' | 'output' | 'signal' | null
+}
+
+export interface ProgramRun extends RunEnd {
+  /** As it came. */
+  stdout: Buffer[]
+  stderr: Buffer[]
 }
 
 interface Limits {
@@ -29,19 +38,26 @@ process.once('exit', () => running.forEach(killGroup))
  * shell would otherwise try to take over the terminal that Orvane was started from, and be stopped for it. A limit
  * ends the shell together with what it started.
  */
-export function runDetachedShell(
+export async function runDetachedShell(
   shell: string,
   args: readonly string[],
-  { timeoutMs, maxOutputBytes, signal, onErrorOutput }: Limits,
+  limits: Limits,
 ): Promise<ShellRun> {
+  const { stdout, stderr, ...end } = await runDetached(shell, args, limits)
+  return { stdout: Buffer.concat(stdout).toString(), stderr: Buffer.concat(stderr).toString(), ...end }
+}
+
+/** The same for any program, whose output may be long and no text. */
+export function runDetached(
+  program: string,
+  args: readonly string[],
+  { timeoutMs, maxOutputBytes, signal, onErrorOutput }: Limits,
+): Promise<ProgramRun> {
   return new Promise((resolve, reject) => {
-    const child = spawn(shell, args, { detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(program, args, { detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
     endOutputWithProcess(child)
     const chunks: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] }
-    const answer = (end: Pick<ShellRun, 'status' | 'stoppedBy'>) => {
-      const textOf = (stream: Buffer[]) => Buffer.concat(stream).toString()
-      resolve({ stdout: textOf(chunks.stdout), stderr: textOf(chunks.stderr), ...end })
-    }
+    const answer = (end: RunEnd) => resolve({ ...chunks, ...end })
 
     const { pid } = child
     if (pid !== undefined) running.add(pid)

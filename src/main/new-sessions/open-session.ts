@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { Broadcast } from '../../bridge/types'
 import { applySessionLabels, type SessionLabelChange } from '../../shared/records/labels'
 import { newSessionFolder } from '../../shared/records/lists'
-import type { SidebarFolder, TerminalSession, Workspace } from '../../shared/records/workspaces'
+import type { RemoteTarget, SidebarFolder, TerminalSession, Workspace } from '../../shared/records/workspaces'
+import { CLAUDE_ACCOUNT_NOTES } from '../../shared/remote/hosts'
 import { KnownFolders } from '../disk/known-folders'
 import type { SessionFolders } from '../organisation/session-folders'
 import type { SessionRelations } from '../organisation/session-relations'
-import type { StartCommandReader } from '../records/add-session'
+import type { RemoteSessionHosts, StartCommandReader } from '../records/add-session'
 import type { SessionRecords } from '../records/session-records'
 import { getFolders } from '../records/sidebar-folders'
 import type { RecordStore } from '../records/store'
@@ -74,6 +75,8 @@ interface SessionOpenerDependencies {
   relations: Pick<SessionRelations, 'recordOpened'>
   sessionFolders: Pick<SessionFolders, 'list' | 'resolve' | 'createOrGet'>
   startCommands: StartCommandReader
+  /** Missing as long as sessions run on this machine only. */
+  newSessionHosts?: RemoteSessionHosts | undefined
   noteApiInput: NoteApiInput
 }
 
@@ -125,13 +128,40 @@ export class SessionOpener {
   private check(input: OpenSessionInput): SessionStart {
     if (input.prompt?.trim()) checkText('prompt', input.prompt)
     const start = resolveCommand(this.deps.store.get('customTemplates') ?? [], input)
-    if (input.host !== undefined) {
-      throw new Refusal('unavailable', 'Remote hosts are unavailable.')
-    }
-    if (input.remoteCwd !== undefined) {
+    if (input.host === undefined && input.remoteCwd !== undefined) {
       throw new Refusal('bad_remote', 'remoteCwd needs host.')
     }
     return start
+  }
+
+  /** Where a session runs on another machine. */
+  private async remoteTarget(
+    host: string,
+    remoteCwd: string | undefined,
+    command: string | undefined,
+  ): Promise<RemoteTarget> {
+    const { newSessionHosts } = this.deps
+    if (!newSessionHosts) throw new Refusal('unavailable', 'Remote hosts are unavailable.')
+    const resolved = newSessionHosts.resolve({ host })
+    if (!resolved.ok && resolved.error === 'host_disabled') {
+      const message = `${host} is turned off in Settings › Remote hosts. Turn it on there to open sessions on it.`
+      throw new Refusal('host_disabled', message)
+    }
+    const target =
+      resolved.ok &&
+      newSessionHosts.normalizeTarget({
+        host: resolved.host,
+        hostId: resolved.hostId,
+        cwd: remoteCwd ?? resolved.defaultCwd,
+        command,
+      })
+    if (!target) {
+      const message =
+        'host must be a host from Settings › Remote hosts (id or name) or an ssh destination (letters, digits, . _ - @, not starting with -), and remoteCwd one line.'
+      throw new Refusal('bad_remote', message)
+    }
+    const claudeAccount = await newSessionHosts.claudeAccountFor(resolved.claudeAccount)
+    return claudeAccount ? { ...target, claudeAccount } : target
   }
 
   /** Stores the session, and what has to be made for it, and tells the windows. */
@@ -140,6 +170,8 @@ export class SessionOpener {
     if (input.workspaceId !== undefined) records.requireWorkspace(input.workspaceId)
     else if (input.path === undefined) throw badRequest('Pass path (a folder) or workspaceId.')
     const folder = input.workspaceId === undefined ? await openableFolder(input.path!) : null
+    const remote =
+      input.host === undefined ? undefined : await this.remoteTarget(input.host, input.remoteCwd, command)
     if (template) await startCommands.aliasesLoaded()
     const known = new KnownFolders()
     const paths = () => (folder === null ? [] : [folder, ...records.workspaces().map(({ path }) => path)])
@@ -153,6 +185,7 @@ export class SessionOpener {
         : workspaces.find(({ path }) => known.areSame(path, folder))
     const workspace = existing ?? workspaceIn(folder!)
     const sidebarFolder = existing ? null : this.register(workspace, input)
+    const account = remote?.claudeAccount
     const isIgnored = existing && (input.folder !== undefined || input.ephemeral)
     const sessionFolder = resolveSessionFolder(sessionFolders, input.sessionFolder)
 
@@ -161,9 +194,9 @@ export class SessionOpener {
       name: cutName(input.name?.trim() || template?.name || 'AI Terminal'),
       cwd: newSessionFolder(workspace),
       type: 'regular',
-      ...(command && { initialCommand: command }),
+      ...(remote ? { remote } : command && { initialCommand: command }),
       ...(template && { templateId: template.id }),
-      ...(template && startCommands.opensInChat(template) && { openInChat: true }),
+      ...(template && !remote && startCommands.opensInChat(template) && { openInChat: true }),
       aiControl: { client: input.client, since: Date.now() },
       ...(sessionFolder && { sessionFolderId: sessionFolder.folder.id }),
       ...(input.hidden && { hidden: true }),
@@ -191,7 +224,12 @@ export class SessionOpener {
       workspaceId: workspace.id,
       createdWorkspace: !existing,
       createdFolder: sidebarFolder?.created ?? false,
-      notes: isIgnored ? ['The folder was already registered, so folder and ephemeral were ignored.'] : [],
+      notes: [
+        ...(isIgnored ? ['The folder was already registered, so folder and ephemeral were ignored.'] : []),
+        ...(account?.note
+          ? [`Started without a Claude account: ${CLAUDE_ACCOUNT_NOTES[account.note]}.`]
+          : []),
+      ],
     }
   }
 
@@ -211,13 +249,14 @@ export class SessionOpener {
     sessionId: string,
     prompt: string,
     { command }: SessionStart,
-    { caller, client, signal, startWithinMs }: OpenSessionInput,
+    { host, caller, client, signal, startWithinMs }: OpenSessionInput,
   ): Promise<string | null> {
     const { starts, typing, startCommands, noteApiInput } = this.deps
     const forAgent = startCommands.startsAgent(command ?? '')
     const start = await starts.waitForStartup(sessionId, {
       command,
       startsAgent: forAgent,
+      isRemote: host !== undefined,
       timeoutMs: startWithinMs,
     })
     if (start !== 'ready') return NOT_STARTED[start]

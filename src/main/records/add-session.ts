@@ -9,6 +9,7 @@ import type {
   TerminalSession,
   TmuxReference,
 } from '../../shared/records/workspaces'
+import type { ClaudeAccountChoice } from '../../shared/remote/hosts'
 import { type RecordStore, storedWorkspaces } from './store'
 
 interface NewSessionRequest {
@@ -22,7 +23,13 @@ interface NewSessionRequest {
 }
 
 export type ResolvedHost =
-  | { ok: true; host: string; hostId?: string; claudeAccount?: unknown }
+  | {
+      ok: true
+      host: string
+      hostId?: string
+      defaultCwd?: string | undefined
+      claudeAccount?: ClaudeAccountChoice | undefined
+    }
   | { ok: false; error: 'unknown_host' | 'host_disabled' }
 
 /** What a new session on another machine needs to know of the saved hosts. */
@@ -33,7 +40,7 @@ export interface RemoteSessionHosts {
   /** The tmux sessions of a host that stored sessions show. */
   tmuxHeld(host: string): TmuxReference[]
   /** The account for a new session by the host's account choice. */
-  claudeAccountFor(choice: unknown): Promise<RemoteClaudeAccount | undefined>
+  claudeAccountFor(choice: ClaudeAccountChoice | undefined): Promise<RemoteClaudeAccount | undefined>
 }
 
 /** How start commands are read, through the aliases of the person's shell. */

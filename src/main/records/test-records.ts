@@ -40,7 +40,8 @@ export function openRecords(folder: string) {
 
   const remoteHosts: RecordRequestDeps['remoteHosts'] = {
     resolve({ hostId, host }) {
-      if (hostId === 'box') return { ok: true, host: 'me@box', hostId: 'box', claudeAccount: 'team' }
+      if (hostId === 'box')
+        return { ok: true, host: 'me@box', hostId: 'box', claudeAccount: { mode: 'fixed', name: 'team' } }
       if (hostId === 'off') return { ok: false, error: 'host_disabled' }
       return typeof host === 'string' ? { ok: true, host } : { ok: false, error: 'unknown_host' }
     },
@@ -51,7 +52,8 @@ export function openRecords(folder: string) {
         .get('workspaces')!
         .flatMap(workspace => workspace.sessions)
         .flatMap(({ remote }) => (remote?.host === host && remote.tmux ? [remote.tmux] : [])),
-    claudeAccountFor: async choice => ({ via: 'fixed', name: String(choice) }),
+    claudeAccountFor: async choice =>
+      choice?.mode === 'fixed' ? { via: 'fixed', name: choice.name } : undefined,
   }
   registerRecordRequests(
     {

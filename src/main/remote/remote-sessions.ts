@@ -1,9 +1,270 @@
-import type { RemoteConnectionInfo } from '../../shared/remote/connection'
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { RemoteTarget } from '../../shared/records/workspaces'
+import type { RemoteConnectionInfo, RemoteConnectionState } from '../../shared/remote/connection'
+import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
+import { type AgentProcessRow, readAgentProcesses } from '../agent-programs/processes/process-table'
+import { KEEPALIVE_COUNT, KEEPALIVE_SECONDS, launcherScript } from './launcher'
+import { MarkerReader, type StateMarker } from './state-markers'
 
-/** The connections of sessions on other machines. None can be started yet. */
+/** ssh has given up on a connection that was silent for so long. */
+export const STALE_AFTER_MS = KEEPALIVE_SECONDS * KEEPALIVE_COUNT * 1000
+const STALE_RETRY_COOLDOWN_MS = 5000
+/** An ssh that was interrupted ends within this time, and the launcher says so. */
+const STALE_CONFIRM_MS = 3000
+
+/** Why a connection is to be made now: the machine is back, the connection can't be alive, or the person asks. */
+export type RetryReason = 'wake' | 'stale' | 'person'
+
+export interface RemoteProgram {
+  file: string
+  args: string[]
+  cwd: string
+  host: string
+}
+
+interface Connection {
+  info: RemoteConnectionInfo
+  markers: MarkerReader
+  hasStood: boolean
+  /** The launcher waits between two tries. */
+  isResting: boolean
+  /** When the launcher last said something; 0 since it was told to connect anew. */
+  heardAt: number
+  staleRetryAt: number
+}
+
+interface RemoteSessionsDependencies {
+  /** The launchers' own. */
+  folder: string
+  ssh?: string
+  /** The process that a session's terminal runs; null without one. */
+  terminalPid(sessionId: string): number | null
+  /** No info: the terminal is gone. */
+  onState(sessionId: string, info: RemoteConnectionInfo | null): void
+}
+
+/** Starts the launchers of sessions on other machines, and knows how each is connected. */
 export class RemoteSessions {
+  private readonly connections = new Map<string, Connection>()
+
+  constructor(private readonly deps: RemoteSessionsDependencies) {}
+
+  /** Writes a session's launcher. Answers what its terminal is to run. */
+  prepare(sessionId: string, target: RemoteTarget): RemoteProgram {
+    if (!isValidRemoteHost(target.host)) throw new Error('Not a valid ssh host')
+    if (!/^[A-Za-z0-9-]{1,64}$/.test(sessionId)) throw new Error('Not a valid session id')
+    const { folder, ssh } = this.deps
+    const script = this.launcherOf(sessionId)
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    chmodSync(folder, 0o700)
+    writeFileSync(script, launcherScript(target, sessionId, ssh), { mode: 0o700 })
+    chmodSync(script, 0o700)
+    this.connections.set(sessionId, {
+      info: { state: 'connecting', since: Date.now() },
+      markers: new MarkerReader(),
+      hasStood: false,
+      isResting: false,
+      heardAt: 0,
+      staleRetryAt: 0,
+    })
+    this.tell(sessionId)
+    return { file: '/bin/sh', args: [script], cwd: homedir(), host: remoteHostLabel(target.host) }
+  }
+
+  /** Hears all that a terminal prints. */
+  noteOutput(sessionId: string, data: string): void {
+    const connection = this.connections.get(sessionId)
+    if (!connection) return
+    for (const marker of connection.markers.read(data)) this.noteMarker(sessionId, connection, marker)
+  }
+
+  noteExited(sessionId: string): void {
+    if (this.connections.delete(sessionId)) this.deps.onState(sessionId, null)
+  }
+
+  get isAnyConnected(): boolean {
+    return [...this.connections.values()].some(({ info }) => info.state === 'connected')
+  }
+
+  state(sessionId: string): RemoteConnectionState | undefined {
+    return this.connections.get(sessionId)?.info.state
+  }
+
   /** By session. */
   infos(): Record<string, RemoteConnectionInfo> {
-    return {}
+    return Object.fromEntries([...this.connections].map(([id, { info }]) => [id, info]))
+  }
+
+  /** Why nothing may be typed for the host now; null when it may. */
+  inputRefusal(sessionId: string): string | null {
+    const state = this.state(sessionId) ?? 'connecting'
+    return state === 'connected' ? null : INPUT_REFUSALS[state]
+  }
+
+  /** Connects now in place of waiting on. Answers whether it does. */
+  async retry(
+    sessionId: string,
+    reason: RetryReason,
+    readProcesses: () => Promise<AgentProcessRow[] | null> = readAgentProcesses,
+  ): Promise<boolean> {
+    const connection = this.connections.get(sessionId)
+    if (connection?.info.state === 'connected') {
+      return reason === 'stale' && this.replace(sessionId, connection, readProcesses)
+    }
+    // A try that runs may have come as far as a question for a password.
+    if (!connection?.isResting || !this.endWait(sessionId)) return false
+    this.change(sessionId, connection, { ...connection.info, retryAt: Date.now() })
+    return true
+  }
+
+  /** With one look at the processes for all of them. */
+  retryAll(reason: RetryReason): void {
+    let processes: ReturnType<typeof readAgentProcesses> | undefined
+    const readProcesses = () => {
+      processes ??= readAgentProcesses()
+      return processes
+    }
+    for (const id of this.connections.keys()) void this.retry(id, reason, readProcesses)
+  }
+
+  /** After a long sleep no connection is alive, though ssh hasn't noticed. */
+  woke(sleptMs: number): void {
+    this.retryAll(sleptMs >= STALE_AFTER_MS ? 'stale' : 'wake')
+  }
+
+  /** The session was closed for good. */
+  forget(sessionId: string): void {
+    for (const end of ['', '.retry', '.ssh']) rmSync(`${this.launcherOf(sessionId)}${end}`, { force: true })
+    this.noteExited(sessionId)
+  }
+
+  private noteMarker(sessionId: string, connection: Connection, { state, retryIn }: StateMarker): void {
+    const now = Date.now()
+    const { info, hasStood } = connection
+    if (state === 'fresh') {
+      // The first one only says that the session is new.
+      if (hasStood) this.change(sessionId, connection, { ...info, restartedAt: now })
+      return
+    }
+    connection.heardAt = now
+    connection.hasStood ||= state === 'connected'
+    connection.isResting = state === 'waiting' && Boolean(retryIn)
+    if (state === 'connected') rmSync(`${this.launcherOf(sessionId)}.retry`, { force: true })
+
+    const next = nextState(info.state, state, hasStood)
+    const { retryAt: _, ...rest } = info
+    const retryAt = retryIn === undefined ? info.retryAt : now + retryIn * 1000
+    this.change(sessionId, connection, {
+      ...rest,
+      state: next,
+      since: next === info.state ? info.since : now,
+      ...(next !== 'connected' && retryAt !== undefined && { retryAt }),
+    })
+  }
+
+  /** Ends an ssh that doesn't know yet that its connection is dead. */
+  private async replace(
+    sessionId: string,
+    connection: Connection,
+    readProcesses: () => Promise<AgentProcessRow[] | null>,
+  ): Promise<boolean> {
+    if (Date.now() - connection.staleRetryAt < STALE_RETRY_COOLDOWN_MS) return false
+    const { info } = connection
+    const rows = await readProcesses()
+    const launcher = this.deps.terminalPid(sessionId)
+    // Looked up only now: a new ssh may have begun meanwhile, and the old one's number may be another's.
+    const ssh = this.sshOf(sessionId)
+    const isSame = this.connections.get(sessionId) === connection && connection.info === info
+    const pids = rows && launcher !== null && isSame ? sshTree(rows, launcher, ssh) : []
+    if (pids.length === 0) return false
+
+    this.endWait(sessionId)
+    const now = Date.now()
+    Object.assign(connection, { staleRetryAt: now, heardAt: 0, isResting: false })
+    const { restartedAt } = info
+    // Whatever is typed from now on would be lost.
+    this.change(sessionId, connection, {
+      state: 'waiting',
+      since: now,
+      retryAt: now,
+      ...(restartedAt && { restartedAt }),
+    })
+    for (const pid of pids) interrupt(pid)
+    setTimeout(() => {
+      const isCurrent = this.connections.get(sessionId) === connection && connection.staleRetryAt === now
+      if (isCurrent && connection.heardAt === 0) this.change(sessionId, connection, info)
+    }, STALE_CONFIRM_MS).unref()
+    return true
+  }
+
+  private change(sessionId: string, connection: Connection, info: RemoteConnectionInfo): void {
+    const before = connection.info
+    connection.info = info
+    const isNews = (['state', 'since', 'retryAt', 'restartedAt'] as const).some(
+      key => info[key] !== before[key],
+    )
+    if (isNews) this.tell(sessionId)
+  }
+
+  private tell(sessionId: string): void {
+    this.deps.onState(sessionId, this.connections.get(sessionId)?.info ?? null)
+  }
+
+  private endWait(sessionId: string): boolean {
+    try {
+      writeFileSync(`${this.launcherOf(sessionId)}.retry`, '', { mode: 0o600 })
+      return true
+    } catch (error) {
+      console.error('[remote] The connection can’t be asked for:', error)
+      return false
+    }
+  }
+
+  private sshOf(sessionId: string): number {
+    try {
+      return Number(readFileSync(`${this.launcherOf(sessionId)}.ssh`, 'utf8'))
+    } catch {
+      return 0
+    }
+  }
+
+  private launcherOf(sessionId: string): string {
+    return join(this.deps.folder, `${sessionId.replace(/[^A-Za-z0-9-]/g, '')}.sh`)
+  }
+}
+
+const INPUT_REFUSALS = {
+  waiting:
+    'The connection to the host dropped; Orvane is reconnecting. The session keeps running there — try again once it is back.',
+  failing: 'Orvane cannot reach the host (ssh fails to connect). Check the host in the terminal.',
+  connecting: 'The session is still connecting to its host.',
+}
+
+function nextState(
+  current: RemoteConnectionState,
+  heard: 'connecting' | 'connected' | 'waiting',
+  hasStood: boolean,
+): RemoteConnectionState {
+  if (heard === 'connected') return 'connected'
+  if (heard === 'waiting') return hasStood ? 'waiting' : 'failing'
+  return current === 'connected' ? 'connecting' : current
+}
+
+/** ssh and what it started, such as a proxy command; nothing unless the launcher has started it. */
+export function sshTree(rows: readonly AgentProcessRow[], launcher: number, ssh: number): number[] {
+  if (!rows.some(({ pid, ppid }) => pid === ssh && ppid === launcher)) return []
+  const found = new Set([ssh])
+  // A set goes on with what is added on the way.
+  for (const parent of found) for (const { pid, ppid } of rows) if (ppid === parent) found.add(pid)
+  return [...found]
+}
+
+function interrupt(pid: number): void {
+  try {
+    process.kill(pid, 'SIGINT')
+  } catch {
+    // It has ended by itself.
   }
 }

@@ -1,13 +1,51 @@
-import type { WindowRequests } from '../../bridge/types'
+import { readFile } from 'node:fs/promises'
+import type { Caller, WindowRequests } from '../../bridge/types'
+import { remoteHostDestination } from '../../shared/remote/host-name'
+import {
+  REMOTE_HOST_ERROR_TEXT,
+  type RemoteHostAnswer,
+  type RemoteHostChange,
+} from '../../shared/remote/hosts'
+import type { RemoteTmuxListing } from '../../shared/remote/tmux'
+import { checkRemoteHost } from './host-check'
 import type { RemoteHostStore } from './remote-host-store'
 import type { RemoteSessions } from './remote-sessions'
+import { importableAliases, sshConfigHosts } from './ssh-config'
+
+interface RemoteRequestDependencies {
+  hosts: RemoteHostStore
+  sessions: RemoteSessions
+  ssh: string
+  sshConfigPath: string
+  home: string
+  listTmuxSessions(host: string): Promise<RemoteTmuxListing>
+  isMainWindow(caller: Caller): boolean
+}
 
 /** What the pages ask about other machines and the sessions on them. */
-export function registerRemoteRequests(
-  requests: WindowRequests,
-  hosts: RemoteHostStore,
-  sessions: RemoteSessions,
-): void {
+export function registerRemoteRequests(requests: WindowRequests, deps: RemoteRequestDependencies): void {
+  const { hosts, sessions, ssh, home } = deps
   requests.handle('listRemoteHosts', () => hosts.list())
+  requests.handle('addRemoteHost', (_caller, input) => answer(hosts.add(input)))
+  requests.handle('updateRemoteHost', (_caller, id, input) => answer(hosts.update(id, input)))
+  requests.handle('removeRemoteHost', (_caller, id) => hosts.remove(id))
+  requests.handle('listSshHosts', async () => {
+    const config = await readFile(deps.sshConfigPath, 'utf8').catch(() => '')
+    return importableAliases(sshConfigHosts(config), hosts.list())
+  })
+  requests.handle('checkRemoteHost', async (_caller, id) => {
+    const host = hosts.list().find(host => host.id === id)
+    if (!host) return { connected: false, error: REMOTE_HOST_ERROR_TEXT.not_found, tookMs: 0 }
+    return checkRemoteHost(remoteHostDestination(host.target) ?? '', { ssh, home })
+  })
+  requests.handle('listRemoteTmuxSessions', (_caller, host) => deps.listTmuxSessions(host))
   requests.handle('getRemoteSessionStates', () => sessions.infos())
+  requests.handle('remoteRetryNow', (_caller, sessionId) => sessions.retry(sessionId, 'person'))
+  requests.listen('remoteNetworkOnline', caller => {
+    if (deps.isMainWindow(caller)) sessions.retryAll('wake')
+  })
+}
+
+function answer(change: RemoteHostChange): RemoteHostAnswer {
+  return change.ok ? change : { ...change, message: REMOTE_HOST_ERROR_TEXT[change.error] }
 }

@@ -18,12 +18,14 @@ export function announceShellEnds(
   host.events.on('cleared', id => host.print(id, notices.get(id) ?? ''))
 }
 
-function shellEndNotice({ exitCode, signal, missingFolder }: ProgramExit): string {
+function shellEndNotice({ exitCode, signal, missingFolder, host }: ProgramExit): string {
   if (missingFolder) return notice(`The folder ${missingFolder} was not found · Press Enter to try again`)
   const ended = signal
     ? `was ended by ${signalName(signal)}`
     : `ended${exitCode === 0 ? '' : ` with status ${exitCode}`}`
-  return notice(`The shell ${ended} · Press Enter to start a new one`)
+  return host
+    ? notice(`The session on ${host} ${ended} · Press Enter to connect again`)
+    : notice(`The shell ${ended} · Press Enter to start a new one`)
 }
 
 const notice = (text: string) => `\x1b[2m── ${text} ──\x1b[0m\r\n`

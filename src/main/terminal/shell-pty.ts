@@ -28,9 +28,21 @@ const OUTER_TERMINAL = [
   'LC_TERMINAL_VERSION',
 ]
 
-/** Starts a login shell for the terminal of a session. */
-export function spawnShell(id: string, shell: string, cwd: string, size: TerminalSize): IPty {
-  const pty = spawn(shell, loginArguments(shell), {
+interface Program {
+  file: string
+  args: string[]
+  cwd: string
+}
+
+export const shellProgram = (shell: string, cwd: string): Program => ({
+  file: shell,
+  args: loginArguments(shell),
+  cwd,
+})
+
+/** Starts a program in the terminal of a session. */
+export function spawnInTerminal(id: string, { file, args, cwd }: Program, size: TerminalSize): IPty {
+  const pty = spawn(file, args, {
     name: 'xterm-256color',
     cols: size.cols,
     rows: size.rows,

@@ -8,6 +8,8 @@ export interface ProgramExit {
   signal?: number
   /** The folder that the shell starts in, when there is none any more. */
   missingFolder?: string
+  /** The machine that the session ran on. */
+  host?: string
 }
 
 interface TerminalEvents {

@@ -18,7 +18,7 @@ import { PreviewLines } from './output/preview-lines'
 import type { WindowOutput } from './output/window-output'
 import { PtyInput } from './pty-input'
 import { clampPtySize, PTY_DEFAULT_COLS, PTY_DEFAULT_ROWS } from './pty-size'
-import { spawnShell } from './shell-pty'
+import { shellProgram, spawnInTerminal } from './shell-pty'
 import { TerminalEventBus } from './terminal-event-bus'
 
 /** Sees what is typed before a terminal's program does. */
@@ -36,6 +36,15 @@ export interface TerminalHistoryProvider {
   /** Holds exactly the output that was announced before the call. */
   snapshot(id: string): Promise<TerminalSnapshot | null>
   clear(id: string): void
+}
+
+/** What a terminal runs in place of a shell. */
+interface OwnProgram {
+  file: string
+  args: string[]
+  cwd: string
+  /** The machine that it brings the session from. */
+  host: string
 }
 
 type RemoteSink = (text: string) => void
@@ -75,6 +84,8 @@ export class TerminalManager {
   onOutput: (id: string, data: string) => void = () => {}
   /** Whether restored input may be typed; without it, it may. */
   beforeRestoredInput: ((id: string) => boolean) | null = null
+  /** Asked before each start; null for a shell. Throws when the program can't be started: no shell may take its place. */
+  ownProgram: (id: string) => OwnProgram | null = () => null
 
   private readonly terminals = new Map<string, Terminal>()
   private readonly spawning = new Map<string, Promise<void>>()
@@ -254,11 +265,12 @@ export class TerminalManager {
       console.log(`Terminal ${id} already exists, skipping creation`)
       return
     }
-    const program = this.resolveShell(shell)
-    console.log(`Creating terminal with shell: ${program}`)
     const size = { cols, rows }
     const next = { cwd, size, shell }
-    const pty = spawnShell(id, program, cwd, size)
+    const own = this.ownProgram(id)
+    const program = own ?? shellProgram(this.resolveShell(shell), cwd)
+    console.log(`Creating terminal with ${own ? own.host : `shell: ${program.file}`}`)
+    const pty = spawnInTerminal(id, program, size)
     const terminal = {
       pty,
       input: new PtyInput(pty),
@@ -279,7 +291,8 @@ export class TerminalManager {
         by: 'program',
         exitCode,
         ...(signal ? { signal } : {}),
-        ...(existsSync(next.cwd) ? {} : { missingFolder: next.cwd }),
+        ...(own && { host: own.host }),
+        ...(own || existsSync(next.cwd) ? {} : { missingFolder: next.cwd }),
       })
     })
     this.terminals.set(id, terminal)
@@ -297,7 +310,7 @@ export class TerminalManager {
       this.createTerminal(id, cwd, size.cols, size.rows, shell)
     } catch (error) {
       this.terminals.set(id, ended)
-      this.print(id, `The shell could not be started: ${(error as Error).message}\r\n`)
+      this.print(id, `Could not start: ${(error as Error).message} · Press Enter to try again\r\n`)
     }
     return true
   }

@@ -44,6 +44,7 @@ export class Keyboard {
     private readonly screens: Screens,
     /** What part of its usual waits it takes. */
     private readonly pace = 1,
+    private readonly inputRefusal: (terminalId: string) => string | null = () => null,
   ) {}
 
   /** Types a text and leaves it where it is. Answers how it can be followed there. */
@@ -85,7 +86,14 @@ export class Keyboard {
     this.write(terminalId, key)
   }
 
+  /** What is typed while a session's machine can't be reached would get lost. */
+  checkConnection(terminalId: string): void {
+    const refusal = this.inputRefusal(terminalId)
+    if (refusal) throw new Refusal('remote_disconnected', refusal)
+  }
+
   private write(terminalId: string, data: string): void {
+    this.checkConnection(terminalId)
     if (!this.terminals.writeInput(terminalId, data)) throw shellExited()
   }
 

@@ -26,6 +26,7 @@ interface TerminalStartsDependencies {
     'inputBox' | 'inputLine' | 'hasExited' | 'lastOutputAt' | 'showsBusy' | 'showsAwaitingInput'
   >
   inFront: InFrontReader
+  inputRefusal?: ((terminalId: string) => string | null) | undefined
   pace?: number | undefined
 }
 
@@ -35,6 +36,8 @@ interface ExpectedStart {
   /** The command starts an agent, perhaps after other programs. */
   startsAgent?: boolean
   timeoutMs?: number | undefined
+  /** It runs on another machine, whose shell can't be told from other programs. */
+  isRemote?: boolean
 }
 
 /** The main window starts the terminals of new sessions. Whoever wants to type there waits for them here. */
@@ -70,7 +73,7 @@ export class TerminalStarts {
   /** Waits until the shell, or what it was started with, takes input. */
   async waitForStartup(
     sessionId: string,
-    { command, startsAgent, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
+    { command, startsAgent, isRemote, timeoutMs = STARTUP_TIMEOUT_MS }: ExpectedStart,
   ): Promise<'ready' | 'ended' | 'slow'> {
     const { terminals, mirror, inFront, pace = 1 } = this.deps
     const deadline = Date.now() + timeoutMs * pace
@@ -85,12 +88,17 @@ export class TerminalStarts {
       const backSince = Math.max(promptSeenAt, this.enteredAt(sessionId))
       if (command && promptSeenAt > 0 && now - backSince >= BACK_AT_PROMPT_MS * pace) return 'ended'
       const asksToLogIn = LOGIN.test(mirror.inputLine(sessionId).before)
-      const isThere = startsAgent ? agent !== null : command ? !isShell && !asksToLogIn : isAtPrompt
+      const isThere = startsAgent
+        ? agent !== null
+        : command || isRemote
+          ? !isShell && !asksToLogIn
+          : isAtPrompt
       const isQuiet = now - Math.max(mirror.lastOutputAt(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
       // An agent that has drawn neither its input box nor a question yet is quiet because it still loads.
       const isDrawn =
         !agent || mirror.inputBox(sessionId, agent) !== null || mirror.showsAwaitingInput(sessionId)
-      if (isThere && isDrawn && isQuiet && !mirror.showsBusy(sessionId)) return 'ready'
+      const isConnected = !this.deps.inputRefusal?.(sessionId)
+      if (isConnected && isThere && isDrawn && isQuiet && !mirror.showsBusy(sessionId)) return 'ready'
       await sleep(POLL_MS * pace)
     }
     return 'slow'

@@ -44,6 +44,8 @@ interface TypingDependencies {
   inFront: InFrontReader
   pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
+  /** Why nothing may be typed there now, as a sentence. */
+  inputRefusal?: ((terminalId: string) => string | null) | undefined
   pace?: number | undefined
 }
 
@@ -58,7 +60,7 @@ export class Typing {
   private readonly drafts = new Map<string, { client: string | undefined; text: string }>()
 
   constructor(private readonly deps: TypingDependencies) {
-    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace)
+    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace, deps.inputRefusal)
     deps.terminals.events.on('exited', id => this.drafts.delete(id))
   }
 
@@ -138,6 +140,7 @@ export class Typing {
   ): Promise<boolean> {
     const { terminals, mirror } = this.deps
     if (mirror.hasExited(terminalId)) throw shellExited()
+    this.keyboard.checkConnection(terminalId)
     // Looks first while a text waits for an Enter among the keys.
     let enter = () => this.keyboard.press(terminalId, ENTER).then(() => true)
 

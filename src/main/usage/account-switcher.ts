@@ -10,7 +10,7 @@ const OSTREL_MAX_BYTES = 1024 * 1024
 /** So much of an e-mail address's name can be read over the person's shoulder. */
 const EMAIL_NAME_SHOWN = 2
 
-/** Asks the account switcher, which people install by themselves; fails without one. */
+/** Asks the account switcher, which people install by themselves; fails with the code 127 without one. */
 export function runOstrelInLoginShell(
   shell = loginShell(),
   timeoutMs = OSTREL_TIMEOUT_MS,
@@ -25,7 +25,8 @@ export function runOstrelInLoginShell(
       limits,
     )
     if (status === 0) return stdout
-    throw new Error(`oxsw ended with ${stoppedBy ? `its limit of ${stoppedBy}` : `status ${status}`}`)
+    const message = `oxsw ended with ${stoppedBy ? `its limit of ${stoppedBy}` : `status ${status}`}`
+    throw Object.assign(new Error(message), { code: status })
   }
 }
 

@@ -1,4 +1,9 @@
-import type { RemoteHost } from '../../../shared/remote/hosts'
+import {
+  REMOTE_HOST_ERROR_TEXT,
+  type RemoteHost,
+  type RemoteHostChange,
+  type RemoteHostCheck,
+} from '../../../shared/remote/hosts'
 import { isRecord } from '../../disk/json-record'
 import { Refusal } from '../../refusal'
 import { Conflict } from '../conflict'
@@ -10,25 +15,11 @@ export interface RemoteHosts {
   find(reference: string): RemoteHost | undefined
   /** What ssh is called with; null for a target that it can't reach. */
   destination(target: string): string | null
-  add(input: Record<string, unknown>, now: number, addedBy: 'api'): HostChange
-  update(id: string, input: Record<string, unknown>, now: number): HostChange
+  add(input: Record<string, unknown>, now: number, addedBy: 'api'): RemoteHostChange
+  update(id: string, input: Record<string, unknown>, now: number): RemoteHostChange
   remove(id: string): boolean
   /** Looks what a host has, over ssh. */
-  check(destination: string): Promise<Record<string, unknown>>
-}
-
-type HostChange = { ok: true; host: RemoteHost } | { ok: false; error: HostRefusal }
-
-type HostRefusal = keyof typeof REFUSALS | 'not_found'
-
-const REFUSALS = {
-  bad_name: 'Give the host a name (one line, up to 64 characters).',
-  name_taken: 'Another host already has this name.',
-  bad_target:
-    'Use an ssh alias, user@host, host:port or user@host:port — letters, digits, . _ - only, not starting with -.',
-  bad_cwd: 'The folder must be one line.',
-  bad_account: 'An account name is letters, digits, _ and - only — the part after token- in the file name.',
-  too_many: 'The list keeps at most 50 hosts.',
+  check(destination: string): Promise<RemoteHostCheck>
 }
 
 const INPUT_KEYS = ['name', 'target', 'defaultCwd', 'enabled', 'claudeAccount']
@@ -99,13 +90,10 @@ export class HostEdits {
     throw new Refusal('added_by_user', message)
   }
 
-  private changed(change: HostChange): { host: ApiRemoteHost } {
+  private changed(change: RemoteHostChange): { host: ApiRemoteHost } {
     if (change.ok) return { host: this.describe(change.host) }
     const { error } = change
-    if (error === 'not_found') {
-      throw new Refusal('unknown_host', 'That host is no longer in the list.')
-    }
-    throw new Refusal(error, REFUSALS[error])
+    throw new Refusal(error === 'not_found' ? 'unknown_host' : error, REMOTE_HOST_ERROR_TEXT[error])
   }
 
   private describe({ id, name, target, defaultCwd, enabled, claudeAccount, addedBy }: RemoteHost) {

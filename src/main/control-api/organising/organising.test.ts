@@ -237,7 +237,7 @@ test('agents change the hosts that an agent added, and check any', async () => {
     update: (id, input) =>
       id === '2' ? { ok: true, host: { ...list[1]!, ...input } } : { ok: false, error: 'not_found' },
     remove: () => true,
-    check: async destination => ({ connected: true, destination }),
+    check: async destination => ({ connected: true, tookMs: 0, tmux: destination }),
   }
   const { hosts } = startWith('', { remoteHosts }).service
   expect(hosts.listRemoteHosts()).toMatchObject({
@@ -254,6 +254,6 @@ test('agents change the hosts that an agent added, and check any', async () => {
   expect(() => hosts.updateRemoteHost('Mine', {})).toThrow(refusal('added_by_user'))
   expect(hosts.updateRemoteHost('Theirs', { enabled: false }).host.enabled).toBe(false)
   expect(hosts.removeRemoteHost('Theirs')).toMatchObject({ removed: true, host: { id: '2' } })
-  expect(await hosts.checkRemoteHost('Mine')).toMatchObject({ check: { destination: 'me@there' } })
+  expect(await hosts.checkRemoteHost('Mine')).toMatchObject({ check: { tmux: 'me@there' } })
   await expect(hosts.checkRemoteHost('None')).rejects.toThrow(refusal('unknown_host'))
 })

@@ -8,6 +8,7 @@ import {
   PanelLeft,
   Play,
   Repeat,
+  Server,
   Settings,
   Smartphone,
   SquareTerminal,
@@ -23,6 +24,7 @@ import { KeyboardSection } from './keyboard/keyboard-section'
 import { LoopSection } from './loop-section'
 import { PhoneSection } from './phone/phone-section'
 import { PortsSection } from './ports-section'
+import { RemoteHostsSection } from './remote-hosts/remote-hosts-section'
 import type { SectionProps } from './section'
 import { SidebarSection } from './sidebar-section'
 import { GitSection } from './source-control/git-section'
@@ -144,6 +146,18 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
   {
     label: 'Connections',
     categories: [
+      {
+        id: 'remote-hosts',
+        label: 'Remote hosts',
+        Icon: Server,
+        Section: RemoteHostsSection,
+        isPreview: true,
+        rows: {
+          'Remote hosts': 'remote ssh server machine',
+          Hosts: 'host ssh alias check tmux',
+          'Claude account': 'oxsw ostrel token login',
+        },
+      },
       {
         id: 'phone',
         label: 'Phone',

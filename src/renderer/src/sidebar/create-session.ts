@@ -1,5 +1,6 @@
 import type { SessionFolder } from '../../../shared/organisation/session-folders'
 import type { CustomTemplate } from '../../../shared/records/workspaces'
+import type { RemoteSessionRequest } from '../../../shared/remote/hosts'
 import { handleAddSession } from '../model/edits/sessions'
 import { sessionFolderActions } from '../model/session-folders'
 import { closeDialog } from './sidebar-state'
@@ -11,8 +12,17 @@ export async function createSession(
   workspaceId: string,
   { id, command, name: templateName }: CustomTemplate,
   name: string,
+  remote?: RemoteSessionRequest,
 ): Promise<boolean> {
-  const session = await handleAddSession(workspaceId, 'regular', undefined, command, name || templateName, id)
+  const session = await handleAddSession(
+    workspaceId,
+    'regular',
+    undefined,
+    command,
+    name || templateName,
+    id,
+    remote,
+  )
   if (!session) return false
   // It is there, whatever becomes of its place: trying again would make a second one.
   closeDialog()

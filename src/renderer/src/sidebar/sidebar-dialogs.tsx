@@ -12,6 +12,7 @@ import { focusSessionInput } from '../model/session-view/input-focus'
 import { setSessionViewMode } from '../model/session-view/view-modes'
 import { NewSessionDialog } from '../session-parts/new-session/new-session-dialog'
 import { useNotices } from '../session-parts/notices'
+import { openSettings } from '../settings/open-settings'
 import { showHandoffNotice } from '../ui/notices/handoff-notice'
 import { createSession } from './create-session'
 import { BranchPromptModal } from './dialogs/branch-prompt-modal'
@@ -81,6 +82,10 @@ function NewSession({ folderId, templates }: NewSessionProps) {
       note={`Opens it in the chosen project${place}.`}
       onCreate={(...choices) => createSession(folder, show, ...choices)}
       onCancel={closeDialog}
+      onAddHost={() => {
+        closeDialog()
+        openSettings('remote-hosts')
+      }}
     />
   )
 }

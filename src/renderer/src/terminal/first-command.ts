@@ -13,26 +13,15 @@ interface StartedTerminal {
   warn(what: string, error: unknown): void
 }
 
-type Commands = Pick<TerminalViewProps, 'remote' | 'resumes' | 'initialCommand' | 'workspaceId'>
+type Commands = Pick<TerminalViewProps, 'resumes' | 'initialCommand' | 'workspaceId'>
 
 /** Types what a session begins with into the shell that was just started for it. */
 export async function typeFirstCommand(terminal: StartedTerminal, commands: Commands): Promise<void> {
   const { initialCommand, workspaceId } = commands
-  if (!commands.remote && !commands.resumes && !initialCommand) return
+  if (!commands.resumes && !initialCommand) return
   await new Promise(resolve => setTimeout(resolve, FIRST_COMMAND_DELAY_MS))
-  if (commands.remote) await launchRemote(terminal)
-  else if (commands.resumes) await resumeConversation(terminal)
+  if (commands.resumes) await resumeConversation(terminal)
   else if (initialCommand) await start(terminal, initialCommand, workspaceId)
-}
-
-async function launchRemote({ id, gone, warn }: StartedTerminal): Promise<void> {
-  if (gone.aborted) return
-  try {
-    const command = (await window.api.getRemoteLaunchCommand(id)) as string | null
-    if (command && !gone.aborted) window.api.writeTerminal(id, `${command}\n`)
-  } catch (error) {
-    warn('remote launcher unavailable:', error)
-  }
 }
 
 async function resumeConversation({ id, emulator, gone, warn }: StartedTerminal): Promise<void> {

@@ -51,8 +51,6 @@ export interface TerminalViewProps {
   initialCommand?: string | null
   /** A terminal that this view started goes on with its agent's conversation. */
   resumes?: boolean
-  /** The session runs on another machine. */
-  remote?: boolean
   workspaceId?: string
   shell?: string
   keyboardSettings?: TerminalKeyboardSettings

@@ -181,8 +181,8 @@ export function RelatedList(props: RelatedListProps) {
           workspaces={workspaces}
           templates={templates}
           note='Opens it and lists it here under "Added by hand".'
-          onCreate={async (...choices) => {
-            const isStarted = await startRelatedSession(ownerId, ...choices)
+          onCreate={async (workspaceId, template, name) => {
+            const isStarted = await startRelatedSession(ownerId, workspaceId, template, name)
             if (isStarted) setIsStarting(false)
             return isStarted
           }}

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
 import { agentOfCommand } from '../../../../shared/records/builtin-templates'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
+import type { RemoteSessionRequest } from '../../../../shared/remote/hosts'
 import { Button } from '../../ui/button'
 import type { Choice } from '../../ui/choices'
 import { FieldNote, TextField } from '../../ui/field'
@@ -10,6 +11,7 @@ import { Select } from '../../ui/layers/select'
 import { AgentLogo } from '../../ui/marks/agent-logo'
 import { getTemplateIcon, LogoPicture } from '../marks/template-icon'
 import { PLAIN_TERMINAL } from './plain-terminal'
+import { RemotePlaceRows, remoteNote, useRemotePlace } from './remote-place'
 
 interface NewSessionDialogProps {
   defaultWorkspaceId: string
@@ -18,27 +20,39 @@ interface NewSessionDialogProps {
   /** What becomes of the session. */
   note: string
   /** An empty name leaves it to the template. Answers whether there is a session now. */
-  onCreate(workspaceId: string, template: CustomTemplate, name: string): Promise<boolean>
+  onCreate(
+    workspaceId: string,
+    template: CustomTemplate,
+    name: string,
+    remote?: RemoteSessionRequest,
+  ): Promise<boolean>
   onCancel(): void
+  /** Asked for when there is no other machine yet; without it, none is offered. */
+  onAddHost?(): void
 }
 
 /** Starts one session. Its host closes it when there is one. */
 export function NewSessionDialog(props: NewSessionDialogProps) {
-  const { defaultWorkspaceId, workspaces, templates, note, onCreate, onCancel } = props
+  const { defaultWorkspaceId, workspaces, templates, note, onCreate, onCancel, onAddHost } = props
   const [workspaceId, setWorkspaceId] = useState(defaultWorkspaceId)
   const [templateId, setTemplateId] = useState(PLAIN_TERMINAL.id)
   const [name, setName] = useState('')
   const [hasFailed, setHasFailed] = useState(false)
   const isCreating = useRef(false)
   const choices = [PLAIN_TERMINAL, ...templates]
-  const template = choices.find(({ id }) => id === templateId) ?? PLAIN_TERMINAL
+  const place = useRemotePlace()
+  const { attached } = place
+  const template = (!attached && choices.find(({ id }) => id === templateId)) || PLAIN_TERMINAL
+  const canCreate = workspaceId !== '' && place.isValid
 
   const create = async () => {
-    if (isCreating.current || !workspaceId) return
+    if (isCreating.current || !canCreate) return
     isCreating.current = true
     setHasFailed(false)
     try {
-      setHasFailed(!(await onCreate(workspaceId, template, name.trim())))
+      setHasFailed(
+        !(await onCreate(workspaceId, template, name.trim() || (attached?.name ?? ''), place.request)),
+      )
     } catch (error) {
       console.error('[sidebar] a session could not be started:', error)
       setHasFailed(true)
@@ -51,9 +65,13 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
     event.preventDefault()
     void create()
   }
-  const footer = hasFailed ? <FieldNote isProblem>Could not start the session. Try again.</FieldNote> : note
+  const footer = hasFailed ? (
+    <FieldNote isProblem>Could not start the session. Try again.</FieldNote>
+  ) : (
+    (remoteNote(place) ?? note)
+  )
   return (
-    <Dialog label="New session" width={440} onDismiss={onCancel}>
+    <Dialog label="New session" width={460} onDismiss={onCancel}>
       <DialogTitle>New session</DialogTitle>
       <FormRows>
         <FormRow label="Project" htmlFor="new-session-project">
@@ -65,20 +83,23 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
             onChange={setWorkspaceId}
           />
         </FormRow>
-        <FormRow label="Run" htmlFor="new-session-run">
-          <Select
-            id="new-session-run"
-            label="Run"
-            choices={choices.map(templateChoice)}
-            value={template.id}
-            onChange={setTemplateId}
-          />
-        </FormRow>
+        {onAddHost && <RemotePlaceRows place={place} onAddHost={onAddHost} onKeyDown={handleKey} />}
+        {!attached && (
+          <FormRow label="Run" htmlFor="new-session-run">
+            <Select
+              id="new-session-run"
+              label="Run"
+              choices={choices.map(templateChoice)}
+              value={template.id}
+              onChange={setTemplateId}
+            />
+          </FormRow>
+        )}
         <FormRow label="Name" htmlFor="new-session-name">
           <TextField
             id="new-session-name"
             data-autofocus
-            placeholder={template.name}
+            placeholder={attached?.name ?? template.name}
             value={name}
             onChange={event => setName(event.target.value)}
             onKeyDown={handleKey}
@@ -87,7 +108,7 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
       </FormRows>
       <DialogButtons note={footer}>
         <Button onClick={onCancel}>Cancel</Button>
-        <Button kind="primary" icon={<Plus size={14} />} disabled={!workspaceId} onClick={create}>
+        <Button kind="primary" icon={<Plus size={14} />} disabled={!canCreate} onClick={create}>
           Create
         </Button>
       </DialogButtons>

@@ -50,7 +50,6 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         fontFamily={settings.terminalFontFamily}
         initialCommand={session.initialCommand}
         resumes={!session.remote && canResume(session.cliToolName, session.cliSessionId)}
-        remote={session.remote !== undefined}
         workspaceId={workspaceId}
         shell={settings.defaultShell}
         keyboardSettings={settings.keyboard}

@@ -1,0 +1,110 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { hasSshHost, SshHost } from '../test/ssh-host'
+import { TestApplication } from './application'
+import { newHome, removeHome } from './test-home'
+
+let host: SshHost
+let home: string
+let app: TestApplication
+let page: Page
+
+beforeAll(async () => {
+  if (!hasSshHost) return
+  host = await SshHost.start()
+  home = newHome()
+  mkdirSync(join(home, '.ssh'))
+  writeFileSync(join(home, '.ssh/config'), 'Host build-box\n  HostName 127.0.0.1\n')
+  app = await TestApplication.start({
+    env: {
+      HOME: home,
+      ORVANE_HOME: join(home, '.orvane'),
+      PATH: `${host.bin}:${process.env['PATH']}`,
+    },
+  })
+  page = await app.page()
+  page.setDefaultTimeout(20_000)
+  await page.evaluate(() =>
+    Promise.all([
+      api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI Work' }),
+      api.saveTemplates([{ id: 'agent', name: 'The agent', command: 'claude' }]),
+    ]),
+  )
+})
+afterAll(async () => {
+  await app?.dispose()
+  await host?.dispose()
+  if (home) removeHome(home)
+})
+
+const press = async (selector: string) => (await page.waitForSelector(selector))!.click()
+const pressButton = (name: string) => press(`::-p-aria([name="${name}"][role="button"])`)
+const shows = (text: string) =>
+  page.waitForFunction(text => document.body.textContent.includes(text), {}, text)
+const sessions = () => page.evaluate(async () => (await api.getWorkspaces()).flatMap(w => w.sessions))
+/** Asks the control API. */
+const ask = async (method: string, path: string, body?: object) => {
+  const { url, token } = JSON.parse(readFileSync(join(home, '.orvane/control-api.json'), 'utf8'))
+  const headers = { Authorization: `Bearer ${token}` }
+  return (await fetch(url + path, { method, headers, ...(body && { body: JSON.stringify(body) }) })).json()
+}
+const screenShows = (id: string, text: string) =>
+  app.until(
+    async () => JSON.stringify(await ask('GET', `/v1/sessions/${id}/output`)).includes(text),
+    `"${text}" in the terminal`,
+  )
+/** Picks one of the choices of a field in the New Session dialog. */
+const choose = async (field: string, choice: string) => {
+  await press(`#new-session-${field}`)
+  await press(`::-p-xpath(//*[@role="menu"]//*[text()="${choice}"])`)
+}
+
+test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat is here', async () => {
+  await pressButton('Settings')
+  await pressButton('Remote hosts')
+  await pressButton('build-box')
+  await press('form button[type="submit"]')
+  await pressButton('Check')
+  await shows('Connected (')
+  await pressButton('Close')
+
+  host.run('tmux new-session -d -s nightly "echo it ran all night; exec cat"')
+  await pressButton('New session')
+  await choose('where', 'build-box (ssh)')
+  await choose('run', 'The agent')
+  await pressButton('Create')
+  await app.until(async () => (await sessions()).some(({ remote }) => remote), 'a session there')
+  const { id } = (await sessions()).find(({ remote }) => remote)!
+  await screenShows(id, '? for shortcuts')
+
+  const conversation = async () =>
+    (await sessions()).some(session => session.id === id && session.remote?.conversation)
+  await app.until(conversation, 'its conversation')
+  await press('[aria-label="Session view"] [aria-label="Chat"]')
+  await page.focus('[data-testid="chat-composer"]')
+  await page.keyboard.type('Ask me first')
+  await page.keyboard.press('Enter')
+  await press('::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="The oldest"])')
+  await shows('Cleared: The oldest')
+
+  await pressButton('New session')
+  await choose('where', 'build-box (ssh)')
+  await choose('tmux', 'Attach: nightly (your tmux)')
+  await pressButton('Create')
+  await app.until(
+    async () => (await sessions()).some(({ name }) => name === 'nightly'),
+    'the attached session',
+  )
+  const attached = (await sessions()).find(({ name }) => name === 'nightly')!
+  await screenShows(attached.id, 'it ran all night')
+})
+
+test.runIf(hasSshHost)('a script opens a session there, and gives it work', async () => {
+  const input = { path: home, host: 'build-box', command: 'claude', prompt: 'Count' }
+  const opened = await ask('POST', '/v1/sessions', input)
+  expect(opened).toMatchObject({ promptSent: true })
+  await screenShows(opened.session.id, 'Done: Count')
+  expect(host.run('tmux -L orvane ls').split('\n')).toHaveLength(2)
+})

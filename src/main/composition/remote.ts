@@ -1,0 +1,179 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { findSession } from '../../shared/records/lists'
+import type { RemoteTarget } from '../../shared/records/workspaces'
+import { remoteHostDestination } from '../../shared/remote/host-name'
+import type { RemoteHosts } from '../control-api/organising/host-edits'
+import { orvaneFolder } from '../disk/orvane-folder'
+import type { RemoteSessionHosts } from '../records/add-session'
+import { type RecordStore, storedWorkspaces } from '../records/store'
+import { chooseClaudeAccount } from '../remote/claude-account'
+import { checkRemoteHost } from '../remote/host-check'
+import { HostCommands, notConnected } from '../remote/host-commands'
+import { KeptConnections } from '../remote/kept-connections'
+import { heldTmuxSessions, remoteSessionsOf, resolveNewSessionHost } from '../remote/new-session-host'
+import { RemoteHostStore } from '../remote/remote-host-store'
+import { RemoteSessions, STALE_AFTER_MS } from '../remote/remote-sessions'
+import { registerRemoteRequests } from '../remote/requests'
+import { readRemoteTarget } from '../remote/target'
+import { type LeftRunning, listTmuxSessions, RemoteEnds } from '../remote/tmux-sessions'
+import { TranscriptCopies } from '../remote/transcript-copies'
+import { runOstrelInLoginShell } from '../usage/account-switcher'
+import type { Services } from './services'
+import type { Windows } from './windows'
+
+const SSH = 'ssh'
+
+/** Sessions on other machines. */
+export interface Remote {
+  savedHosts: RemoteHosts
+  sessions: RemoteSessions
+  copies: TranscriptCopies
+  /** What a new session needs to know of the machine that it is to run on. */
+  newSessionHosts: RemoteSessionHosts
+  /** The skills and commands that a session's agent has there. */
+  commands: {
+    read(sessionId: string): ReturnType<HostCommands['forHost']>
+    cached(sessionId: string): ReturnType<HostCommands['peek']>
+  }
+  /** Why nothing may be typed into a session now; null for those of this machine. */
+  inputRefusal(sessionId: string): string | null
+  start(): void
+  /** The session is closed for good, and still stored. */
+  forgetSession(sessionId: string): void
+}
+
+interface RemoteNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals'> {
+  windows(): Windows
+}
+
+export function composeRemote({ app, desktop, store, messages, terminals, windows }: RemoteNeeds): Remote {
+  const { home, userData } = app.paths
+  const { host: terminalHost } = terminals
+  const stored = (id: string) => findSession(storedWorkspaces(store), id)?.session
+  const hosts = new RemoteHostStore(store, list => messages.broadcast('remoteHostsChanged', list))
+  const connections = new KeptConnections(SSH)
+
+  const sessions = new RemoteSessions({
+    folder: join(orvaneFolder(process.env, home), 'remote'),
+    ssh: SSH,
+    terminalPid: id => terminalHost.shellPid(id),
+    onState: (sessionId, info) => {
+      messages.broadcast('remoteSessionState', { sessionId, info })
+      const target = info?.state === 'connected' && stored(sessionId)?.remote
+      if (target) connections.noteLogin(target.host)
+    },
+  })
+  terminalHost.ownProgram = id => {
+    const target = stored(id)?.remote
+    return target ? sessions.prepare(id, target) : null
+  }
+  terminalHost.events.on('output', (id, data) => sessions.noteOutput(id, data))
+  terminalHost.events.on('exited', id => sessions.noteExited(id))
+
+  const connected = () => {
+    if (!sessions.isAnyConnected) return []
+    return remoteSessionsOf(storedWorkspaces(store)).filter(
+      ({ sessionId }) => sessions.state(sessionId) === 'connected',
+    )
+  }
+  const copies = new TranscriptCopies({
+    folder: join(userData, 'remote-transcripts'),
+    connections,
+    sessions: connected,
+    onConversation: (sessionId, conversation) => {
+      const workspaceId = storeConversation(store, sessionId, conversation)
+      if (workspaceId) messages.broadcast('remoteConversation', { workspaceId, sessionId, conversation })
+    },
+    onHostBack: () => {},
+  })
+  const commands = new HostCommands(connections, home)
+  const ends = new RemoteEnds(SSH, left => void desktop.dialogs.messageBox(leftRunningNotice(left)))
+
+  const listTmux = (host: string) =>
+    listTmuxSessions(SSH, host, heldTmuxSessions(storedWorkspaces(store), host))
+  registerRemoteRequests(messages, {
+    hosts,
+    sessions,
+    ssh: SSH,
+    sshConfigPath: join(homedir(), '.ssh', 'config'),
+    home,
+    listTmuxSessions: listTmux,
+    isMainWindow: caller => windows().application.isMainPage(caller),
+  })
+
+  let sleptSince: number | null = null
+  desktop.power.on('suspend', at => {
+    sleptSince = at
+  })
+  desktop.power.on('resume', () => {
+    const sleptMs = sleptSince === null ? 0 : Date.now() - sleptSince
+    sleptSince = null
+    if (sleptMs >= STALE_AFTER_MS) connections.drop(connected().map(({ target }) => target.host))
+    sessions.woke(sleptMs)
+  })
+  desktop.power.on('unlock-screen', () => sessions.retryAll('wake'))
+
+  return {
+    savedHosts: {
+      list: () => hosts.list(),
+      find: reference => hosts.find(reference),
+      destination: remoteHostDestination,
+      add: (...host) => hosts.add(...host),
+      update: (...change) => hosts.update(...change),
+      remove: id => hosts.remove(id),
+      check: destination => checkRemoteHost(destination, { ssh: SSH, home }),
+    },
+    sessions,
+    copies,
+    newSessionHosts: {
+      resolve: request => resolveNewSessionHost(hosts, request),
+      normalizeTarget: readRemoteTarget,
+      tmuxHeld: host => heldTmuxSessions(storedWorkspaces(store), host),
+      claudeAccountFor: choice =>
+        chooseClaudeAccount(choice, runOstrelInLoginShell(undefined, undefined, 'status')),
+    },
+    commands: {
+      read: async id => {
+        const host = stored(id)?.remote?.host
+        if (host === undefined) return { commands: [] }
+        return sessions.state(id) === 'connected' ? commands.forHost(host) : notConnected(host)
+      },
+      cached: id => commands.peek(stored(id)?.remote?.host ?? ''),
+    },
+    inputRefusal: id => (sessions.state(id) || stored(id)?.remote ? sessions.inputRefusal(id) : null),
+    start: () => copies.start(remoteSessionsOf(storedWorkspaces(store))),
+    forgetSession: id => {
+      const session = stored(id)
+      if (!session?.remote) return
+      sessions.forget(id)
+      copies.forget(id)
+      ends.end(id, session.name, session.remote)
+    },
+  }
+}
+
+/** Answers the session's workspace if this is news. */
+function storeConversation(
+  store: RecordStore,
+  sessionId: string,
+  conversation: RemoteTarget['conversation'] | null,
+): string | null {
+  const workspaces = storedWorkspaces(store)
+  const entry = findSession(workspaces, sessionId)
+  const remote = entry?.session.remote
+  if (!remote || remote.conversation?.id === conversation?.id) return null
+  if (conversation) remote.conversation = conversation
+  else delete remote.conversation
+  store.set('workspaces', workspaces)
+  return entry.workspace.id
+}
+
+function leftRunningNotice({ host, names }: LeftRunning) {
+  const sessions = names.map(name => `“${name}”`).join(', ')
+  return {
+    type: 'warning' as const,
+    message: `${sessions} still ${names.length === 1 ? 'runs' : 'run'} on ${host}`,
+    detail: `${host} could not be reached, so nothing was ended there. Attach it with New Session › Session once the host answers, and end it then.`,
+  }
+}

@@ -1,0 +1,29 @@
+import type { RemoteClaudeAccount } from '../../shared/records/workspaces'
+import { type ClaudeAccountChoice, isValidClaudeAccountName } from '../../shared/remote/hosts'
+import { asRecord, parseRecord } from '../disk/json-record'
+
+/** What the shell ends with when there is no such command. */
+const COMMAND_NOT_FOUND = 127
+
+/** The account for a new session, by the choice that was made for its host. `readStatus` asks the account switcher. */
+export async function chooseClaudeAccount(
+  choice: ClaudeAccountChoice | undefined,
+  readStatus: () => Promise<string>,
+): Promise<RemoteClaudeAccount | undefined> {
+  if (!choice) return undefined
+  if (choice.mode === 'fixed') return { via: 'fixed', name: choice.name }
+  try {
+    const name = activeAlias(await readStatus())
+    return name ? { via: 'oxsw', name } : { via: 'oxsw', note: 'no_active_alias' }
+  } catch (error) {
+    const isMissing = (error as { code?: unknown }).code === COMMAND_NOT_FOUND
+    return { via: 'oxsw', note: isMissing ? 'oxsw_missing' : 'oxsw_failed' }
+  }
+}
+
+function activeAlias(stdout: string): string | null {
+  const answer = parseRecord(stdout)
+  if (answer?.['schemaVersion'] !== 1) return null
+  const { alias } = asRecord(answer['active'])
+  return isValidClaudeAccountName(alias) ? alias : null
+}

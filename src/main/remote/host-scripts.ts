@@ -1,0 +1,104 @@
+import type { RemoteClaudeAccount, RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
+import { CLAUDE_ACCOUNT_NOTES, isValidClaudeAccountName } from '../../shared/remote/hosts'
+import { isValidTmuxName, REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../shared/remote/tmux'
+import { shellWord } from '../login-shell/login-shell'
+import { markerLine } from './state-markers'
+
+/** Where the setup tokens lie on a host, below the home folder. */
+export const TOKEN_FOLDER = '.config/orvane-tokens'
+
+/** Below a terminal that shows it, tmux draws letters of all languages only when it is told that it may. */
+const OWN_TMUX = `tmux -u -L ${REMOTE_TMUX_SOCKET}`
+
+/**
+ * What ssh is asked to run for a script of "sh". The person's login shell sets up the environment first, above all the
+ * PATH; what else it reads, it could not be sure to understand.
+ */
+export function hostCommand(script: string): string {
+  return `exec "$SHELL" -lc ${shellWord(`exec /bin/sh -c ${shellWord(script)}`)}`
+}
+
+/** Shows a session on the host: in tmux, so that it outlives the connection, or else in a shell. */
+export function sessionScript(target: RemoteTarget, sessionId: string): string {
+  if (target.tmux) return attachScript(target.tmux)
+  const { name } = remoteTmuxSessionFor(target, sessionId)
+  const account = accountLines(target.claudeAccount)
+  const commandLines = target.command === undefined ? [] : runLines(target.command)
+  const begin = [...account, ...commandLines]
+  const start = begin.length === 0 ? '' : ` ${shellWord(inSh([...begin, 'exec "$SHELL" -l']))}`
+  return [
+    `if command -v tmux >/dev/null 2>&1 && ${OWN_TMUX} has-session -t ${shellWord(`=${name}`)} 2>/dev/null`,
+    `then :; else ${markerLine('fresh')}; fi`,
+    markerLine('connected'),
+    `cd ${folderWord(target.cwd)} || exit 1`,
+    'if command -v tmux >/dev/null 2>&1; then',
+    `exec ${OWN_TMUX} -f /dev/null start-server \\; ` +
+      'set-option -s escape-time 0 \\; ' +
+      // What is printed stays in the terminal's own history.
+      "set-option -g terminal-overrides ',*:smcup@:rmcup@' \\; " +
+      `new-session -A -s ${name}${start} \\; ` +
+      'set-option status off \\; set-option mouse off \\; set-option prefix None \\; ' +
+      "if-shell -F '#{pane_in_mode}' 'send-keys -X cancel'",
+    'fi',
+    printLine('[Orvane] tmux is not installed here, so this session ends if the connection drops.'),
+    ...begin,
+    'trap : INT QUIT',
+    '"$SHELL" -l',
+    'status=$?',
+    // With these, ssh says that the connection was lost.
+    'case $status in 130 | 255) exit 1 ;; esac',
+    'exit $status',
+  ].join('\n')
+}
+
+function attachScript({ socket, name }: TmuxReference): string {
+  const tmux = socket === 'default' ? 'tmux -u' : OWN_TMUX
+  const session = shellWord(`=${name}`)
+  return [
+    markerLine('connected'),
+    `if ! command -v tmux >/dev/null 2>&1 || ! ${tmux} has-session -t ${session} 2>/dev/null; then`,
+    printLine(`[Orvane] The tmux session ${name} is not running on this host any more.`),
+    'exit 1',
+    'fi',
+    `exec ${tmux} attach-session -t ${session}`,
+  ].join('\n')
+}
+
+/** Ends the session on its host; null when that is not for Orvane to end. */
+export function endScript(target: RemoteTarget, sessionId: string): string | null {
+  const { socket, name } = remoteTmuxSessionFor(target, sessionId)
+  if (socket !== REMOTE_TMUX_SOCKET || !isValidTmuxName(name)) return null
+  const end = `tmux -L ${REMOTE_TMUX_SOCKET} kill-session -t ${shellWord(`=${name}`)} 2>/dev/null`
+  // It may be just about to start.
+  return `${end} || { sleep 1; ${end}; }; exit 0`
+}
+
+/** Gives the session its Claude account. The token itself never leaves the host. */
+function accountLines(account: RemoteClaudeAccount | undefined): string[] {
+  if (!account) return []
+  const { name, note } = account
+  if (!isValidClaudeAccountName(name)) {
+    const why = note ? CLAUDE_ACCOUNT_NOTES[note] : 'no account was chosen'
+    return [printLine(`[Orvane] Claude account: ${why} — this session has none.`)]
+  }
+  const file = `"$HOME"/${TOKEN_FOLDER}/token-${name}`
+  const missing = `[Orvane] Claude account: no ~/${TOKEN_FOLDER}/token-${name} on this host — this session has none.`
+  return [
+    `if [ -r ${file} ]; then CLAUDE_CODE_OAUTH_TOKEN=$(cat ${file}); export CLAUDE_CODE_OAUTH_TOKEN; ` +
+      `else ${printLine(missing)}; fi`,
+  ]
+}
+
+/** The person's own command line is for their own shell. Ctrl+C ends it, and not what follows it. */
+function runLines(command: string): string[] {
+  return ['trap : INT QUIT', `"$SHELL" -lc ${shellWord(command)}`]
+}
+
+const inSh = (lines: string[]) => `exec /bin/sh -c ${shellWord(lines.join('\n'))}`
+
+const printLine = (text: string) => `printf '%s\\r\\n' ${shellWord(text)}`
+
+function folderWord(folder: string | undefined): string {
+  if (folder === undefined || folder === '~') return '"$HOME"'
+  return folder.startsWith('~/') ? `"$HOME"/${shellWord(folder.slice(2))}` : shellWord(folder)
+}

@@ -1,0 +1,84 @@
+import { spawn } from 'node:child_process'
+import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { runDetached } from '../login-shell/detached-shell'
+import { hostCommand } from './host-scripts'
+
+const CONNECT_TIMEOUT_SECONDS = 5
+const KEPT_SECONDS = 120
+/** Many servers shut out whoever fails to log in again and again, and the person with them. */
+const LOGIN_REST_MS = 5 * 60_000
+const LOGIN_REFUSED = /Permission denied|Too many authentication failures|Host key verification failed/
+
+export type HostAnswer =
+  | { ok: true; output: Buffer[] }
+  /** "login": the host doesn't let Orvane in without the person. */
+  | { ok: false; why: 'time' | 'login' | 'failed' }
+
+/** Runs scripts on hosts over connections that are kept for the next ones. */
+export class KeptConnections {
+  private folder: string | undefined
+  /** By host, until when no login is tried. */
+  private readonly resting = new Map<string, number>()
+
+  constructor(private readonly ssh: string) {}
+
+  async run(
+    host: string,
+    script: string,
+    limits: { timeoutMs: number; maxOutputBytes: number },
+  ): Promise<HostAnswer> {
+    if (Date.now() < (this.resting.get(host) ?? 0)) return { ok: false, why: 'login' }
+    const options = [
+      'BatchMode=yes',
+      `ConnectTimeout=${CONNECT_TIMEOUT_SECONDS}`,
+      'ControlMaster=auto',
+      `ControlPath=${this.controlPath()}`,
+      `ControlPersist=${KEPT_SECONDS}`,
+      'ServerAliveInterval=15',
+    ]
+    const args = [...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
+    const run = await runDetached(this.ssh, args, limits).catch(() => null)
+    if (run?.status === 0) return { ok: true, output: run.stdout }
+    if (run?.stoppedBy === 'time') {
+      // What is kept may be dead: the next run dials anew.
+      this.drop([host])
+      return { ok: false, why: 'time' }
+    }
+    if (!run || !LOGIN_REFUSED.test(Buffer.concat(run.stderr).toString())) return { ok: false, why: 'failed' }
+    this.resting.set(host, Date.now() + LOGIN_REST_MS)
+    return { ok: false, why: 'login' }
+  }
+
+  /** The person has got in, so others may try again. */
+  noteLogin(host: string): void {
+    this.resting.delete(host)
+  }
+
+  /** Lets kept connections go. */
+  drop(hosts: Iterable<string>): void {
+    for (const host of new Set(hosts)) {
+      const args = ['-O', 'exit', '-o', `ControlPath=${this.controlPath()}`, host]
+      spawn(this.ssh, args, { stdio: 'ignore' }).on('error', () => {})
+    }
+  }
+
+  private controlPath(): string {
+    this.folder ??= ownFolder(`/tmp/orvane-ssh-${process.getuid?.()}`)
+    return `${this.folder}/%C`
+  }
+}
+
+/**
+ * A folder that nobody else can enter: whoever could would answer in the host's place. Sockets' paths must be short, so it
+ * lies in a folder that everybody shares, and somebody else may have made it first.
+ */
+export function ownFolder(path: string): string {
+  try {
+    mkdirSync(path, { mode: 0o700 })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  }
+  const status = lstatSync(path)
+  const isOurs = status.isDirectory() && status.uid === process.getuid?.() && (status.mode & 0o077) === 0
+  return isOurs ? path : mkdtempSync(`${path}-`)
+}

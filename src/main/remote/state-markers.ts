@@ -1,0 +1,35 @@
+/** What the scripts of a remote session say of its connection, in the terminal's output. */
+export interface StateMarker {
+  state: 'connecting' | 'connected' | 'waiting' | 'fresh'
+  /** Seconds until the next try. */
+  retryIn?: number
+}
+
+const PREFIX = '6973;orvane-remote;'
+const MARKER = new RegExp(`\\x1b\\]${PREFIX}(connecting|connected|waiting|fresh)(?::(\\d{1,4}))?\\x07`, 'g')
+const LONGEST = `\x1b]${PREFIX}connecting:9999\x07`.length
+
+/** A line of "sh" that prints a marker. `retryIn` is what the shell knows the seconds by. */
+export function markerLine(state: StateMarker['state'], retryIn?: string): string {
+  const end = retryIn === undefined ? "\\007'" : `:%s\\007' ${retryIn}`
+  return `printf '\\033]${PREFIX}${state}${end}`
+}
+
+/** Finds the markers in a terminal's output, also those that come in two pieces. */
+export class MarkerReader {
+  /** The end of the last piece, when a marker may have begun in it. */
+  private begun = ''
+
+  read(data: string): StateMarker[] {
+    const text = this.begun + data
+    const found = [...text.matchAll(MARKER)]
+    const last = found.at(-1)
+    const rest = text.slice(Math.max(last ? last.index + last[0].length : 0, text.length - LONGEST + 1))
+    const begin = rest.lastIndexOf('\x1b')
+    this.begun = begin < 0 ? '' : rest.slice(begin)
+    return found.map(([, state, seconds]) => ({
+      state: state as StateMarker['state'],
+      ...(state === 'waiting' && seconds && { retryIn: Number(seconds) }),
+    }))
+  }
+}

@@ -1,0 +1,86 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type { RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
+import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
+import { isValidTmuxName, REMOTE_TMUX_SOCKET, type RemoteTmuxListing } from '../../shared/remote/tmux'
+import { runDetached } from '../login-shell/detached-shell'
+import { endScript, hostCommand } from './host-scripts'
+
+const LIST_TIMEOUT_MS = 12_000
+const LIST_BYTES = 256 * 1024
+const FORMAT = '#{session_name}\t#{session_attached}\t#{session_created}'
+
+/** The line behind which a script's answer begins: login files may have printed something before. */
+export const newSentinel = (what: string) => `__ORVA_${what}_${randomUUID().replaceAll('-', '')}__`
+
+/** The tmux sessions that run on a host, without those that are held. */
+export async function listTmuxSessions(
+  ssh: string,
+  host: string,
+  held: readonly TmuxReference[],
+): Promise<RemoteTmuxListing> {
+  if (!isValidRemoteHost(host)) return { sessions: [], error: 'Not a valid ssh host' }
+  const sentinel = newSentinel('TMUX')
+  // Without "-u", some hosts' tmux shows the tabs as other signs.
+  const list = (tmux: string, socket: string) => `${tmux} ls -F '${socket}\t${FORMAT}' 2>/dev/null`
+  const script = `printf '%s\\n' ${sentinel}; ${list(`tmux -u -L ${REMOTE_TMUX_SOCKET}`, 'orvane')}; ${list('tmux -u', 'default')}; exit 0`
+  const options = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=8']
+  const limits = { timeoutMs: LIST_TIMEOUT_MS, maxOutputBytes: LIST_BYTES }
+  const run = await runDetached(ssh, [...options, host, hostCommand(script)], limits).catch(() => null)
+  if (!run) return { sessions: [], error: `Could not run ssh to ${host}` }
+
+  const [, answer] = Buffer.concat(run.stdout).toString().split(`${sentinel}\n`)
+  if (run.status !== 0 || answer === undefined) {
+    return { sessions: [], error: `Could not reach ${host} (ssh ended with ${run.status ?? 'a signal'})` }
+  }
+  const isHeld = (socket: string, name: string) =>
+    held.some(one => one.socket === socket && one.name === name)
+  const sessions = answer.split('\n').flatMap(line => {
+    const [socket, name, attached, created] = line.split('\t')
+    if ((socket !== 'orvane' && socket !== 'default') || !isValidTmuxName(name) || isHeld(socket, name))
+      return []
+    return [{ socket, name, attached: Number(attached) || 0, created: Number(created) || 0 }] as const
+  })
+  return { sessions: [...sessions] }
+}
+
+/** The sessions of one host that could not be ended there. */
+export interface LeftRunning {
+  host: string
+  names: string[]
+}
+
+/** Ends sessions on their hosts once they are closed here, and tells which go on there. */
+export class RemoteEnds {
+  /** By host, how many are being ended, and those that couldn't be. */
+  private readonly hosts = new Map<string, { running: number; names: string[] }>()
+
+  constructor(
+    private readonly ssh: string,
+    private readonly onLeft: (left: LeftRunning) => void,
+  ) {}
+
+  end(sessionId: string, name: string, target: RemoteTarget): void {
+    const { host } = target
+    const script = endScript(target, sessionId)
+    if (!isValidRemoteHost(host) || script === null) return
+    const ends = this.hosts.get(host) ?? { running: 0, names: [] }
+    this.hosts.set(host, ends)
+    ends.running++
+    const options = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=5']
+    // It may outlive Orvane.
+    const child = spawn(this.ssh, [...options, host, hostCommand(script)], {
+      detached: true,
+      stdio: 'ignore',
+    })
+    child.unref()
+    const ended = (isLeft: boolean) => {
+      if (isLeft) ends.names.push(name)
+      if (--ends.running > 0) return
+      this.hosts.delete(host)
+      if (ends.names.length > 0) this.onLeft({ host: remoteHostLabel(host), names: ends.names })
+    }
+    child.once('error', () => ended(true))
+    child.once('exit', status => ended(status !== 0))
+  }
+}

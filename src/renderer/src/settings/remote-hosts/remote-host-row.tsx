@@ -1,0 +1,119 @@
+import { Server } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { remoteHostDestination } from '../../../../shared/remote/host-name'
+import type { RemoteHost, RemoteHostCheck } from '../../../../shared/remote/hosts'
+import { Button } from '../../ui/button'
+import { Switch } from '../../ui/choices'
+import { Chip } from '../../ui/marks/labels'
+import { Spinner } from '../../ui/measures'
+import { HostCheck } from './host-check'
+import { RemoteHostForm } from './remote-host-form'
+import styles from './remote-hosts.module.css'
+
+/** So long the second press on Delete may take. */
+const SURE_MS = 4000
+
+export function RemoteHostRow({ host }: { host: RemoteHost }) {
+  const { id, name, target, enabled, defaultCwd, claudeAccount, addedBy } = host
+  const [isEditing, setIsEditing] = useState(false)
+  const check = useCheck(host)
+  if (isEditing) {
+    return (
+      <RemoteHostForm
+        host={host}
+        onSave={input => window.api.updateRemoteHost(id, input)}
+        onClose={() => setIsEditing(false)}
+      />
+    )
+  }
+  const act = (done: Promise<unknown>) =>
+    done.catch(error => console.error(`[remote] ${name} could not be changed:`, error))
+  return (
+    <article className={styles.host} data-off={!enabled || undefined}>
+      <Server size={16} />
+      <div className={styles.what}>
+        <div className={styles.title}>
+          <b className="truncate">{name}</b>
+          {!enabled && <Chip>Off</Chip>}
+          {addedBy === 'api' && (
+            <span className={styles.byApi}>
+              <Chip title="Added through the AI Control API — an agent may edit or remove it; you can too">
+                Added by API
+              </Chip>
+            </span>
+          )}
+        </div>
+        <span className={`truncate ${styles.mono}`} title={remoteHostDestination(target) ?? target}>
+          {target}
+          {defaultCwd && ` · ${defaultCwd}`}
+        </span>
+        {claudeAccount && (
+          <span>Claude: {claudeAccount.mode === 'oxsw' ? 'follows oxsw' : claudeAccount.name}</span>
+        )}
+      </div>
+      <Switch
+        aria-label={`Turn ${enabled ? 'off' : 'on'} ${name}`}
+        title={
+          enabled
+            ? 'On — offered for new sessions'
+            : 'Off — not offered for new sessions; open ones keep running'
+        }
+        checked={enabled}
+        onChange={isOn => act(window.api.updateRemoteHost(id, { enabled: isOn }))}
+      />
+      <div className={styles.buttons}>
+        <Button
+          kind="quiet"
+          size="small"
+          disabled={check.isRunning}
+          icon={check.isRunning && <Spinner label="Checking" />}
+          onClick={check.run}
+        >
+          {check.isRunning ? 'Checking…' : 'Check'}
+        </Button>
+        <Button kind="quiet" size="small" onClick={() => setIsEditing(true)}>
+          Edit
+        </Button>
+        <DeleteButton onDelete={() => act(window.api.removeRemoteHost(id))} />
+      </div>
+      {check.answer && <HostCheck check={check.answer} />}
+    </article>
+  )
+}
+
+/** Asks by its own words whether it was meant. */
+function DeleteButton({ onDelete }: { onDelete(): void }) {
+  const [isArmed, setIsArmed] = useState(false)
+  useEffect(() => {
+    if (!isArmed) return
+    const timer = setTimeout(() => setIsArmed(false), SURE_MS)
+    return () => clearTimeout(timer)
+  }, [isArmed])
+  return (
+    <Button
+      kind={isArmed ? 'danger' : 'quiet'}
+      size="small"
+      title="Open sessions on this host keep running"
+      onClick={() => (isArmed ? onDelete() : setIsArmed(true))}
+    >
+      {isArmed ? 'Delete — sure?' : 'Delete'}
+    </Button>
+  )
+}
+
+/** The last look at what a host has. It holds for as long as the host stays where it is. */
+function useCheck({ id, target }: RemoteHost) {
+  const [state, setState] = useState<{ of: string; answer: RemoteHostCheck | null } | null>(null)
+  const runs = useRef(0)
+  const current = state?.of === target ? state : null
+  const run = async () => {
+    const number = ++runs.current
+    setState({ of: target, answer: null })
+    const answer = await window.api.checkRemoteHost(id).catch((error): RemoteHostCheck => {
+      console.error('[remote] a host could not be checked:', error)
+      return { connected: false, error: 'The check did not finish.', tookMs: 0 }
+    })
+    if (number === runs.current) setState(state => state && { ...state, answer })
+  }
+  return { answer: current?.answer, isRunning: current !== null && current.answer === null, run }
+}
