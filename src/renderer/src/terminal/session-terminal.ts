@@ -225,12 +225,7 @@ export class SessionTerminal {
   private async attach(answer: TerminalAttachResult): Promise<void> {
     const { id, emulator } = this
     if (this.gone.signal.aborted) return window.api.terminalAttached(id, answer.attachToken)
-    try {
-      if (answer.snapshotSize) emulator.resize(answer.snapshotSize.cols, answer.snapshotSize.rows)
-      if (answer.snapshot !== null) this.feed.write(answer.snapshot, () => {})
-    } catch (error) {
-      this.warn('history restore failed:', error)
-    }
+    const restored = this.restore(answer).catch(error => this.warn('history restore failed:', error))
     emulator.attachCustomKeyEventHandler(event => handleTerminalKey(event, emulator, this.props()))
     const type = (data: string) => {
       // An emulator also answers what programs ask of it. Where two show the same terminal, one answer is enough.
@@ -246,7 +241,13 @@ export class SessionTerminal {
     window.api.terminalAttached(id, answer.attachToken)
     if (answer.existed) noteTerminalBegun(id)
     else void this.typeFirstCommand()
-    window.setTimeout(() => this.initialise(), INITIALISATION_DELAY_MS)
+    window.setTimeout(() => restored.then(() => this.initialise()), INITIALISATION_DELAY_MS)
+  }
+
+  /** Done once all of it stands there: resized before, the emulator would put its rows onto each other. */
+  private async restore({ snapshot, snapshotSize }: TerminalAttachResult): Promise<void> {
+    if (snapshotSize) this.emulator.resize(snapshotSize.cols, snapshotSize.rows)
+    if (snapshot !== null) await new Promise<void>(resolve => this.feed.write(snapshot, resolve))
   }
 
   private async typeFirstCommand(): Promise<void> {
