@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
@@ -210,4 +210,39 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   commits = -1
   await working
   expect(git('three', 'rev-list', '--count', 'main..three').trim()).toBe(String(made))
+})
+
+/** Signs in once the person has entered the code, which the file "confirmed" stands for. */
+const GITHUB = `#!/bin/sh
+cd ~
+case "$1 $2" in
+  'auth status') test -e confirmed ;;
+  'auth login')
+    echo '! First copy your one-time code: 8F3A-1C2D' >&2
+    echo 'Open this URL to continue in your web browser: https://github.com/login/device' >&2
+    until test -e confirmed; do sleep 0.1; done ;;
+  'repo view') echo '{"name":"shop","owner":{"login":"studio"},"url":"https://github.com/studio/shop"}' ;;
+  'pr create') printf '[{"number":7,"title":"%s","state":"OPEN","author":{"login":"me"},"url":"https://x.test"}]' "$4" > made ;;
+  'pr list') cat made 2>/dev/null || echo '[]' ;;
+  'run list') echo '[]' ;;
+esac
+`
+
+test('the person signs in to GitHub with a code, and makes a pull request', async () => {
+  mkdirSync(inHome('bin'))
+  writeFileSync(inHome('bin/gh'), GITHUB, { mode: 0o755 })
+  appendFileSync(inHome('.bash_profile'), `PATH="${inHome('bin')}:$PATH"\n`)
+  await press('agent one')
+  await press('Source Control')
+  await press('GitHub')
+  await press('GitHub Login')
+  await shows('8F3A-1C2D')
+  await press('Cancel')
+  await press('GitHub Login')
+  await shows('https://github.com/login/device')
+  write('', 'confirmed', '')
+  await shows('studio/shop')
+  await page.type('#pull-request-title', 'Prices in $cents')
+  await press('Create PR')
+  await shows('#7 Prices in $cents')
 })

@@ -10,28 +10,14 @@ export type Git = (...args: string[]) => Promise<string>
 
 /** Runs git in a folder and answers what it printed; fails with git's own words. */
 export function git(folder: string, ...args: string[]): Promise<string> {
-  return run(folder, args)
-}
-
-/** Git reads the input from its standard input. Systems limit how much can be said in arguments. */
-export function gitWithInput(folder: string, input: string, ...args: string[]): Promise<string> {
-  return run(folder, args, { input })
-}
-
-/** Hands on what git prints, piece by piece. Git is ended once `take` answers that it has enough. */
-export async function readGit(
-  folder: string,
-  args: string[],
-  take: (piece: Buffer) => 'enough' | 'more',
-): Promise<void> {
-  await run(folder, args, { take })
+  return runGit(folder, args)
 }
 
 /** Asks git about a folder, and fails when it hangs, as it does on a network folder that is gone. */
 export async function askGit<Answer>(folder: string, ask: (git: Git) => Promise<Answer>): Promise<Answer> {
   const tooLate = AbortSignal.timeout(PATIENCE_MS)
   try {
-    return await ask((...args) => run(folder, args, { signal: tooLate }))
+    return await ask((...args) => runGit(folder, args, { signal: tooLate }))
   } catch (error) {
     if (!tooLate.aborted) throw error
     throw new Error(`git did not answer within ${PATIENCE_MS / 1000} seconds`, { cause: error })
@@ -51,8 +37,11 @@ export class GitFailure extends Error {
 interface RunOptions {
   /** Ends git, and fails at once even if it won't end. */
   signal?: AbortSignal
+  /** For its standard input. Systems limit how much can be said in arguments. */
   input?: string
+  /** Gets what git prints piece by piece, in place of the caller. Git is ended once it answers that it has enough. */
   take?: (piece: Buffer) => 'enough' | 'more'
+  env?: NodeJS.ProcessEnv
 }
 
 let lastStart = Promise.resolve()
@@ -63,10 +52,11 @@ function ownTurn(): Promise<void> {
   return lastStart
 }
 
-async function run(
+/** The same for whoever has more to say. */
+export async function runGit(
   folder: string,
   args: string[],
-  { signal, input, take }: RunOptions = {},
+  { signal, input, take, env }: RunOptions = {},
 ): Promise<string> {
   await ownTurn()
   return new Promise((resolve, reject) => {
@@ -81,6 +71,7 @@ async function run(
         LANGUAGE: 'en',
         // What only reads takes no lock: an agent's own git would fail meanwhile.
         GIT_OPTIONAL_LOCKS: '0',
+        ...env,
       },
     })
     endOutputWithProcess(child)

@@ -131,7 +131,8 @@ async function changedFiles(folder: string): Promise<string[]> {
 
 export async function conflictedFiles(folder: string): Promise<string[]> {
   try {
-    return (await git(folder, 'diff', '--name-only', '--diff-filter=U', '-z')).split('\0').filter(Boolean)
+    const compare = ['-c', 'diff.autoRefreshIndex=false', 'diff']
+    return (await git(folder, ...compare, '--name-only', '--diff-filter=U', '-z')).split('\0').filter(Boolean)
   } catch {
     // The merge's own failure says more.
     return []

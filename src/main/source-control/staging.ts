@@ -1,4 +1,4 @@
-import { gitWithInput } from '../git'
+import { runGit } from '../git'
 import { readStatus } from './status'
 
 /** Names a file as git's status does, from the repository's top folder, and taken letter by letter. */
@@ -31,7 +31,7 @@ export async function unstageAll(folder: string): Promise<void> {
 async function withFiles(folder: string, patterns: string[], ...command: string[]): Promise<void> {
   try {
     const list = ['--pathspec-from-file=-', '--pathspec-file-nul']
-    await gitWithInput(folder, patterns.join('\0'), ...command, ...list)
+    await runGit(folder, [...command, ...list], { input: patterns.join('\0') })
   } catch (error) {
     // The person knows the file by its name only.
     throw new Error((error as Error).message.replaceAll(':(top,literal)', ''), { cause: error })

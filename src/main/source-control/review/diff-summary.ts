@@ -1,9 +1,10 @@
 import { join } from 'node:path'
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { DiffBase, DiffFile, DiffSummary } from '../../../shared/source-control/review'
-import { git, topFolder } from '../../git'
+import { runGit, topFolder } from '../../git'
 import { countLines } from './count-lines'
 import { DIFF, listUntracked, resolveDiffRange } from './diff-range'
+import { withOwnIndex } from './own-index'
 
 /** So many new files are read at a time. */
 const READERS = 8
@@ -11,10 +12,12 @@ const READERS = 8
 export async function readDiffSummary(workspace: Workspace, base: DiffBase): Promise<DiffSummary> {
   const { path: folder } = workspace
   const { range, label } = await resolveDiffRange(workspace, base)
-  const compare = (what: string) => git(folder, ...DIFF, '--find-renames', what, '-z', range, '--')
-  const [numstat, nameStatus, untracked, top] = await Promise.all([
-    compare('--numstat'),
-    compare('--name-status'),
+  const [[numstat, nameStatus], untracked, top] = await Promise.all([
+    withOwnIndex(folder, env => {
+      const compare = (what: string) =>
+        runGit(folder, [...DIFF, '--find-renames', what, '-z', range, '--'], { env })
+      return Promise.all([compare('--numstat'), compare('--name-status')])
+    }),
     listUntracked(folder),
     topFolder(folder),
   ])

@@ -1,9 +1,10 @@
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { DiffBase, FileDiff } from '../../../shared/source-control/review'
-import { GitFailure, readGit, topFolder } from '../../git'
+import { GitFailure, runGit, topFolder } from '../../git'
 import { filePattern } from '../staging'
 import { DIFF, listUntracked, resolveDiffRange } from './diff-range'
 import { DiffReader } from './diff-reader'
+import { withOwnIndex } from './own-index'
 
 /** What changed in one file. A renamed one is compared with what it was under its old name. */
 export async function readFileDiff(
@@ -17,7 +18,7 @@ export async function readFileDiff(
   const names = oldPath ? [oldPath, path] : [path]
   const reader = new DiffReader()
   const compare = [...DIFF, '--unified=3', '--find-renames', range, '--', ...names.map(filePattern)]
-  await readGit(folder, compare, reader.take)
+  await withOwnIndex(folder, env => runGit(folder, compare, { take: reader.take, env }))
   const diff = reader.end()
   // Git says nothing of a file that it doesn't know.
   const isUntracked =
@@ -31,7 +32,7 @@ async function readAdded(top: string, path: string) {
   const reader = new DiffReader()
   const compare = [...DIFF, '--no-index', '--unified=3', '--', '/dev/null', `./${path}`]
   try {
-    await readGit(top, compare, reader.take)
+    await runGit(top, compare, { take: reader.take })
   } catch (error) {
     if (!(error instanceof GitFailure) || error.status !== 1) throw error
   }

@@ -1,9 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { newWorkspace } from '../../records/new-workspace'
+import { readStatus } from '../status'
 import { DiffReader, MAX_LINES_PER_FILE } from './diff-reader'
 import { readDiffSummary } from './diff-summary'
 import { readFileDiff } from './file-diff'
@@ -97,6 +107,22 @@ test('all changes since the base are listed and compared, whatever the files and
   expect(await changed('picture')).toEqual(['modified', true])
   expect(await changed('binary')).toEqual(['added', true])
   expect(await changed('sub/empty')).toEqual(['added', false])
+})
+
+test('whoever reads leaves the index to the agents that work there', async () => {
+  write('a', 'a')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  // Git would note that the file is the same as before.
+  utimesSync(join(folder, 'a'), 1, 1)
+  const index = () => readFileSync(join(folder, '.git/index'))
+  const before = index()
+  await readStatus(folder)
+  await readDiffSummary(workspaceAt(folder), 'head')
+  await readFileDiff(workspaceAt(folder), 'a', 'head')
+  expect(index()).toEqual(before)
+  git('status')
+  expect(index()).not.toEqual(before)
 })
 
 test('what is too much is left out, and git isn’t waited for', () => {

@@ -1,4 +1,13 @@
-import { type KeyboardEvent, type MouseEvent, memo, useDeferredValue, useMemo, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  memo,
+  useDeferredValue,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import type { DiffHunk, DiffLine } from '../../../../shared/source-control/review'
 import { type LinePlace, lineKey, placeOfKey } from './picks'
 import styles from './review-dialog.module.css'
@@ -11,19 +20,21 @@ export function DiffView() {
   const diff = useReview(review => review.fileDiff)
   const path = useReview(review => review.selectedPath)
   return (
-    // Each file begins at its top.
-    <div key={path} className={styles.diff}>
+    <div className={styles.reading} tabIndex={-1} data-autofocus>
       {error !== null && (
         <p className={styles.error} role="alert">
           {error}
         </p>
       )}
-      {isLoading && <p className={styles.remark}>Loading diff…</p>}
-      {!isLoading && diff?.binary && <p className={styles.remark}>Binary file — no textual diff.</p>}
-      {!isLoading && diff && <Hunks key={diff.path} hunks={diff.hunks} />}
-      {!isLoading && diff?.truncated && (
-        <p className={styles.remark}>Diff truncated — this file changed too much to display in full.</p>
-      )}
+      {/* Each file begins at its top. */}
+      <div key={path} className={styles.diff}>
+        {isLoading && <p className={styles.remark}>Loading diff…</p>}
+        {!isLoading && diff?.binary && <p className={styles.remark}>Binary file — no textual diff.</p>}
+        {!isLoading && diff && <Hunks key={diff.path} hunks={diff.hunks} />}
+        {!isLoading && diff?.truncated && (
+          <p className={styles.remark}>Diff truncated — this file changed too much to display in full.</p>
+        )}
+      </div>
     </div>
   )
 }
@@ -37,6 +48,11 @@ function Hunks({ hunks }: { hunks: readonly DiffHunk[] }) {
   const [current, setCurrent] = useState<string | null>(null)
   const place = useRef<HTMLDivElement>(null)
   const width = useMemo(() => widestLine(hunks), [hunks])
+
+  useLayoutEffect(() => {
+    // Unless the person is in a field or on a button.
+    if (document.activeElement?.contains(place.current)) place.current!.focus({ preventScroll: true })
+  }, [])
 
   const pick = (event: MouseEvent) => {
     const key = (event.target as Element).closest(`[${LINE}]`)?.getAttribute(LINE)
@@ -63,7 +79,6 @@ function Hunks({ hunks }: { hunks: readonly DiffHunk[] }) {
       aria-label="Changed lines"
       aria-multiselectable
       tabIndex={0}
-      data-autofocus
       style={{ minWidth: `calc(${width}ch + 128px)` }}
       onClick={pick}
       onKeyDown={step}
