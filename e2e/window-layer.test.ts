@@ -108,6 +108,15 @@ test('32 MiB of bytes arrive whole, there and back, in order with what follows',
   expect(next).toEqual(['next', 'small', undefined, null])
 })
 
+test('a long text arrives whole, whatever stands where it is cut', async () => {
+  const { window, heard } = await open('')
+  const texts = ['+', '=', 'a😀'].map(sign => sign.repeat(20_000))
+  for (const text of texts) await run(window, `say(${JSON.stringify(text)})`)
+  await run(window, "say('last')")
+  await until(() => heard.at(-1)?.[0] === 'last')
+  expect(heard.flat()).toEqual([...texts, 'last'])
+})
+
 test('a listener that fails on one message hears the next ones', async () => {
   const { window, heard } = await open('')
   await run(

@@ -5,8 +5,9 @@
 
 /** Longer texts travel in pieces: browsers take much longer over larger ones. */
 export const PIECE_LENGTH = 16 * 1024
-/** Begins a piece that is not the last one. No JSON text begins with it. */
+/** Begin the pieces of a message; one that travels whole begins as its JSON text does. */
 export const MORE_FOLLOWS = '+'
+export const LAST_PIECE = '='
 
 const BYTES = '\0bytes'
 const MISSING = '\0missing'

@@ -1,6 +1,6 @@
 import { deflateRawSync } from 'node:zlib'
 import type { DevtoolsSession } from './devtools-pipe'
-import { decodeText, encodeMessage, MORE_FOLLOWS, PIECE_LENGTH } from './message-text'
+import { decodeText, encodeMessage, LAST_PIECE, MORE_FOLLOWS, PIECE_LENGTH } from './message-text'
 import { TextStreams } from './text-streams'
 
 /** A message on its way to the page. */
@@ -94,8 +94,10 @@ export class PageChannel {
       this.unfinishedText.push(payload.slice(MORE_FOLLOWS.length))
       return
     }
-    const message = decodeText(this.unfinishedText.join('') + payload) as unknown[]
+    const isInPieces = payload.startsWith(LAST_PIECE)
+    const text = isInPieces ? this.unfinishedText.join('') + payload.slice(LAST_PIECE.length) : payload
     this.unfinishedText = []
+    const message = decodeText(text) as unknown[]
     if (message[0] === 'platform:ready') this.findReceiver()
     else if (message[0] === 'platform:file') this.answerDroppedFile(message[1] as number)
     else this.listener.message(message)

@@ -2,7 +2,14 @@
  * The page's end of the message channel, in place before the page's own code. Frames inside the page get
  * nothing of it: the function that reaches the main process is taken off the window at once.
  */
-import { decodeText, encodeMessage, fromBase64, MORE_FOLLOWS, PIECE_LENGTH } from '../message-text'
+import {
+  decodeText,
+  encodeMessage,
+  fromBase64,
+  LAST_PIECE,
+  MORE_FOLLOWS,
+  PIECE_LENGTH,
+} from '../message-text'
 
 interface PlatformPage {
   /** Sends a message to the main process. */
@@ -76,7 +83,7 @@ if (window === window.top && post) {
     for (; text.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
       post(MORE_FOLLOWS + text.slice(start, start + PIECE_LENGTH))
     }
-    post(start === 0 ? text : text.slice(start))
+    post(start === 0 ? text : LAST_PIECE + text.slice(start))
   }
 
   window.orvanePlatform = {
