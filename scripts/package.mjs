@@ -33,7 +33,15 @@ await main(async () => {
   noteNeededSystem()
   cpSync(join(PROJECT, 'scripts/launcher.sh'), join(APPLICATION, 'orvane'))
   // What the application knows its own build by.
-  const facts = { name, productName, version, type, packaged: true, updateKey: key?.public }
+  const facts = {
+    name,
+    productName,
+    version,
+    type,
+    packaged: true,
+    updateKey: key?.public,
+    feedback: feedbackService(),
+  }
   writeFileSync(join(APPLICATION, 'package.json'), `${JSON.stringify(facts, null, 2)}\n`)
 
   const archive = `${name}-${version}-${SYSTEM}.tar.gz`
@@ -58,6 +66,14 @@ function signingKey() {
   if (!existsSync(file)) throw new Refusal(`ORVANE_UPDATE_KEY names no file: ${file}`)
   const key = readFileSync(file, 'utf8')
   return { private: key, public: createPublicKey(key).export({ type: 'spki', format: 'pem' }) }
+}
+
+/** What the build knows of the service that takes testers' reports; without it, nobody is offered to write any. */
+function feedbackService() {
+  const file = process.env.ORVANE_FEEDBACK
+  if (!file) return undefined
+  if (!existsSync(file)) throw new Refusal(`ORVANE_FEEDBACK names no file: ${file}`)
+  return JSON.parse(readFileSync(file, 'utf8'))
 }
 
 /** Adds the archive to the feed document that installed applications read. */

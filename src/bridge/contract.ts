@@ -48,6 +48,8 @@ import type {
 } from '../shared/dictation'
 import type { DocPreviewResult } from '../shared/documents'
 import type { Draft } from '../shared/drafts'
+import type { FeedbackFacts, FeedbackRelayRequest, FeedbackRelayResponse } from '../shared/feedback/relay'
+import type { FeedbackTerminalContext } from '../shared/feedback/terminal-context'
 import type {
   ContentSearchAnswer,
   FileContent,
@@ -101,7 +103,6 @@ import type { Commit, GitStatus, ResetLoss } from '../shared/source-control/stat
 import type { StatusCommandResult } from '../shared/status-report'
 import type { SystemInfo } from '../shared/system-info'
 import type { TerminalAttachResult } from '../shared/terminal'
-import type { FeedbackTerminalContext } from '../shared/terminal-context'
 import type { UpdateCheck, UpdateStatus } from '../shared/updates'
 import type { UsageSnapshot } from '../shared/usage'
 import { local, notice, request, subscription, value } from './members'
@@ -207,7 +208,7 @@ export const CONTRACT = {
   onTerminalClear: subscription<[id: string], []>(),
   sendTextToTerminal: request<[terminalId: string, text: string], Result<null>>(),
   onSessionRestoreBlocked: subscription<[], [notice: SessionRestoreBlocked]>(),
-  feedbackTerminalContext: request<[sessionId: string], FeedbackTerminalContext>(),
+  feedbackTerminalContext: request<[sessionId: string | null], FeedbackTerminalContext>(),
   getFilePath: local<[file: unknown], Promise<string>>(),
 
   // Agent conversation links
@@ -476,7 +477,11 @@ export const CONTRACT = {
   onPluginsChanged: subscription<[], []>(),
 
   // Feedback
-  feedbackRelay: request<[request: unknown], unknown>(),
+  /** Null in a build that can't send any. */
+  feedback: value<FeedbackFacts | null>(),
+  feedbackRelay: request<[request: FeedbackRelayRequest], FeedbackRelayResponse>(),
+  /** What the window shows right now, as a JPEG in base64. */
+  takeFeedbackPicture: request<[], string>(),
   reportFeedbackMode: notice<[on: boolean]>(),
 }
 

@@ -6,9 +6,10 @@ import { Desktop } from '../platform/desktop'
 import { claimSingleInstance } from '../platform/single-instance'
 import { tellInWindow } from '../platform/tell-in-window'
 import type { MainProcess } from './composition/compose'
+import { feedbackFacts } from './feedback/facts'
 
 const resourcesFolder = fileURLToPath(new URL('..', import.meta.url))
-const { updateKey, ...build } = readBuildFacts(resourcesFolder)
+const { updateKey, feedback, ...build } = readBuildFacts(resourcesFolder, process.env)
 
 if (process.argv.includes('--version')) {
   console.log(`${build.name} ${build.version}`)
@@ -49,11 +50,14 @@ async function start(): Promise<void> {
         // In a development build, the browser's developer tools open with it.
         ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
       ],
-      facts: { termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1' },
+      facts: {
+        termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1',
+        feedback: feedbackFacts(feedback, build.isPackaged),
+      },
     }),
     import('./composition/compose'),
   ])
-  main = compose(app, desktop, updateKey)
+  main = compose(app, desktop, { updateKey, feedback })
   app.quitOnSignals()
   await main.start()
 }

@@ -193,6 +193,16 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (this.place) await this.send('Page.bringToFront')
   }
 
+  /** What it shows, as a JPEG in base64. */
+  async takePicture(): Promise<string> {
+    const { data } = await this.send('Page.captureScreenshot', {
+      format: 'jpeg',
+      quality: 90,
+      optimizeForSpeed: true,
+    })
+    return data
+  }
+
   async toggleFullScreen(): Promise<void> {
     const state = (await this.readBounds())?.windowState
     await this.setBounds({ windowState: state === 'fullscreen' ? 'normal' : 'fullscreen' })

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { FeedbackBuild } from '../shared/feedback/relay'
 
 export interface BuildFacts {
   name: string
@@ -8,12 +9,20 @@ export interface BuildFacts {
   isPackaged: boolean
   /** Public key (PEM) that updates must be signed for; a build without one never updates itself. */
   updateKey?: string
+  feedback?: FeedbackBuild
 }
 
-/** What the package.json above the built files says about this build. */
-export function readBuildFacts(resourcesFolder: string): BuildFacts {
-  const { productName, version, packaged, updateKey } = JSON.parse(
-    readFileSync(join(resourcesFolder, '..', 'package.json'), 'utf8'),
+/**
+ * What the package.json above the built files says about this build. `ORVANE_FEEDBACK` names what a development build
+ * knows of the service for feedback.
+ */
+export function readBuildFacts(resourcesFolder: string, env: NodeJS.ProcessEnv): BuildFacts {
+  const { productName, version, packaged, updateKey, feedback } = readJson(
+    join(resourcesFolder, '..', 'package.json'),
   )
-  return { name: productName, version, isPackaged: packaged === true, updateKey }
+  const isPackaged = packaged === true
+  const ownFeedback = !isPackaged && env['ORVANE_FEEDBACK'] ? readJson(env['ORVANE_FEEDBACK']) : feedback
+  return { name: productName, version, isPackaged, updateKey, feedback: ownFeedback }
 }
+
+const readJson = (file: string) => JSON.parse(readFileSync(file, 'utf8'))

@@ -192,5 +192,14 @@ function pack(texts: string[], length: number): string {
   const bytes = fits ? scratch : Buffer.allocUnsafe(length * MOST_BYTES_PER_CHARACTER)
   let end = 0
   for (const text of texts) end += bytes.write(text, end)
-  return deflateRawSync(bytes.subarray(0, end), { level: 1 }).toString('base64')
+  return deflateRawSync(bytes.subarray(0, end), { level: isPicture(texts) ? 0 : 1 }).toString('base64')
+}
+
+/** What a message with a picture goes on with after its head. */
+const PACKED_BYTES = /^[\w+/]+$/
+
+/** Bytes that are packed already, for which a second time would only hold up the terminals. */
+function isPicture([first = '']: string[]): boolean {
+  const sample = first.slice(200, 1200)
+  return sample.length === 1000 && PACKED_BYTES.test(sample)
 }

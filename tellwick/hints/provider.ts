@@ -1,4 +1,5 @@
 import type { KitStorage } from '../storage'
+import { withTimeout } from '../timeout'
 import { HINT_DISPLAY_DEFAULT, type HintCatalog, parseHintCatalog } from './catalog'
 
 export type HintFetchResult =
@@ -90,12 +91,4 @@ function parseCacheEntry(stored: Partial<HintCacheEntry> | null): HintCacheEntry
     typeof stored.fetchedAt === 'number' &&
     typeof stored.maxDisplay === 'number'
   return isEntry ? { ...NOTHING, ...stored } : null
-}
-
-/** Fails when the answer takes longer. */
-export function withTimeout<Answer>(answer: Promise<Answer>, timeoutMs: number): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('tellwick: no answer in time')), timeoutMs)
-    answer.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
 }

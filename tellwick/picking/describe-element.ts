@@ -51,7 +51,11 @@ export function describeElement(element: Element): ElementDescription {
 export const isOwnUi = (target: unknown) =>
   target instanceof Element && target.closest(`[${OWN_UI_ATTR}]`) !== null
 
+/** Marks what may show secrets in pieces, such as a terminal. The host tells of it in its own way. */
+const PRIVATE = '[data-twk-private]'
+
 function visibleText(element: Element): string | null {
+  if (element.closest(PRIVATE) || element.querySelector(PRIVATE)) return null
   // biome-ignore lint/performance/useDomNodeTextContent: what isn't drawn, nobody has seen
   const text = element instanceof HTMLElement ? element.innerText : element.textContent
   return (text ?? '').replace(/\s+/g, ' ').trim().slice(0, ELEMENT_TEXT_MAX_CHARS) || null

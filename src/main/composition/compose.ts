@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Application } from '../../platform/application'
+import type { BuildFacts } from '../../platform/build-facts'
 import type { Desktop } from '../../platform/desktop'
 import { openStore } from '../records/store'
 import { WindowMessages } from '../window-messages'
@@ -8,6 +9,7 @@ import { composeChats } from './chats'
 import { composeControlApi } from './control-api'
 import { composeDictation } from './dictation'
 import { composeDrafts } from './drafts'
+import { composeFeedback } from './feedback'
 import { composeFiles } from './files'
 import { composeGettingStarted } from './getting-started'
 import { composeHooks } from './hooks'
@@ -40,7 +42,11 @@ export interface MainProcess {
  * needs, so the type checker keeps them in order. Where two need each other, the first looks the second up when it is
  * called, and must not call while it is built.
  */
-export function compose(app: Application, desktop: Desktop, updateKey: string | undefined): MainProcess {
+export function compose(
+  app: Application,
+  desktop: Desktop,
+  build: Pick<BuildFacts, 'updateKey' | 'feedback'>,
+): MainProcess {
   const store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads)
   const messages = new WindowMessages(desktop.windows)
   const drafts = composeDrafts({ app, store, messages })
@@ -163,7 +169,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     controlApi,
     chats,
   })
-  const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, updateKey)
+  const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, build.updateKey)
   composeRecords({
     app,
     desktop,
@@ -176,6 +182,7 @@ export function compose(app: Application, desktop: Desktop, updateKey: string | 
     organisation,
     status,
   })
+  composeFeedback({ desktop, messages }, build.feedback)
   composeFiles({ app, desktop, store, messages })
   composeSourceControl({ store, messages, controlApi })
 

@@ -1,4 +1,4 @@
-import type { TerminalLogEvent } from '../../shared/terminal-context'
+import type { TerminalLogEvent } from '../../shared/feedback/terminal-context'
 import type { ResizeNotice } from './mirror/terminal-mirror'
 import type { TerminalEventBus, TerminalExit } from './terminal-event-bus'
 

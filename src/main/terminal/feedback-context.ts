@@ -1,5 +1,5 @@
+import type { FeedbackTerminalContext, TerminalContext } from '../../shared/feedback/terminal-context'
 import { type MaskOptions, maskSecretLines } from '../../shared/mask-secrets'
-import type { FeedbackTerminalContext, TerminalContext } from '../../shared/terminal-context'
 import type { TerminalEventLog } from './event-log'
 import type { TerminalMirror } from './mirror/terminal-mirror'
 import type { TerminalManager } from './terminal-manager'

@@ -1,7 +1,7 @@
 import type { WindowRequests } from '../../bridge/types'
+import type { TerminalContext } from '../../shared/feedback/terminal-context'
 import type { MaskOptions } from '../../shared/mask-secrets'
 import type { Result } from '../../shared/records/results'
-import type { TerminalContext } from '../../shared/terminal-context'
 import type { TerminalEventLog } from './event-log'
 import { buildFeedbackTerminalContext } from './feedback-context'
 import type { TerminalMirror } from './mirror/terminal-mirror'

@@ -1,5 +1,5 @@
+import type { FeedbackTerminalContext } from '../../../shared/feedback/terminal-context'
 import { PHONE_API } from '../../../shared/phone/api'
-import type { FeedbackTerminalContext } from '../../../shared/terminal-context'
 import { isRecord, parseRecord } from '../../disk/json-record'
 import { failure, REVOKED_MESSAGE, type Reply, readBody } from '../server/exchange'
 import type { PhoneRequest } from '../server/phone-request'

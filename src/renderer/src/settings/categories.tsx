@@ -54,6 +54,7 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Section: GeneralSection,
         rows: {
           Appearance: 'theme light dark colour color',
+          'Feedback Mode': 'feedback tester report button password',
           'Show Welcome Screen': 'onboarding welcome tutorial getting started',
           'Status Command': 'status queues queue command monitor',
         },

@@ -2,6 +2,7 @@ import { showWelcome } from '../first-run/welcome'
 import { Button } from '../ui/button'
 import { TextField } from '../ui/field'
 import { Select } from '../ui/layers/select'
+import { FeedbackModeSetting } from './feedback-mode-setting'
 import { BlockTitle, FieldLine, PageTitle, Setting } from './rows'
 import type { SectionProps } from './section'
 
@@ -48,6 +49,7 @@ export function GeneralSection({ settings, change, saveWith }: SectionProps) {
           />
         }
       />
+      <FeedbackModeSetting />
       <BlockTitle>Onboarding</BlockTitle>
       <Setting
         name="Show Welcome Screen"

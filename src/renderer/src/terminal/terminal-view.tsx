@@ -180,6 +180,7 @@ export function TerminalView(props: TerminalViewProps) {
     <div
       className={styles.view}
       data-visible={visible}
+      data-twk-private
       onClick={() => onFocus?.(id)}
       onFocus={() => onFocus?.(id)}
       onDragOver={acceptFiles}

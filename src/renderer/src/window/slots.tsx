@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
+import { FeedbackGate } from '../feedback/feedback-gate'
 import { ChatFilePreview } from '../files/chat-file-preview'
 import { FileSearch } from '../files/search/file-search'
 import { Welcome } from '../first-run/welcome'
@@ -47,6 +48,7 @@ const SLOTS = {
     SettingsDialog,
     Welcome,
     UpdateNotice,
+    FeedbackGate,
   ] as ComponentType[],
 }
 

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
-import { useKeyLayer } from './keyboard'
+import { isInKit, useKeyLayer } from './keyboard'
 import { swallowPressEnd } from './swallow-press'
 
 /** Marks a button with a menu of its own: pressed while that is open, it closes it by its own click. */
@@ -12,7 +12,8 @@ export function useCloseOnPressOutside(onClose: () => void): RefObject<HTMLDivEl
     const isInside =
       target instanceof Element &&
       (panel.current?.contains(target) ||
-        target.closest(`[${SUBMENU_ATTRIBUTE}][aria-expanded="true"]`) !== null)
+        target.closest(`[${SUBMENU_ATTRIBUTE}][aria-expanded="true"]`) !== null ||
+        isInKit(target))
     if (isInside) return
     // A thumb wants it gone. What lies behind it wasn't meant.
     if (pointerType === 'touch') swallowPressEnd()

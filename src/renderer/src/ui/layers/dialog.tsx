@@ -10,7 +10,7 @@ import {
 import { createPortal } from 'react-dom'
 import { classes } from '../classes'
 import styles from './dialog.module.css'
-import { returnKeyboardFrom, useKeyLayer } from './keyboard'
+import { isInKit, returnKeyboardFrom, useKeyLayer } from './keyboard'
 
 interface DialogProps {
   /** Its accessible name. */
@@ -105,7 +105,9 @@ function putBehind(element: Element, dialogs: number): void {
 function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const holder = document.activeElement
-    const behind = [...document.body.children].filter(element => element !== cover.current)
+    const behind = [...document.body.children].filter(
+      element => element !== cover.current && !isInKit(element),
+    )
     for (const element of behind) putBehind(element, 1)
     const start = ['[data-autofocus]', FIELDS, STOPS].map(kind =>
       box.current!.querySelector<HTMLElement>(kind),

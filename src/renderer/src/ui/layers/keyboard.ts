@@ -31,9 +31,15 @@ export function useKeyLayer(take: (event: KeyboardEvent) => boolean): () => bool
 /** Whether anything lies over the page that has the keys first: a menu, a panel, a dialog. */
 export const isCovered = () => layers.length > 0
 
+/** Marks the feedback kit, which lies over the page and all its layers: people report on those, too. */
+const KIT = '[data-tellwick]'
+
+export const isInKit = (target: EventTarget | null) =>
+  target instanceof Element && target.closest(KIT) !== null
+
 /** Message boxes of the desktop lie above the page, in an element of their own kind, and keep their keys. */
 const isElsewhere = (target: EventTarget | null) =>
-  target instanceof Element && target.localName.includes('-')
+  (target instanceof Element && target.localName.includes('-')) || isInKit(target)
 
 let goHome = () => {}
 
@@ -54,7 +60,7 @@ export function returnKeyboardFrom(layer: Element | null, holder: Element | null
   if (activeElement === document.body || layer?.contains(activeElement)) returnKeyboard(holder)
 }
 
-const DIALOG = '[data-file-preview], [aria-modal="true"]'
+const DIALOG = `[data-file-preview], [aria-modal="true"], ${KIT}:has([aria-modal="true"])`
 
 /**
  * Whether a dialog keeps the keyboard from everything behind it. Dialogs lie beside the page: to look for one inside, among

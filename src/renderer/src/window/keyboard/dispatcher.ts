@@ -5,7 +5,7 @@ import { activeShortcuts } from '../../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../../shortcuts/bindings'
 import { matchShortcut } from '../../shortcuts/platform-keys'
 import { isRecordingShortcut } from '../../shortcuts/recording'
-import { isCovered } from '../../ui/layers/keyboard'
+import { isCovered, isInKit } from '../../ui/layers/keyboard'
 import { chooseByShortcut, isMenuOpen } from '../../ui/layers/menu'
 import { KEY_ACTIONS, type KeyAction } from './actions'
 import { typingElsewhere, typingInField } from './focus-place'
@@ -25,7 +25,7 @@ function take(event: KeyboardEvent): void {
 const ACTIONS = Object.keys(KEY_ACTIONS) as ShortcutAction[]
 
 function isTaken(event: KeyboardEvent): boolean {
-  if (isRecordingShortcut()) return false
+  if (isRecordingShortcut() || isInKit(event.target)) return false
   const table = activeShortcuts()
   const hasModifier = event.metaKey || event.ctrlKey || event.shiftKey || event.altKey
   const pressed = hasModifier ? ACTIONS.filter(action => isPressed(event, table[action])) : []

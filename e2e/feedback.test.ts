@@ -1,0 +1,217 @@
+import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'puppeteer-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { TestApplication } from './application'
+import { FeedbackService, PASSWORD } from './feedback-service'
+import { idOf, storeReleaseSessions } from './release-sessions'
+
+const BUTTON = '#tellwick-floating-button'
+const POPUP = '#tellwick-annotation'
+const SECRET = `sk-ant-${'a1b2'.repeat(8)}`
+const project = fileURLToPath(new URL('..', import.meta.url))
+
+async function start(options: { env?: NodeJS.ProcessEnv; userData?: string; program?: string } = {}) {
+  const service = await FeedbackService.start()
+  const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+  const userData = options.userData ?? storeReleaseSessions(home)
+  const env = { ...service.env, SHELL: '/bin/bash', ...options.env }
+  const app = await TestApplication.start({ ...options, userData, env })
+  onTestFinished(async () => {
+    await app.dispose()
+    service.stop()
+    rmSync(home, { recursive: true, force: true })
+  })
+  return { service, app, page: await app.page(), userData, env }
+}
+
+async function middleOf(page: Page, selector: string): Promise<[x: number, y: number]> {
+  const { x, y, width, height } = (await (await page.waitForSelector(selector, {
+    visible: true,
+  }))!.boundingBox())!
+  return [x + width / 2, y + height / 2]
+}
+
+const row = (name: Parameters<typeof idOf>[0]) => `[data-session-item="${idOf(name)}"]`
+
+/** Points at something and writes a sentence about it. */
+async function report(page: Page, at: string, comment: string): Promise<void> {
+  await page.mouse.click(...(await middleOf(page, at)))
+  await page.waitForFunction(selector => document.activeElement?.matches(selector), {}, POPUP)
+  await page.keyboard.type(comment)
+  await page.keyboard.press('Enter')
+}
+
+const markers = (page: Page) =>
+  page.$$eval('.twk-marker', all =>
+    all.map(one => `${one.ariaLabel?.split(': ')[1]} ${one.getAttribute('data-status')}`),
+  )
+
+test('each report arrives once, whatever the network does, and its marker says so', async () => {
+  const first = await start()
+  const { service, app, userData, env } = first
+  service.hints = [{ id: 'slow', label: '느려요', draft: '느려요.', scope: 'element', platforms: ['web'] }]
+  let free = () => {}
+  service.answers.push(
+    // On its way, while the next ones are written.
+    (_, accept) => {
+      free = accept
+    },
+    response => response.writeHead(503).end(),
+    response => response.end('<html>nonsense'),
+    response => response.destroy(),
+  )
+  service.otherwise = response => response.writeHead(503).end()
+  const { page } = first
+  await (await page.waitForSelector(BUTTON))!.click()
+  await report(page, row('Release'), 'first')
+  await app.until(() => service.comments.length === 1, 'the first report')
+  await report(page, row('Checkout'), 'second')
+  await report(page, row('Prices'), 'third')
+  await report(page, row('Notes'), 'fourth')
+  await app.until(async () => (await markers(page)).length === 4, 'four markers')
+  free()
+  await app.until(
+    async () => (await markers(page)).join() === 'first done,second pending,third pending,fourth pending',
+    'what became of them',
+  )
+
+  // The application ends at once, and the next one goes on.
+  await app.kill()
+  service.otherwise = (_, accept) => accept()
+  const next = await TestApplication.start({ userData, env })
+  onTestFinished(() => next.quit())
+  const nextPage = await next.page()
+  await next.until(
+    async () => (await markers(nextPage)).join() === 'first done,second done,third done,fourth done',
+    'all of them to arrive',
+  )
+  expect(service.accepted).toEqual(['first', 'second', 'third', 'fourth'])
+  const keys = new Set(service.received.map(({ key, body }) => `${key} ${body.report.comment}`))
+  expect(keys.size).toBe(4)
+  expect(service.received[0]!.body.report).toMatchObject({
+    element: { text: 'Release' },
+    screenshotContentType: 'image/jpeg',
+    context: { extra: { terminal: { sessionId: idOf('Release'), source: 'picked' } } },
+  })
+})
+
+test('pointing at something opens the popup and does nothing else', async () => {
+  const { service, app, page } = await start()
+  await page.click(row('Prices'))
+  const terminal = `[data-session-id="${idOf('Prices')}"] .xterm-screen`
+  await page.waitForSelector(terminal, { visible: true })
+  await page.keyboard.type(`printf '\\e[?1003h\\e[?1006h'; echo key ${SECRET}; cat -v\n`)
+  const shown = () => page.evaluate(id => api.feedbackTerminalContext(id), idOf('Prices'))
+  await app.until(
+    async () => (await shown()).terminal!.recentLines.some(line => /^key/.test(line)),
+    'the program',
+  )
+  // A menu and a dialog that are open stay as they are.
+  await page.click(row('Notes'), { button: 'right' })
+  await page.waitForSelector('[role="menu"]')
+  const before = (await shown()).terminal!.recentLines
+
+  await (await page.waitForSelector(BUTTON))!.click()
+  await report(page, '[role="menu"] [role="menuitem"]:nth-of-type(2)', 'a menu')
+  expect(await page.$('[role="menu"]')).not.toBeNull()
+  expect(await page.$('[aria-modal="true"]')).toBeNull()
+  await report(page, terminal, 'a terminal')
+  await report(page, '[role="tab"]', 'a tab')
+  await app.until(() => service.comments.length === 3, 'the reports')
+  expect((await shown()).terminal!.recentLines).toEqual(before)
+
+  // While it is paused, the page has its pointer back.
+  await page.click('[data-twk-pick-pause]')
+  await page.keyboard.press('Escape')
+  await page.click('[aria-label="Settings"], [title^="Settings"]')
+  await page.waitForSelector('[role="dialog"][aria-modal="true"]')
+  await page.click('[data-twk-pick-pause]')
+  await report(page, '[role="dialog"] h3', 'a dialog')
+  await app.until(() => service.comments.length === 4, 'the last report')
+  expect(await page.$('[role="dialog"][aria-modal="true"]')).not.toBeNull()
+
+  const said = JSON.stringify(service.received.map(({ body }) => ({ ...body.report, screenshotBase64: '' })))
+  expect(said).toContain('a terminal')
+  expect(said).not.toContain(SECRET.slice(0, 20))
+  expect(await page.evaluate(() => JSON.stringify(api.feedback))).not.toContain(service.build.token)
+  expect(app.output).not.toContain(service.build.token)
+})
+
+test('a whole report has a priority and a picture of one’s own, and asks before it is lost', async () => {
+  const { service, app, page } = await start()
+  service.answers.push(response => response.writeHead(503).end())
+  await (await page.waitForSelector(BUTTON))!.click()
+  await page.click('[data-twk-pick-whole]')
+  await page.waitForSelector('.twk-preview img')
+  await page.keyboard.type('everything')
+  await page.select('#tellwick-priority', 'high')
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(3, 2)
+    canvas.getContext('2d')!.fillRect(0, 0, 3, 2)
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'own.png', { type: 'image/png' }))
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await page.waitForSelector('.twk-preview img[src^="data:image/png"]')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('[role="alertdialog"]')
+  await page.keyboard.press('Escape')
+  expect(await page.$eval('#tellwick-comment', field => (field as HTMLTextAreaElement).value)).toBe(
+    'everything',
+  )
+
+  const send = '.twk-report [type="submit"]'
+  await page.click(send)
+  await page.waitForSelector('.twk-state[data-status="pending"]')
+  await page.click('.twk-state button')
+  await app.until(() => service.comments.length === 2, 'the second attempt')
+  await page.waitForSelector('::-p-text(보냈습니다)')
+  expect(service.received[0]!.key).toBe(service.received[1]!.key)
+  expect(service.received[1]!.body).toMatchObject({
+    priority: 'high',
+    report: { comment: 'everything', element: null, screenshotContentType: 'image/png' },
+  })
+  await page.click('[data-twk-pick-whole]')
+  await page.waitForSelector('#tellwick-comment')
+  expect(await page.$eval('#tellwick-comment', field => (field as HTMLTextAreaElement).value)).toBe('')
+})
+
+test('in a build for others, a password shows the button, and nothing of it is loaded before', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-locked-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const service = await FeedbackService.start()
+  onTestFinished(service.stop)
+  cpSync(join(project, 'dist'), join(folder, 'dist'), { recursive: true })
+  symlinkSync(join(project, 'node_modules'), join(folder, 'node_modules'))
+  const facts = JSON.parse(readFileSync(join(project, 'package.json'), 'utf8'))
+  const build = { ...facts, packaged: true, feedback: service.build }
+  writeFileSync(join(folder, 'package.json'), JSON.stringify(build))
+  const program = join(folder, 'orvane')
+  writeFileSync(program, `#!/bin/sh\nexec "${process.execPath}" "${folder}/dist/main/index.js"\n`, {
+    mode: 0o755,
+  })
+
+  const { page } = await start({ program })
+  const isLoaded = () =>
+    page.evaluate(() =>
+      performance.getEntriesByType('resource').some(({ name }) => name.includes('feedback-widget')),
+    )
+  const openSettings = () => page.click('[aria-label="Settings"], [title^="Settings"]')
+  await openSettings()
+  const press = async (name: string) =>
+    (await page.waitForSelector(`::-p-aria([name="${name}"][role="button"])`))!.click()
+  await press('Turn On…')
+  await page.type('[type="password"]', 'wrong')
+  await press('Unlock')
+  await page.waitForSelector('::-p-text(Wrong password.)')
+  expect(await isLoaded()).toBe(false)
+  await page.type('[type="password"]', ` ${PASSWORD} `)
+  await press('Unlock')
+  await page.waitForSelector(BUTTON)
+  expect(await isLoaded()).toBe(true)
+  await press('Turn Off')
+  await page.waitForSelector(BUTTON, { hidden: true })
+})

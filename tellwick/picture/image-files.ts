@@ -1,0 +1,29 @@
+import type { Screenshot } from '../report/report'
+import { encodeAsJpeg, screenshotOf } from './reencode'
+
+const IMAGE_NAME = /\.(png|jpe?g|gif|webp|bmp|avif|heic|heif)$/i
+/** What systems say of files that they don't know. */
+const UNKNOWN_TYPES = ['', 'application/octet-stream']
+const SENT_AS_IS = ['image/png', 'image/jpeg']
+const JPEG_QUALITY = 0.9
+
+export const isImageFile = ({ type, name }: Pick<File, 'type' | 'name'>) =>
+  type.startsWith('image/') || (UNKNOWN_TYPES.includes(type) && IMAGE_NAME.test(name))
+
+/** The first image that is pasted or dropped. */
+export function firstImageOf(transfer: DataTransfer | null): File | null {
+  return [...(transfer?.files ?? [])].find(isImageFile) ?? null
+}
+
+/** Whether a drag that isn't over yet brings files; their names come with the drop. */
+export const bringsFiles = (transfer: DataTransfer | null) => transfer?.types.includes('Files') === true
+
+/** Null for what is no image, or none that the browser can read. */
+export async function readImageFile(file: File): Promise<Screenshot | null> {
+  if (!isImageFile(file)) return null
+  try {
+    return await (SENT_AS_IS.includes(file.type) ? screenshotOf(file) : encodeAsJpeg(file, JPEG_QUALITY))
+  } catch {
+    return null
+  }
+}
