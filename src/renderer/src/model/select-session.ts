@@ -1,6 +1,5 @@
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
 import { changeModel, readModel } from './model'
-import { onScreenSessionIds } from './on-screen'
 import { withStatusSeen } from './session-status'
 import { focusSessionInput } from './session-view/input-focus'
 import { guardLeave } from './split/doc-panes'
@@ -30,8 +29,6 @@ function replacePane(paneId: string, sessionId: string): void {
 
 /** Shows a session that the person chose, and gives it the keyboard. */
 export function chooseSession(workspaceId: string, sessionId: string): void {
-  const isShown = onScreenSessionIds(readModel()).includes(sessionId)
   handleSelect({ id: workspaceId }, { id: sessionId })
-  // One that comes on screen takes the keyboard by itself.
-  if (isShown) focusSessionInput(sessionId)
+  focusSessionInput(sessionId)
 }

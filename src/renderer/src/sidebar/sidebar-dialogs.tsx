@@ -8,7 +8,6 @@ import { readModel, useWindow } from '../model/model'
 import { viewedSessionId } from '../model/on-screen'
 import { chooseSession } from '../model/select-session'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
-import { focusSessionInput } from '../model/session-view/input-focus'
 import { setSessionViewMode } from '../model/session-view/view-modes'
 import { NewSessionDialog } from '../session-parts/new-session/new-session-dialog'
 import { useNotices } from '../session-parts/notices'
@@ -110,7 +109,6 @@ function ConnectConversation({ sessionId }: { sessionId: string }) {
     setSessionViewMode(sessionId, 'terminal')
     chooseSession(entry.workspace.id, sessionId)
     showHandoffNotice(sessionId, 'Press Enter in the terminal to resume.')
-    focusSessionInput(sessionId)
   }
   return (
     <ConnectConversationDialog

@@ -14,6 +14,7 @@ import type { ScreenHintSettings } from '../../../shared/records/settings'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { handleOpenInEditor, openInEditor, revealInFinder } from '../open-outside'
 import { IconButton } from '../ui/button'
+import { bringsFiles, dropTarget } from '../ui/drop-target'
 import { isMac } from '../ui/mac'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
@@ -39,6 +40,8 @@ export interface TerminalViewProps {
   /** Where the shell starts, and what relative paths in the output start from. */
   cwd: string
   visible?: boolean
+  /** Something lies over it: no key, press or screen reader finds it there. */
+  isCovered?: boolean
   /** Asked each time the view is shown; false leaves the keyboard where it is. */
   shouldFocusOnShow?: () => boolean
   onSessionStatusChange?: (id: string, status: ObservedStatus, isClaudeCode: boolean) => void
@@ -161,13 +164,8 @@ export function TerminalView(props: TerminalViewProps) {
     }
   }, [terminal])
 
-  const acceptFiles = (event: DragEvent) => {
-    if (event.dataTransfer.types.includes('Files')) event.preventDefault()
-  }
-  const typeDroppedPaths = async (event: DragEvent) => {
-    const files = [...event.dataTransfer.files]
-    if (files.length === 0) return
-    event.preventDefault()
+  const typeDroppedPaths = async ({ dataTransfer }: DragEvent) => {
+    const files = [...dataTransfer.files]
     const paths = pathsForShell(await Promise.all(files.map(file => window.api.getFilePath(file))))
     if (paths) window.api.writeTerminal(id, paths)
     terminal?.emulator.focus()
@@ -181,10 +179,10 @@ export function TerminalView(props: TerminalViewProps) {
       className={styles.view}
       data-visible={visible}
       data-twk-private
+      inert={props.isCovered}
       onClick={() => onFocus?.(id)}
       onFocus={() => onFocus?.(id)}
-      onDragOver={acceptFiles}
-      onDrop={typeDroppedPaths}
+      {...dropTarget({ accepts: bringsFiles, onDrop: typeDroppedPaths, effect: 'copy' })}
       onWheel={() => terminal?.noteScrolling()}
     >
       <div ref={host} className={styles.terminal} />

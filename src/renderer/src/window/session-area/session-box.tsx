@@ -6,7 +6,9 @@ import { canResume } from '../../../../shared/agents'
 import { findSession } from '../../../../shared/records/lists'
 import { useWindow, type WindowModel } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
+import { isAgentSession, useAgentPendingVersion } from '../../model/session-view/agent-sessions'
 import { showsChat } from '../../model/session-view/input-focus'
+import { useSessionViewMode } from '../../model/session-view/view-modes'
 import { activatePane } from '../../model/split/split'
 import { TerminalView } from '../../terminal/terminal-view'
 import { shouldFocusOnShow } from '../pushed-events'
@@ -27,6 +29,8 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
   const isShown = useWindow(model => onScreenSessionIds(model).includes(sessionId))
   const isInGrid = useWindow(model => model.gridViewSessionIds.includes(sessionId))
   const visible = isShown && !isInGrid
+  const mode = useSessionViewMode(sessionId)
+  useAgentPendingVersion()
   const fontSize = useWindow(model => model.terminalFontSize)
   const settings = useWindow(model => model.settings)
   if (!session || !workspaceId) return null
@@ -58,6 +62,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         disablePtyResize={isInGrid}
         onSessionLink={handleSessionLink}
         linkSchemes={settings.terminalLinkSchemes}
+        isCovered={isInGrid || (mode === 'chat' && isAgentSession(session))}
       />
       {visible && session.aiControl && <div className={styles.aiLine} />}
       <SessionLayers session={session} workspaceId={workspaceId} visible={visible} />
