@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { CustomTemplate } from '../../../../shared/records/workspaces'
 import { testWorkspace } from '../../model/test-window'
 import { CHORD_TIMEOUT_MS, NewTabChord } from './new-tab-chord'
 import { stepSession, stepWorkspace } from './steps'
@@ -17,22 +16,19 @@ test('steps through the sessions of a workspace, and through workspaces that hav
   expect(stepWorkspace(workspaces, 'empty', -1)?.session.id).toBe('a1')
 })
 
-const templates = [{ id: 't1' }, { id: 't2' }] as CustomTemplate[]
-
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 test.each([
-  ['a digit picks a template', ['Control', '2'], [false, true], 't2'],
-  ['a digit beyond the templates opens a plain terminal', ['3'], [true], undefined],
-  ['any other key opens one too and goes on', ['w'], [false], undefined],
-  ['so does waiting', [], [], undefined],
-])('new tab: %s', async (_, keys, taken, template) => {
+  ['a digit picks a template', ['Control', '2'], [false, true], 2],
+  ['any other key opens a plain terminal and goes on', ['w'], [false], 0],
+  ['so does waiting', [], [], 0],
+])('new tab: %s', async (_, keys, taken, digit) => {
   const open = vi.fn()
-  const chord = new NewTabChord(async () => templates, open)
+  const chord = new NewTabChord(open)
   chord.start('w')
   expect(keys.map(key => chord.press(key))).toEqual(taken)
   await vi.advanceTimersByTimeAsync(CHORD_TIMEOUT_MS)
-  expect(open.mock.calls).toEqual([['w', template && expect.objectContaining({ id: template })]])
+  expect(open.mock.calls).toEqual([['w', digit]])
   expect(chord.press('1')).toBe(false)
 })

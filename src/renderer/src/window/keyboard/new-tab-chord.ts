@@ -1,18 +1,13 @@
-import type { CustomTemplate } from '../../../../shared/records/workspaces'
-
 /** How long a digit may take that picks a template for the new session. */
 export const CHORD_TIMEOUT_MS = 500
 
 const MODIFIER_KEYS = ['Meta', 'Control', 'Shift', 'Alt']
 
-/** New Tab, which waits a moment for a digit: 1 is the first saved template, and none or 0 is a plain terminal. */
+/** New Tab, which waits a moment for a digit that says what the tab is for; 0 when there is none. */
 export class NewTabChord {
   private pending: { workspaceId: string; timer: ReturnType<typeof setTimeout> } | null = null
 
-  constructor(
-    private readonly templates: () => Promise<CustomTemplate[]>,
-    private readonly open: (workspaceId: string, template: CustomTemplate | undefined) => void,
-  ) {}
+  constructor(private readonly open: (workspaceId: string, digit: number) => void) {}
 
   get isWaiting(): boolean {
     return this.pending !== null
@@ -26,15 +21,15 @@ export class NewTabChord {
   press(key: string): boolean {
     if (!this.pending || MODIFIER_KEYS.includes(key)) return false
     const isDigit = /^\d$/.test(key)
-    void this.end(isDigit ? Number(key) : 0)
+    this.end(isDigit ? Number(key) : 0)
     return isDigit
   }
 
-  private async end(digit: number): Promise<void> {
+  private end(digit: number): void {
     if (!this.pending) return
     const { workspaceId, timer } = this.pending
     clearTimeout(timer)
     this.pending = null
-    this.open(workspaceId, digit === 0 ? undefined : (await this.templates())[digit - 1])
+    this.open(workspaceId, digit)
   }
 }

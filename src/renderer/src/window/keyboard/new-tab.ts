@@ -1,4 +1,4 @@
-import type { CustomTemplate } from '../../../../shared/records/workspaces'
+import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { openTerminal } from '../../model/edits/sessions'
 import { readModel } from '../../model/model'
 import { viewedWorkspaceId } from '../../model/on-screen'
@@ -8,10 +8,14 @@ import { keyFromCode } from '../../shortcuts/platform-keys'
 import { NewTabChord } from './new-tab-chord'
 import { typeAheadInto } from './type-ahead'
 
-const chord = new NewTabChord(
-  () => window.api.getTemplates(),
-  (workspaceId: string, template?: CustomTemplate) => void typeAheadInto(openTerminal(workspaceId, template)),
-)
+// What is typed while the templates are read is for the new terminal, too.
+const chord = new NewTabChord((workspaceId, digit) => void typeAheadInto(open(workspaceId, digit)))
+
+/** 1 is the first saved template; 0, or one that isn't there, is a plain terminal. */
+async function open(workspaceId: string, digit: number): Promise<TerminalSession | null> {
+  const template = digit === 0 ? undefined : (await window.api.getTemplates())[digit - 1]
+  return openTerminal(workspaceId, template)
+}
 
 export function startNewTab(): void {
   const workspaceId = viewedWorkspaceId(readModel())
