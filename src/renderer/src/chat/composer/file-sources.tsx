@@ -1,6 +1,7 @@
 import { Paperclip } from 'lucide-react'
-import { type DragEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { IconButton } from '../../ui/button'
+import { bringsFiles, dropTarget } from '../../ui/drop-target'
 
 type TakeFiles = (files: Iterable<File>) => void
 
@@ -36,24 +37,12 @@ export function AttachButton({ onFiles }: { onFiles: TakeFiles }) {
 /** Whether files are being dragged over the element, and what it needs to take them. */
 export function useFileDrop(onFiles: TakeFiles) {
   const [isDropping, setIsDropping] = useState(false)
-  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
-  const target = {
-    onDragOver: (event: DragEvent) => {
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      event.dataTransfer.dropEffect = 'copy'
-      setIsDropping(true)
-    },
-    onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
-      if (!currentTarget.contains(relatedTarget as Node | null)) setIsDropping(false)
-    },
-    onDrop: (event: DragEvent) => {
-      setIsDropping(false)
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      event.stopPropagation()
-      onFiles(event.dataTransfer.files)
-    },
-  }
+  const target = dropTarget({
+    accepts: bringsFiles,
+    onOver: () => setIsDropping(true),
+    onLeave: () => setIsDropping(false),
+    onDrop: ({ dataTransfer }) => onFiles(dataTransfer.files),
+    effect: 'copy',
+  })
   return [isDropping, target] as const
 }

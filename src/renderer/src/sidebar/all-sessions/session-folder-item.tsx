@@ -3,6 +3,7 @@ import { type DragEvent, type KeyboardEvent, useRef, useState } from 'react'
 import type { SessionFolderGroup } from '../../../../shared/organisation/session-folders'
 import { useWindow } from '../../model/model'
 import { sessionFolderActions } from '../../model/session-folders'
+import { dropTarget } from '../../ui/drop-target'
 import { GroupRow } from '../../ui/rows/group-row'
 import { NestedRows } from '../../ui/rows/row'
 import { changeSidebar, editName, openMenu, useSidebar } from '../sidebar-state'
@@ -90,30 +91,22 @@ function useFolderDrop(
   header: React.RefObject<HTMLElement | null>,
 ) {
   const [dropPlace, setDropPlace] = useState<DropPlace>()
-  const take = (handle: (draggedId: string, place: DropPlace) => void) => (event: DragEvent) => {
-    const draggedId = useSidebar.getState().draggingFolderId
-    if (draggedId === null || draggedId === id) return
-    event.preventDefault()
-    const isOverHeader = event.target instanceof Node && header.current!.contains(event.target)
-    handle(
-      draggedId,
-      isOverHeader ? folderDropPlace(event.clientY, header.current!.getBoundingClientRect()) : 'after',
-    )
+  const draggedId = () => useSidebar.getState().draggingFolderId
+  const placeOf = ({ target, clientY }: DragEvent): DropPlace => {
+    const isOverHeader = target instanceof Node && header.current!.contains(target)
+    return isOverHeader ? folderDropPlace(clientY, header.current!.getBoundingClientRect()) : 'after'
   }
-  return {
-    dropPlace,
-    handlers: {
-      onDragOver: take((_, place) => setDropPlace(place)),
-      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
-        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setDropPlace(undefined)
-      },
-      onDrop: take((draggedId, place) => {
-        setDropPlace(undefined)
-        changeSidebar({ draggingFolderId: null })
-        reorder(folderIds, moveSessionFolder(folderIds, draggedId, id, place))
-      }),
+  const handlers = dropTarget({
+    accepts: () => ![null, id].includes(draggedId()),
+    onOver: event => setDropPlace(placeOf(event)),
+    onLeave: () => setDropPlace(undefined),
+    onDrop: event => {
+      const dropped = draggedId()!
+      changeSidebar({ draggingFolderId: null })
+      reorder(folderIds, moveSessionFolder(folderIds, dropped, id, placeOf(event)))
     },
-  }
+  })
+  return { dropPlace, handlers }
 }
 
 /** With Alt, the arrow keys move the folder whose heading has the keyboard. */

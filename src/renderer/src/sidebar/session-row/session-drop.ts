@@ -1,4 +1,5 @@
 import { type DragEvent, useState } from 'react'
+import { dropTarget } from '../../ui/drop-target'
 import { changeSidebar, useSidebar } from '../sidebar-state'
 
 export const SESSION_DRAG_TYPE = 'application/x-session-id'
@@ -24,29 +25,18 @@ export const sessionDragSource = (workspaceId: string, sessionId: string) => ({
  */
 export function useSessionDrop(takes: (sessionId: string) => boolean, onDrop: (sessionId: string) => void) {
   const [isOver, setIsOver] = useState(false)
-  const take = (handle: (event: DragEvent, sessionId: string) => void) => (event: DragEvent) => {
+  const accepts = (event: DragEvent) => {
     const { draggingId } = useSidebar.getState()
-    if (draggingId === null || !isSessionDrag(event) || !takes(draggingId)) return
-    event.preventDefault()
-    event.stopPropagation()
-    handle(event, draggingId)
+    return draggingId !== null && isSessionDrag(event) && takes(draggingId)
   }
-  return {
-    isOver,
-    handlers: {
-      onDragEnter: take(() => setIsOver(true)),
-      onDragOver: take(event => {
-        event.dataTransfer.dropEffect = 'move'
-      }),
-      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
-        // Between the element's own children it stays over it.
-        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setIsOver(false)
-      },
-      onDrop: take((_, sessionId) => {
-        setIsOver(false)
-        changeSidebar({ draggingId: null })
-        onDrop(sessionId)
-      }),
+  const handlers = dropTarget({
+    accepts,
+    onOver: () => setIsOver(true),
+    onLeave: () => setIsOver(false),
+    onDrop: ({ dataTransfer }) => {
+      changeSidebar({ draggingId: null })
+      onDrop(dataTransfer.getData(SESSION_DRAG_TYPE))
     },
-  }
+  })
+  return { isOver, handlers }
 }

@@ -5,6 +5,7 @@ import { viewedSessionId } from '../../model/on-screen'
 import { focusSessionInput } from '../../model/session-view/input-focus'
 import { addToSplit } from '../../model/split/split'
 import { SESSION_DRAG_TYPE } from '../../sidebar/session-row/session-drop'
+import { dropTarget } from '../../ui/drop-target'
 import styles from './drop-cover.module.css'
 
 /** A drag that gives no sign of life for so long has ended, whether somebody said so or not. */
@@ -22,28 +23,21 @@ export function DropCover() {
 function Cover() {
   const [isOver, setIsOver] = useState(false)
   const count = useWindow(model => model.splitLayout?.sessionIds.length)
-  const accept = (event: DragEvent) => {
-    if (!isSessionDrag(event)) return
-    event.preventDefault()
-    setIsOver(true)
-  }
-  const drop = (event: DragEvent) => {
-    const sessionId = event.dataTransfer.getData(SESSION_DRAG_TYPE)
-    setIsOver(false)
-    if (!sessionId) return
-    event.preventDefault()
-    addToSplit(sessionId)
+  const drop = ({ dataTransfer }: DragEvent) => {
+    addToSplit(dataTransfer.getData(SESSION_DRAG_TYPE))
     const viewed = viewedSessionId(readModel())
     if (viewed) focusSessionInput(viewed)
   }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the tab's menu does the same by keyboard
     <div
       className={styles.cover}
       data-over={isOver}
-      onDragOver={accept}
-      onDragLeave={() => setIsOver(false)}
-      onDrop={drop}
+      {...dropTarget({
+        accepts: isSessionDrag,
+        onOver: () => setIsOver(true),
+        onLeave: () => setIsOver(false),
+        onDrop: drop,
+      })}
     >
       {isOver && (count ? `Add to split view (${count}/${MAX_LINKED_SESSIONS})` : 'Create split view')}
     </div>
@@ -65,10 +59,13 @@ function useSessionDrag(): boolean {
       timer = setTimeout(end, DRAG_SILENCE_MS)
       setIsDragging(true)
     }
+    // From the beginning, so that the cover lies there before a quick drag is over it. Only then is it known what is dragged.
+    window.addEventListener('dragstart', goOn)
     window.addEventListener('dragover', goOn, true)
     window.addEventListener('dragend', end, true)
     return () => {
       clearTimeout(timer)
+      window.removeEventListener('dragstart', goOn)
       window.removeEventListener('dragover', goOn, true)
       window.removeEventListener('dragend', end, true)
     }

@@ -7,6 +7,7 @@ import { headerButtonShown } from '../../model/header-buttons'
 import { useWindow } from '../../model/model'
 import { SettingsButton } from '../../settings/settings-button'
 import { IconButton } from '../../ui/button'
+import { dropTarget } from '../../ui/drop-target'
 import { returnKeyboard } from '../../ui/layers/keyboard'
 import { AiMark } from '../header/ai-mark'
 import { buildSessionBreadcrumb } from '../header/breadcrumb'
@@ -132,7 +133,6 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
 function usePaneDrag(sessionId: string, onReorder?: (fromSessionId: string) => void) {
   const [isOver, setIsOver] = useState(false)
   if (!onReorder) return { isOver }
-  const isPane = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(PANE_DRAG_TYPE)
   return {
     isOver,
     source: {
@@ -146,23 +146,14 @@ function usePaneDrag(sessionId: string, onReorder?: (fromSessionId: string) => v
         returnKeyboard(null)
       },
     },
-    target: {
-      onDragOver: (event: DragEvent) => {
-        if (!isPane(event)) return
-        event.preventDefault()
-        event.dataTransfer.dropEffect = 'move'
-        setIsOver(true)
+    target: dropTarget({
+      accepts: ({ dataTransfer }) => dataTransfer.types.includes(PANE_DRAG_TYPE),
+      onOver: () => setIsOver(true),
+      onLeave: () => setIsOver(false),
+      onDrop: ({ dataTransfer }) => {
+        const dragged = dataTransfer.getData(PANE_DRAG_TYPE)
+        if (dragged !== sessionId) onReorder(dragged)
       },
-      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
-        if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setIsOver(false)
-      },
-      onDrop: (event: DragEvent) => {
-        if (!isPane(event)) return
-        event.preventDefault()
-        setIsOver(false)
-        const dragged = event.dataTransfer.getData(PANE_DRAG_TYPE)
-        if (dragged && dragged !== sessionId) onReorder(dragged)
-      },
-    },
+    }),
   }
 }

@@ -4,6 +4,7 @@ import { useWindow } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
 import { arrangePageTabs, type PageTabRecord } from '../../model/tabs/page-tabs'
 import { moveTab } from '../../model/tabs/session-tabs'
+import { dropTarget } from '../../ui/drop-target'
 import { returnKeyboard } from '../../ui/layers/keyboard'
 import { type MenuPoint, menuPointOf } from '../../ui/layers/menu-point'
 import { scrollSideways } from '../../ui/scroll-sideways'
@@ -64,7 +65,7 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
       {...rowProps}
     >
       {row.map(({ kind, id }, index) => {
-        const common = { className: styles.tab, ...dragProps(id, index), ...dropMark(index) }
+        const common = { className: styles.tab, ...dragProps(id), ...dropMark(index) }
         if (kind === 'page') {
           const { title } = pages.find(({ pluginId }) => pluginId === id)!
           return <PageTab key={id} id={id} title={title} isActive={id === activePageId} {...common} />
@@ -125,50 +126,43 @@ function useActiveInSight(activeId: string | null, row: readonly TabRowEntry[]) 
   return list
 }
 
-const isTabDrag = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TAB_DRAG_TYPE)
-
 function useTabDrag(row: TabRowEntry[], pages: readonly PageTabRecord[]) {
-  const draggedId = useRef<string | null>(null)
   /** The place in the row before which the tab would land. */
   const [dropIndex, setDropIndex] = useState<number | null>(null)
-  const end = () => {
-    draggedId.current = null
-    setDropIndex(null)
-  }
+  const rowProps = dropTarget({
+    accepts: ({ dataTransfer }) => dataTransfer.types.includes(TAB_DRAG_TYPE),
+    onOver: event => setDropIndex(dropIndexAt(event)),
+    onLeave: () => setDropIndex(null),
+    onDrop: event => {
+      const id = event.dataTransfer.getData(TAB_DRAG_TYPE)
+      const from = row.findIndex(entry => entry.id === id)
+      const to = dropIndexAt(event)
+      if (from >= 0) arrange(row, pages, row[from]!, to > from ? to - 1 : to)
+    },
+  })
+  const dragProps = (id: string) => ({
+    draggable: true,
+    onDragStart: ({ dataTransfer }: DragEvent) => {
+      dataTransfer.setData(TAB_DRAG_TYPE, id)
+      dataTransfer.effectAllowed = 'move'
+    },
+    onDragEnd: (event: DragEvent<HTMLElement>) => {
+      setDropIndex(null)
+      event.currentTarget.blur()
+      returnKeyboard(null)
+    },
+  })
+  return { dropIndex, rowProps, dragProps }
+}
 
-  const finishDrop = (event: DragEvent) => {
-    const id = draggedId.current
-    end()
-    if (id === null || dropIndex === null || !isTabDrag(event)) return
-    event.preventDefault()
-    const from = row.findIndex(entry => entry.id === id)
-    if (from >= 0) arrange(row, pages, row[from]!, dropIndex > from ? dropIndex - 1 : dropIndex)
-  }
-  const accept = (event: DragEvent) => {
-    if (isTabDrag(event)) event.preventDefault()
-  }
-  return {
-    dropIndex,
-    rowProps: { onDragOver: accept, onDrop: finishDrop },
-    dragProps: (id: string, index: number) => ({
-      draggable: true,
-      onDragStart: ({ dataTransfer }: DragEvent) => {
-        dataTransfer.setData(TAB_DRAG_TYPE, id)
-        dataTransfer.effectAllowed = 'move'
-        draggedId.current = id
-      },
-      onDragOver: (event: DragEvent<HTMLElement>) => {
-        if (!isTabDrag(event)) return
-        const { left, width } = event.currentTarget.getBoundingClientRect()
-        setDropIndex(event.clientX < left + width / 2 ? index : index + 1)
-      },
-      onDragEnd: (event: DragEvent<HTMLElement>) => {
-        end()
-        event.currentTarget.blur()
-        returnKeyboard(null)
-      },
-    }),
-  }
+/** Before the first tab whose middle lies to the right of the pointer. */
+function dropIndexAt({ currentTarget, clientX }: DragEvent): number {
+  const tabs = [...currentTarget.querySelectorAll('[role="tab"]')]
+  const index = tabs.findIndex(tab => {
+    const { left, width } = tab.getBoundingClientRect()
+    return clientX < left + width / 2
+  })
+  return index < 0 ? tabs.length : index
 }
 
 /** Puts a tab into its new place, and page tabs beside their new neighbours. */
