@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inGivenOrder } from './order'
+import { arrangedWithin, inGivenOrder } from './order'
 
 test.each([
   ['some named', ['c', 'a'], 'cabd'],
@@ -12,4 +12,12 @@ test.each([
       .map(item => item.id)
       .join(''),
   ).toBe(order)
+})
+
+test.each([
+  ['abcde', 'db', 'adcbe'],
+  ['abcde', 'ecxa', 'ebcda'],
+  ['abc', '', 'abc'],
+])('in %s, those arranged as %s share their places', (all, arranged, order) => {
+  expect(arrangedWithin([...all], [...arranged]).join('')).toBe(order)
 })

@@ -222,6 +222,7 @@ test('dragging stores the last order once', async () => {
   vi.useFakeTimers()
   const { calls } = openTestWindow({ reorderSessions: () => true })
   const [a, b] = [testSession('a'), testSession('b')]
+  changeModel({ workspaces: [testWorkspace('w', ['a', 'b']), testWorkspace('other', ['b'])] })
   handleReorderSessions('w', [b, a])
   await vi.advanceTimersByTimeAsync(200)
   handleReorderSessions('w', [a, b])

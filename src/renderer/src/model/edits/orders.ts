@@ -1,6 +1,9 @@
+import { findWorkspace } from '../../../../shared/records/lists'
+import { arrangedWithin } from '../../../../shared/records/order'
 import type { SidebarFolder, TerminalSession, Workspace } from '../../../../shared/records/workspaces'
 import { readStoredIds, writeStorage } from '../../ui/local-storage'
-import { changeModel } from '../model'
+import { sortedWorkspaces } from '../display-order'
+import { changeModel, readModel } from '../model'
 
 /** The main process answers workspaces by their age, so the window itself remembers how they were arranged. */
 const STORAGE_KEY = 'workspace-order'
@@ -23,16 +26,18 @@ const idsOf = (items: readonly { id: string }[]) => items.map(item => item.id)
 
 export const storedWorkspaceOrder = () => readStoredIds(STORAGE_KEY)
 
-/** Takes the workspaces that can be dragged; the others come after them. */
+/** Takes the workspaces of one list, which the person arranged; all others stay where they are. */
 export function handleReorderWorkspaces(workspaces: readonly Workspace[]): void {
-  const ids = idsOf(workspaces)
+  const ids = arrangedWithin(idsOf(sortedWorkspaces(readModel())), idsOf(workspaces))
   changeModel({ workspaceOrder: ids })
   writeStorage(STORAGE_KEY, JSON.stringify(ids))
   storeSoon('workspaces', () => window.api.reorderWorkspaces(ids))
 }
 
+/** Takes the sessions that are listed; those that no list shows stay where they are. */
 export function handleReorderSessions(workspaceId: string, sessions: readonly TerminalSession[]): void {
-  const ids = idsOf(sessions)
+  const all = findWorkspace(sortedWorkspaces(readModel()), workspaceId)?.sessions ?? []
+  const ids = arrangedWithin(idsOf(all), idsOf(sessions))
   changeModel(({ sessionOrders }) => ({ sessionOrders: { ...sessionOrders, [workspaceId]: ids } }))
   storeSoon(`sessions in ${workspaceId}`, () => window.api.reorderSessions(workspaceId, ids))
 }

@@ -3,7 +3,7 @@ import { groupBySessionFolder, type SessionFolder } from '../../../../shared/org
 import { sessionTreeFor } from '../../../../shared/organisation/session-tree'
 import { testSession, testWorkspace } from '../../model/test-window'
 import { relatedForAgent } from '../../session-parts/menu/related-for-agent'
-import { dragScrollStep } from '../drag-scroll'
+import { dragScrollStep } from '../../ui/rows/edge-scroll'
 import { foldRows } from './fold-rows'
 import { folderDropPlace, moveSessionFolder } from './session-folders'
 import { stepInOrder } from './visible-order'

@@ -8,6 +8,7 @@ import {
   useRef,
 } from 'react'
 import { flushSync } from 'react-dom'
+import { EdgeScroll } from './edge-scroll'
 import { placeAt, withMoved } from './place'
 import styles from './reorder-list.module.css'
 
@@ -70,19 +71,27 @@ function drag(row: HTMLElement, clientY: number, move: (from: number, to: number
   const grabbedAt = pointerInList(clientY) - row.offsetTop
   row.dataset.dragging = 'true'
 
-  const follow = (event: globalThis.PointerEvent) => {
+  let pointerY = clientY
+  const place = () => {
     // What the row stands for may end while it is held.
     if (!row.isConnected) return letGo()
-    const lowest = list.offsetHeight - row.offsetHeight
-    const top = Math.min(Math.max(pointerInList(event.clientY) - grabbedAt, 0), lowest)
+    const wanted = pointerInList(pointerY) - grabbedAt
+    const top = Math.min(Math.max(wanted, 0), list.offsetHeight - row.offsetHeight)
     const rows = [...list.children] as HTMLElement[]
     const index = rows.indexOf(row)
     const spans = rows.map(({ offsetTop, offsetHeight }) => ({ top: offsetTop, height: offsetHeight }))
     move(index, placeAt(spans, index, top))
     row.style.transform = `translateY(${top - row.offsetTop}px) scale(1.02)`
-    row.scrollIntoView({ block: 'nearest' })
+    // At either end of its own list, there is nowhere to scroll to.
+    edges.follow(top === wanted ? pointerY : null)
+  }
+  const edges = new EdgeScroll(scrollerOf(list), place)
+  const follow = (event: globalThis.PointerEvent) => {
+    pointerY = event.clientY
+    place()
   }
   const letGo = () => {
+    edges.follow(null)
     window.removeEventListener('pointermove', follow)
     window.removeEventListener('pointerup', letGo)
     window.removeEventListener('pointercancel', letGo)
@@ -92,6 +101,13 @@ function drag(row: HTMLElement, clientY: number, move: (from: number, to: number
   window.addEventListener('pointermove', follow)
   window.addEventListener('pointerup', letGo)
   window.addEventListener('pointercancel', letGo)
+}
+
+/** The nearest element around the list that scrolls it. */
+function scrollerOf({ parentElement }: HTMLElement): HTMLElement {
+  if (!parentElement) return document.documentElement
+  const scrolls = /auto|scroll/.test(getComputedStyle(parentElement).overflowY)
+  return scrolls ? parentElement : scrollerOf(parentElement)
 }
 
 /** The grip that a row is moved by. */
