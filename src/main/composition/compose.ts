@@ -47,7 +47,9 @@ export function compose(
   desktop: Desktop,
   build: Pick<BuildFacts, 'updateKey' | 'feedback'>,
 ): MainProcess {
-  const store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads)
+  // macOS has one that everybody uses; elsewhere it may be there and not be set up.
+  const ownShell = app.isMac ? undefined : process.env.SHELL
+  const store = openStore(join(app.paths.userData, 'config.json'), app.paths.downloads, ownShell)
   const messages = new WindowMessages(desktop.windows)
   const drafts = composeDrafts({ app, store, messages })
   const hooks = composeHooks({ app, store, messages })

@@ -6,6 +6,7 @@ import type { RequestName } from '../../bridge/types'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import type { RemoteTarget, TerminalSession, Workspace } from '../../shared/records/workspaces'
 import { playgroundName } from './playgrounds'
+import { openStore } from './store'
 import { openRecords, type Records } from './test-records'
 
 let folder: string
@@ -281,6 +282,17 @@ test('saved settings replace the stored ones, except what has operations of its 
   expect(await records.ask('getSettings')).toEqual({ ...settings, theme: 'light', ...kept })
   expect(records.applySessionStatusSetting).toHaveBeenLastCalledWith(await records.ask('getSettings'))
   await expect(async () => records.ask('saveSettings', null as never)).rejects.toThrow('no settings')
+})
+
+test('the first start takes the person’s own shell, and a later one what is stored', () => {
+  const file = join(folder, 'first', 'config.json')
+  const shellAfter = (ownShell?: string) => {
+    const store = openStore(file, folder, ownShell)
+    const { defaultShell } = store.get('settings')!
+    store.set('folders', [])
+    return defaultShell
+  }
+  expect(['/usr/bin/fish', '/bin/bash', undefined].map(shellAfter)).toEqual(Array(3).fill('/usr/bin/fish'))
 })
 
 test('a store that could not be read is kept, and everything works from a new one', async () => {

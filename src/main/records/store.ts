@@ -54,11 +54,13 @@ export interface StoreDocument {
 
 export type RecordStore = DocumentStore<StoreDocument>
 
-export function openStore(file: string, downloadsFolder: string): RecordStore {
+/** A new document starts with the person's own shell, where there is one to know: their agents may be found in no other. */
+export function openStore(file: string, downloadsFolder: string, ownShell?: string): RecordStore {
+  const settings = { ...DEFAULT_SETTINGS, ...(ownShell && { defaultShell: ownShell }) }
   const playgroundPath = downloadsFolder
   return new DocumentStore<StoreDocument>(file, {
     defaults: { workspaces: [], customTemplates: [], settings: DEFAULT_SETTINGS, playgroundPath },
-    initial: { playgroundPath },
+    initial: ownShell ? { playgroundPath, settings } : { playgroundPath },
     shapes: {
       workspaces: WORKSPACES,
       folders: SIDEBAR_FOLDERS,
