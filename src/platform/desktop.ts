@@ -47,7 +47,13 @@ export class Desktop {
       isMac: app.isMac,
       quit: () => app.quit(),
     })
-    this.notifications = new Notifications(windows, isTest ? what => recorded.push(what) : null)
+    this.notifications = new Notifications(windows, {
+      record: isTest ? what => recorded.push(what) : null,
+      program: app.system === 'linux' ? 'notify-send' : null,
+      name: app.identity.name,
+      picture: join(app.paths.resources, 'renderer', 'icon.svg'),
+      onPress: () => app.emit('activate'),
+    })
     this.openers = new Openers(
       isTest
         ? async request => {

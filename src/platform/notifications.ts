@@ -1,3 +1,5 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
 import type { WindowLayer } from './windows'
 
 export interface DesktopNotification {
@@ -5,39 +7,65 @@ export interface DesktopNotification {
   body: string
 }
 
+interface NotificationOptions {
+  /** Takes what would be shown, in test mode. */
+  record: ((what: { notification: DesktopNotification } | { badge: string }) => void) | null
+  /** The program that shows notifications under the application's own name and picture, on systems that have one. */
+  program: string | null
+  name: string
+  picture: string
+  /** The person pressed one. */
+  onPress(): void
+}
+
 /** Notifications and the badge of the application's icon. In test mode they are recorded and not shown. */
 export class Notifications {
   constructor(
     private readonly windows: WindowLayer,
-    private readonly record:
-      | ((what: { notification: DesktopNotification } | { badge: string }) => void)
-      | null,
+    private readonly options: NotificationOptions,
   ) {}
 
   get isSupported(): boolean {
     return this.windows.all().length > 0
   }
 
-  show({ title, body }: DesktopNotification): void {
-    if (this.record) {
-      this.record({ notification: { title, body } })
-      return
+  async show(notification: DesktopNotification): Promise<void> {
+    const { record, program } = this.options
+    if (record) record({ notification })
+    else if (!program || !(await this.showBy(program, notification))) this.showByBrowser(notification)
+  }
+
+  /** Answers whether it was shown, once it is gone. */
+  private async showBy(program: string, { title, body }: DesktopNotification): Promise<boolean> {
+    const { name, picture, onPress } = this.options
+    const words = ['--app-name', name, '--icon', picture, '--', title, asMarkup(body)]
+    // Older ones can't tell that it was pressed, and refuse to be asked.
+    for (const asked of [['--action', 'default=Show'], []]) {
+      try {
+        const { stdout } = await promisify(execFile)(program, [...asked, ...words])
+        if (stdout.trim() === 'default') onPress()
+        return true
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
+      }
     }
-    const expression = `new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} }).onclick = () => window.focus()`
-    this.windows
-      .all()
-      .find(window => !window.hasCrashed)
-      ?.send('Runtime.evaluate', { expression })
-      .catch(error => console.error('[notifications]', error))
+    return false
+  }
+
+  /** Under the browser's name. */
+  private showByBrowser({ title, body }: DesktopNotification): void {
+    this.run(
+      `new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} }).onclick = () => window.focus()`,
+    )
   }
 
   /** A short text on the application's icon, or the empty text; only some systems have one. */
   setBadge(text: string): void {
-    if (this.record) {
-      this.record({ badge: text })
-      return
-    }
-    const expression = text ? `navigator.setAppBadge?.(${Number(text) || ''})` : 'navigator.clearAppBadge?.()'
+    if (this.options.record) this.options.record({ badge: text })
+    else this.run(text ? `navigator.setAppBadge?.(${Number(text) || ''})` : 'navigator.clearAppBadge?.()')
+  }
+
+  private run(expression: string): void {
     this.windows
       .all()
       .find(window => !window.hasCrashed)
@@ -45,3 +73,6 @@ export class Notifications {
       .catch(error => console.error('[notifications]', error))
   }
 }
+
+/** Desktops read tags in a notification's text. */
+const asMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

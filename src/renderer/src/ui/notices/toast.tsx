@@ -36,19 +36,20 @@ interface Notice {
 }
 
 const SHOW_MS = 2000
-const SHOW_WITH_BUTTON_MS = 10_000
+/** For what has a button, or must be read to the end. */
+const SHOW_LONGER_MS = 10_000
 
 const useNotices = create<{ notices: readonly (Notice & { id: number })[] }>(() => ({ notices: [] }))
 let lastId = 0
 
-/** Says something in the window for a moment: two seconds, or ten with a button. */
+/** Says something in the window for a moment: two seconds, or ten with a button or about a failure. */
 export function showToast(notice: Notice): void {
   const id = ++lastId
   // The same words again start their time anew.
   useNotices.setState(({ notices }) => ({
     notices: [...notices.filter(({ text }) => text !== notice.text), { ...notice, id }],
   }))
-  setTimeout(dismiss, notice.action ? SHOW_WITH_BUTTON_MS : SHOW_MS, id)
+  setTimeout(dismiss, notice.action || notice.tone === 'failed' ? SHOW_LONGER_MS : SHOW_MS, id)
 }
 
 function dismiss(id: number): void {
