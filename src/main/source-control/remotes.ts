@@ -1,6 +1,6 @@
 import { git } from '../git'
 import { conflictedFiles } from './branches'
-import { readBranch } from './status'
+import { isMerging, readBranch } from './status'
 
 /** Sends the branch's commits. A branch that has no upstream yet gets one. */
 export async function push(folder: string): Promise<void> {
@@ -21,7 +21,10 @@ export async function pull(folder: string): Promise<void> {
   } catch (error) {
     const { length } = before.length > 0 ? [] : await conflictedFiles(folder)
     if (length === 0) throw error
-    const files = length === 1 ? '1 file has conflicts' : `${length} files have conflicts`
-    throw new Error(`Merging stopped: ${files}.`, { cause: error })
+    const files = length === 1 ? '1 file has conflicts.' : `${length} files have conflicts.`
+    const message = (await isMerging(folder))
+      ? `Merging stopped: ${files}`
+      : `Rebasing stopped: ${files} Resolve and stage them, then run "git rebase --continue" in a terminal.`
+    throw new Error(message, { cause: error })
   }
 }

@@ -202,6 +202,10 @@ test('commits go to another repository and come from there, and nobody is asked 
   await expect(ask('gitPull', folder)).rejects.toThrow(/^Merging stopped: 1 file has conflicts.$/)
   expect(await status()).toMatchObject({ ahead: 1, behind: 1, conflicted: ['file'], isMerging: true })
   await expect(ask('gitPull', folder)).rejects.toThrow('unmerged files')
+  git('merge', '--abort')
+  git('config', 'pull.rebase', 'true')
+  await expect(ask('gitPull', folder)).rejects.toThrow(/^Rebasing stopped: 1 file .* "git rebase --continue"/)
+  expect(await status()).toMatchObject({ branch: 'unknown', conflicted: ['file'], isMerging: false })
 })
 
 test('a step waits for an agent’s own git to end', async () => {

@@ -121,7 +121,9 @@ function CommitBox() {
   const field = useRef<HTMLTextAreaElement>(null)
   const staged = usePanel(panel => panel.status?.staged.length ?? 0)
   const isBusy = usePanel(panel => panel.busy > 0)
-  const isOff = isBusy || message.trim() === '' || staged === 0
+  // A merge whose conflicts all ended as they were before has nothing staged, and still waits for its commit.
+  const isMerged = usePanel(({ status }) => status?.isMerging === true && status.conflicted.length === 0)
+  const isOff = isBusy || message.trim() === '' || (staged === 0 && !isMerged)
   const commit = (push: boolean) =>
     handleCommit(message, {
       push,
