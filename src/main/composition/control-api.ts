@@ -79,6 +79,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     remoteHosts: remote.savedHosts,
     newSessionHosts: remote.newSessionHosts,
     inputRefusal: remote.inputRefusal,
+    reachesHost: remote.reachesHost,
     onSessionForgotten: id => {
       forgetSession(services, id)
       inputs.forget(id)

@@ -38,6 +38,7 @@ export interface Remote {
   }
   /** Why nothing may be typed into a session now; null for those of this machine. */
   inputRefusal(sessionId: string): string | null
+  reachesHost(sessionId: string): Promise<boolean>
   start(): void
   /** The session is closed for good, and still stored. */
   forgetSession(sessionId: string): void
@@ -58,6 +59,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     folder: join(orvaneFolder(process.env, home), 'remote'),
     ssh: SSH,
     terminalPid: id => terminalHost.shellPid(id),
+    typedAt: id => terminalHost.typedAt(id),
     onState: (sessionId, info) => {
       messages.broadcast('remoteSessionState', { sessionId, info })
       const target = info?.state === 'connected' && stored(sessionId)?.remote
@@ -85,7 +87,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
       const workspaceId = storeConversation(store, sessionId, conversation)
       if (workspaceId) messages.broadcast('remoteConversation', { workspaceId, sessionId, conversation })
     },
-    onHostBack: () => {},
+    onAnswer: (...answer) => sessions.noteAnswer(...answer),
   })
   const commands = new HostCommands(connections, home)
   const ends = new RemoteEnds(SSH, left => void desktop.dialogs.messageBox(leftRunningNotice(left)))
@@ -142,6 +144,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
       cached: id => commands.peek(stored(id)?.remote?.host ?? ''),
     },
     inputRefusal: id => (sessions.state(id) || stored(id)?.remote ? sessions.inputRefusal(id) : null),
+    reachesHost: id => sessions.reachesHost(id),
     start: () => copies.start(remoteSessionsOf(storedWorkspaces(store))),
     forgetSession: id => {
       const session = stored(id)

@@ -18,6 +18,7 @@ import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { InFrontReader, type PendingInputReader } from '../typing/in-front'
 import type { NoteApiInput } from '../typing/input-log/api-input-log'
+import type { Connections } from '../typing/keyboard'
 import { TerminalStarts } from '../typing/terminal-starts'
 import { Typing } from '../typing/typing'
 import { ChecklistEdits } from './organising/checklist-edits'
@@ -38,7 +39,7 @@ import { Orchestrators } from './sessions/orchestrators'
 import { RegisteredWorkspaces } from './sessions/registered-workspaces'
 import { SessionStates } from './sessions/session-states'
 
-export interface ControlApiServiceDependencies {
+export interface ControlApiServiceDependencies extends Connections {
   store: RecordStore
   broadcast: Broadcast
   terminals: TerminalManager
@@ -65,8 +66,6 @@ export interface ControlApiServiceDependencies {
   /** The saved machines; missing where sessions run on this one only. */
   remoteHosts?: RemoteHosts
   newSessionHosts?: RemoteSessionHosts
-  /** Why nothing may be typed into a session now, as a sentence. */
-  inputRefusal?: (sessionId: string) => string | null
 }
 
 /**

@@ -5,14 +5,16 @@ import { hostCommand } from './host-scripts'
 
 const CONNECT_TIMEOUT_SECONDS = 5
 const KEPT_SECONDS = 120
+/** What ssh ends with then. */
+const CONNECTION_FAILED = 255
 /** Many servers shut out whoever fails to log in again and again, and the person with them. */
 const LOGIN_REST_MS = 5 * 60_000
 const LOGIN_REFUSED = /Permission denied|Too many authentication failures|Host key verification failed/
 
 export type HostAnswer =
   | { ok: true; output: Buffer[] }
-  /** "login": the host doesn't let Orvane in without the person. */
-  | { ok: false; why: 'time' | 'login' | 'failed' }
+  /** "login": the host doesn't let Orvane in without the person. "lost": it doesn't answer at all. */
+  | { ok: false; why: 'time' | 'lost' | 'login' | 'failed' }
 
 /** Runs scripts on hosts over connections that are kept for the next ones. */
 export class KeptConnections {
@@ -40,11 +42,13 @@ export class KeptConnections {
     const run = await runDetached(this.ssh, args, limits).catch(() => null)
     if (run?.status === 0) return { ok: true, output: run.stdout }
     if (run?.stoppedBy === 'time') {
-      // What is kept may be dead: the next run dials anew.
+      if (run.stdout.length > 0) return { ok: false, why: 'time' }
+      // What is kept is dead: the next run dials anew.
       this.drop([host])
-      return { ok: false, why: 'time' }
+      return { ok: false, why: 'lost' }
     }
-    if (!run || !LOGIN_REFUSED.test(Buffer.concat(run.stderr).toString())) return { ok: false, why: 'failed' }
+    if (run?.status !== CONNECTION_FAILED) return { ok: false, why: 'failed' }
+    if (!LOGIN_REFUSED.test(Buffer.concat(run.stderr).toString())) return { ok: false, why: 'lost' }
     this.resting.set(host, Date.now() + LOGIN_REST_MS)
     return { ok: false, why: 'login' }
   }

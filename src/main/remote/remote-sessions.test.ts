@@ -1,62 +1,143 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hasSshHost, SshHost } from '../../../test/ssh-host'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import { announceShellEnds } from '../terminal/shell-end'
 import { TerminalManager } from '../terminal/terminal-manager'
-import { RemoteSessions } from './remote-sessions'
+import { KeptConnections } from './kept-connections'
+import { RemoteSessions, sshTree } from './remote-sessions'
+import { TranscriptCopies } from './transcript-copies'
 
 const ID = '0123-4567-89ab'
+const TARGET: RemoteTarget = { host: 'build-box' }
 
-let host: SshHost
-let terminals: TerminalManager
-let mirror: TerminalMirror
-let sessions: RemoteSessions
+describe.runIf(hasSshHost)('a session on another machine', { timeout: 60_000 }, () => {
+  let host: SshHost
+  let terminals: TerminalManager
+  let mirror: TerminalMirror
+  let sessions: RemoteSessions
+  let copies: TranscriptCopies
+  let connections: KeptConnections
+  let hasAnswered = false
 
-beforeAll(async () => {
-  if (hasSshHost) host = await SshHost.start()
-})
-afterAll(() => host?.dispose())
-afterEach(async () => {
-  await terminals.killAll()
-  mirror.disposeAll()
-})
-
-function connect(target: Partial<RemoteTarget> = {}) {
-  terminals = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear: () => {} })
-  mirror = new TerminalMirror(terminals)
-  announceShellEnds(terminals, mirror)
-  sessions = new RemoteSessions({
-    folder: `${host.folder}/launchers`,
-    ssh: `${host.bin}/ssh`,
-    terminalPid: id => terminals.shellPid(id),
-    onState: () => {},
+  beforeAll(async () => {
+    host = await SshHost.start()
   })
-  terminals.ownProgram = id => sessions.prepare(id, { host: 'build-box', ...target })
-  terminals.events.on('output', (id, data) => sessions.noteOutput(id, data))
-  terminals.events.on('exited', id => sessions.noteExited(id))
-  mirror.attach(ID)
-  terminals.createTerminal(ID, host.home, 80, 24)
-}
+  afterAll(() => host.dispose())
 
-const shows = (text: string, timeout = 20_000) =>
-  vi.waitFor(() => expect(mirror.screen(ID).join('\n')).toContain(text), { timeout, interval: 50 })
-const isIn = (state: string, timeout = 20_000) =>
-  vi.waitFor(() => expect(sessions.state(ID)).toBe(state), { timeout, interval: 50 })
+  beforeEach(async () => {
+    terminals = new TerminalManager({
+      terminalData: (_id, _texts, taken) => taken(),
+      terminalClear: () => {},
+    })
+    mirror = new TerminalMirror(terminals)
+    announceShellEnds(terminals, mirror)
+    sessions = new RemoteSessions({
+      folder: `${host.folder}/launchers`,
+      ssh: `${host.bin}/ssh`,
+      terminalPid: id => terminals.shellPid(id),
+      typedAt: id => terminals.typedAt(id),
+      onState: () => {},
+    })
+    terminals.ownProgram = id => sessions.prepare(id, TARGET)
+    terminals.events.on('output', (id, data) => sessions.noteOutput(id, data))
+    terminals.events.on('exited', id => sessions.noteExited(id))
+    connections = new KeptConnections(`${host.bin}/ssh`)
+    copies = new TranscriptCopies({
+      folder: `${host.folder}/copies`,
+      connections,
+      sessions: () => (sessions.isAnyConnected ? [{ sessionId: ID, target: TARGET }] : []),
+      onConversation: () => {},
+      onAnswer: (...answer) => {
+        hasAnswered = true
+        sessions.noteAnswer(...answer)
+      },
+      tickMs: 300,
+      runTimeoutMs: 2000,
+    })
+    mirror.attach(ID)
+    terminals.createTerminal(ID, host.home, 80, 24)
+    await isIn('connected')
+    await shows('build-box>')
+    type('answer=42')
+    await shows('answer=42')
+  })
+  afterEach(async () => {
+    copies.stop()
+    host.network.answerAgain()
+    connections.drop(['build-box'])
+    await terminals.killAll()
+    mirror.disposeAll()
+    host.run('tmux -L orvane kill-server')
+  })
 
-test.runIf(hasSshHost)('a session runs in the host’s tmux and comes back', { timeout: 60_000 }, async () => {
-  connect()
-  await isIn('connected')
-  await shows('build-box>')
-  terminals.writeInput(ID, 'answer=42; echo "$HOME"\r')
-  await shows(host.home)
+  const type = (line: string) => terminals.writeInput(ID, `${line}\r`)
+  const shows = (text: string) =>
+    vi.waitFor(() => expect(mirror.screen(ID).join('\n')).toContain(text), { timeout: 20_000, interval: 50 })
+  const isIn = (state: string) =>
+    vi.waitFor(() => expect(sessions.state(ID)).toBe(state), { timeout: 15_000, interval: 50 })
+  const isTheSame = async () => {
+    await isIn('connected')
+    type('echo "it is still $answer"')
+    await shows('it is still 42')
+  }
 
-  host.endConnections()
-  await isIn('waiting')
-  await shows('Connection to build-box lost')
-  await isIn('connected')
-  terminals.writeInput(ID, 'echo "it is $answer"\r')
-  await shows('it is 42')
-  terminals.writeInput(ID, 'exit\r')
-  await shows('The session on build-box ended · Press Enter to connect again')
+  test('comes back after its process on the server was killed', async () => {
+    host.endConnections()
+    await isIn('waiting')
+    await shows('Connection to build-box lost')
+    await isTheSame()
+  })
+
+  test('comes back at once when the server does and the person asks, with what was typed meanwhile', async () => {
+    await host.stopServer()
+    await isIn('waiting')
+    expect(sessions.inputRefusal(ID)).toContain('dropped')
+    await shows('Reconnecting in 5s')
+    type('echo "typed $((20 + 3)) times"')
+    await host.startServer()
+    expect(await sessions.retry(ID, 'person')).toBe(true)
+    await isTheSame()
+    expect(mirror.screen(ID).filter(row => row.startsWith('typed 23 times'))).toHaveLength(1)
+  })
+
+  test('comes back when a network does that fell silent without a word, and says what may be lost', async () => {
+    copies.start([])
+    await vi.waitFor(() => expect(hasAnswered).toBe(true), { timeout: 5000 })
+    host.network.fallSilent()
+    type('echo nobody hears this')
+    expect(await sessions.reachesHost(ID)).toBe(false)
+    host.network.answerAgain()
+    await isIn('waiting')
+    await isTheSame()
+    expect(sessions.infos()[ID]).toMatchObject({ keysLostAt: expect.any(Number) })
+  })
+
+  test('comes back after a sleep that no connection outlives', async () => {
+    host.network.fallSilent()
+    host.network.answerAgain()
+    sessions.woke(44_999)
+    expect(sessions.state(ID)).toBe('connected')
+    sessions.woke(45_000)
+    await isIn('waiting')
+    await isTheSame()
+  })
+
+  test('ends with its shell there, and Enter connects again', async () => {
+    type('exit')
+    await shows('The session on build-box ended · Press Enter to connect again')
+    expect(terminals.writeInput(ID, 'rm -r important')).toBe(false)
+    terminals.restartShell(ID)
+    await isIn('connected')
+    type('echo "answer: $answer."')
+    await shows('answer: .')
+  })
+})
+
+test('only an ssh that the launcher has started is interrupted, with what it started itself', () => {
+  const row = (pid: number, ppid: number) => ({ pid, ppid }) as Parameters<typeof sshTree>[0][number]
+  const rows = [row(10, 1), row(20, 10), row(21, 20), row(22, 21), row(30, 1)]
+  expect(sshTree(rows, 10, 20)).toEqual([20, 21, 22])
+  expect(sshTree(rows, 10, 30)).toEqual([])
+  expect(sshTree(rows, 10, 0)).toEqual([])
 })

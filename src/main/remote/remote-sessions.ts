@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import type { RemoteConnectionInfo, RemoteConnectionState } from '../../shared/remote/connection'
 import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
@@ -14,6 +15,14 @@ const STALE_RETRY_COOLDOWN_MS = 5000
 /** An ssh that was interrupted ends within this time, and the launcher says so. */
 const STALE_CONFIRM_MS = 3000
 
+/** After so long without output, the next one is a word of its own. */
+const PAUSE_MS = 1000
+/** A connection that goes on after a silence has shown it by then. */
+const OUTLIVED_MS = 4000
+/** A host that is there has answered something by then. */
+const REACH_MS = 8000
+const REACH_LOOK_MS = 200
+
 /** Why a connection is to be made now: the machine is back, the connection can't be alive, or the person asks. */
 export type RetryReason = 'wake' | 'stale' | 'person'
 
@@ -25,6 +34,7 @@ export interface RemoteProgram {
 }
 
 interface Connection {
+  host: string
   info: RemoteConnectionInfo
   markers: MarkerReader
   hasStood: boolean
@@ -33,6 +43,8 @@ interface Connection {
   /** When the launcher last said something; 0 since it was told to connect anew. */
   heardAt: number
   staleRetryAt: number
+  /** When it last printed anything, when that began after a pause, and when it had printed before that. */
+  printed: { at: number; since: number; before: number }
 }
 
 interface RemoteSessionsDependencies {
@@ -41,6 +53,8 @@ interface RemoteSessionsDependencies {
   ssh?: string
   /** The process that a session's terminal runs; null without one. */
   terminalPid(sessionId: string): number | null
+  /** When somebody last typed there. */
+  typedAt(sessionId: string): number
   /** No info: the terminal is gone. */
   onState(sessionId: string, info: RemoteConnectionInfo | null): void
 }
@@ -48,6 +62,8 @@ interface RemoteSessionsDependencies {
 /** Starts the launchers of sessions on other machines, and knows how each is connected. */
 export class RemoteSessions {
   private readonly connections = new Map<string, Connection>()
+  /** By host, when it was last asked something that it answered. */
+  private readonly answers = new Map<string, number>()
 
   constructor(private readonly deps: RemoteSessionsDependencies) {}
 
@@ -62,12 +78,14 @@ export class RemoteSessions {
     writeFileSync(script, launcherScript(target, sessionId, ssh), { mode: 0o700 })
     chmodSync(script, 0o700)
     this.connections.set(sessionId, {
+      host: target.host,
       info: { state: 'connecting', since: Date.now() },
       markers: new MarkerReader(),
       hasStood: false,
       isResting: false,
       heardAt: 0,
       staleRetryAt: 0,
+      printed: { at: 0, since: 0, before: 0 },
     })
     this.tell(sessionId)
     return { file: '/bin/sh', args: [script], cwd: homedir(), host: remoteHostLabel(target.host) }
@@ -78,6 +96,39 @@ export class RemoteSessions {
     const connection = this.connections.get(sessionId)
     if (!connection) return
     for (const marker of connection.markers.read(data)) this.noteMarker(sessionId, connection, marker)
+    const { printed } = connection
+    const now = Date.now()
+    if (now - printed.at > PAUSE_MS) Object.assign(printed, { since: now, before: printed.at })
+    printed.at = now
+  }
+
+  /** The host has answered over another connection, perhaps after a silence. */
+  noteAnswer(host: string, askedAt: number, silentSince: number): void {
+    this.answers.set(host, askedAt)
+    if (silentSince === 0) return
+    const backAt = Date.now()
+    // Connections that have outlived the silence show it by then. The others would notice for themselves much later.
+    setTimeout(() => {
+      for (const [id, connection] of this.connections) {
+        const isSilent = connection.host === host && connection.printed.at < Math.max(silentSince, backAt)
+        if (isSilent) void this.retry(id, 'stale')
+      }
+    }, OUTLIVED_MS).unref()
+  }
+
+  /** Whether what was just typed reaches its host, as far as can be told. */
+  async reachesHost(sessionId: string): Promise<boolean> {
+    const askedAt = Date.now()
+    while (Date.now() - askedAt < REACH_MS) {
+      const connection = this.connections.get(sessionId)
+      if (!connection) return true
+      if (connection.info.state !== 'connected') return false
+      const answeredAt = this.answers.get(connection.host)
+      // Where the person has to log in, nothing else is asked of the host.
+      if (answeredAt === undefined || Math.max(answeredAt, connection.printed.at) >= askedAt) return true
+      await sleep(REACH_LOOK_MS)
+    }
+    return false
   }
 
   noteExited(sessionId: string): void {
@@ -148,12 +199,15 @@ export class RemoteSessions {
       if (hasStood) this.change(sessionId, connection, { ...info, restartedAt: now })
       return
     }
+    // After a stale retry, the state is ahead of the launcher's word.
+    const wasUp = info.state === 'connected' || (info.state === 'waiting' && connection.heardAt === 0)
     connection.heardAt = now
     connection.hasStood ||= state === 'connected'
     connection.isResting = state === 'waiting' && Boolean(retryIn)
     if (state === 'connected') rmSync(`${this.launcherOf(sessionId)}.retry`, { force: true })
 
     const next = nextState(info.state, state, hasStood)
+    const losesKeys = wasUp && next === 'waiting' && this.deps.typedAt(sessionId) > heardAt(connection, now)
     const { retryAt: _, ...rest } = info
     const retryAt = retryIn === undefined ? info.retryAt : now + retryIn * 1000
     this.change(sessionId, connection, {
@@ -161,6 +215,7 @@ export class RemoteSessions {
       state: next,
       since: next === info.state ? info.since : now,
       ...(next !== 'connected' && retryAt !== undefined && { retryAt }),
+      ...(losesKeys && { keysLostAt: now }),
     })
   }
 
@@ -183,14 +238,8 @@ export class RemoteSessions {
     this.endWait(sessionId)
     const now = Date.now()
     Object.assign(connection, { staleRetryAt: now, heardAt: 0, isResting: false })
-    const { restartedAt } = info
     // Whatever is typed from now on would be lost.
-    this.change(sessionId, connection, {
-      state: 'waiting',
-      since: now,
-      retryAt: now,
-      ...(restartedAt && { restartedAt }),
-    })
+    this.change(sessionId, connection, { ...info, state: 'waiting', since: now, retryAt: now })
     for (const pid of pids) interrupt(pid)
     setTimeout(() => {
       const isCurrent = this.connections.get(sessionId) === connection && connection.staleRetryAt === now
@@ -202,7 +251,7 @@ export class RemoteSessions {
   private change(sessionId: string, connection: Connection, info: RemoteConnectionInfo): void {
     const before = connection.info
     connection.info = info
-    const isNews = (['state', 'since', 'retryAt', 'restartedAt'] as const).some(
+    const isNews = (['state', 'since', 'retryAt', 'restartedAt', 'keysLostAt'] as const).some(
       key => info[key] !== before[key],
     )
     if (isNews) this.tell(sessionId)
@@ -240,6 +289,11 @@ const INPUT_REFUSALS = {
     'The connection to the host dropped; Orvane is reconnecting. The session keeps running there — try again once it is back.',
   failing: 'Orvane cannot reach the host (ssh fails to connect). Check the host in the terminal.',
   connecting: 'The session is still connecting to its host.',
+}
+
+/** When the host itself last printed something. ssh may just have had a last word. */
+function heardAt({ printed }: Connection, now: number): number {
+  return now - printed.since < PAUSE_MS ? printed.before : printed.at
 }
 
 function nextState(

@@ -33,9 +33,10 @@ interface TranscriptCopiesDependencies {
   sessions(): RemoteSession[]
   /** Another conversation runs in the session's pane, or none any more. */
   onConversation(sessionId: string, conversation: Conversation): void
-  /** A host answers again that didn't since that time. */
-  onHostBack(host: string, silentSince: number): void
+  /** A host has answered what it was asked at that time. `silentSince`: it didn't for a while; 0 when it did. */
+  onAnswer(host: string, askedAt: number, silentSince: number): void
   tickMs?: number
+  runTimeoutMs?: number
 }
 
 interface Copy {
@@ -114,18 +115,18 @@ export class TranscriptCopies {
     const sentinel = newSentinel('SYNC')
     const startedAt = Date.now()
     const answer = await this.deps.connections.run(name, syncScript(rows, sentinel, host.chunkBytes), {
-      timeoutMs: RUN_TIMEOUT_MS,
+      timeoutMs: this.deps.runTimeoutMs ?? RUN_TIMEOUT_MS,
       maxOutputBytes: MAX_ANSWER_CHUNKS * MAX_CHUNK_BYTES,
     })
     if (!answer.ok) {
       // All that came was thrown away, and would not come sooner the next time.
       if (answer.why === 'time') host.chunkBytes = Math.max(host.chunkBytes / 4, MIN_CHUNK_BYTES)
-      if (answer.why !== 'login') host.silentSince ||= startedAt
+      if (answer.why === 'lost') host.silentSince ||= startedAt
       return
     }
     if (Date.now() - startedAt < QUICK_RUN_MS)
       host.chunkBytes = Math.min(host.chunkBytes * 2, MAX_CHUNK_BYTES)
-    if (host.silentSince > 0) this.deps.onHostBack(name, host.silentSince)
+    this.deps.onAnswer(name, startedAt, host.silentSince)
     host.silentSince = 0
     const wanted = new Set(rows.map(({ sessionId }) => sessionId))
     for (const frame of readSyncFrames(answer.output, sentinel, wanted)) {

@@ -32,6 +32,14 @@ export interface Typist {
   force?: boolean | undefined
 }
 
+/** How the sessions on other machines are connected. */
+export interface Connections {
+  /** Why nothing may be typed there now, as a sentence. */
+  inputRefusal?: ((terminalId: string) => string | null) | undefined
+  /** Whether what was just typed reaches the session's machine. */
+  reachesHost?: ((terminalId: string) => Promise<boolean>) | undefined
+}
+
 type Screens = Pick<TerminalMirror, 'inputBox' | 'flush' | 'screen' | 'asksQuestion' | 'bracketedPaste'>
 
 /**
@@ -44,7 +52,7 @@ export class Keyboard {
     private readonly screens: Screens,
     /** What part of its usual waits it takes. */
     private readonly pace = 1,
-    private readonly inputRefusal: (terminalId: string) => string | null = () => null,
+    private readonly connections: Connections = {},
   ) {}
 
   /** Types a text and leaves it where it is. Answers how it can be followed there. */
@@ -61,6 +69,10 @@ export class Keyboard {
     await sleep(submitDelay(text.length) * this.pace)
     if (text === '') return this.enter(terminalId, box, typist)
     await this.seesText(terminalId, box)
+    // An Enter that follows the text into nowhere would make it look sent.
+    if (box.isDrawn() && !box.isThere() && (await this.connections.reachesHost?.(terminalId)) === false) {
+      throw new Refusal('remote_disconnected', NO_ANSWER)
+    }
     for (let retries = 0; await this.enter(terminalId, box, typist); retries++) {
       if (await this.leavesBox(terminalId, box)) return true
       // Somebody has gone on behind it.
@@ -88,7 +100,7 @@ export class Keyboard {
 
   /** What is typed while a session's machine can't be reached would get lost. */
   checkConnection(terminalId: string): void {
-    const refusal = this.inputRefusal(terminalId)
+    const refusal = this.connections.inputRefusal?.(terminalId)
     if (refusal) throw new Refusal('remote_disconnected', refusal)
   }
 
@@ -149,6 +161,9 @@ export class Keyboard {
     }
   }
 }
+
+const NO_ANSWER =
+  'The host does not answer, so nothing was sent. The text may still appear in the input box there: look before you send it again.'
 
 export function shellExited(): Refusal {
   const message = 'The shell in this session has exited. Close it and open a new one.'

@@ -6,7 +6,7 @@ import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { type InFront, type InFrontReader, type PendingInputReader, whyNotType } from './in-front'
 import type { NoteApiInput } from './input-log/api-input-log'
-import { Keyboard, revoked, shellExited, type Typist } from './keyboard'
+import { type Connections, Keyboard, revoked, shellExited, type Typist } from './keyboard'
 import { ENTER, ESCAPE, resolveKey } from './keys'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from './terminal-starts'
 import { TypingLanes } from './typing-lanes'
@@ -36,7 +36,7 @@ interface SessionTypist extends Typist {
   adds?: boolean | undefined
 }
 
-interface TypingDependencies {
+interface TypingDependencies extends Connections {
   records: SessionRecords
   starts: TerminalStarts
   terminals: Pick<TerminalManager, 'events' | 'writeInput' | 'holdKeys' | 'escapedAt' | 'hasTerminal'>
@@ -44,8 +44,6 @@ interface TypingDependencies {
   inFront: InFrontReader
   pendingInput: PendingInputReader
   noteApiInput: NoteApiInput
-  /** Why nothing may be typed there now, as a sentence. */
-  inputRefusal?: ((terminalId: string) => string | null) | undefined
   pace?: number | undefined
 }
 
@@ -60,7 +58,7 @@ export class Typing {
   private readonly drafts = new Map<string, { client: string | undefined; text: string }>()
 
   constructor(private readonly deps: TypingDependencies) {
-    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace, deps.inputRefusal)
+    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace, deps)
     deps.terminals.events.on('exited', id => this.drafts.delete(id))
   }
 

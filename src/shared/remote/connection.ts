@@ -6,6 +6,8 @@ export interface RemoteConnectionInfo {
   since: number
   retryAt?: number
   restartedAt?: number
+  /** What was typed right before the connection was lost may have reached no machine. */
+  keysLostAt?: number
 }
 
 export type RemoteConnectionState = 'connecting' | 'connected' | 'waiting' | 'failing'

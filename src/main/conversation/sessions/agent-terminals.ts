@@ -40,7 +40,7 @@ export class AgentTerminals {
     private readonly unsent: UnsentMessages,
     private readonly cards: Cards,
   ) {
-    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace, deps.inputRefusal)
+    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace, deps)
   }
 
   agentOf(sessionId: string): AgentKind | null {

@@ -11,28 +11,28 @@ import { ago } from './ago'
 import styles from './remote-connection-bar.module.css'
 
 const TICK_MS = 1000
-const RESTARTED_NOTICE_MS = 120_000
+const NEWS_MS = 120_000
 /** A try that is so near has as good as begun. */
 const RETRY_NEAR_MS = 500
 
-/** Which restart the person has been told of, by the session's id. */
+/** Which news the person has been told, by the session's id. */
 const closedNotices = new Map<string, number>()
 
-/** Says over a remote session that its connection is gone, or that it had to be started anew. */
+/** Says over a remote session that its connection is gone, and what was lost with it once it is back. */
 export function RemoteConnectionBar({ sessionId, host }: { sessionId: string; host: string }) {
   const info = useRemoteConnectionInfo(sessionId)
   const [closedAt, setClosedAt] = useState(closedNotices.get(sessionId))
   const isDown = info?.state === 'waiting' || info?.state === 'failing'
-  const restartedAt = info?.state === 'connected' ? info.restartedAt : undefined
-  const isUntold = restartedAt !== undefined && restartedAt !== closedAt
+  const newsAt = info?.state === 'connected' ? latestNews(info) : undefined
+  const isUntold = newsAt !== undefined && newsAt !== closedAt
   const now = useNow(isDown || isUntold, TICK_MS)
   const label = remoteHostLabel(host)
 
   if (info && isDown) return <DownBar sessionId={sessionId} label={label} info={info} now={now} />
-  if (!isUntold || now - restartedAt >= RESTARTED_NOTICE_MS) return null
+  if (!isUntold || now - newsAt >= NEWS_MS) return null
   const close = () => {
-    closedNotices.set(sessionId, restartedAt)
-    setClosedAt(restartedAt)
+    closedNotices.set(sessionId, newsAt)
+    setClosedAt(newsAt)
   }
   return (
     <div className={styles.bar} data-tone="news">
@@ -43,11 +43,17 @@ export function RemoteConnectionBar({ sessionId, host }: { sessionId: string; ho
           </IconButton>
         }
       >
-        The session was not running on {label} any more (did it restart?) — a new one started there.
+        {newsAt === info?.restartedAt
+          ? `The session was not running on ${label} any more (did it restart?) — a new one started there.`
+          : `What you typed before the connection was lost may not have reached ${label}.`}
       </Banner>
     </div>
   )
 }
+
+const latestNews = ({ restartedAt, keysLostAt }: RemoteConnectionInfo) =>
+  // What was typed for a session that is gone doesn't matter any more.
+  restartedAt !== undefined && restartedAt >= (keysLostAt ?? 0) ? restartedAt : keysLostAt
 
 interface DownBarProps {
   sessionId: string
