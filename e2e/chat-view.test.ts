@@ -31,6 +31,8 @@ const press = async (name: string) => {
   const button = await page.waitForSelector(`::-p-aria([name="${name}"][role="button"])`)
   await button!.click()
 }
+/** The time itself is the rule: what has just come takes no press. */
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 const chatText = () => page.$eval('.chat-view', view => view.textContent)
 
 /** How far the text lies above the end of the chat's area. */
@@ -179,6 +181,70 @@ test('a question with several answers goes off with what was ticked and typed', 
       { signature: 'question', optionIndices: [1, 2], customText: 'and mine' },
     ]),
   )
+})
+
+test('one press answers one question, drops one message and stops nothing', async () => {
+  await show('permission')
+  await page.evaluate(() => {
+    const next = async (_: string, answer: { signature: string }) => {
+      conversation.calls.push(['answered', answer.signature])
+      const { prompt } = await (
+        conversation as unknown as {
+          getConversation(id: string, limit: number): Promise<ConversationSnapshot>
+        }
+      ).getConversation('any', 1)
+      conversation.change({
+        prompt: { ...prompt!, signature: `${answer.signature}+`, question: 'Delete the database?' },
+      })
+      return { status: 'answered' }
+    }
+    Object.assign(conversation, { answerPrompt: next })
+  })
+  const answered = async () => (await calls()).flatMap(([name, what]) => (name === 'answered' ? what : []))
+  const nextQuestion = () =>
+    vi.waitFor(async () => expect(await chatText()).toContain('Delete the database?'), { interval: 5 })
+  const option = '[aria-label="The agent\'s question"] button:not([aria-expanded])'
+
+  const { x, y } = await (await page.waitForSelector(option))!.clickablePoint()
+  await page.mouse.click(x, y)
+  await nextQuestion()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(await answered()).toEqual(['permission'])
+
+  await page.focus(option)
+  await pause(450)
+  for (let repeat = 0; repeat < 20; repeat++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  expect(await answered()).toEqual(['permission', 'permission+'])
+
+  await show('queue')
+  const discard = await page.waitForSelector('[aria-label="Queued messages"] [aria-label^="Discard"]')
+  const first = await discard!.clickablePoint()
+  await page.mouse.click(first.x, first.y, { count: 2 })
+  await page.waitForFunction(
+    () => document.querySelectorAll('[aria-label="Queued messages"] li').length === 1,
+  )
+  await page.mouse.click(first.x, first.y)
+  expect((await calls()).filter(([name]) => name === 'discardQueued')).toHaveLength(1)
+
+  await show('long')
+  await page.evaluate(() => {
+    const send = async () => {
+      conversation.change({ working: true })
+      return { status: 'sent' }
+    }
+    Object.assign(conversation, { send })
+  })
+  await page.keyboard.type('Go on')
+  const send = await (await page.waitForSelector('[aria-label="Send"]'))!.clickablePoint()
+  await page.mouse.click(send.x, send.y)
+  await page.waitForSelector('[aria-label="Stop the agent"]', { polling: 'mutation' } as never)
+  await page.mouse.click(send.x, send.y)
+  expect((await calls()).filter(([name]) => name === 'interrupt')).toEqual([])
+  await pause(450)
+  await page.mouse.click(send.x, send.y)
+  await vi.waitFor(async () => expect((await calls()).map(([name]) => name)).toContain('interrupt'))
 })
 
 test('a command for the terminal’s own screen leads there, also when the commands could not be read before', async () => {

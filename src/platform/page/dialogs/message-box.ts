@@ -30,7 +30,7 @@ function drawButtons(
     return made
   }
   const others = [...buttons.keys()].filter(id => id !== mainId && id !== cancelId)
-  return element(
+  const row = element(
     'div',
     { className: 'dialog-buttons' },
     ...others.map(id => draw(id, losesSomething ? 'loses' : '')),
@@ -38,4 +38,13 @@ function drawButtons(
     ...(cancelId === mainId ? [] : [draw(cancelId)]),
     draw(mainId, losesSomething ? 'danger' : 'primary'),
   )
+  // The second click of a double click, and a key that is held, were meant for what opened this.
+  const dropWhen = (isStray: boolean, event: Event) => {
+    if (!isStray) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  row.addEventListener('click', event => dropWhen(event.detail > 1, event), true)
+  row.addEventListener('keydown', event => dropWhen(event.repeat && event.key !== 'Tab', event), true)
+  return row
 }

@@ -19,6 +19,7 @@ import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../shortcuts/bindings'
 import { IconButton } from '../ui/button'
 import { useCopying } from '../ui/copying'
+import { useOnePress } from '../ui/one-press'
 import { useMoment } from '../ui/use-moment'
 import styles from './memo.module.css'
 import { MEMO_TOGGLE, type MemoAction, type MemoHandle, memoHandles } from './memo-handles'
@@ -46,6 +47,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
   /** The pages that the next press takes one of: any change of them needs a press of its own again. */
   const [armed, setArmed] = useMoment<{ pages: readonly string[]; index: number }>(DELETE_CONFIRM_MS)
   const isArmed = armed?.pages === pages && armed.index === index
+  const onePress = useOnePress<HTMLButtonElement>(isArmed)
   const copying = useCopying(COPIED_FEEDBACK_MS)
   const isCopied = copying.notice?.ok === true
 
@@ -173,6 +175,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
             </MemoButton>
             {hasPages && (
               <MemoButton
+                {...onePress}
                 label={isArmed ? 'Click again to delete this page' : 'Delete this page'}
                 action="memoDeletePage"
                 className={isArmed ? styles.armed : undefined}

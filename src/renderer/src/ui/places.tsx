@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { classes } from './classes'
+import { useOnePress } from './one-press'
 import styles from './places.module.css'
 
 /** Parts of a page that hold others. */
@@ -50,13 +51,20 @@ interface BannerProps {
 }
 
 /** A line across what it is about, for as long as it is true: a lost connection, an edit from outside. */
-export const Banner = ({ tone = 'plain', mark, action, children }: BannerProps) => (
-  <div role="status" className={classes(styles.banner, styles[tone])}>
-    {mark}
-    <span>{children}</span>
-    {action && <span className={styles.action}>{action}</span>}
-  </div>
-)
+export function Banner({ tone = 'plain', mark, action, children }: BannerProps) {
+  const onePress = useOnePress<HTMLSpanElement>()
+  return (
+    <div role="status" className={classes(styles.banner, styles[tone])}>
+      {mark}
+      <span>{children}</span>
+      {action && (
+        <span className={styles.action} {...onePress}>
+          {action}
+        </span>
+      )}
+    </div>
+  )
+}
 
 interface EmptyPlaceProps {
   title: string

@@ -25,6 +25,7 @@ import {
 import { mentionNameFor } from '../../../../shared/organisation/session-catalog'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
+import { useOnePress } from '../../ui/one-press'
 import { scrollSideways } from '../../ui/scroll-sideways'
 import { DictationButton } from '../dictation/dictation-button'
 import { choiceText, type MenuChoice } from '../menus/choices'
@@ -357,16 +358,7 @@ function SessionComposer(props: ComposerProps) {
             <DictationButton phase={phase} keys={props.dictationKeys} onToggle={toggleDictation} />
           )}
           {working && isEmpty ? (
-            <button
-              type="button"
-              className={`${styles.send} ${styles.stop}`}
-              title="Stop the agent (Esc)"
-              aria-label="Stop the agent"
-              onMouseDown={keepKeyboard}
-              onClick={() => void state.stopAgent()}
-            >
-              <i className={styles.square} />
-            </button>
+            <StopButton onStop={() => void state.stopAgent()} />
           ) : (
             <button
               type="button"
@@ -392,6 +384,21 @@ function SessionComposer(props: ComposerProps) {
     </div>
   )
 }
+
+/** Comes where Send was a moment ago. */
+const StopButton = ({ onStop }: { onStop(): void }) => (
+  <button
+    {...useOnePress<HTMLButtonElement>()}
+    type="button"
+    className={`${styles.send} ${styles.stop}`}
+    title="Stop the agent (Esc)"
+    aria-label="Stop the agent"
+    onMouseDown={keepKeyboard}
+    onClick={onStop}
+  >
+    <i className={styles.square} />
+  </button>
+)
 
 /** The panels of the chips turn by themselves. */
 const turnStatus = (event: WheelEvent<HTMLElement>) => {

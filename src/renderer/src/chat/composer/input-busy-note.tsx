@@ -16,6 +16,8 @@ export function InputBusyNote({ draft, onClearAndSend, onDismiss }: InputBusyNot
   if (isAsking) {
     return (
       <Banner
+        // Another question, with the keyboard on its safe answer.
+        key="asking"
         tone="warning"
         action={
           <>

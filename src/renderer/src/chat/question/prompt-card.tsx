@@ -22,6 +22,7 @@ import { classes } from '../../ui/classes'
 import { draftAt, writeDraft } from '../../ui/drafts'
 import { TextField } from '../../ui/field'
 import { Chip, Key } from '../../ui/marks/labels'
+import { useOnePress } from '../../ui/one-press'
 import { inOrder } from '../markdown/in-order'
 import styles from './prompt-card.module.css'
 
@@ -49,6 +50,7 @@ export function PromptCard(props: PromptCardProps) {
   const [customText, setCustomText] = useOwnAnswer(sessionId, prompt.signature)
   const [isFolded, setIsFolded] = useState(false)
   const [ticks, setTicks] = useTicks(prompt)
+  const onePress = useOnePress(prompt.signature)
 
   const answer = async (words: Omit<PromptAnswer, 'signature'>) => {
     setIsSending(true)
@@ -68,7 +70,7 @@ export function PromptCard(props: PromptCardProps) {
   const Icon = ICONS[prompt.kind as keyof typeof ICONS] ?? CircleQuestionMark
   const foldTitle = isFolded ? 'Show the question' : 'Fold the question'
   return (
-    <section className={styles.card} aria-label="The agent's question">
+    <section className={styles.card} aria-label="The agent's question" {...onePress}>
       <div className={styles.head}>
         <Icon size={16} />
         <span>{prompt.question || 'The agent is waiting for an answer'}</span>

@@ -8,6 +8,7 @@ import { Button, IconButton } from '../../ui/button'
 import { CopyIconButton } from '../../ui/copy-button'
 import { Key } from '../../ui/marks/labels'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
+import { useOnePress } from '../../ui/one-press'
 import { keepKeyboard } from '../turns/copy-buttons'
 import styles from './queued-messages.module.css'
 
@@ -108,10 +109,12 @@ export function QueuedMessages(props: QueuedMessagesProps) {
     setError(null)
   }, [isEmpty, error, sessionId])
 
+  // Whichever goes, another takes its place under the pointer.
+  const onePress = useOnePress<HTMLDivElement>([...shownQueued, ...shownUnsent].map(({ id }) => id).join())
   if (isEmpty) return null
   const actions = { isBusy: editing !== null, onSend: sendNow, onEdit: edit, onDiscard: discard }
   return (
-    <div className={styles.messages}>
+    <div className={styles.messages} {...onePress}>
       {shownQueued.length > 0 && (
         <ul aria-label="Queued messages">
           {shownQueued.map(({ id, text }) => (

@@ -7,6 +7,7 @@ import type { PhoneMemoSaved, PhoneMemoView } from '../../../../shared/phone/mem
 import { inOrder } from '../../chat/markdown/in-order'
 import { Button, IconButton } from '../../ui/button'
 import { draftAt, writeDraft } from '../../ui/drafts'
+import { useOnePress } from '../../ui/one-press'
 import { askFor, jsonPost, read, sessionPath } from '../requests/client'
 import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repeating'
 import styles from './memo-panel.module.css'
@@ -193,6 +194,7 @@ function MemoTools({ state, isHidden, hasWords, onAdd, onDelete, memo }: MemoToo
     const timer = setTimeout(setIsConfirming, DELETE_CONFIRM_MS, false)
     return () => clearTimeout(timer)
   }, [isConfirming])
+  const onePress = useOnePress<HTMLButtonElement>(isConfirming)
   const hasFailed = saveState === 'failed' && !conflict
   const status = {
     idle: '',
@@ -232,6 +234,7 @@ function MemoTools({ state, isHidden, hasWords, onAdd, onDelete, memo }: MemoToo
         </Button>
         {pages!.length > 1 && (
           <IconButton
+            {...onePress}
             title={isConfirming ? 'Tap again to delete this page' : 'Delete this page'}
             isDanger={isConfirming}
             className={isConfirming ? styles.danger : undefined}

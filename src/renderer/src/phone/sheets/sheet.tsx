@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { classes } from '../../ui/classes'
 import { turnAround } from '../../ui/layers/dialog'
 import { returnKeyboardFrom, useKeyLayer } from '../../ui/layers/keyboard'
+import { isHeldPress, useOnePress } from '../../ui/one-press'
 import styles from './sheet.module.css'
 import { useSheetDrag } from './use-sheet-drag'
 
@@ -43,6 +44,7 @@ export function Sheet({
     const { activeElement } = document
     const isElsewhere = activeElement !== document.body && !sheet.current!.contains(activeElement)
     if (leavesList && isElsewhere) return false
+    if (isHeldPress(event)) return true
     if (event.key === 'Tab') return turnAround(event, sheet.current!)
     if (event.key === 'Escape') close()
     return event.key === 'Escape'
@@ -75,5 +77,7 @@ export const SheetTitle = ({ children }: { children: ReactNode }) => (
 
 /** The buttons share its width, the main one at the right. */
 export const SheetButtons = ({ children }: { children: ReactNode }) => (
-  <div className={styles.buttons}>{children}</div>
+  <div className={styles.buttons} {...useOnePress<HTMLDivElement>()}>
+    {children}
+  </div>
 )

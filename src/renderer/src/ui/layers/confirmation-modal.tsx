@@ -33,7 +33,7 @@ export function ConfirmationModal({
     <Dialog label={title} role="alertdialog" onDismiss={dismissible ? onCancel : undefined} testId={testId}>
       <DialogTitle>{title}</DialogTitle>
       <DialogText>{message}</DialogText>
-      <DialogButtons>
+      <DialogButtons question={title}>
         <Button
           data-autofocus={isDangerous || undefined}
           data-testid={testId && `${testId}-cancel`}

@@ -9,6 +9,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { classes } from '../classes'
+import { isHeldPress, useOnePress } from '../one-press'
 import styles from './dialog.module.css'
 import { isInKit, returnKeyboardFrom, useKeyLayer } from './keyboard'
 
@@ -55,6 +56,7 @@ export function Dialog({
   const box = useRef<HTMLDialogElement>(null)
   useOwnKeyboard(cover, box)
   const isCovered = useKeyLayer(event => {
+    if (isHeldPress(event)) return true
     if (onKey?.(event)) return true
     if (event.key === 'Tab') return turnAround(event, box.current!)
     if (event.key !== 'Escape' || event.isComposing) return false
@@ -166,10 +168,17 @@ export const DialogText = ({ children }: { children: ReactNode }) => (
   <div className={styles.text}>{children}</div>
 )
 
+interface DialogButtonsProps {
+  note?: ReactNode
+  /** What they answer, in a dialog that can go on to another question. */
+  question?: string
+  children: ReactNode
+}
+
 /** Cancel, then the main button at the right. A note stands at the left. */
-export function DialogButtons({ note, children }: { note?: ReactNode; children: ReactNode }) {
+export function DialogButtons({ note, question, children }: DialogButtonsProps) {
   return (
-    <div className={styles.buttons}>
+    <div className={styles.buttons} {...useOnePress<HTMLDivElement>(question)}>
       {note && <p className={styles.note}>{note}</p>}
       {children}
     </div>

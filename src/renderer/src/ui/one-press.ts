@@ -1,0 +1,74 @@
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef } from 'react'
+
+/** Nobody reads a question and answers it in less. */
+const REST_MS = 400
+/** A finger doesn't come down twice on the very same spot. */
+const SAME_PLACE_PX = 24
+
+const pointer = { x: Number.NaN, y: Number.NaN }
+const notePointer = ({ clientX, clientY }: PointerEvent) => {
+  pointer.x = clientX
+  pointer.y = clientY
+}
+if (typeof window !== 'undefined') {
+  for (const type of ['pointermove', 'pointerdown'] as const) {
+    window.addEventListener(type, notePointer, { capture: true, passive: true })
+  }
+}
+
+/**
+ * For what answers, discards or confirms: one press does one thing. Keys that are held and the second click of a double
+ * click do nothing, and neither does anything for a moment after it appeared under the pointer, or after `question`, which
+ * says what a press would mean, became another. Spread the answer on the element that holds the buttons.
+ */
+export function useOnePress<Holder extends HTMLElement>(question: unknown = null) {
+  const holder = useRef<Holder>(null)
+  const shown = useRef<{ question: unknown } | null>(null)
+  const restsUntil = useRef(0)
+  const last = useRef({ x: Number.NaN, y: Number.NaN, at: 0 })
+  useLayoutEffect(() => {
+    const isNew = shown.current ? shown.current.question !== question : isUnderPointer(holder.current)
+    if (isNew) restsUntil.current = performance.now() + REST_MS
+    shown.current = { question }
+  }, [question])
+
+  const isResting = () => performance.now() < restsUntil.current
+  const isSecondClick = ({ detail, clientX, clientY }: MouseEvent) => {
+    if (detail === 0) return false
+    const { x, y, at } = last.current
+    last.current = { x: clientX, y: clientY, at: performance.now() }
+    // Not every phone counts taps.
+    const isSoon = performance.now() - at < REST_MS
+    return detail > 1 || (isSoon && Math.hypot(clientX - x, clientY - y) < SAME_PLACE_PX)
+  }
+  return {
+    ref: holder,
+    onClickCapture: (event: MouseEvent) => {
+      const isButton = event.target instanceof Element && event.target.closest('button') !== null
+      if (isButton && (isSecondClick(event) || isResting())) swallow(event)
+    },
+    onKeyDownCapture: (event: KeyboardEvent) => {
+      if (isPress(event) && (event.repeat || isResting())) swallow(event)
+    },
+  }
+}
+
+/** Whether a key presses a button, or confirms what stands in a field. */
+function isPress({ key, target }: Pick<KeyboardEvent, 'key' | 'target'>): boolean {
+  if (!(target instanceof Element)) return false
+  return key === 'Enter' ? target.localName !== 'textarea' : key === ' ' && target.localName === 'button'
+}
+
+/** A key that was pressed before what has the keyboard now was there, and is still held. */
+export const isHeldPress = (event: globalThis.KeyboardEvent) => event.repeat && isPress(event as never)
+
+function isUnderPointer(element: Element | null): boolean {
+  if (!element) return false
+  const { left, right, top, bottom } = element.getBoundingClientRect()
+  return pointer.x >= left && pointer.x <= right && pointer.y >= top && pointer.y <= bottom
+}
+
+function swallow(event: MouseEvent | KeyboardEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}
