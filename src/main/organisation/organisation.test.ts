@@ -77,6 +77,13 @@ describe('relations', () => {
     relations.forget('gone')
     expect(changed).not.toHaveBeenCalled()
   })
+
+  test('a successor is never put below what it opened itself', () => {
+    for (const [from, to] of ['ab', 'bc', 'cd', 'de', 'xb']) relations.recordOpened(from!, to!, 1)
+    expect(relations.inherit('d', 'a')).toBe(1)
+    relations.forget('d')
+    expect(shown().toSorted()).toEqual(['a>b opened', 'a>e opened', 'b>c opened', 'x>b opened'])
+  })
 })
 
 test('damaged entries are left out, and everything else stays', () => {

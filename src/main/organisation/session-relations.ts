@@ -11,6 +11,13 @@ const joins =
   ({ from, to }: Pair): boolean =>
     (from === a && to === b) || (from === b && to === a)
 
+/** Whether relations lead down from one session to another. */
+function isBelow(session: string, upper: string, relations: readonly Pair[]): boolean {
+  const found = new Set([upper])
+  for (const id of found) for (const { from, to } of relations) if (from === id) found.add(to)
+  return found.has(session)
+}
+
 /**
  * Which sessions belong together. One record joins a pair at most, in either direction. A pair that the person took
  * apart leaves a mark behind, which keeps agents from bringing it back; nobody outside sees these marks.
@@ -74,7 +81,7 @@ export class SessionRelations {
 
   /**
    * One session closes and another takes its place: it gets the relations that it doesn't have yet, except those that
-   * the person removed. Answers how many.
+   * the person removed, and those that would put it below itself. Answers how many.
    */
   inherit(from: string, to: string): number {
     if (from === to) return 0
@@ -85,6 +92,9 @@ export class SessionRelations {
       if (!isShown(relation) || !(isLower || relation.from === from)) continue
       const partner = isLower ? relation.from : relation.to
       if (partner === to || [...relations, ...inherited].some(joins(to, partner))) continue
+      const [upper, lower] = isLower ? [partner, to] : [to, partner]
+      const staying = relations.filter(other => isShown(other) && other.from !== from && other.to !== from)
+      if (isBelow(upper, lower, [...staying, ...inherited])) continue
       // The successor of a reply thread is no thread itself: it would be in no list.
       const { anchor, ...rest } = relation
       inherited.push(isLower ? { ...rest, to } : { ...rest, from: to, ...(anchor && { anchor }) })
