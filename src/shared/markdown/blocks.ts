@@ -7,17 +7,18 @@ const MAX_LIST_DEPTH = 100
 
 /**
  * Reads what agents and people write into chats. It looks like Markdown but follows rules of its own: every line break
- * counts, and there is no HTML, no escape by a backslash, no indented code and no link that is defined elsewhere.
+ * counts, and there is no HTML, no escape by a backslash outside tables, no indented code and no link that is defined elsewhere.
  * Any text gives blocks, in a time that grows with its length alone.
  */
 export function parseMarkdown(source: string): Block[] {
   return new BlockReader(source.replace(/\r\n?/g, '\n').split('\n'), 0).read()
 }
 
-const FENCE = /^( {0,3})```\s*([^\s`]*)/
-const FENCE_BELOW_ITEM = /^(\s*)```\s*([^\s`]*)/
-const FENCE_END = /^\s{0,3}```\s*$/
-const FENCE_LIKE = /^\s{0,3}```/
+/** Code that stands on the line itself, as in ```npm test```, is no fence. */
+const FENCE = /^( {0,3})(`{3,})\s*([^\s`]*)[^`]*$/
+const FENCE_BELOW_ITEM = /^(\s*)(`{3,})\s*([^\s`]*)[^`]*$/
+const FENCE_END = /^\s{0,3}(`{3,})\s*$/
+const FENCE_LIKE = /^\s{0,3}`{3,}[^`]*$/
 const HEADING = /^(#{1,6})\s+(\S.*)$/s
 const RULE = /^[-*_\s]+$/
 const QUOTE_MARK = /^\s*>\s?/
@@ -82,13 +83,14 @@ class BlockReader {
 
   private fence(): Block | null {
     const fence = this.at === this.codeBelowItem ? FENCE_BELOW_ITEM : FENCE
-    const [opening, indent = '', language = ''] = fence.exec(this.line) ?? []
-    if (opening === undefined) return null
+    const [, indent = '', marks, language = ''] = fence.exec(this.line) ?? []
+    if (marks === undefined) return null
     const isDeep = indent.length > 3
     const body: string[] = []
     for (this.at++; this.at < this.lines.length; this.at++) {
       const { line } = this
-      if (FENCE_END.test(isDeep ? line.trimStart() : line)) {
+      // Code that shows a fence stands between longer ones.
+      if (FENCE_END.exec(isDeep ? line.trimStart() : line)?.[1] === marks) {
         this.at++
         break
       }
@@ -188,7 +190,7 @@ class BlockReader {
       return true
     }
     const text = line.trim()
-    if (text.startsWith('```')) {
+    if (FENCE_LIKE.test(text)) {
       this.codeBelowItem = at
       return false
     }
@@ -322,6 +324,6 @@ const cellsOf = (line: string) =>
   line
     .trim()
     .replace(/^\|/, '')
-    .replace(/\|$/, '')
-    .split('|')
-    .map(cell => cell.trim())
+    .replace(/(?<!\\)\|$/, '')
+    .split(/(?<!\\)\|/)
+    .map(cell => cell.replaceAll('\\|', '|').trim())

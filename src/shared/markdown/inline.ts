@@ -40,14 +40,13 @@ const CLOSERS = {
   target: /[\s)]/g,
   citation: /\}/g,
   address: /[\s<>]/g,
-  star: /\*/g,
   strike: /~/g,
-  underscore: /(?<=\S)_(?![\p{L}\p{N}\p{M}_])/gu,
-  underscores: /(?<=\S)__(?![\p{L}\p{N}\p{M}_])/gu,
+  underscore: /(?<=\S)_(?![\p{L}\p{N}\p{M}_/]|\.\w)/gu,
+  underscores: /(?<=\S)__(?![\p{L}\p{N}\p{M}_/]|\.\w)/gu,
 }
 
-const UNDERSCORE = /(?<![\p{L}\p{N}\p{M}_])_(?=\S)/uy
-const UNDERSCORES = /(?<![\p{L}\p{N}\p{M}_])__(?=\S)/uy
+const UNDERSCORE = /(?<![\p{L}\p{N}\p{M}_/.])_(?=[^\s_])/uy
+const UNDERSCORES = /(?<![\p{L}\p{N}\p{M}_/.])__(?=\S)/uy
 const CITATION = /:codex-file-citation\{(?:[ \t]*[a-z_]+="(?:[^"\\\r\n]|\\[^\r\n])*")+[ \t]*\}/y
 const FILE_URL = /file:\/\/\/[!#-;=?-_a-~]+/y
 const WEB_URL = /https?:\/\/[!-;=?-~]+/y
@@ -55,9 +54,27 @@ const WWW = /(?<![\w.@/-])www\.[!-;=?-~]+/y
 /** "$5 for a $10 book" holds no formula. */
 const MONEY = /^\d[\d.,]*\s+\p{L}/u
 
+/** Asterisks, and the code in which they mean nothing. */
+const STARS = /`[^`\n]+`|\*+/g
+
+/**
+ * Asterisks also stand in patterns, paths, products, pointers and schedules. Whoever copies these needs every one of them, so
+ * a pair counts only where it could hardly be anything else.
+ */
+const STRONG = {
+  opening: /(?<![/\w)\]}])\*\*(?=[^\s,;)\]}])|(?<=[\w)\]}])\*\*(?=[^\s\0-\x7f])/y,
+  closing: /(?<=[^\s([{])\*\*(?![\w/])|(?<=[:.!?)])\*\*(?=\w)/y,
+}
+const EM = {
+  opening: /(?<![/.=\w)\]}*])\*(?=[^\s/,;:)\]}|*-])(?!\.\w)|(?<=[\w)\]}])\*(?=[^\s\0-\x7f])/y,
+  closing: /(?<=[^\s([{/])\*(?![\w/*]|\.\w)/y,
+}
+
 class InlineReader {
   private readonly nodes: InlineNode[] = []
   private readonly places: Partial<Record<keyof typeof CLOSERS, number>> = {}
+  private stars: { at: number; length: number }[] | null = null
+  private nextStar = 0
 
   constructor(
     private readonly source: string,
@@ -111,7 +128,7 @@ class InlineReader {
       case LOW_LINE:
         return this.underscored(at)
       case TILDE:
-        return source[at + 1] === '~' ? this.doubled('del', at, 'strike') : null
+        return source[at + 1] === '~' ? this.struck(at) : null
       default:
         return null
     }
@@ -196,17 +213,42 @@ class InlineReader {
 
   private starred(at: number): Token | null {
     const { source } = this
-    if (source[at + 1] === '*') return this.doubled('strong', at, 'star')
-    if (source[at - 1] === '*') return null
-    const end = this.closer('star', at + 1)
-    return end < this.lineEnd(at) && source[end + 1] !== '*' ? this.format('em', at, end, 1) : null
+    const isStrong = source[at + 1] === '*'
+    const [type, width, marks] = isStrong ? (['strong', 2, STRONG] as const) : (['em', 1, EM] as const)
+    if (source[at + width] === '*' || matchAt(marks.opening, source, at) === null) return null
+    let closing = this.starsFrom(at + width)
+    // Emphasis may stand within what is strong.
+    let inner = 0
+    while (isStrong && closing?.length === 1) closing = this.stars![this.nextStar + ++inner]
+    if (!closing || closing.at > this.lineEnd(at) || (isStrong ? closing.length < 2 : closing.length > 1)) {
+      return null
+    }
+    const end = closing.at + (inner % 2 === 1 && closing.length > 2 ? 1 : 0)
+    if (matchAt(marks.closing, source, end) === null || this.isPattern(at, end, width)) return null
+    return this.format(type, at, end, width)
   }
 
-  /** Between two pairs of a character that doesn't stand between them. */
-  private doubled(type: 'strong' | 'del', at: number, mark: 'star' | 'strike'): Token | null {
-    const end = this.closer(mark, at + 2)
-    const isPair = end > at + 2 && end < this.lineEnd(at) && this.source[end + 1] === this.source[at]
-    return isPair ? this.format(type, at, end, 2) : null
+  /** As in “**\/build/**” and "*test*". */
+  private isPattern(at: number, end: number, width: number): boolean {
+    const { source } = this
+    if (width === 2) return source[at + 2] === '/' && source[end - 1] === '/'
+    const before = source[at - 1]
+    return (before === '"' || before === "'") && source[end + 1] === before
+  }
+
+  /** The next asterisks outside code. Places to search from never go back. */
+  private starsFrom(from: number) {
+    this.stars ??= [...this.source.matchAll(STARS)].flatMap(({ 0: found, index }) =>
+      found[0] === '*' ? { at: index, length: found.length } : [],
+    )
+    while (this.nextStar < this.stars.length && this.stars[this.nextStar]!.at < from) this.nextStar++
+    return this.stars[this.nextStar]
+  }
+
+  private struck(at: number): Token | null {
+    const end = this.closer('strike', at + 2)
+    const isPair = end > at + 2 && end < this.lineEnd(at) && this.source[end + 1] === '~'
+    return isPair ? this.format('del', at, end, 2) : null
   }
 
   /** Only around whole words: names such as snake_case and __init__.py hold underscores of their own. */

@@ -65,7 +65,10 @@ test.each([
   ['```TS title="x"\na\n\n  ````\n ``` \nb', 'code:TS(a\n\n  ````) p(b)'],
   ['  ```js\n  a\n    b\n c\n  ```', 'code:js(a\n  b\nc)'],
   ['a\n```\nnever\n# ends', 'p(a) code:(never\n# ends)'],
-  ['```` x\na', 'code:(a)'],
+  ['```` x\na', 'code:x(a)'],
+  ['````md\n```sh\nls\n```\n````\nAnd you?', 'code:md(```sh\nls\n```) p(And you?)'],
+  ['- a\n  ````\n  ```\n  b\n  ```\n  ````\nc', 'ul(a) code:(```\nb\n```) p(c)'],
+  ['```npm test```\nAnd you?', 'p(``{code npm test}`` / And you?)'],
   // Formulas
   ['$$\na\n\nb\n$$', 'p($$ / a) p(b) p($$)'],
   ['$$\n a\nb $$\nc', 'math(a\nb) p(c)'],
@@ -93,6 +96,7 @@ test.each([
   // Tables
   ['a | b\n:- | -:\n 1 | *2* | 3\n|4|\nx', 'table(a|b / 1|{em 2}|3 / 4) p(x)'],
   ['| a |\n| - |', 'p(| a | / | - |)'],
+  ['|a|b|\n|-|-|\n|`x \\| y`|2 \\||', 'table(a|b / {code x | y}|2 |)'],
   ['- a\n\n  |b|c|\n  |-|-|\n  |1|2|\n  - |3|4|\n|5|6|', 'ul(a[table(b|c / 1|2) ul(|3|4|)]) p(|5|6|)'],
 ])('%j', (source, expected) => {
   expect(blocks(parseMarkdown(source))).toBe(expected)
@@ -102,10 +106,9 @@ test.each([
   ['a `b` ``c`` `', 'a {code b} `{code c}{code  }'],
   ['\\*a\\*', '\\{em a\\}'],
   ['**a** *b* ~~c~~ ***d*** **', '{strong a} {em b} {del c} *{strong d}* **'],
-  ['2 * 3 * 4', '2 {em  3 } 4'],
   [
     '__a__ _b_ snake_case_name __init__.py é_a_ _ b_',
-    '{strong a} {em b} snake_case_name {strong init}.py é_a_ _ b_',
+    '{strong a} {em b} snake_case_name __init__.py é_a_ _ b_',
   ],
   ['**a _b `c`_** ~~**d**~~', '{strong a {em b {code c}}} {del {strong d}}'],
   // Formulas and money
@@ -125,6 +128,43 @@ test.each([
   ],
   ['*a\nb* `c\nd` [e\n](f)', '*a\nb* `c\nd` [e\n](f)'],
 ])('%j inside a line', (source, expected) => {
+  expect(inline(parseInline(source))).toBe(expected)
+})
+
+test.each([
+  'src/*.ts and test/*.ts',
+  'src/**/a.ts, src/**/b.ts and **/build/**',
+  '**/*.ts,**/*.js',
+  'test_*.py or *_test.py',
+  'rm *.log *.tmp && ls a* b* {*,c}',
+  'find . -name "*test*" --include=*old*',
+  '0 */2 * * * *',
+  '*/5 * * * *',
+  '2 * 3 * 4, 2*3*4, a * b * c, (a+b)*c*(d), 2**3**4',
+  'SELECT t.*, u.*, count(*), sum(*)',
+  'int *a, *b; char **argv,**envp',
+  'def f(*args, **kwargs): g(*args, **kwargs)',
+  '/.*foo.*/ and /* a */',
+  'src/__tests__/a.ts and __mocks__/b.ts',
+])('%j keeps all its characters', source => {
+  expect(inline(parseInline(source))).toBe(source)
+})
+
+test.each([
+  ['**중요**합니다. 이것은**중요**합니다', '{strong 중요}합니다. 이것은{strong 중요}합니다'],
+  ['API**를** *꼭*보세요', 'API{strong 를} {em 꼭}보세요'],
+  ['**“중요”**는 **(주의)**입니다', '{strong “중요”}는 {strong (주의)}입니다'],
+  [
+    '**Note:**see **`src/*.ts`** and *`a*b`*',
+    '{strong Note:}see {strong {code src/*.ts}} and {em {code a*b}}',
+  ],
+  ['**only *this* one** **or *that***', '{strong only {em this} one} {strong or {em that}}'],
+  [
+    '**.env**, **src/chat/**, (*a*) "**b**" *c.*',
+    '{strong .env}, {strong src/chat/}, ({em a}) "{strong b}" {em c.}',
+  ],
+  ['*args and *this*', '*args and {em this}'],
+])('%j has its marks read', (source, expected) => {
   expect(inline(parseInline(source))).toBe(expected)
 })
 
