@@ -8,6 +8,7 @@ import {
   fileLineTarget,
   resolveChatPath,
   splitFilePaths,
+  withoutMention,
 } from '../text/file-paths'
 import { splitAppAttachments } from './file-mentions'
 import { foldUserMessage } from './folded-message'
@@ -31,8 +32,11 @@ const foundTargets = new WeakMap<TurnPart, ReadonlySet<string>>()
 export function resolveTargets(targets: Iterable<string>, cwd?: string, home?: string): Set<string> {
   const paths = new Set<string>()
   for (const target of targets) {
-    const path = resolveChatPath(fileLineTarget(target).path, cwd, home)
-    if (path.startsWith('/')) paths.add(path)
+    // Which of the two a chat opens follows from the folders that exist.
+    for (const file of new Set([target, withoutMention(target)])) {
+      const path = resolveChatPath(fileLineTarget(file).path, cwd, home)
+      if (path.startsWith('/')) paths.add(path)
+    }
   }
   return paths
 }

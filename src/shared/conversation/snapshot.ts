@@ -15,6 +15,8 @@ export interface ConversationSnapshot {
   /** Missing for a remote session, and so is the home folder. */
   cwd?: string
   home?: string
+  /** Folders in `cwd` whose names begin with an @. */
+  atFolders?: string[]
   /** The agent's turn is not over. */
   working: boolean
   prompt: AgentPrompt | null

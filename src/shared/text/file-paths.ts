@@ -97,6 +97,12 @@ export function fileLineTarget(target: string): { path: string; line?: number } 
   return Number.isSafeInteger(line) && line > 0 ? { path, line } : { path }
 }
 
+/** An @ before a path mentions the file, unless it begins the name of a folder that exists, such as `@types`. */
+export function withoutMention(path: string, atFolders: readonly string[] = []): string {
+  const isMention = path.startsWith('@') && !atFolders.includes(path.slice(0, path.indexOf('/')))
+  return isMention ? path.slice(1) : path
+}
+
 /** The file that a path means in a conversation. Without a folder to start from, it stays as it is. */
 export function resolveChatPath(path: string, cwd?: string, home?: string): string {
   if (path.startsWith('/')) return path

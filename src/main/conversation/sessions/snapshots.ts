@@ -11,6 +11,7 @@ import { stripThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
+import { AtFolders } from '../files/at-folders'
 import type { UnsentMessages } from '../sending/unsent-messages'
 import type { AgentTerminals } from './agent-terminals'
 import type { Transcripts } from './transcripts'
@@ -24,6 +25,7 @@ type Common = Omit<ConversationSnapshot, 'agent' | 'unavailable' | 'turns' | 'to
 
 /** Puts together what a chat shows of a session. */
 export class Snapshots {
+  private readonly atFolders = new AtFolders()
   /** Numbers for turns as they are: one that changed is another object. */
   private readonly turnIds = new WeakMap<ConversationTurn, number>()
   /** A phone's page may hold turns of an earlier run, which must not pass for others. */
@@ -54,9 +56,12 @@ export class Snapshots {
       watch.turns = keepUnchanged(before, this.marked(sessionId, read))
       this.noteGrowth(before, watch.turns)
       this.unsent.dropWritten(sessionId, watch.turns)
+      const atFolders =
+        common.cwd === undefined || common.remoteHost !== undefined ? [] : await this.atFolders.of(common.cwd)
       const count = Math.min(Math.max(Math.trunc(limit) || 1, 1), MOST_TURNS)
       return {
         ...common,
+        ...(atFolders.length > 0 && { atFolders }),
         unsent: this.shownUnsent(sessionId),
         meta: can(agent, 'workInBackground') ? withScreen(read.meta, watch) : read.meta,
         agent,

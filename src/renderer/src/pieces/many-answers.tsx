@@ -1,6 +1,7 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import type { ChatTransport } from '../../../shared/conversation/chat-transport'
+import { withoutMention } from '../../../shared/text/file-paths'
 import { type ChatActions, ChatActionsContext } from '../chat/markdown/chat-actions'
 import { Markdown } from '../chat/markdown/markdown'
 import '../design/base.css'
@@ -22,6 +23,7 @@ const actions: ChatActions = {
   openGallery() {},
   openPath() {},
   openTitle: target => `Open ${target}`,
+  fileOf: withoutMention,
   canOpenPaths: true,
   openSessionLink() {},
 }

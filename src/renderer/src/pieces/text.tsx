@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import type { ChatTransport } from '../../../shared/conversation/chat-transport'
+import { withoutMention } from '../../../shared/text/file-paths'
 import { type ChatActions, ChatActionsContext } from '../chat/markdown/chat-actions'
 import { Markdown } from '../chat/markdown/markdown'
 import { Tooltips } from '../ui/layers/tooltips'
@@ -18,6 +19,7 @@ const actions: ChatActions = {
   openGallery() {},
   openPath: (target, mode) => say(`${target}, ${mode}`),
   openTitle: target => `Open ${target}`,
+  fileOf: withoutMention,
   canOpenPaths: true,
   openSessionLink: say,
 }

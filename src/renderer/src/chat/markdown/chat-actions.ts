@@ -17,6 +17,8 @@ export interface ChatActions {
   transport: ChatTransport
   /** The target is a path as it was written, possibly with a line; the chat knows where relative ones start. */
   openPath(target: string, mode: OpenMode): void
+  /** A path as it was written, without an @ that only mentions the file. */
+  fileOf(target: string): string
   /** The tooltip of a link to that file. */
   openTitle(target: string): string
   /** False when the files lie on another machine. */

@@ -114,11 +114,14 @@ function withPathLinks(text: string, actions: ChatActions | null) {
   if (!actions?.canOpenPaths || text.length > FILE_LINK_LIMIT) return text
   const pieces = splitFilePaths(text)
   if (pieces.filter(piece => typeof piece === 'object').length > FILE_LINK_COUNT) return text
-  return inOrder(pieces, piece =>
-    typeof piece === 'string' ? (
-      piece
-    ) : (
-      <FilePathLink path={piece.path} title={actions.openTitle(piece.path)} onOpen={actions.openPath} />
-    ),
-  )
+  return inOrder(pieces, piece => {
+    if (typeof piece === 'string') return piece
+    const path = actions.fileOf(piece.path)
+    return (
+      <>
+        {path !== piece.path && '@'}
+        <FilePathLink path={path} title={actions.openTitle(path)} onOpen={actions.openPath} />
+      </>
+    )
+  })
 }

@@ -1,6 +1,7 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import { withoutMention } from '../../../../shared/text/file-paths'
 import { type ChatActions, ChatActionsContext } from './chat-actions'
 import { HighlightedCode } from './highlighted-code'
 import { LANGUAGES, type LanguageName, languageForFence } from './languages'
@@ -12,6 +13,7 @@ const chat: ChatActions = {
   openGallery() {},
   openPath() {},
   openTitle: target => `Look at ${target}`,
+  fileOf: withoutMention,
   canOpenPaths: true,
   openSessionLink() {},
 }
@@ -50,6 +52,14 @@ test('what can be opened depends on where the text stands', () => {
   const session = 'Show this session'
   const files = ['src/a.ts', 'b.ts:3', 'd.ts'].map(path => `Look at ${path}`)
   expect(pressable(text, chat)).toEqual([...files, session, session, 'https://x.y'])
+  expect(pressable('Read @src/a.ts and @types/b.d.ts', chat)).toEqual([
+    'Look at src/a.ts',
+    'Look at types/b.d.ts',
+  ])
+  const withTypes = { ...chat, fileOf: (path: string) => withoutMention(path, ['@types']) }
+  expect(drawn('Read @src/a.ts and @types/b.d.ts', withTypes)).toMatch(
+    /@<span[^>]*>src\/a.ts.* and <span[^>]*>@types/,
+  )
   // A session on another machine, then a document outside a chat.
   const elsewhere = { ...chat, canOpenPaths: false }
   expect(pressable(text, elsewhere)).toEqual([session, session, 'https://x.y'])

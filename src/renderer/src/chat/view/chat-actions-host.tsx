@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo, useState } from 'react'
-import { fileLineTarget, resolveChatPath } from '../../../../shared/text/file-paths'
+import { fileLineTarget, resolveChatPath, withoutMention } from '../../../../shared/text/file-paths'
 import { isMac } from '../../ui/mac'
 import { type ChatActions, ChatActionsContext, type ChatImage } from '../markdown/chat-actions'
 import { ImageLightbox } from '../pictures/image-lightbox'
@@ -19,14 +19,17 @@ export function ChatActionsHost({ chat: { transport, snapshot }, view, children 
   const { sessionId, canOpenFiles = true, touch = false } = view
   const openSessionLink = useSteady(view.onSessionLink)
   const { remoteHost, cwd, home } = snapshot ?? {}
+  const atFolders = snapshot?.atFolders?.join('/')
   const [gallery, setGallery] = useState<{ images: readonly ChatImage[]; index: number } | null>(null)
-  const actions = useMemo<ChatActions>(
-    () => ({
+  const actions = useMemo<ChatActions>(() => {
+    const fileOf = (target: string) => withoutMention(target, atFolders?.split('/'))
+    return {
+      fileOf,
       sessionId,
       transport,
       canOpenPaths: canOpenFiles && !remoteHost,
       openPath: (target, mode) => {
-        const { path, line } = fileLineTarget(target)
+        const { path, line } = fileLineTarget(fileOf(target))
         transport
           .openFile(sessionId, resolveChatPath(path, cwd, home), line, mode)
           .catch(error => console.error('[chat] A file could not be opened:', error))
@@ -34,9 +37,8 @@ export function ChatActionsHost({ chat: { transport, snapshot }, view, children 
       openTitle: target => (touch ? `Open ${target}` : chatOpenTitle(target, isMac)),
       openSessionLink,
       openGallery: (images, index) => setGallery({ images, index }),
-    }),
-    [sessionId, transport, canOpenFiles, remoteHost, cwd, home, touch, openSessionLink],
-  )
+    }
+  }, [sessionId, transport, canOpenFiles, remoteHost, cwd, home, atFolders, touch, openSessionLink])
   return (
     <ChatActionsContext value={actions}>
       {children}
