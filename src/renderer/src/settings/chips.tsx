@@ -1,12 +1,13 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { IconButton } from '../ui/button'
-import { inNextRow, useKeptKeyboard } from '../ui/rows/kept-keyboard'
+import { useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import styles from './chips.module.css'
 
 /** Short entries of a list, one behind the other. */
 export function Chips({ children }: { children: ReactNode }) {
-  const keyboard = useKeptKeyboard(inNextRow('[data-chip]'))
+  // Not to the next one: a key that is held too long would remove that, too.
+  const keyboard = useKeptKeyboard((_, place) => () => place)
   return (
     <div className={styles.chips} tabIndex={-1} {...keyboard}>
       {children}
@@ -35,7 +36,7 @@ export const ChipEntry = ({
   onRemove,
   children,
 }: ChipEntryProps) => (
-  <span className={styles.chip} data-chip data-code={isCode} title={title}>
+  <span className={styles.chip} data-code={isCode} title={title}>
     {icon}
     {children}
     {onRemove && (

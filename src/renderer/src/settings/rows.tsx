@@ -30,9 +30,9 @@ export const Lead = ({ children }: TextProps) => <p className={styles.lead}>{chi
 export const GroupName = ({ children }: TextProps) => <h5 className={styles.group}>{children}</h5>
 export const Remark = ({ children }: TextProps) => <p className={styles.remark}>{children}</p>
 
-export const Tip = ({ children }: TextProps) => (
+export const Tip = ({ label = 'Tip', children }: TextProps & { label?: string }) => (
   <p className={styles.tip}>
-    <b>Tip:</b> {children}
+    <b>{label}:</b> {children}
   </p>
 )
 

@@ -69,8 +69,10 @@ function OpenDialog({ category }: { category: string }) {
   }, [place])
 
   const takeKey = (press: KeyboardEvent) => {
-    if (matchShortcut(press, SEARCH_KEY)) search.current?.select()
-    else if (press.key === 'Escape' && !press.isComposing && press.target === search.current && query)
+    if (matchShortcut(press, SEARCH_KEY)) {
+      search.current?.focus()
+      search.current?.select()
+    } else if (press.key === 'Escape' && !press.isComposing && press.target === search.current && query)
       setQuery('')
     else return false
     return true

@@ -240,6 +240,7 @@ function HomePathSetting({ settings, change }: PartProps) {
     <Setting name="Custom Home Path (Optional)">
       <FieldLine>
         <TextField
+          size="small"
           aria-label="Custom Home Path (Optional)"
           placeholder="Leave empty for system home directory"
           value={path}

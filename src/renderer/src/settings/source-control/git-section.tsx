@@ -1,7 +1,7 @@
 import { FolderOpen } from 'lucide-react'
 import { Button, IconButton } from '../../ui/button'
 import { FieldNote, TextField } from '../../ui/field'
-import { BlockTitle, Lead, PageTitle, Setting } from '../rows'
+import { BlockTitle, FieldLine, Lead, PageTitle, Setting, Tip } from '../rows'
 import type { SectionProps } from '../section'
 import styles from './source-control.module.css'
 
@@ -18,7 +18,7 @@ export function GitSection({ settings, change }: SectionProps) {
       <PageTitle>Git Worktree Settings</PageTitle>
       <Lead>Configure local Git worktree storage location</Lead>
       <Setting name="Worktree Storage Path">
-        <div className={styles.path}>
+        <FieldLine>
           <TextField
             size="small"
             aria-label="Worktree Storage Path"
@@ -29,13 +29,16 @@ export function GitSection({ settings, change }: SectionProps) {
           <IconButton title="Browse folder" onClick={browse}>
             <FolderOpen size={16} />
           </IconButton>
-        </div>
-        <FieldNote>
-          Default: <code>{'<workspace>/../<name>-worktrees/<branch>'}</code>
-        </FieldNote>
-        <FieldNote>
-          Custom: <code>{'<custom-path>/<workspace-name>/<branch>'}</code>
-        </FieldNote>
+        </FieldLine>
+        <div className={styles.places}>
+          {' '}
+          <FieldNote>
+            Default: <code>{'<workspace>/../<name>-worktrees/<branch>'}</code>
+          </FieldNote>
+          <FieldNote>
+            Custom: <code>{'<custom-path>/<workspace-name>/<branch>'}</code>
+          </FieldNote>
+        </div>{' '}
         {settings.worktreePath && (
           <Button kind="quiet" size="small" className={styles.reset} onClick={() => store('')}>
             Reset to default path
@@ -44,10 +47,10 @@ export function GitSection({ settings, change }: SectionProps) {
       </Setting>
       <BlockTitle>Worktree Deletion Options</BlockTitle>
       <Lead>Configure what happens when deleting a worktree</Lead>
-      <p className={styles.notice}>
-        <b>Note:</b> Deleting a worktree removes the local directory and git worktree metadata. The local
-        branch is also deleted by default. Remote branches on GitHub are not affected.
-      </p>
+      <Tip label="Note">
+        Deleting a worktree removes the local directory and git worktree metadata. The local branch is also
+        deleted by default. Remote branches on GitHub are not affected.
+      </Tip>
     </>
   )
 }

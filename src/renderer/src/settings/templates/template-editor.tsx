@@ -68,6 +68,8 @@ export function TemplateEditor({ template, isNew, onSave, onClose }: TemplateEdi
           <TextField
             placeholder="e.g., Claude Code, npm dev"
             value={draft.name}
+            // The name that it begins with gives way.
+            onFocus={({ target }) => isNew && target.select()}
             onChange={({ target }) => change({ name: target.value })}
           />
         </Labelled>
