@@ -51,11 +51,16 @@ export function describeElement(element: Element): ElementDescription {
 export const isOwnUi = (target: unknown) =>
   target instanceof Element && target.closest(`[${OWN_UI_ATTR}]`) !== null
 
-/** Marks what may show secrets in pieces, such as a terminal. The host tells of it in its own way. */
-const PRIVATE = '[data-twk-private]'
+/**
+ * Marks what may show secrets in pieces, such as a terminal, with a name for it. The host tells in its own way what stands
+ * there.
+ */
+const PRIVATE_ATTR = 'data-twk-private'
 
 function visibleText(element: Element): string | null {
-  if (element.closest(PRIVATE) || element.querySelector(PRIVATE)) return null
+  const around = element.closest(`[${PRIVATE_ATTR}]`)
+  if (around) return around.getAttribute(PRIVATE_ATTR)
+  if (element.querySelector(`[${PRIVATE_ATTR}]`)) return null
   // biome-ignore lint/performance/useDomNodeTextContent: what isn't drawn, nobody has seen
   const text = element instanceof HTMLElement ? element.innerText : element.textContent
   return (text ?? '').replace(/\s+/g, ' ').trim().slice(0, ELEMENT_TEXT_MAX_CHARS) || null

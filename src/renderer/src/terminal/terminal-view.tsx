@@ -178,7 +178,7 @@ export function TerminalView(props: TerminalViewProps) {
     <div
       className={styles.view}
       data-visible={visible}
-      data-twk-private
+      data-twk-private="Terminal"
       inert={props.isCovered}
       onClick={() => onFocus?.(id)}
       onFocus={() => onFocus?.(id)}
