@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -33,6 +33,14 @@ test('an application that was packaged and unpacked runs, and replaces itself wi
   const program = join(folder, 'orvane', 'orvane')
   const version = () => execFileSync(program, ['--version'], { encoding: 'utf8' }).trim()
   expect(version()).toBe(`Orvane ${feed.version}`)
+
+  const installed = join(folder, 'orvane')
+  const notices = readFileSync(join(installed, 'dist/renderer/notices.txt'), 'utf8')
+  const isScope = (name: string) => name.startsWith('@')
+  const packages = readdirSync(join(installed, 'node_modules')).flatMap(name =>
+    isScope(name) ? readdirSync(join(installed, 'node_modules', name)).map(one => `${name}/${one}`) : name,
+  )
+  expect(packages.filter(name => !notices.includes(`\n## ${name}\n`))).toEqual([])
 
   const update = makeUpdate()
   let downloads = 0

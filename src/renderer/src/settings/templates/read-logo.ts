@@ -1,6 +1,6 @@
-export const TEMPLATE_LOGO_SIZE = 32
-export const MAX_LOGO_FILE_BYTES = 2 * 1024 * 1024
-export const MAX_LOGO_SOURCE_PIXELS = 4096
+const TEMPLATE_LOGO_SIZE = 32
+const MAX_LOGO_FILE_BYTES = 2 * 1024 * 1024
+const MAX_LOGO_SOURCE_PIXELS = 4096
 const DECODE_TIMEOUT_MS = 5000
 const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
 /** The signature, the first chunk's length and type, the width and the height. */
