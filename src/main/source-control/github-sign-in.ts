@@ -1,3 +1,4 @@
+import { getErrorMessage } from '../../shared/source-control/error-message'
 import type { SignInPrompt } from '../../shared/source-control/github'
 import { runDetachedShell } from '../login-shell/detached-shell'
 import { behindProfile, loginShell } from '../login-shell/login-shell'
@@ -5,6 +6,8 @@ import { behindProfile, loginShell } from '../login-shell/login-shell'
 /** GitHub's codes are good for this long. */
 const TIME_LIMIT_MS = 15 * 60_000
 const MAX_OUTPUT_BYTES = 1024 * 1024
+/** How a shell says that there is no such program. */
+const NOT_FOUND = 127
 
 interface SignInAnswer {
   success: boolean
@@ -37,6 +40,9 @@ export class GitHubSignIn {
           },
         },
       )
+      if (status === NOT_FOUND) {
+        return { success: false, message: getErrorMessage('GH_CLI_NOT_FOUND', undefined) }
+      }
       const isIn = status === 0
       return { success: isIn, message: (isIn && stdout) || stderr }
     } catch (error) {

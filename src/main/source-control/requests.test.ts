@@ -181,12 +181,12 @@ test('commits go to another repository and come from there, and nobody is asked 
   git('add', '.')
   git('commit', '-qm', 'first')
   git('tag', 'main')
-  const session = (pid: string) => execFileSync('ps', ['-o', 'sess=', '-p', pid], { encoding: 'utf8' }).trim()
+  const groupOf = (pid: string) => execFileSync('ps', ['-o', 'pgid=', '-p', pid], { encoding: 'utf8' }).trim()
   const hook = join(folder, '.git/hooks/pre-push')
-  writeFileSync(hook, '#!/bin/sh\necho "session $(ps -o sess= -p $$)" >&2; exit 1\n', { mode: 0o755 })
+  writeFileSync(hook, '#!/bin/sh\necho "group $(ps -o pgid= -p $$)" >&2; exit 1\n', { mode: 0o755 })
   const refusal = await ask('gitPush', folder).catch((error: Error) => error.message)
-  expect(refusal).toMatch(/^session +\d+/)
-  expect(refusal).not.toContain(` ${session(String(process.pid))}\n`)
+  expect(refusal).toMatch(/^group +\d+/)
+  expect(refusal).not.toContain(` ${groupOf(String(process.pid))}\n`)
   rmSync(hook)
   await ask('gitPush', folder)
 
@@ -359,5 +359,9 @@ fi
 
   rmSync(join(folder, 'bin/gh'))
   expect(await ask('ghRepoView', folder)).toBeNull()
+  expect(await ask('ghAuthLogin')).toMatchObject({
+    success: false,
+    message: expect.stringContaining('(gh) is not installed'),
+  })
   expect(await ask('ghPushBranch', folder, 'main')).toMatchObject({ errorType: 'GH_CLI_NOT_FOUND' })
 })
