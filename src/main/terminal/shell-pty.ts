@@ -3,6 +3,7 @@ import { type IPty, spawn } from 'node-pty'
 import type { TerminalSize } from '../../shared/terminal'
 import { loginArguments } from '../agent-programs/shells/shell-choice'
 import { spoolFolder } from '../disk/orvane-folder'
+import { closingLeftDevices } from './left-devices'
 import { installedLocales, withUtf8 } from './locale'
 
 /**
@@ -42,14 +43,17 @@ export const shellProgram = (shell: string, cwd: string): Program => ({
 
 /** Starts a program in the terminal of a session. */
 export function spawnInTerminal(id: string, { file, args, cwd }: Program, size: TerminalSize): IPty {
-  const pty = spawn(file, args, {
-    name: 'xterm-256color',
-    cols: size.cols,
-    rows: size.rows,
-    cwd,
-    env: shellEnvironment(id),
-    encoding: 'utf8',
-  })
+  const env = shellEnvironment(id)
+  const start = () =>
+    spawn(file, args, {
+      name: 'xterm-256color',
+      cols: size.cols,
+      rows: size.rows,
+      cwd,
+      env,
+      encoding: 'utf8',
+    }) as IPty & { fd: number }
+  const pty = process.platform === 'darwin' ? closingLeftDevices(start) : start()
   keepReadable(pty)
   return pty
 }
