@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
@@ -94,17 +95,21 @@ test('a person does a whole task without the terminal', async () => {
   await shows('payOnce()')
 
   await pressWords('notes.md')
+  await page.waitForSelector('[role="dialog"][aria-label="File Preview"] ::-p-text(Notes)')
+  await page.keyboard.press('Escape')
   await pressWords('https://example.com/refunds')
   await app.until(async () => {
     const { opened } = await app.tell({ do: 'recorded' })
-    return opened.includes(join(home, 'notes.md')) && opened.includes('https://example.com/refunds')
-  }, 'the file and the link')
+    return opened.includes('https://example.com/refunds')
+  }, 'the link')
 
   await write('Slowly count them.')
   await shows('is working')
   await write('One')
   await write('Two')
   await shows('They send when Claude')
+  // Nobody reads in less what is about to be pressed.
+  await setTimeout(500)
   await press('[aria-label="Edit queued message"]')
   await app.until(async () => (await boxText()) === 'One', 'the message in the box')
   await page.keyboard.down('Control')
