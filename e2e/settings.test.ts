@@ -287,7 +287,6 @@ test('templates with logos are made, sorted, edited and deleted, and new session
 
 test('whatever the search finds leads to its row, which lights up', async () => {
   await press('Settings')
-  const search = 'input[aria-label="Search settings"]'
   for (const [query, row] of [
     ['font', 'Sidebar Font Size'],
     ['port', 'AI Control API'],
@@ -302,48 +301,49 @@ test('whatever the search finds leads to its row, which lights up', async () => 
     )
   }
 
-  const found = new Set<string>()
-  const dark: string[] = []
-  for (const letter of 'abcdefghijklmnopqrstuvwxyz') {
-    await page.locator(search).fill(letter)
-    for (const title of await page.evaluate(unfoldResults)) {
-      if (found.has(title)) continue
-      found.add(title)
-      if (!(await page.evaluate(pickResult, title))) dark.push(title)
-    }
-  }
+  const { found, dark } = await page.evaluate(pickWhateverIsFound)
   expect(dark).toEqual([])
-  expect(found.size).toBeGreaterThan(70)
+  expect(found).toBeGreaterThan(70)
 
   // Escape empties the search first.
-  await page.focus(search)
+  await page.focus('input[aria-label="Search settings"]')
   await page.keyboard.press('Escape')
   expect(await isSettingsOpen()).toBe(true)
   await page.keyboard.press('Escape')
   expect(await isSettingsOpen()).toBe(false)
 })
 
-/** In the page: answers the tooltips of everything that was found. */
-async function unfoldResults(): Promise<string[]> {
+/** In the page: searches for each letter, and picks each result once. Answers how many, and those whose rows stayed dark. */
+async function pickWhateverIsFound(): Promise<{ found: number; dark: string[] }> {
+  const search = document.querySelector<HTMLInputElement>('input[aria-label="Search settings"]')!
+  const setText = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!
   const buttons = () => [...document.querySelectorAll<HTMLElement>('nav button')]
-  for (;;) {
-    const more = buttons().find(({ textContent }) => /^\+\d+ more$/.test(textContent!))
-    if (!more) break
-    more.click()
-    await new Promise(resolve => setTimeout(resolve))
+  const wait = (ms = 0) => new Promise(resolve => setTimeout(resolve, ms))
+  const lightsUp = async (row: string) => {
+    for (const end = Date.now() + 2000; Date.now() < end; await wait(5)) {
+      if (document.querySelector('[data-settings-found]')?.textContent?.includes(row)) return true
+    }
+    return false
   }
-  return buttons().flatMap(({ title, ariaLabel }) => (title && !ariaLabel ? [title] : []))
-}
-
-/** In the page: whether the row that it names lights up. */
-async function pickResult(title: string): Promise<boolean> {
-  const buttons = [...document.querySelectorAll<HTMLElement>('nav button')]
-  buttons.find(button => button.title === title)!.click()
-  const end = Date.now() + 2000
-  while (Date.now() < end) {
-    await new Promise(resolve => setTimeout(resolve, 5))
-    const row = document.querySelector('[data-settings-found]')
-    if (row?.textContent?.includes(title.split(' (')[0]!)) return true
+  const found = new Set<string>()
+  const dark: string[] = []
+  for (const letter of 'abcdefghijklmnopqrstuvwxyz') {
+    setText.call(search, letter)
+    search.dispatchEvent(new Event('input', { bubbles: true }))
+    await wait()
+    for (;;) {
+      const more = buttons().find(({ textContent }) => /^\+\d+ more$/.test(textContent!))
+      if (!more) break
+      more.click()
+      await wait()
+    }
+    for (const button of buttons()) {
+      const { title, ariaLabel } = button
+      if (!title || ariaLabel || found.has(title)) continue
+      found.add(title)
+      button.click()
+      if (!(await lightsUp(title.split(' (')[0]!))) dark.push(title)
+    }
   }
-  return false
+  return { found: found.size, dark }
 }

@@ -148,6 +148,13 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
     label: 'Connections',
     categories: [
       {
+        id: 'phone',
+        label: 'Phone',
+        Icon: Smartphone,
+        Section: PhoneSection,
+        rows: { Phone: 'phone mobile tailscale pair device qr remote' },
+      },
+      {
         id: 'remote-hosts',
         label: 'Remote hosts',
         Icon: Server,
@@ -158,13 +165,6 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
           Hosts: 'host ssh alias check tmux',
           'Claude account': 'oxsw ostrel token login',
         },
-      },
-      {
-        id: 'phone',
-        label: 'Phone',
-        Icon: Smartphone,
-        Section: PhoneSection,
-        rows: { Phone: 'phone mobile tailscale pair device qr remote' },
       },
       {
         id: 'git',

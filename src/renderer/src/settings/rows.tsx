@@ -21,7 +21,7 @@ interface BlockTitleProps extends TextProps {
 export const BlockTitle = ({ icon, action, children }: BlockTitleProps) => (
   <h4 className={styles.block}>
     {icon}
-    {children}
+    <span>{children}</span>
     {action}
   </h4>
 )

@@ -19,7 +19,7 @@ function revealSetting(page: HTMLElement, title: string): boolean {
   const texts = [...page.querySelectorAll<HTMLElement>('h3, h4, p, label, span')]
   const text = texts.find(({ textContent }) => textContent?.trim() === title)
   if (!text) return false
-  const row = text.closest<HTMLElement>('[data-setting]') ?? text
+  const row = text.closest<HTMLElement>('[data-setting], h3, h4') ?? text
   darken()
   row.scrollIntoView({ block: 'center' })
   row.dataset.settingsFound = 'true'

@@ -9,7 +9,7 @@ const PNG_HEADER_BYTES = 24
 type LogoKind = 'png' | 'svg'
 
 /** A picture as a template keeps it, or why there is none. */
-export type LogoReading = { logo: string } | { problem: string }
+type LogoReading = { logo: string } | { problem: string }
 
 const UNREADABLE = { problem: 'This image could not be read. Choose another PNG or SVG.' }
 
