@@ -1,5 +1,7 @@
+import { flushSync } from 'react-dom'
 import type { SessionEntry } from '../../../../shared/records/lists'
 import { chooseSession } from '../../model/select-session'
+import { focusSessionNow } from '../../model/session-view/input-focus'
 import { isExpanded, toggleExpanded } from '../workspaces/folded'
 import { SidebarSearchInput } from './search-field'
 import { type SearchResults, SidebarSearchResults, useSearchResults } from './search-results'
@@ -20,6 +22,9 @@ function openTopSearchResult({ projects, sessions }: SearchResults): void {
   const [project] = projects
   const session: SessionEntry['session'] | undefined = project ? project.sessions[0] : sessions[0]?.session
   const workspace = project ?? sessions[0]?.workspace
-  if (workspace && session) chooseSession(workspace.id, session.id)
-  else if (project && !isExpanded(project.id)) toggleExpanded(project.id)
+  if (workspace && session) {
+    flushSync(() => chooseSession(workspace.id, session.id))
+    // The next letter is for the session, however soon it comes.
+    focusSessionNow(session.id)
+  } else if (project && !isExpanded(project.id)) toggleExpanded(project.id)
 }
