@@ -191,3 +191,16 @@ test('side by side with a terminal, a chat that is used is what shortcuts mean',
   await press('section[aria-label="Main"] [data-testid="chat-composer"]')
   await isInUse('Main')
 })
+
+test('the keyboard gets into a chat from the search, and never behind it', async () => {
+  const before = await boxText()
+  await press('button[title^="Search projects and sessions"]')
+  await page.waitForSelector('aside input:focus')
+  await page.keyboard.type('Main\n!')
+  await app.until(async () => (await boxText()) === `${before}!`, 'the letter after Enter in the chat')
+  const isReached = await page.$eval('section[aria-label="Main"] .xterm-helper-textarea', input => {
+    ;(input as HTMLElement).focus()
+    return document.activeElement === input
+  })
+  expect(isReached).toBe(false)
+})

@@ -1,4 +1,5 @@
 import type { DragEvent } from 'react'
+import { isMac } from './mac'
 
 export const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
@@ -37,5 +38,21 @@ export function dropTarget({ accepts, onOver, onLeave, onDrop, effect = 'move' }
       onLeave?.()
       onDrop(event)
     },
+  }
+}
+
+/**
+ * Takes what is dragged within the window wherever it is let go; beside its targets, nothing comes of it. On Linux, the
+ * browser hears a moment late that the pointer has come to a target, and goes by what lay before it until then.
+ */
+export function takeDragsAnywhere(): void {
+  if (isMac) return
+  for (const type of ['dragenter', 'dragover'] as const) {
+    window.addEventListener(type, event => {
+      const { dataTransfer } = event
+      if (!dataTransfer?.types.some(type => type.startsWith('application/x-'))) return
+      event.preventDefault()
+      dataTransfer.dropEffect = 'move'
+    })
   }
 }

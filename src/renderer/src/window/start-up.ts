@@ -20,6 +20,7 @@ import { followPageTabs } from '../model/tabs/page-tabs'
 import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
+import { takeDragsAnywhere } from '../ui/drop-target'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { keepMiddlePressesFromPasting } from './middle-press'
 import { followPushedEvents } from './pushed-events'
@@ -51,6 +52,7 @@ export async function startWindow(): Promise<void> {
 /** What only a window with a screen of its own to arrange needs. */
 function followScreen(): void {
   answerShortcuts()
+  takeDragsAnywhere()
   followEndedPanes()
   followDocPanes()
   followPageTabs()
