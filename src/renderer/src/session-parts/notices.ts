@@ -4,7 +4,8 @@ import { createContext, useContext } from 'react'
 export interface ListNotices {
   /** Copies a text and says so; `label` names it in words. */
   copy(text: string, label: string): void
-  show(text: string): void
+  /** A failure stays long enough to be read to the end. */
+  show(text: string, isFailure?: boolean): void
 }
 
 export const NoticesContext = createContext<ListNotices>({ copy: () => {}, show: () => {} })

@@ -8,7 +8,7 @@ import { closeDialog } from './sidebar-state'
 /** Starts a session for the dialog that asked for it, and files it. Answers false when there is none. */
 export async function createSession(
   folder: SessionFolder | undefined,
-  notify: (text: string) => void,
+  notify: (text: string, isFailure: boolean) => void,
   workspaceId: string,
   { id, command, name: templateName }: CustomTemplate,
   name: string,
@@ -27,7 +27,7 @@ export async function createSession(
   // It is there, whatever becomes of its place: trying again would make a second one.
   closeDialog()
   if (folder && !(await sessionFolderActions.moveSession(session.id, folder.id))) {
-    notify(`${session.name} is open, but not in ${folder.name}`)
+    notify(`${session.name} is open, but not in ${folder.name}`, true)
   }
   return true
 }

@@ -36,6 +36,6 @@ test.each([
   vi.mocked(readSessionRelations).mockReturnValue(relations)
   const { calls } = openTestWindow(answers)
   changeModel({ workspaces: [testWorkspace('w', ['lead', 'work', 'other', 'third'])] })
-  expect(await relateSessions(target, dragged)).toBe(words)
+  expect(await relateSessions(target, dragged).catch(error => error.message)).toBe(words)
   expect(calls.map(([name]) => name)).toEqual(Object.keys(answers))
 })

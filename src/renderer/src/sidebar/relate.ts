@@ -3,14 +3,14 @@ import { findSession } from '../../../shared/records/lists'
 import { readModel } from '../model/model'
 import { readSessionRelations } from '../model/pushed/session-relations'
 
-/** Puts a session under another one. Answers what became of it, in words. */
+/** Puts a session under another one. Answers what became of it, in words, or rejects with the reason. */
 export async function relateSessions(targetId: string, draggedId: string): Promise<string> {
   const { workspaces } = readModel()
   const relations = readSessionRelations()
   const nameOf = (id: string) => findSession(workspaces, id)?.session.name ?? id.slice(0, 8)
   const [target, dragged] = [nameOf(targetId), nameOf(draggedId)]
   if (wouldMakeLoop(relations, targetId, draggedId, workspaces)) {
-    return `Can't put ${dragged} under ${target}: ${target} is below it`
+    throw new Error(`Can't put ${dragged} under ${target}: ${target} is below it`)
   }
 
   const inTheWay = handParentsInTheWay(relations, targetId, draggedId, workspaces)
@@ -20,7 +20,7 @@ export async function relateSessions(targetId: string, draggedId: string): Promi
       return `${dragged} is back under ${target}`
     } catch (error) {
       console.error('[sidebar] a session could not be moved:', error)
-      return 'Could not move the session'
+      throw new Error('Could not move the session')
     }
   }
   try {
@@ -28,6 +28,6 @@ export async function relateSessions(targetId: string, draggedId: string): Promi
     return isNew ? `${dragged} is now under ${target}` : `Already related: ${dragged} ↔ ${target}`
   } catch (error) {
     console.error('[sidebar] two sessions could not be related:', error)
-    return 'Could not relate the sessions'
+    throw new Error('Could not relate the sessions')
   }
 }

@@ -1,5 +1,5 @@
 import { useCallback } from 'react'
-import { useMoment } from './use-moment'
+import { FAILURE_SHOWN_MS, useMoment } from './use-moment'
 
 /** What became of a text that was to be copied. */
 export interface CopyOutcome {
@@ -40,10 +40,10 @@ export function useCopying(shownMs = 1500) {
   const copy = useCallback(
     async (value: string, label: string) => {
       const ok = await copyText(value, label)
-      show({ ok, label, value })
+      show({ ok, label, value }, ok ? shownMs : FAILURE_SHOWN_MS)
       return ok
     },
-    [show],
+    [show, shownMs],
   )
   return { notice, copy }
 }

@@ -72,7 +72,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { show } = useNotices()
   const relate = useSessionDrop(
     draggedId => draggedId !== id,
-    async draggedId => show(await relateSessions(id, draggedId)),
+    draggedId => relateSessions(id, draggedId).then(show, ({ message }) => show(message, true)),
   )
   // What comes with the pointer or the keyboard is drawn when one of them does: hundreds of rows go without.
   const [isNear, setIsNear] = useState(false)

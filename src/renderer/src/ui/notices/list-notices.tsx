@@ -1,5 +1,6 @@
+import { useCallback } from 'react'
 import { type CopyOutcome, useCopying } from '../copying'
-import { useMoment } from '../use-moment'
+import { FAILURE_SHOWN_MS, useMoment } from '../use-moment'
 import { Toast } from './toast'
 import styles from './toast.module.css'
 
@@ -21,7 +22,11 @@ export function CopyNotice({ notice }: { notice: CopyOutcome | null }) {
 }
 
 export function useDropNotice() {
-  const [text, show] = useMoment<string>(DROP_NOTICE_MS)
+  const [text, showFor] = useMoment<string>(DROP_NOTICE_MS)
+  const show = useCallback(
+    (text: string, isFailure?: boolean) => showFor(text, isFailure ? FAILURE_SHOWN_MS : DROP_NOTICE_MS),
+    [showFor],
+  )
   return { text, show }
 }
 

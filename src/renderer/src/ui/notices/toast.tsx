@@ -3,6 +3,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { create } from 'zustand'
 import { Button, IconButton } from '../button'
 import { classes } from '../classes'
+import { FAILURE_SHOWN_MS } from '../use-moment'
 import styles from './toast.module.css'
 
 const ICONS = { done: Check, failed: CircleAlert, info: Info, related: Waypoints }
@@ -36,8 +37,7 @@ interface Notice {
 }
 
 const SHOW_MS = 2000
-/** For what has a button, or must be read to the end. */
-const SHOW_LONGER_MS = 10_000
+const SHOW_WITH_BUTTON_MS = 10_000
 
 const useNotices = create<{ notices: readonly (Notice & { id: number })[] }>(() => ({ notices: [] }))
 let lastId = 0
@@ -49,7 +49,8 @@ export function showToast(notice: Notice): void {
   useNotices.setState(({ notices }) => ({
     notices: [...notices.filter(({ text }) => text !== notice.text), { ...notice, id }],
   }))
-  setTimeout(dismiss, notice.action || notice.tone === 'failed' ? SHOW_LONGER_MS : SHOW_MS, id)
+  const shownMs = notice.tone === 'failed' ? FAILURE_SHOWN_MS : notice.action ? SHOW_WITH_BUTTON_MS : SHOW_MS
+  setTimeout(dismiss, shownMs, id)
 }
 
 function dismiss(id: number): void {
