@@ -129,6 +129,46 @@ test('leads back to what the person wrote, however far above', async () => {
   await page.waitForSelector('[aria-label="Your messages"] [aria-current][title^="Message 37"]')
 })
 
+test('whoever scrolls or pages up finds the line that was read where it belongs', async () => {
+  await show('long')
+  const strays = await page.evaluate(async () => {
+    const area = document.querySelector('[data-turn-group]')!.parentElement!.parentElement!
+    const { left, top, width, height } = area.getBoundingClientRect()
+    const frames = async (count: number) => {
+      for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
+    }
+    const strays: number[] = []
+    for (let step = 0; step < 60; step++) {
+      const by = step % 2 === 0 ? 240 : height - 20
+      const read = document.elementFromPoint(left + width / 2, top + 30)!
+      const before = read.getBoundingClientRect().top
+      area.scrollBy(0, -by)
+      await frames(6)
+      strays.push(Math.round(read.getBoundingClientRect().top - before - by))
+    }
+    return strays
+  })
+  expect(strays.filter(stray => Math.abs(stray) > 20)).toEqual([])
+})
+
+test('a match that is looked for comes into sight, however far above', async () => {
+  await show('long')
+  await press('Find in Chat')
+  for (const turn of [262, 300, 348, 406, 444]) {
+    await page.$eval('search input', field => (field as HTMLInputElement).select())
+    await page.keyboard.type(`shape ${turn}.`)
+    await vi.waitFor(async () => expect(await chatText()).toContain('1 / 1'))
+    await pause(300)
+    const place = await page.evaluate(turn => {
+      const area = document.querySelector('[data-turn-group]')!.parentElement!.parentElement!
+      const row = document.querySelector(`[data-turn="${turn}"]`)!
+      return (row.getBoundingClientRect().top - area.getBoundingClientRect().top) / area.clientHeight
+    }, turn)
+    expect(place, String(turn)).toBeGreaterThan(0)
+    expect(place, String(turn)).toBeLessThan(0.9)
+  }
+})
+
 test('does not move away from under a selection', async () => {
   await show('long')
   await page.evaluate(() => {
@@ -264,6 +304,17 @@ test('a command for the terminal’s own screen leads there, also when the comma
   await page.evaluate(() => (conversation as unknown as { restore(): void }).restore())
   await resume()
   await page.waitForFunction(() => document.body.textContent.includes('Terminal /resume'), { timeout: 5000 })
+})
+
+test('whoever writes isn’t taken to the terminal by a command that waited', async () => {
+  await show('queue')
+  await page.keyboard.type('And then')
+  await page.evaluate(() => conversation.change({ terminalOpened: { id: '9', command: '/model' } }))
+  await page.waitForFunction(() => document.body.textContent.includes('/model waits in the terminal.'))
+  await page.keyboard.type(' rest')
+  expect(await chatText()).not.toContain('Terminal /model')
+  await press('Show Terminal')
+  await page.waitForFunction(() => document.body.textContent.includes('Terminal /model'))
 })
 
 test('a list of files stays where the person has scrolled it while the agent goes on', async () => {

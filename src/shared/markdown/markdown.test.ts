@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseMarkdown } from './blocks'
 import { parseInline } from './inline'
+import { plainText } from './plain-text'
 import type { Block, InlineNode } from './tree'
 
 /** The tree as short text: "ul(item, item[ol@3(nested)])". */
@@ -195,6 +196,12 @@ test.each([
   const [node] = parseInline(`[x](${target})`)
   const found = node?.type === 'link' ? node.href : node?.type === 'file' ? `file ${node.path}` : null
   expect(found).toBe(expected)
+})
+
+test('an answer as plain text keeps its numbers and its code, and nothing else that was drawn', () => {
+  const answer =
+    '## Do *this*\n3. **Run**\n   - [x] `a`\n4. [See](https://x.y)\n\n```sh\nnpm test\n```\n---\n|a|b|\n|-|-|\n|1|2|\n> Why?'
+  expect(plainText(answer)).toBe('Do this\n\n3. Run\n   - [x] a\n4. See\n\nnpm test\n\na\tb\n1\t2\n\nWhy?')
 })
 
 test('quotes, lists and formats nest only so deep', () => {

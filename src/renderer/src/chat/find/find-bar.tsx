@@ -1,10 +1,16 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react'
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { IconButton } from '../../ui/button'
 import styles from './find-bar.module.css'
 import { findInTurns, paintFindMatches } from './find-in-turns'
-
-const MARGIN_PX = 40
 
 interface ChatFindProps {
   scroller: RefObject<HTMLElement | null>
@@ -14,11 +20,13 @@ interface ChatFindProps {
   focusCount: number
   /** Earlier turns aren't loaded. */
   isPartial: boolean
+  /** Brings a match into sight. */
+  onGo(match: Range): void
   onClose(): void
 }
 
 /** Looks for words in the turns as they are drawn. */
-export function ChatFind({ scroller, version, focusCount, isPartial, onClose }: ChatFindProps) {
+export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClose }: ChatFindProps) {
   const field = useRef<HTMLInputElement>(null)
   const [bar] = useState(() => ({}))
   const [query, setQuery] = useState('')
@@ -38,11 +46,12 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onClose }: 
   useLayoutEffect(() => paintFindMatches(bar, { all: matches, current }), [bar, matches, current])
   useEffect(() => () => paintFindMatches(bar, null), [bar])
   const shownStep = useRef(step)
+  const goTo = useEffectEvent(onGo)
   useLayoutEffect(() => {
     if (shownStep.current === step || !current) return
     shownStep.current = step
-    scrollToMatch(scroller.current!, current)
-  }, [step, current, scroller])
+    goTo(current)
+  }, [step, current])
 
   const stepBy = (by: number) => {
     if (matches.length > 0) setStep({ index: (index + by + matches.length) % matches.length })
@@ -109,13 +118,4 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onClose }: 
       </IconButton>
     </search>
   )
-}
-
-/** Unless it can be seen well already, a third of the way down. */
-function scrollToMatch(scroller: HTMLElement, match: Range): void {
-  const area = scroller.getBoundingClientRect()
-  const { top, bottom, width, height } = match.getBoundingClientRect()
-  if (width === 0 && height === 0) return
-  if (top >= area.top + MARGIN_PX && bottom <= area.bottom - MARGIN_PX) return
-  scroller.scrollTop += top - area.top - area.height / 3
 }

@@ -1,4 +1,5 @@
 import { Bot, FileText, Link } from 'lucide-react'
+import { plainText } from '../../../../shared/markdown/plain-text'
 import { CopyIconButton } from '../../ui/copy-button'
 import { type AnswerPlace, answerForAgent, answerMeta } from './answer-copies'
 import styles from './turns.module.css'
@@ -23,7 +24,7 @@ export const CopyAnswer = ({ markdown, placeOf }: CopyAnswerProps) => (
     <CopyIconButton
       label="Copy answer as plain text"
       icon={<FileText size={14} />}
-      textOf={drawnAnswer}
+      textOf={() => plainText(markdown)}
       onMouseDown={keepKeyboard}
     />
     <CopyIconButton
@@ -42,10 +43,3 @@ export const CopyAnswer = ({ markdown, placeOf }: CopyAnswerProps) => (
     />
   </>
 )
-
-/** What a person would get by selecting it. */
-const drawnAnswer = (button: Element) =>
-  [...button.closest('[data-turn]')!.querySelectorAll<HTMLElement>('[data-answer]')]
-    // biome-ignore lint/performance/useDomNodeTextContent: with its line breaks
-    .map(block => block.innerText.trim())
-    .join('\n\n')

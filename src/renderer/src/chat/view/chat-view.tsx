@@ -33,6 +33,7 @@ import { ChatBottom } from './chat-bottom'
 import type { ChatViewProps } from './chat-props'
 import styles from './chat-view.module.css'
 import { Conversation } from './conversation'
+import { CommandNotice } from './notes'
 import { OwnMessages } from './own-messages'
 import { commentOnPicked } from './picked-words'
 import { scrollStepFor } from './scroll-keys'
@@ -55,7 +56,8 @@ function SessionChat(props: ChatViewProps) {
 
   const placeKey = inPanel ? `peek:${sessionId}` : sessionId
   const [limit, setLimit] = useState(rememberedLimit(placeKey) ?? turnPage)
-  const chat = useChat(props, limit)
+  const [isBoxEmpty, setIsBoxEmpty] = useState(true)
+  const chat = useChat(props, { limit, isWriting: !isBoxEmpty })
   const { snapshot, turns, transport, messages, sending, hidesAgents } = chat
   const scrolling = useScrolling({
     placeKey,
@@ -81,7 +83,6 @@ function SessionChat(props: ChatViewProps) {
   const root = useRef<HTMLDivElement>(null)
   const composer = useRef<ComposerHandle>(null)
   const queue = useRef<QueueHandle>(null)
-  const [isBoxEmpty, setIsBoxEmpty] = useState(true)
   const focusComposer = () => setTimeout(() => composer.current?.focus())
   useStrayKeys(root, {
     focusBox: () => composer.current?.focus(),
@@ -201,6 +202,7 @@ function SessionChat(props: ChatViewProps) {
               version={[turns.length, snapshot?.revision, onlyMine, chat.hidesOtherSessions].join()}
               focusCount={find.count}
               isPartial={chat.hasEarlier || snapshot?.truncated === true}
+              onGo={scrolling.toMatch}
               onClose={() => {
                 setFind(null)
                 if (!touch) focusComposer()
@@ -246,6 +248,15 @@ function SessionChat(props: ChatViewProps) {
               >
                 <ArrowDown size={16} />
               </button>
+            )}
+            {chat.waitingCommand !== null && (
+              <div className={styles.notice}>
+                <CommandNotice
+                  command={chat.waitingCommand}
+                  onOpen={props.onOpenTerminal}
+                  onDismiss={chat.dismissCommand}
+                />
+              </div>
             )}
             {forks.progress && (
               <div className={styles.notice}>

@@ -3,6 +3,7 @@ import type { ConversationSnapshot } from '../../../../shared/conversation/snaps
 import { Button } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import { Spinner } from '../../ui/measures'
+import { DismissButton, Toast } from '../../ui/notices/toast'
 import { TextButton } from '../text-button'
 import styles from './chat-view.module.css'
 
@@ -34,6 +35,36 @@ export const FirstMessageNote = ({ onOpenTerminal }: { onOpenTerminal(): void })
       Talked here before? <TextButton onClick={onOpenTerminal}>Open the terminal</TextButton>
     </p>
   </div>
+)
+
+interface CommandNoticeProps {
+  command: string
+  onOpen(command: string): void
+  onDismiss(): void
+}
+
+/** Whoever writes isn't taken to the terminal: the rest of the words would be keys there. */
+export const CommandNotice = ({ command, onOpen, onDismiss }: CommandNoticeProps) => (
+  <Toast
+    tone="info"
+    end={
+      <>
+        <Button
+          kind="quiet"
+          size="small"
+          onClick={() => {
+            onDismiss()
+            onOpen(command)
+          }}
+        >
+          Show Terminal
+        </Button>
+        <DismissButton onClick={onDismiss} />
+      </>
+    }
+  >
+    {command} waits in the terminal.
+  </Toast>
 )
 
 const REASONS: Record<NonNullable<ConversationSnapshot['unavailable']>, ReactNode> = {

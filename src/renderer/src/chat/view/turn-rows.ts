@@ -13,7 +13,7 @@ export function firstBelow(column: Element, line: number): HTMLElement | undefin
 /** A turn's place in the whole conversation. */
 export const placeOf = (row: HTMLElement) => Number(row.dataset['turn'])
 
-const groupsOf = (column: Element) =>
+export const groupsOf = (column: Element) =>
   [...column.children].filter(child => child.hasAttribute('data-turn-group'))
 
-const rowsOf = (group: Element | undefined) => [...(group?.children ?? [])] as HTMLElement[]
+export const rowsOf = (group: Element | undefined) => [...(group?.children ?? [])] as HTMLElement[]

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { agentName } from '../../../../shared/agents'
 import { apiReplyTurns } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
@@ -7,6 +7,7 @@ import { useHidesAgents } from '../find/hide-agents'
 import { useStopping } from '../hand-off/use-stopping'
 import { remoteTransport } from '../reading/remote-transport'
 import { useConversation } from '../reading/use-conversation'
+import { useSteady } from '../steady'
 import type { ChatViewProps } from './chat-props'
 import { answerNumbersOf, hiddenTurnsOf, ownMessages } from './conversation-facts'
 import { useSending } from './use-sending'
@@ -17,8 +18,14 @@ const NO_TURNS: ConversationSnapshot['turns'] = []
 export type Chat = ReturnType<typeof useChat>
 
 /** A session's conversation as its chat shows it, and what the person does in it. */
-export function useChat(props: ChatViewProps, limit: number) {
-  const { sessionId, transport: base, forkedAt, onOpenTerminal, preferences } = props
+export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: number; isWriting: boolean }) {
+  const { sessionId, transport: base, forkedAt, preferences } = props
+  /** A command that shows something in the terminal, while the person writes here. */
+  const [waitingCommand, setWaitingCommand] = useState<string | null>(null)
+  const onOpenTerminal = useSteady((command: string) => {
+    if (isWriting) setWaitingCommand(command)
+    else props.onOpenTerminal(command)
+  })!
   const { snapshot: whole, refresh } = useConversation(base, sessionId, limit)
   const snapshot = useMemo(
     () =>
@@ -53,6 +60,8 @@ export function useChat(props: ChatViewProps, limit: number) {
     working: useWorking(snapshot),
     sending,
     stopping,
+    waitingCommand,
+    dismissCommand: () => setWaitingCommand(null),
     hidden,
     messages: useMemo(() => ownMessages({ turns, totalTurns }, hidden), [turns, totalTurns, hidden]),
     answerNumbers: useMemo(() => whole && answerNumbersOf(whole), [whole]),

@@ -1,10 +1,13 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { ReadingPlace } from './reading-place'
 import { firstBelow, lastAbove } from './turn-rows'
 
 /** So close to its end, a chat still follows it. */
 const STICK_PX = 80
 const FOUND_LIGHT_MS = 1600
 const LINE_HEIGHT_PX = 20
+/** A match so close to an edge is hard to see. */
+const MATCH_MARGIN_PX = 40
 
 interface ScrollPlace {
   isPinned: boolean
@@ -38,7 +41,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   const column = useRef<HTMLDivElement>(null)
   const isPinned = useRef(places.get(placeKey)?.isPinned ?? true)
   const isPlaced = useRef(false)
-  const firstDrawn = useRef(firstTurn)
+  const [reading] = useState(() => new ReadingPlace())
   const isHeld = useHands(scroller)
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
   /** A turn that the person is led to. It may be drawn only now. */
@@ -47,6 +50,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   const note = useEffectEvent(() => {
     const area = scroller.current
     if (!area || !isPlaced.current) return
+    reading.note(area, column.current!)
     const below = area.scrollHeight - area.scrollTop - area.clientHeight
     isPinned.current = below < STICK_PX
     setIsAtEnd(isPinned.current)
@@ -58,9 +62,10 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   })
   const follow = useEffectEvent(() => {
     const area = scroller.current
-    if (!area || !isPlaced.current || !isPinned.current) return
+    if (!area || !isPlaced.current) return
+    if (!isPinned.current) reading.keep(area)
     // Whoever selects or opens something there doesn't want it to move away.
-    if (isHeld()) note()
+    else if (isHeld()) note()
     else area.scrollTop = area.scrollHeight
   })
 
@@ -68,11 +73,9 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   useLayoutEffect(() => {
     const area = scroller.current!
     if (firstTurn === null) return
-    const hasEarlier = firstDrawn.current !== null && firstTurn < firstDrawn.current
-    firstDrawn.current = firstTurn
     const isNew = !isPlaced.current
     isPlaced.current = true
-    if (!isPinned.current && (isNew || hasEarlier)) restore(area, places.get(placeKey)!)
+    if (isNew && !isPinned.current) restore(area, reading, places.get(placeKey)!)
     else if (isNew) area.scrollTop = area.scrollHeight
     else follow()
   }, [content, firstTurn, placeKey])
@@ -100,7 +103,17 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     const row = scroller.current!.querySelector(`[data-turn="${turn}"]`)
     if (!row) return
     isPinned.current = false
-    untilDrawn(() => row.scrollIntoView({ block: 'start' }))
+    reading.put(scroller.current!, row, 0)
+    note()
+  }
+  /** Unless it can be seen well already, a match comes a third of the way down. */
+  const toMatch = (match: Range) => {
+    const area = scroller.current!
+    const { top, bottom, height } = area.getBoundingClientRect()
+    const found = match.getBoundingClientRect()
+    const isInSight = found.top >= top + MATCH_MARGIN_PX && found.bottom <= bottom - MATCH_MARGIN_PX
+    isPinned.current = false
+    reading.put(area, match, isInSight ? found.top - top : height / 3)
     note()
   }
   return {
@@ -110,6 +123,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     litTurn: lit?.turn ?? null,
     note: () => note(),
     toTurn,
+    toMatch,
     reveal: (turn: number) => setLit({ turn }),
     /** Before more turns are asked for. */
     holdForEarlier: () => {
@@ -180,19 +194,7 @@ function upperTurn(area: Element, column: Element): Pick<ScrollPlace, 'turn' | '
     : { turn: null, offset: 0 }
 }
 
-function restore(area: HTMLElement, { turn, offset }: ScrollPlace): void {
+function restore(area: HTMLElement, reading: ReadingPlace, { turn, offset }: ScrollPlace): void {
   const row = turn === null ? null : area.querySelector(`[data-turn="${turn}"]`)
-  if (!row) return
-  untilDrawn(() => {
-    row.scrollIntoView({ block: 'start' })
-    area.scrollTop += offset
-  })
-}
-
-const FRAMES_TO_DRAW = 4
-
-/** Turns get their true heights when they come into sight, and move those below them. */
-function untilDrawn(scroll: () => void, frames = FRAMES_TO_DRAW): void {
-  scroll()
-  if (frames > 0) requestAnimationFrame(() => untilDrawn(scroll, frames - 1))
+  if (row) reading.put(area, row, -offset)
 }
