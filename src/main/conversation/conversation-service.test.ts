@@ -44,6 +44,20 @@ test('messages to a working agent go out one after the other', async () => {
   expect(await chats.getConversation(id)).toMatchObject({ queued: [], unsent: [] })
 })
 
+test.each(['agy', 'opencode'] as const)(
+  'what %s asks is read in the chat, and answered in the terminal',
+  async agent => {
+    const { chats, open } = startChats()
+    const asks = `await agent.message(); hear(await agent.choose('permission', { command: 'git push' }))`
+    const { id, shows } = await open(agent, asks)
+    expect(await chats.send(id, 'Push it')).toEqual({ status: 'sent' })
+    await shows({ working: false, prompt: { agent, answerable: false } })
+    const { prompt } = await chats.getConversation(id)
+    expect(prompt!.question).toMatch(/permission|run|allow|push/i)
+    expect(await chats.send(id, 'Hello')).toMatchObject({ status: 'rejected', reason: 'awaiting_input' })
+  },
+)
+
 test.each(AGENT_KINDS)('what %s says is neither taken for work nor for a question', async agent => {
   const { chats, open, activities } = startChats()
   const words = 'Press esc to interrupt it. Do you want to run it now?'

@@ -1,9 +1,9 @@
-import type { AgentThatCan } from '../agents'
+import type { AgentKind } from '../agents'
 
 /** A question that an agent shows on its screen, read so that the chat can draw it as a card. */
 export interface AgentPrompt {
   /** By whose rules the screen was read. */
-  agent: AgentThatCan<'showCards'>
+  agent: AgentKind
   kind: 'trust' | 'question' | 'permission' | 'menu' | 'review' | 'plan'
   /** Possibly empty. */
   question: string

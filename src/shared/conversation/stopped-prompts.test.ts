@@ -14,7 +14,8 @@ const turnsOf = (...texts: string[]): ConversationTurn[] =>
 
 test.each([
   ['written anew', ['one', 'x', 'two', 'a'], [0, 1]],
-  ['written anew twice', ['one', 'two', 'x', 'x', 'three'], [0, 1, 2, 3]],
+  ['written anew twice', ['one', 'x', 'two', 'x', 'x', 'three'], [0, 1, 2, 3, 4]],
+  ['left by an agent that was killed', ['one', 'two', 'a'], []],
   ['stopped at last', ['one', 'a', 'two', 'x'], []],
   ['stopped at work', ['one', 'a', 'x', 'two'], []],
   ['a command', ['/model', 'one'], []],

@@ -23,14 +23,17 @@ const foldSpace = (text: string) => text.replace(/\s+/g, ' ').trim()
 export const isPrompt = (turn: ConversationTurn) =>
   !turn.via && isPersonTurn(turn) && !isCommandText(userTurnWords(turn))
 
-/** The places of prompts that were never answered because the person stopped them and wrote again, with their marks. */
+/**
+ * The places of prompts that were never answered because the person stopped them and wrote again, with their marks. One
+ * without a mark was left by an agent that ended, and stays.
+ */
 export function stoppedPromptTurns(turns: readonly ConversationTurn[]): Set<number> {
   const stopped = new Set<number>()
   for (const [index, turn] of turns.entries()) {
     if (!isPrompt(turn)) continue
     let next = index + 1
     while (turns[next] && onlyInterruptMarker(turns[next]!)) next++
-    if (turns[next] && isPersonTurn(turns[next]!)) {
+    if (next > index + 1 && turns[next] && isPersonTurn(turns[next]!)) {
       for (let place = index; place < next; place++) stopped.add(place)
     }
   }

@@ -1,10 +1,28 @@
 import { type AgentKind, can } from '../../../shared/agents'
 import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
 import type { ConversationDependencies } from '../dependencies'
-import { readPrompt } from './read-prompt'
+import { readPrompt, readWholePlan } from './read-prompt'
+import { sign } from './signature'
 
 /** Keys that move a highlight, and what a terminal answers by itself, decide nothing. */
 const DECIDES_NOTHING = /^\x1b[[O\]P]/
+
+/** Of agents whose dialogs aren't read: what they ask, to be answered in the terminal. */
+function questionAlone(agent: AgentKind, question: string | null): AgentPrompt | null {
+  if (question === null) return null
+  return {
+    agent,
+    kind: 'question',
+    question,
+    context: [],
+    options: [],
+    multi: false,
+    answerable: false,
+    signature: sign([agent, question]),
+  }
+}
+
+const MOST_PLAN_ROWS = 2000
 
 interface Appearance {
   /** What the card shows. */
@@ -32,7 +50,10 @@ export class Cards {
 
   read(sessionId: string, agent: AgentKind | null): AgentPrompt | null {
     const asker = agent ?? 'claude'
-    const prompt = can(asker, 'showCards') ? readPrompt(this.deps.mirror.screen(sessionId), asker) : null
+    const { mirror } = this.deps
+    const prompt = can(asker, 'showCards')
+      ? readPrompt(mirror.screen(sessionId), asker)
+      : questionAlone(asker, mirror.screenStatus(sessionId).question)
     const before = this.appearances.get(sessionId)
     if (!prompt) {
       this.appearances.delete(sessionId)
@@ -42,7 +63,14 @@ export class Cards {
     const isSame = before?.signature === signature && !before.isOver
     const number = isSame ? before.number : ++this.lastNumber
     this.appearances.set(sessionId, { signature, number, isOver: false })
-    return { ...prompt, signature: `${signature}.${number}` }
+    const context = prompt.kind === 'plan' ? this.wholePlan(sessionId, prompt.context) : prompt.context
+    return { ...prompt, context, signature: `${signature}.${number}` }
+  }
+
+  /** A screen holds the end of a long plan only, and nobody should approve what they haven't seen. */
+  private wholePlan(sessionId: string, shown: string[]): string[] {
+    const plan = readWholePlan(this.deps.mirror.tail(sessionId, MOST_PLAN_ROWS))
+    return plan ?? ['… The plan begins further up, in the terminal.', ...shown]
   }
 
   forget(sessionId: string): void {

@@ -57,6 +57,8 @@ export const REVIEW_SUBMIT_ROW = /^\s*[❯›>]?\s*1\.\s+Submit answers\s*$/m
 export const REVIEW_OPTIONS = ['Submit answers', 'Cancel']
 
 export const PLAN_QUESTION = /written up a plan and is ready to execute/i
+/** The row on which it begins, however it wraps. */
+export const PLAN_QUESTION_START = /^Claude has written/i
 export const PLAN_CUSTOM = /^Tell Claude what to change$/i
 export const PLAN_FOOTER = /ctrl\+g to edit|Esc to/i
 export const PLAN_HEADING = /^Ready to code\?$/i

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readPrompt } from './read-prompt'
+import { readPrompt, readWholePlan } from './read-prompt'
 import { cardSummary } from './test-cards'
 
 const RULE = '─'.repeat(60)
@@ -105,6 +105,24 @@ test.each([
   const found = read(screen)
   if (card === null) expect(found).toBeNull()
   else expect(found).toMatchObject(card)
+})
+
+test('a long plan is read whole from the history, and not at all when its beginning is gone', () => {
+  const steps = Array.from({ length: 90 }, (_, step) => `${step + 1}. Mend part ${step + 1}`)
+  const plan = (lines: string[]) => [
+    'Ready to code?',
+    "Here is Claude's plan:",
+    '╌╌╌╌╌╌╌╌',
+    ...lines.map(line => ` ${line}`),
+    '╌╌╌╌╌╌╌╌',
+    'Claude has written up a plan and is',
+    'ready to execute. Would you like to proceed?',
+    '❯ 1. Yes',
+  ]
+  const history = [...plan(['An earlier one']), '⏺ Done', ...plan(steps)]
+  expect(readWholePlan(history)).toEqual(steps)
+  expect(readWholePlan(history.slice(-40))).toBeNull()
+  expect(readWholePlan([...plan(['An earlier one']), ...plan(steps).slice(1)])).toBeNull()
 })
 
 test('a card is another one when its highlight moves, not when a box is ticked', () => {

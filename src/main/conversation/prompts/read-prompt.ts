@@ -1,3 +1,4 @@
+import type { AgentThatCan } from '../../../shared/agents'
 import type { AgentPrompt, PromptOption, PromptStep } from '../../../shared/conversation/agent-prompt'
 import { isBusyRow } from '../../agent-programs/screen/busy'
 import { INPUT_BOX_RULE, linesUnderInputBox } from '../../agent-programs/screen/input-box'
@@ -26,6 +27,7 @@ import {
   PLAN_HEADING,
   PLAN_INTRODUCTION,
   PLAN_QUESTION,
+  PLAN_QUESTION_START,
   QUESTION_HEADER,
   REVIEW_HEADING,
   REVIEW_HEADING_ROW,
@@ -53,7 +55,7 @@ const QUESTION_WRAP_ROWS = 4
 /** What ends the explanation above a question: a rule, or something that was said before. */
 const SAID_BEFORE = /^[❯>⏺●⎿]/
 
-type Agent = AgentPrompt['agent']
+type Agent = AgentThatCan<'showCards'>
 
 /** What a dialog's rows tell, by their places in the region. */
 interface Question {
@@ -277,8 +279,22 @@ function planLines(above: readonly string[], firstRow: number): string[] {
   )
   return rows
     .slice(top + 1)
-    .filter(row => row !== '' && !DIVIDER.test(row) && !SEPARATOR.test(row) && !PLAN_INTRODUCTION.test(row))
+    .filter(isOfPlan)
     .slice(0, PLAN_MAX_LINES)
+}
+
+const isOfPlan = (row: string) =>
+  row !== '' && !DIVIDER.test(row) && !SEPARATOR.test(row) && !PLAN_INTRODUCTION.test(row)
+
+/** The whole plan that a question is about, from the terminal's history; null when its beginning is gone from there. */
+export function readWholePlan(history: readonly string[]): string[] | null {
+  const rows = history.map(row => cleanRow(row).trim())
+  const end = rows.findLastIndex(row => PLAN_QUESTION_START.test(row))
+  const above = rows.slice(0, Math.max(0, end))
+  const top = above.findLastIndex(row => PLAN_HEADING.test(row))
+  const plan = above.slice(top + 1)
+  // Otherwise the heading is that of an earlier plan.
+  return top < 0 || plan.some(row => PLAN_QUESTION_START.test(row)) ? null : plan.filter(isOfPlan)
 }
 
 /** The tabs of a question in several steps, which stand above it. */
