@@ -98,7 +98,10 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await named('Checklists — 0 of 0 done')
   await toggle()
   await (await named('Delete')).click()
-  await (await page.waitForSelector(`${PANEL} ::-p-text(Click again to delete)`))!.click()
+  const again = await page.waitForSelector(`${PANEL} ::-p-text(Click again to delete)`)
+  // What has just become another question takes no press.
+  await new Promise(resolve => setTimeout(resolve, 450))
+  await again!.click()
   await becomes(['Release, Build ✓, Sign twice, Publish'])
   await page.waitForSelector(`${PANEL} ::-p-text(1 / 1)`)
   await page.keyboard.press('Escape')

@@ -105,9 +105,9 @@ function DueEditor({ checklist, todayKey }: Omit<ChecklistFactsProps, 'onShowSes
         aria-label="Due"
         // An open picker takes the keys from the field.
         onFocus={({ currentTarget }) => editing === 'by mouse' && showPicker(currentTarget)}
-        onChange={({ currentTarget: { value } }) => {
+        onChange={({ currentTarget: { value, validity } }) => {
           clearTimeout(timer.current)
-          timer.current = setTimeout(save, DUE_SAVE_DELAY_MS, value)
+          if (!validity.badInput) timer.current = setTimeout(save, DUE_SAVE_DELAY_MS, value)
         }}
         onSave={save}
         onLeave={() => {

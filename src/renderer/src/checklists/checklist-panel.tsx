@@ -99,7 +99,9 @@ export function ChecklistPanel(props: ChecklistPanelProps) {
         <ChecklistActions
           key={`${checklist.id} actions`}
           checklist={checklist}
+          isGone={current.isGone}
           onNew={() => setIsCreating(true)}
+          onDelete={current.leave}
         />
       )}
     </div>,
@@ -140,16 +142,24 @@ function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: 
   return (
     <>
       <ChecklistTop checklist={checklist} current={current} onClose={onClose} />
-      <ChecklistFacts checklist={checklist} todayKey={todayKey} onShowSession={onShowSession} />
-      <div className={styles.progress} title={`${done} of ${items.length} checked`}>
-        <i style={{ width: `${(items.length && done / items.length) * 100}%` }} />
-      </div>
-      <ul className={styles.items} tabIndex={-1} {...keyboard}>
-        {items.map(item => (
-          <ChecklistItemRow key={item.id} checklistId={id} item={item} />
-        ))}
-        {items.length === 0 && <li className={styles.empty}>No items yet — add one below.</li>}
-      </ul>
+      {current.isGone ? (
+        <p className={styles.gone} role="status">
+          This checklist was deleted.
+        </p>
+      ) : (
+        <>
+          <ChecklistFacts checklist={checklist} todayKey={todayKey} onShowSession={onShowSession} />
+          <div className={styles.progress} title={`${done} of ${items.length} checked`}>
+            <i style={{ width: `${(items.length && done / items.length) * 100}%` }} />
+          </div>
+          <ul className={styles.items} tabIndex={-1} {...keyboard}>
+            {items.map(item => (
+              <ChecklistItemRow key={item.id} checklistId={id} item={item} />
+            ))}
+            {items.length === 0 && <li className={styles.empty}>No items yet — add one below.</li>}
+          </ul>
+        </>
+      )}
       <AddItem checklistId={id} onCancel={onClose} />
     </>
   )

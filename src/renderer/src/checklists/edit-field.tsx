@@ -28,26 +28,28 @@ export function EditField({ value, place, onSave, onLeave, ...props }: EditField
   const isSettled = useRef(false)
   // An agent may have changed the same thing meanwhile. Who typed nothing takes nothing of that back.
   const hasTyped = useRef(kept !== null)
+  /** A date that is half typed has no value, and isn't empty either. */
+  const typedIn = (input: HTMLInputElement) => (input.validity.badInput ? null : input.value)
   /** Null drops what was typed. */
   const end = (typed: string | null) => {
     if (typed !== null && hasTyped.current) onSave(typed)
     if (place) writeDraft(place, null)
   }
-  const endWithField = useEffectEvent(end)
+  const endWithField = useEffectEvent((input: HTMLInputElement) => end(typedIn(input)))
   useLayoutEffect(() => {
     const input = field.current!
     input.focus()
     if (kept !== null) putCaretAtEnd(input)
     else if (input.type === 'text') input.select()
     return () => {
-      if (!isSettled.current) endWithField(input.value)
+      if (!isSettled.current) endWithField(input)
     }
   }, [kept])
 
   const settle = (isKept: boolean) => {
     if (isSettled.current) return
     isSettled.current = true
-    end(isKept ? field.current!.value : null)
+    end(isKept ? typedIn(field.current!) : null)
     onLeave()
   }
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {

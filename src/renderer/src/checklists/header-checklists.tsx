@@ -22,8 +22,8 @@ interface HeaderChecklistsProps {
 /** How far the checklist is that the person looks at; pressed, it opens all of them. */
 export function HeaderChecklists({ hidden, compact, onShowSession }: HeaderChecklistsProps) {
   const activeWorkspaceId = useWindow(model => model.activeWorkspaceId)
-  const current = useCurrentChecklist(activeWorkspaceId)
   const isOpen = useIsPanelOpen()
+  const current = useCurrentChecklist(activeWorkspaceId, isOpen)
   const chip = useRef<HTMLButtonElement>(null)
   useResizes(isOpen)
 
