@@ -98,13 +98,20 @@ export class InboxStore {
   }
 }
 
-/** Drops the oldest requests beyond the most that are kept, those that were read first. */
-function trimToCap(requests: InboxRequest[]): InboxRequest[] {
-  const excess = requests.length - INBOX_MAX_REQUESTS
-  if (excess <= 0) return requests
-  const oldestFirst = [...requests].reverse()
-  const dropped = new Set(
-    [...oldestFirst.filter(request => !isUnread(request)), ...oldestFirst.filter(isUnread)].slice(0, excess),
-  )
-  return requests.filter(request => !dropped.has(request))
+/** Beyond the most that are kept, those that were read go first. Then nobody's question gives way to whoever asks most. */
+function trimToCap(requests: readonly InboxRequest[]): InboxRequest[] {
+  const kept = [...requests]
+  while (kept.length > INBOX_MAX_REQUESTS) {
+    const read = kept.findLastIndex(request => !isUnread(request))
+    kept.splice(read < 0 ? oldestOfMost(kept) : read, 1)
+  }
+  return kept
+}
+
+/** The oldest request of the session that has most of them. */
+function oldestOfMost(requests: readonly InboxRequest[]): number {
+  const counts = new Map<string, number>()
+  for (const { sessionId } of requests) counts.set(sessionId, (counts.get(sessionId) ?? 0) + 1)
+  const most = Math.max(...counts.values())
+  return requests.findLastIndex(({ sessionId }) => counts.get(sessionId) === most)
 }

@@ -176,6 +176,16 @@ describe('inbox', () => {
     expect(ids.filter(id => !left.has(id))).toEqual([ids[0], ids[9]])
   })
 
+  test('a talkative session doesn’t push out what others ask', () => {
+    const inbox = new InboxStore(store)
+    inbox.add({ ...ask, sessionId: 'quiet' }, 0)
+    for (let at = 1; at <= INBOX_MAX_REQUESTS; at++)
+      inbox.add({ ...ask, text: `${at}`, sessionId: `${at % 2}` }, at)
+    const left = inbox.list()
+    expect(left).toHaveLength(INBOX_MAX_REQUESTS)
+    expect(left.at(-1)!.sessionId).toBe('quiet')
+  })
+
   test('a start drops what was read long ago and what nobody asks any more', () => {
     const inbox = new InboxStore(store)
     const add = (text: string, sessionId = 's') => inbox.add({ ...ask, text, sessionId }, 0).request.id
