@@ -77,6 +77,19 @@ function codexComposerEnd(rows: readonly string[]): number {
 export const opencodeComposerEnd = (rows: readonly string[]): number =>
   rows.findLastIndex(row => OPENCODE_COMPOSER_END.test(row))
 
+/** What stands above a box that has no rules around it, as Codex and OpenCode draw theirs; all rows without one. */
+export function rowsAboveOpenBox(rows: readonly string[]): readonly string[] {
+  const codex = rows.findLastIndex(row => CODEX_GLYPH.test(row))
+  const opencodeEnd = opencodeComposerEnd(rows)
+  const opencode = rows.findLastIndex((row, index) => index < opencodeEnd && !/^\s*┃/.test(row)) + 1
+  const [top, end] =
+    opencodeEnd > codex
+      ? [opencode, opencodeEnd]
+      : [codex, CODEX_COMPOSER.test(rows[codex] ?? '') ? codex : -1]
+  // A shell that came back writes at the edge; an agent's status rows are set in.
+  return end >= 0 && rows.slice(end + 1).every(row => /^(?:\s|$)/.test(row)) ? rows.slice(0, top) : rows
+}
+
 /** The next box below the row isn't the last thing that an agent drew there, so its agent has ended. */
 export function isAboveFormerBox(rows: readonly string[], index: number): boolean {
   const below = rows.slice(index + 1)

@@ -22,6 +22,27 @@ test.each([
     true,
   ],
   ['a recap that reaches the box', ['  ※ recap: Moved', `  ${RULE}`, ...BOX.slice(1)], 'Moved', true],
+  [
+    'what Codex’s box and its status say',
+    ['• Two tests fail.', '', '› Ask Codex to do anything', '', '  gpt-5 · 100% context left', ''],
+    '• Two tests fail.',
+    false,
+  ],
+  [
+    'what OpenCode’s box says',
+    [
+      '  Two tests fail.',
+      '',
+      '  ┃  Fix a TODO',
+      '  ┃',
+      '  ┃  Build  GPT-5',
+      '  ╹▀▀▀▀▀▀▀▀▀▀▀▀',
+      '  ctrl+p commands',
+    ],
+    'Two tests fail.',
+    false,
+  ],
+  ['a shell after Codex', ['› Ask', '', '  gpt-5', '$ npm test', 'ok'], 'ok', false],
   ['a long line', ['x'.repeat(201)], `${'x'.repeat(199)}…`, false],
   ['a long line that ends inside an emoji', [`${'x'.repeat(198)}😀😀`], `${'x'.repeat(198)}…`, false],
 ])('%s', (_case, rows, text, isRecap) => {

@@ -1,4 +1,4 @@
-import { inputBoxTop, isInputBoxRule } from './input-box'
+import { inputBoxTop, isInputBoxRule, rowsAboveOpenBox } from './input-box'
 import { collapseSpaces } from './text'
 
 /** One line that says what a terminal is about. */
@@ -19,7 +19,7 @@ const RECAP_HINT = /\s*\(disable recaps in \/config\)$/
 /** With an agent's input box on screen only its recap counts: the rows around the box say nothing lasting. */
 export function screenSummary(rows: readonly string[]): ScreenSummary {
   const boxTop = inputBoxTop(rows)
-  if (boxTop === null) return { text: lastMeaningfulLine(rows), isRecap: false }
+  if (boxTop === null) return { text: lastMeaningfulLine(rowsAboveOpenBox(rows)), isRecap: false }
   const recap = recapOf(rows.slice(0, boxTop))
   return { text: recap, isRecap: recap !== '' }
 }

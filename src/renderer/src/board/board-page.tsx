@@ -1,5 +1,13 @@
 import { Columns3 } from 'lucide-react'
-import { type MouseEvent, useCallback, useMemo, useRef, useState } from 'react'
+import {
+  type MouseEvent,
+  useCallback,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { EMPTY_BOARD_FILTER, isFilterActive } from '../../../shared/organisation/board'
 import {
   type BoardDisplay,
@@ -53,6 +61,13 @@ export function BoardPage(props: PageProps) {
     const target = SESSION_MARKS.map(mark => `[${mark}="${CSS.escape(sessionId)}"]`).join()
     return body.current?.querySelector<HTMLElement>(target)
   }
+  const showCard = useEffectEvent((sessionId: string) =>
+    find(sessionId)?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+  )
+  // The panel beside it takes room from the board.
+  useLayoutEffect(() => {
+    if (peekedId !== null) showCard(peekedId)
+  }, [peekedId])
   const closePeek = () => {
     if (peekedId === null) return
     setPeekedId(null)

@@ -23,9 +23,13 @@ export function LeadLanes({ board, filtered, ...props }: LeadLanesProps) {
   const { chiefs, lanes, direct, loose } = board
   return (
     <>
-      {chiefs.map(id => (
-        <ChiefRow key={id} card={cards.get(id)!} display={display} onShow={onShow} />
-      ))}
+      {chiefs.length > 0 && (
+        <div className={styles.chiefs}>
+          {chiefs.map(id => (
+            <ChiefRow key={id} card={cards.get(id)!} display={display} onShow={onShow} />
+          ))}
+        </div>
+      )}
       <Lanes count={lanes.length + direct.length + Math.min(loose.length, 1)} filtered={filtered}>
         {lanes.map(lane => (
           <Lane
