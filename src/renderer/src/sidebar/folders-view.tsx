@@ -12,6 +12,7 @@ import { PlaygroundPane } from './playground-pane'
 import { RowBoundary } from './row-boundary'
 import styles from './sidebar.module.css'
 import { SidebarList } from './sidebar-list'
+import { WaitingThreads } from './threads/threads-toggle'
 import { SidebarToolbar } from './toolbar/toolbar'
 import { FolderItem } from './workspaces/folder-item'
 import { groupWorkspaces } from './workspaces/groups'
@@ -36,7 +37,9 @@ export function FoldersView() {
   )
   return (
     <>
-      <SidebarToolbar />
+      <SidebarToolbar>
+        <WaitingThreads />
+      </SidebarToolbar>
       <SidebarList>
         {home && renderWorkspace(home)}
         {pinned.length > 0 && (

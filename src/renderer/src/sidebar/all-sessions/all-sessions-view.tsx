@@ -1,15 +1,14 @@
-import { MessagesSquare } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { orderForAllSessions } from '../../../../shared/organisation/sidebar-order'
 import type { SessionEntry } from '../../../../shared/records/lists'
 import { useScreenStatusCounts, useScreenStatusOptions } from '../../model/pushed/screen-status'
 import { useSessionFolders } from '../../model/session-folders'
-import { Button, IconButton } from '../../ui/button'
-import { Badge } from '../../ui/marks/labels'
+import { Button } from '../../ui/button'
 import { SidebarList } from '../sidebar-list'
 import { clearPicks, useSidebar } from '../sidebar-state'
 import { changeView, NO_LABELS, useSidebarView, useStoredView } from '../sidebar-view'
 import { SidebarThreads } from '../threads/threads'
+import { ThreadsToggle } from '../threads/threads-toggle'
 import { useAllChatThreads } from '../threads/use-chat-threads'
 import { isFiltering, SessionLabelFilterButton } from '../toolbar/label-filter'
 import { SidebarStatusSummary, type StatusFilter } from '../toolbar/status-summary'
@@ -149,24 +148,5 @@ function List({ shown, isNarrowed, list }: SessionsProps) {
       sessionFolders={isNarrowed ? folders.filter(({ id }) => withRows.has(id)) : folders}
       canPick
     />
-  )
-}
-
-function ThreadsToggle({ isOpen, waiting }: { isOpen: boolean; waiting: number }) {
-  return (
-    <IconButton
-      size="small"
-      title={isOpen ? 'Back to the session list' : 'Every thread in the app'}
-      aria-label={waiting > 0 ? `Threads (${waiting} waiting for you)` : 'Threads'}
-      aria-pressed={isOpen}
-      onClick={() => changeView({ threadsOpen: !isOpen })}
-    >
-      <MessagesSquare size={14} />
-      {waiting > 0 && (
-        <Badge isOnCorner="small" state="waiting">
-          {waiting}
-        </Badge>
-      )}
-    </IconButton>
   )
 }
