@@ -80,6 +80,9 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
 
   // A page with text takes two presses.
   await click('Delete this page')
+  await page.waitForSelector('[aria-label="Click again to delete this page"]')
+  // What has just become another question takes no press.
+  await new Promise(resolve => setTimeout(resolve, 450))
   await click('Click again to delete this page')
   await page.waitForFunction(() => !document.body.textContent.includes('1 / 2'))
   await app.until(async () => (await storedPages()).join() === 'Second', 'the page that is left')

@@ -39,7 +39,13 @@ export function MapLegend({ isAround }: { isAround: boolean }) {
         const { label, hint, dash } = LEGEND[kind]
         return (
           <span key={kind} className={styles.entry} title={hint}>
-            <svg width="18" height="2" stroke="currentColor" strokeWidth="1.5" aria-hidden="true">
+            <svg
+              width="18"
+              height="2"
+              stroke={kind === 'hand' ? 'var(--by-hand)' : 'currentColor'}
+              strokeWidth="1.5"
+              aria-hidden="true"
+            >
               <path d="M0 1h18" strokeDasharray={dash} />
             </svg>
             {label}
