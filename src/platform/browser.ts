@@ -67,6 +67,7 @@ export class Browser {
   private constructor(
     private readonly options: BrowserOptions,
     private readonly process: ChildProcess,
+    private readonly failed: Promise<never>,
   ) {
     const [, , , output, input] = process.stdio
     // One that no longer listens is about to end, or else would keep the profile from the next.
@@ -114,16 +115,20 @@ export class Browser {
         START_TIMEOUT_MS,
       ).unref()
     })
-    const browser = new Browser(options, child)
-    try {
-      await Promise.race([browser.devtools.send('Target.setDiscoverTargets', { discover: true }), failed])
-    } catch (error) {
-      child.kill()
-      // The exit says more than the broken pipe.
-      throw await failed.catch(reason => reason ?? error)
-    }
     failed.catch(() => {})
+    const browser = new Browser(options, child, failed)
+    await browser.begin(browser.devtools.send('Target.setDiscoverTargets', { discover: true }))
     return browser
+  }
+
+  /** For the first work with it: a browser that can't start may end only then, and its exit says more than a broken pipe. */
+  async begin(work: Promise<unknown>): Promise<void> {
+    try {
+      await Promise.race([work, this.failed])
+    } catch (error) {
+      this.process.kill()
+      throw await this.failed.catch(reason => reason ?? error)
+    }
   }
 
   /** Asks for a window on an address. It is there when the address is asked for. */

@@ -81,7 +81,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     })
     this.browsers = new BrowserKeeper(async () => {
       const browser = await start()
-      await this.attach(browser, options.isMac)
+      await browser.begin(this.attach(browser, options.isMac))
       return browser
     }, options.isMac)
     this.browsers.on('lost', () => this.browserLost())
