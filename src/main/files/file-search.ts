@@ -12,12 +12,13 @@ export async function searchFiles(folder: string, words: string): Promise<FoundF
   let unfinished = ''
   const decoder = new TextDecoder()
   const method = await runRipgrep(folder, ['--files', '--null', ...AS_WALKED], chunk => {
-    const paths = (unfinished + decoder.decode(chunk, { stream: true })).split('\0')
-    unfinished = paths.pop()!
-    for (const path of paths) found.add(path)
+    const text = unfinished + decoder.decode(chunk, { stream: true })
+    const end = text.lastIndexOf('\0') + 1
+    unfinished = text.slice(end)
+    found.addAll(text.slice(0, end))
     return false
   })
-  if (!method) for await (const path of walkFiles(folder)) found.add(path)
+  if (!method) for await (const path of walkFiles(folder)) found.addAll(`${path}\0`)
   return found.inOrder().map(relativePath => ({
     path: join(folder, relativePath),
     relativePath,
@@ -35,9 +36,17 @@ class BestFiles {
     this.wanted = comparable(words)
   }
 
-  add(path: string): void {
-    const text = comparable(path)
-    if (!text.includes(this.wanted)) return
+  /** Paths with a NUL behind each. Thousands are compared faster as one text. */
+  addAll(paths: string): void {
+    const texts = comparable(paths)
+    if (!texts.includes(this.wanted)) return
+    const written = paths.split('\0')
+    for (const [index, text] of texts.split('\0').entries()) {
+      if (text.includes(this.wanted)) this.add(written[index]!, text)
+    }
+  }
+
+  private add(path: string, text: string): void {
     const name = text.slice(text.lastIndexOf('/') + 1)
     const rank = name === this.wanted ? 0 : name.startsWith(this.wanted) ? 1 : 2
     const { kept } = this
@@ -56,5 +65,5 @@ class BestFiles {
   }
 }
 
-/** Many programs of macOS name files with accents apart from their letters. */
-const comparable = (text: string) => text.normalize().toLowerCase()
+/** Many programs of macOS name files with accents apart from their letters. To look for accents is faster than to join them. */
+const comparable = (text: string) => (/[^\x00-\x7f]/.test(text) ? text.normalize() : text).toLowerCase()

@@ -1,19 +1,22 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { createRequire } from 'node:module'
+
+const SYSTEM = { program: 'rg', method: 'ripgrep (system)' }
 
 /** Ours, or one that the person has installed. */
-async function findPrograms(): Promise<{ program: string; method: string }[]> {
-  const system = { program: 'rg', method: 'ripgrep (system)' }
+function findPrograms(): { program: string; method: string }[] {
   try {
-    const { rgPath } = await import('@vscode/ripgrep')
-    return [{ program: rgPath, method: 'ripgrep' }, system]
+    const packageName = `@vscode/ripgrep-${process.platform}-${process.arch}`
+    const program = createRequire(import.meta.url).resolve(`${packageName}/bin/rg`)
+    return [{ program, method: 'ripgrep' }, SYSTEM]
   } catch {
     // There is none for this kind of computer.
-    return [system]
+    return [SYSTEM]
   }
 }
 
-let programs: ReturnType<typeof findPrograms> | undefined
+const PROGRAMS = findPrograms()
 
 /** A disk that is gone would keep it waiting for ever. What was found by then counts. */
 const PATIENCE_MS = 10_000
@@ -27,8 +30,7 @@ export async function runRipgrep(
   args: readonly string[],
   take: (chunk: Buffer) => boolean,
 ): Promise<string | null> {
-  programs ??= findPrograms()
-  for (const { program, method } of await programs) {
+  for (const { program, method } of PROGRAMS) {
     if (await run(program, folder, args, take)) return method
   }
   return null
