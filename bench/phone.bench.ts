@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { fileURLToPath } from 'node:url'
-import puppeteer, { type Page } from 'puppeteer-core'
+import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { WebSocketServer } from 'ws'
 import { PageFiles } from '../src/main/phone/server/page-files'
 import { findBrowser } from '../src/platform/browser-location'
@@ -20,7 +20,7 @@ const LATE_MS = 25
 /** How much slower a phone is than this computer. */
 const SLOWED = 4
 
-const ME: PhoneMeResponse = { access: 'full', role: 'drive', via: 'device', deviceLabel: 'iPhone' }
+const ME = { access: 'full', role: 'drive', via: 'device', deviceLabel: 'iPhone' } as const
 
 const row = (index: number): PhoneSessionRow => ({
   id: `${String(index).padStart(8, '0')}-0000-4000-8000-000000000000`,
@@ -64,7 +64,7 @@ function conversation({ limit, known }: { limit: number; known: number[] }) {
 }
 
 /** The built page, with as much behind it as one person has. */
-async function servePage() {
+async function servePage(me: PhoneMeResponse = ME) {
   const page = new PageFiles(PAGES)
   const server = createServer(async (request, response) => {
     const path = request.url!.split('?')[0]!
@@ -72,7 +72,7 @@ async function servePage() {
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk as Buffer)
     const answers: Record<string, () => object> = {
-      [PHONE_API.me]: () => ME,
+      [PHONE_API.me]: () => me,
       [PHONE_API.sessions]: () => LIST,
       conversation: () => conversation(JSON.parse(Buffer.concat(chunks).toString())),
       threads: () => ({ threads: [] }),
@@ -122,6 +122,7 @@ export default async function phone(): Promise<Measurement[]> {
       late.push(await page.evaluate(scroll, FRAMES, LATE_MS))
       await context.close()
     }
+    const picture = await timeOfPicture(browser)
     return [
       {
         name: `phone: ${SESSIONS} sessions after a cold load`,
@@ -141,9 +142,39 @@ export default async function phone(): Promise<Measurement[]> {
         value: Math.min(...late),
         atMost: 5,
       },
+      {
+        name: `phone: a picture for a report, with ${TURNS} turns`,
+        value: picture,
+        unit: 'ms',
+        atMost: 1000,
+      },
     ]
   } finally {
     await browser.close()
+    server.close()
+  }
+}
+
+/** How long a tester waits for the form of a report, which comes with a picture of a long chat. */
+async function timeOfPicture(browser: Browser): Promise<number> {
+  const feedback = { appVersion: '1', endpoint: 'https://maker.test/in/project' }
+  const server = await servePage({ ...ME, feedback })
+  try {
+    const page = await browser.newPage()
+    await page.setViewport({ width: 390, height: 844, hasTouch: true, isMobile: true })
+    await page.goto(server.address)
+    await page.waitForSelector('[data-session-item] button')
+    await page.evaluate(timeOfChat)
+    await loadAll(page)
+    await page.click('#tellwick-floating-button')
+    await page.click('[data-twk-pick-menu]')
+    return await page.evaluate(async () => {
+      const start = performance.now()
+      document.querySelector<HTMLElement>('[data-twk-pick-whole]')!.click()
+      while (!document.querySelector('.twk-preview img')) await new Promise(requestAnimationFrame)
+      return performance.now() - start
+    })
+  } finally {
     server.close()
   }
 }

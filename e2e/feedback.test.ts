@@ -2,9 +2,10 @@ import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { Page } from 'puppeteer-core'
+import puppeteer, { type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { TestApplication } from './application'
+import { findBrowser } from '../src/platform/browser-location'
+import { freePort, TestApplication } from './application'
 import { FeedbackService, PASSWORD } from './feedback-service'
 import { idOf, storeReleaseSessions } from './release-sessions'
 
@@ -214,4 +215,45 @@ test('in a build for others, a password shows the button, and nothing of it is l
   expect(await isLoaded()).toBe(true)
   await press('Turn Off')
   await page.waitForSelector(BUTTON, { hidden: true })
+})
+
+test('a phone that may do more than watch reports what it shows', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+  const userData = storeReleaseSessions(home)
+  const file = join(userData, 'config.json')
+  const records = JSON.parse(readFileSync(file, 'utf8'))
+  const port = await freePort()
+  records.settings.phone = { enabled: true, port }
+  writeFileSync(file, JSON.stringify(records))
+  const { service, app, page } = await start({ userData, env: { ORVANE_PHONE_TAILSCALE_STATUS: 'none' } })
+  await page.waitForSelector(BUTTON)
+
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
+  onTestFinished(() => browser.close())
+  const phone = await browser.newPage()
+  await phone.setViewport({ width: 390, height: 844, hasTouch: true, isMobile: true })
+  await phone.goto(`http://127.0.0.1:${port}/`)
+  const { pairing } = await page.evaluate(() => api.startPhonePairing('drive'))
+  const tap = async (name: string) => (await phone.waitForSelector(`::-p-aria([name="${name}"])`))!.tap()
+  await tap('Code')
+  await phone.keyboard.type(pairing!.code)
+  await tap('Pair')
+  await phone.waitForSelector(row('Prices'))
+  await tap('Feedback')
+  await phone.waitForSelector('[data-twk-pick-menu]')
+
+  await phone.touchscreen.tap(...(await middleOf(phone, row('Prices'))))
+  await phone.waitForFunction(selector => document.activeElement?.matches(selector), {}, POPUP)
+  await phone.keyboard.type('on the phone')
+  await phone.keyboard.press('Enter')
+  await app.until(() => service.accepted.length === 1, 'the report')
+  expect(phone.url()).not.toContain('session=')
+  const { body } = service.received[0]!
+  expect(body.url).toBe('https://orvane.com/phone?screen=list')
+  expect(body.report).toMatchObject({
+    element: { reactComponents: expect.stringContaining('Session') },
+    screenshotContentType: 'image/jpeg',
+    context: { extra: { surface: 'phone', phoneVia: 'device', phoneSessionId: null, phoneView: null } },
+  })
 })

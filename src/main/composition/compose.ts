@@ -157,6 +157,7 @@ export function compose(
     loops,
     loopPage,
   })
+  const feedback = composeFeedback({ desktop, messages }, build.feedback)
   const phone = setupPhone({
     app,
     desktop,
@@ -170,6 +171,7 @@ export function compose(
     organisation,
     controlApi,
     chats,
+    feedback,
   })
   const updater = composeUpdates({ app, desktop, store, messages, terminals, windows }, build.updateKey)
   composeRecords({
@@ -184,7 +186,6 @@ export function compose(
     organisation,
     status,
   })
-  composeFeedback({ desktop, messages }, build.feedback)
   composeFiles({ app, desktop, store, messages })
   composeSourceControl({ store, messages, controlApi })
 

@@ -7,6 +7,8 @@ export interface Feedback {
   relay: FeedbackRelay
   /** Whether the main window shows the feedback button. */
   isOn(): boolean
+  /** Where reports go; missing in a build that takes none. */
+  endpoint: string | undefined
 }
 
 /** The way of testers' reports to the service that takes them. */
@@ -27,5 +29,5 @@ export function composeFeedback(
       isOn = value
     },
   })
-  return { relay, isOn: () => isOn }
+  return { relay, isOn: () => isOn, endpoint: build?.endpoint }
 }

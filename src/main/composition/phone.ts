@@ -31,8 +31,10 @@ import type { SocketHandlers } from '../phone/server/phone-sockets'
 import { PhoneSessions } from '../phone/sessions/phone-sessions'
 import { storedSettings, storedWorkspaces } from '../records/store'
 import { personAtDesk } from '../status/unseen-done'
+import { buildFeedbackTerminalContext } from '../terminal/feedback-context'
 import { OstrelReader, runOstrelInLoginShell } from '../usage/account-switcher'
 import { appUsageForPhone } from '../usage/app-usage'
+import type { Feedback } from './feedback'
 import type { Services } from './services'
 
 const STATE_PUSH_MS = 100
@@ -63,9 +65,20 @@ type PhoneNeeds = Pick<
 >
 
 /** Everything behind the phones' page. */
-export function setupPhone(services: PhoneNeeds): Phone {
-  const { app, desktop, store, messages, agents, terminals, status, organisation, controlApi, chats } =
-    services
+export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone {
+  const {
+    app,
+    desktop,
+    store,
+    messages,
+    agents,
+    terminals,
+    status,
+    organisation,
+    controlApi,
+    chats,
+    feedback,
+  } = services
   const { home, userData, resources } = app.paths
   const { host, mirror, eventLog } = terminals
   const { env } = process
@@ -164,6 +177,19 @@ export function setupPhone(services: PhoneNeeds): Phone {
       record,
     }),
     documents,
+    feedback: {
+      enabled: feedback.isOn,
+      isAllowedUrl: address => feedback.relay.isAllowedUrl(address),
+      relay: request => feedback.relay.send(request),
+      terminalContext: id =>
+        buildFeedbackTerminalContext(id, {
+          terminals: host,
+          mirror,
+          log: eventLog,
+          agentStatus: id => status.resolver.getStatus(id)?.status ?? null,
+          mask,
+        }),
+    },
     onPushChange: onStateChange,
   })
   const conversations = new ConversationListeners()
@@ -179,6 +205,10 @@ export function setupPhone(services: PhoneNeeds): Phone {
       documents,
       chatPreferences: () => storedSettings(store).chat ?? {},
       dockIsInstalled: () => dock.isInstalled(),
+      feedback: () =>
+        feedback.isOn() && feedback.endpoint
+          ? { appVersion: app.identity.version, endpoint: feedback.endpoint }
+          : null,
     },
     sockets: socketHandlers(services, { conversations, sessionExists, record }),
     followStatus: isOn => {

@@ -73,6 +73,7 @@ export async function startPhone() {
     },
     controlApi: { service },
     chats: chats.chats,
+    feedback: { isOn: () => false },
   } as unknown as Parameters<typeof setupPhone>[0])
   store.set('settings', { ...store.get('settings')!, phone: { port: 0 } })
 

@@ -48,8 +48,8 @@ export type PhoneMeResponse =
       deviceLabel?: string
       /** Missing while no alerts can be sent. */
       push?: { publicKey: string }
-      /** Feedback can be given. */
-      feedback?: { appVersion: string }
+      /** Feedback can be given, and where the service takes it. */
+      feedback?: { appVersion: string; endpoint: string }
       quickReplies?: string[]
       quickReplyColors?: Record<string, string>
       /** The person made a list of their own. */

@@ -41,7 +41,7 @@ test('feedback goes out only where the person may and wants to give it', async (
     enabled: () => true,
     isAllowedUrl: (url: string) => url === 'https://maker.test/in',
     relay: async (request: RelayRequest) => ({ status: sent.push(request) }),
-    terminalContext: (id: string | null) => ({ id }) as never,
+    terminalContext: async (id: string | null) => ({ id }) as never,
   }
   const ask = await start(feedback)
   const report = { url: 'https://maker.test/in', method: 'post', headers: { a: 'b', c: 7 }, body: 'x' }

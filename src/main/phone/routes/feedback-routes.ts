@@ -21,7 +21,7 @@ export interface PhoneFeedback {
   enabled(): boolean
   isAllowedUrl(url: string): boolean
   relay(request: RelayRequest): Promise<object>
-  terminalContext(sessionId: string | null): FeedbackTerminalContext
+  terminalContext(sessionId: string | null): Promise<FeedbackTerminalContext>
 }
 
 /** Null for any other path. */
@@ -36,7 +36,7 @@ export async function answerFeedback(
   if (!feedback?.enabled()) return failure(403, 'feedback_off', 'Feedback mode is off on the Mac.')
   if (path === PHONE_API.feedbackTerminal && request.method === 'GET') {
     const id = query.get('session')
-    return ok(feedback.terminalContext(id !== null && sessionExists(id) ? id : null))
+    return ok(await feedback.terminalContext(id !== null && sessionExists(id) ? id : null))
   }
   if (path !== PHONE_API.feedbackRelay || request.method !== 'POST') return failure(405, 'method')
   const body = await readBody(request, MAX_BYTES)

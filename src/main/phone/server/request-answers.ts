@@ -25,8 +25,8 @@ export interface AnswerDependencies {
   documents: PhoneDocuments
   chatPreferences(): ChatPreferences
   dockIsInstalled(): boolean
-  /** The application's version, while the person wants to give feedback. */
-  feedbackVersion?: () => string | null
+  /** Null while the Mac's window offers none. */
+  feedback?: () => { appVersion: string; endpoint: string } | null
 }
 
 interface Needs extends AnswerDependencies {
@@ -92,17 +92,17 @@ export class RequestAnswers {
 
   private me(access: PhoneAccess): PhoneMeResponse {
     if (access.level === 'none') return { access: 'none', reason: access.reason }
-    const { chatPreferences, dockIsInstalled, feedbackVersion } = this.deps
+    const { chatPreferences, dockIsInstalled, feedback: ofMac } = this.deps
     const isDriving = access.role === 'drive'
     const publicKey = this.publicKey()
-    const appVersion = isDriving ? feedbackVersion?.() : null
+    const feedback = isDriving ? ofMac?.() : null
     return {
       access: 'full',
       role: access.role,
       via: access.via,
       ...whoIs(access),
       ...(publicKey && { push: { publicKey } }),
-      ...(appVersion && { feedback: { appVersion } }),
+      ...(feedback && { feedback }),
       ...(pagePreferences(chatPreferences(), isDriving) satisfies PagePreferences),
       ...(dockIsInstalled() && { dock: true }),
     }

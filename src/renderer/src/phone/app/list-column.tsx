@@ -1,9 +1,10 @@
-import { BookOpen, Gauge, LayoutGrid } from 'lucide-react'
+import { BookOpen, Gauge, LayoutGrid, MessageSquareWarning } from 'lucide-react'
 import { useStore } from 'zustand'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
-import { Button } from '../../ui/button'
+import { Button, IconButton } from '../../ui/button'
 import { Spinner } from '../../ui/measures'
 import { AlertsMenu } from '../alerts/alerts-menu'
+import { openPhoneFeedback } from '../feedback/phone-feedback'
 import { SessionList } from '../list/session-list'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { PhoneSettingsMenu } from '../settings/settings-menu'
@@ -19,10 +20,12 @@ interface ListColumnProps {
   activeId: string | null
   onOpen(session: PhoneSessionRow): void
   onOpenPanel(panel: ViewEntry): void
+  /** The screen below is what it is about. */
+  onGiveFeedback(): void
 }
 
 /** Who this is, the ways to everything else, and the sessions. */
-export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel }: ListColumnProps) {
+export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel, onGiveFeedback }: ListColumnProps) {
   const { sessions, isOffline, isRefreshing } = useStore(mac.state)
   const preferences = chatPreferences(me, usePhoneChatSettings())
   const isDriving = me.role === 'drive'
@@ -39,6 +42,18 @@ export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel }: ListColum
             {!isDriving && ' · view only'}
           </small>
         </h1>
+        {me.feedback && (
+          <IconButton
+            title="Send feedback about this screen"
+            aria-label="Feedback"
+            onClick={() => {
+              onGiveFeedback()
+              void openPhoneFeedback()
+            }}
+          >
+            <MessageSquareWarning size={20} />
+          </IconButton>
+        )}
         {isDriving && (
           <PhoneSettingsMenu
             quickReplies={me.quickReplies ?? []}

@@ -10,6 +10,7 @@ import { Toasts } from '../../ui/notices/toast'
 import { DropletPill } from '../alerts/droplet-pill'
 import { type Droplet, dropletFor, nextSeen, type SeenSessions, waitingElsewhere } from '../alerts/notices'
 import { renewAlerts } from '../alerts/push'
+import { PhoneFeedback } from '../feedback/phone-feedback'
 import { PairScreen } from '../pairing/pair-screen'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { onEdgeSwipe } from './edge-swipe'
@@ -95,7 +96,16 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
     if (canSwipe) return onEdgeSwipe(() => openPanel(DRAWER_ENTRY))
   }, [canSwipe])
 
-  const list = <ListColumn mac={mac} me={me} activeId={sessionId} onOpen={openRow} onOpenPanel={openPanel} />
+  const list = (
+    <ListColumn
+      mac={mac}
+      me={me}
+      activeId={sessionId}
+      onOpen={openRow}
+      onOpenPanel={openPanel}
+      onGiveFeedback={() => panel === DRAWER_ENTRY && closePanel()}
+    />
+  )
   const waiting = settings.alerts && sessions ? waitingElsewhere(sessions.sessions, open?.id ?? null) : 0
   return (
     <div className={styles.app}>
@@ -142,6 +152,11 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
       {droplet && settings.alerts && (
         <DropletPill droplet={droplet} onOpen={openFromDroplet} onClose={() => setDroplet(null)} />
       )}
+      <PhoneFeedback
+        me={me}
+        sessionId={open?.id ?? null}
+        lens={open && (open.agent ? (view ?? lensOf(open.id)) : 'terminal')}
+      />
       <Toasts>
         <HandoffNoticeToast />
       </Toasts>

@@ -41,7 +41,7 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
     return () => own.end()
   }, [sessionId])
   return (
-    <div className={styles.terminal}>
+    <div className={styles.terminal} data-twk-private="Terminal">
       <TerminalGrid link={link} host={host}>
         {link && <StatusWords link={link} />}
       </TerminalGrid>
