@@ -28,7 +28,7 @@ const SSH = 'ssh'
 export interface Remote {
   savedHosts: RemoteHosts
   sessions: RemoteSessions
-  copies: TranscriptCopies
+  copies: Pick<TranscriptCopies, 'fileFor'>
   /** What a new session needs to know of the machine that it is to run on. */
   newSessionHosts: RemoteSessionHosts
   /** The skills and commands that a session's agent has there. */
@@ -40,6 +40,7 @@ export interface Remote {
   inputRefusal(sessionId: string): string | null
   reachesHost(sessionId: string): Promise<boolean>
   start(): void
+  stop(): void
   /** The session is closed for good, and still stored. */
   forgetSession(sessionId: string): void
 }
@@ -114,7 +115,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     if (sleptMs >= STALE_AFTER_MS) connections.drop(connected().map(({ target }) => target.host))
     sessions.woke(sleptMs)
   })
-  desktop.power.on('unlock-screen', () => sessions.retryAll('wake'))
+  desktop.power.on('unlock-screen', () => void sessions.retryAll('wake'))
 
   return {
     savedHosts: {
@@ -146,6 +147,10 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     inputRefusal: id => (sessions.state(id) || stored(id)?.remote ? sessions.inputRefusal(id) : null),
     reachesHost: id => sessions.reachesHost(id),
     start: () => copies.start(remoteSessionsOf(storedWorkspaces(store))),
+    stop: () => {
+      copies.stop()
+      connections.stop()
+    },
     forgetSession: id => {
       const session = stored(id)
       if (!session?.remote) return

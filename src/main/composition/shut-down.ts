@@ -38,7 +38,7 @@ export async function shutDown(services: Services): Promise<void> {
     organisation.threadWatch,
     chats,
     sessionSyncs,
-    remote.copies,
+    remote,
     terminals.scrollback,
     terminals,
     { stop: () => controlApi.inputs.flush() },

@@ -60,7 +60,7 @@ export class HostCommands {
     const answer = await this.connections.run(host, listScript(sentinel), limits).catch(() => null)
     if (answer && !answer.ok && (answer.why === 'time' || answer.why === 'lost'))
       return unavailable(`: ${remoteHostLabel(host)} did not answer.`)
-    const commands = answer?.ok ? readHostCommands(Buffer.concat(answer.output), sentinel, this.home) : null
+    const commands = answer?.ok ? readHostCommands(answer.output, sentinel, this.home) : null
     return commands ? { commands } : unavailable(`: could not read them on ${remoteHostLabel(host)}.`)
   }
 }

@@ -1,10 +1,10 @@
-import { spawn } from 'node:child_process'
 import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
-import { runDetached } from '../login-shell/detached-shell'
 import { hostCommand } from './host-scripts'
+import { ProgramRunner } from './program-runner'
 
 const CONNECT_TIMEOUT_SECONDS = 5
 const KEPT_SECONDS = 120
+const DROP_MS = 5000
 /** What ssh ends with then. */
 const CONNECTION_FAILED = 255
 /** Many servers shut out whoever fails to log in again and again, and the person with them. */
@@ -12,12 +12,13 @@ const LOGIN_REST_MS = 5 * 60_000
 const LOGIN_REFUSED = /Permission denied|Too many authentication failures|Host key verification failed/
 
 export type HostAnswer =
-  | { ok: true; output: Buffer[] }
+  | { ok: true; output: Buffer }
   /** "login": the host doesn't let Orvane in without the person. "lost": it doesn't answer at all. */
   | { ok: false; why: 'time' | 'lost' | 'login' | 'failed' }
 
 /** Runs scripts on hosts over connections that are kept for the next ones. */
 export class KeptConnections {
+  private readonly programs = new ProgramRunner()
   private folder: string | undefined
   /** By host, until when no login is tried. */
   private readonly resting = new Map<string, number>()
@@ -39,16 +40,16 @@ export class KeptConnections {
       'ServerAliveInterval=15',
     ]
     const args = [...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
-    const run = await runDetached(this.ssh, args, limits).catch(() => null)
+    const run = await this.programs.run(this.ssh, args, limits).catch(() => null)
     if (run?.status === 0) return { ok: true, output: run.stdout }
-    if (run?.stoppedBy === 'time') {
+    if (run?.status === null) {
       if (run.stdout.length > 0) return { ok: false, why: 'time' }
       // What is kept is dead: the next run dials anew.
       this.drop([host])
       return { ok: false, why: 'lost' }
     }
     if (run?.status !== CONNECTION_FAILED) return { ok: false, why: 'failed' }
-    if (!LOGIN_REFUSED.test(Buffer.concat(run.stderr).toString())) return { ok: false, why: 'lost' }
+    if (!LOGIN_REFUSED.test(run.stderr)) return { ok: false, why: 'lost' }
     this.resting.set(host, Date.now() + LOGIN_REST_MS)
     return { ok: false, why: 'login' }
   }
@@ -62,8 +63,13 @@ export class KeptConnections {
   drop(hosts: Iterable<string>): void {
     for (const host of new Set(hosts)) {
       const args = ['-O', 'exit', '-o', `ControlPath=${this.controlPath()}`, host]
-      spawn(this.ssh, args, { stdio: 'ignore' }).on('error', () => {})
+      // Without one that is kept, it fails.
+      void this.programs.run(this.ssh, args, { timeoutMs: DROP_MS, maxOutputBytes: 4096 }).catch(() => {})
     }
+  }
+
+  stop(): void {
+    this.programs.stop()
   }
 
   private controlPath(): string {

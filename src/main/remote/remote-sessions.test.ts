@@ -66,6 +66,7 @@ describe.runIf(hasSshHost)('a session on another machine', { timeout: 60_000 }, 
     copies.stop()
     host.network.answerAgain()
     connections.drop(['build-box'])
+    connections.stop()
     await terminals.killAll()
     mirror.disposeAll()
     host.run('tmux -L orvane kill-server')

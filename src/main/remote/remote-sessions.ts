@@ -6,6 +6,7 @@ import type { RemoteTarget } from '../../shared/records/workspaces'
 import type { RemoteConnectionInfo, RemoteConnectionState } from '../../shared/remote/connection'
 import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
 import { type AgentProcessRow, readAgentProcesses } from '../agent-programs/processes/process-table'
+import { gently } from '../disk/steps'
 import { KEEPALIVE_COUNT, KEEPALIVE_SECONDS, launcherScript } from './launcher'
 import { MarkerReader, type StateMarker } from './state-markers'
 
@@ -170,19 +171,19 @@ export class RemoteSessions {
     return true
   }
 
-  /** With one look at the processes for all of them. */
-  retryAll(reason: RetryReason): void {
+  /** With one look at the processes for all of them, and one session at a turn of the event loop. */
+  async retryAll(reason: RetryReason): Promise<void> {
     let processes: ReturnType<typeof readAgentProcesses> | undefined
     const readProcesses = () => {
       processes ??= readAgentProcesses()
       return processes
     }
-    for (const id of this.connections.keys()) void this.retry(id, reason, readProcesses)
+    for await (const id of gently([...this.connections.keys()])) await this.retry(id, reason, readProcesses)
   }
 
   /** After a long sleep no connection is alive, though ssh hasn't noticed. */
   woke(sleptMs: number): void {
-    this.retryAll(sleptMs >= STALE_AFTER_MS ? 'stale' : 'wake')
+    void this.retryAll(sleptMs >= STALE_AFTER_MS ? 'stale' : 'wake')
   }
 
   /** The session was closed for good. */

@@ -42,7 +42,7 @@ export function registerRemoteRequests(requests: WindowRequests, deps: RemoteReq
   requests.handle('getRemoteSessionStates', () => sessions.infos())
   requests.handle('remoteRetryNow', (_caller, sessionId) => sessions.retry(sessionId, 'person'))
   requests.listen('remoteNetworkOnline', caller => {
-    if (deps.isMainWindow(caller)) sessions.retryAll('wake')
+    if (deps.isMainWindow(caller)) void sessions.retryAll('wake')
   })
 }
 

@@ -71,59 +71,26 @@ const HEADER = /^@@ ([A-Za-z0-9-]{1,64}) (-|[0-9A-Fa-f-]{36}) \d+ (\d+) (\d+)$/
 
 /** The whole frames of an answer, up to where it is damaged. */
 export function* readSyncFrames(
-  output: readonly Buffer[],
+  output: Buffer,
   sentinel: string,
   wanted: ReadonlySet<string>,
 ): Generator<SyncFrame> {
-  const reader = new PieceReader(output)
-  for (let line = reader.line(); line !== sentinel; line = reader.line()) if (line === null) return
+  const begin = output.indexOf(`${sentinel}\n`)
+  let at = begin < 0 ? output.length : begin + sentinel.length + 1
   const left = new Set(wanted)
   while (left.size > 0) {
-    const [, sessionId, conversation, offset, count] = HEADER.exec(reader.line() ?? '') ?? []
-    const bytes = sessionId ? reader.bytes(Number(count)) : null
-    if (!bytes) return
-    if (!left.delete(sessionId!)) continue
+    const end = output.indexOf('\n', at)
+    const [, sessionId, conversation, offset, count] =
+      HEADER.exec(end < 0 ? '' : output.toString('utf8', at, end)) ?? []
+    at = end + 1 + Number(count)
+    if (!sessionId || at > output.length) return
+    const bytes = output.subarray(end + 1, at)
+    if (!left.delete(sessionId)) continue
     yield {
-      sessionId: sessionId!,
+      sessionId,
       conversation: conversation === '-' ? null : conversation!,
       offset: Number(offset),
       bytes,
     }
-  }
-}
-
-const LINE_FEED = 10
-
-/** Reads lines and bytes from pieces, without joining more of them than it is asked for. */
-class PieceReader {
-  private readonly pieces: Buffer[]
-
-  constructor(pieces: readonly Buffer[]) {
-    this.pieces = [...pieces].reverse()
-  }
-
-  /** Null when none has ended. */
-  line(): string | null {
-    let length = 0
-    for (const piece of this.pieces.toReversed()) {
-      const end = piece.indexOf(LINE_FEED)
-      if (end >= 0) return this.bytes(length + end + 1)!.toString('utf8', 0, length + end)
-      length += piece.length
-    }
-    return null
-  }
-
-  /** Null when there aren't so many. */
-  bytes(count: number): Buffer | null {
-    const taken: Buffer[] = []
-    let missing = count
-    while (missing > 0) {
-      const piece = this.pieces.pop()
-      if (!piece) return null
-      taken.push(piece.subarray(0, missing))
-      if (piece.length > missing) this.pieces.push(piece.subarray(missing))
-      missing -= taken.at(-1)!.length
-    }
-    return taken.length === 1 ? taken[0]! : Buffer.concat(taken)
   }
 }
