@@ -86,7 +86,7 @@ export function readFindings(stdout: string): Omit<RemoteHostCheck, 'connected' 
   if (start < 0) return null
   const found = new Map<string, string>()
   for (const line of lines.slice(start + 1)) {
-    const [, key, value = ''] = /^([A-Za-z]+|token\.[A-Za-z0-9_-]+)=(.*)$/.exec(line) ?? []
+    const [, key, value = ''] = /^([A-Za-z]+|token\.[A-Za-z0-9_-]+)=(.*)$/s.exec(line) ?? []
     if (key && !found.has(key)) found.set(key, clean(value))
   }
   const version = (program: string) => {

@@ -1,0 +1,110 @@
+import { spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { RemoteTarget } from '../../shared/records/workspaces'
+import { endScript, hostCommand, sessionScript } from './host-scripts'
+import { ownFolder } from './kept-connections'
+import { MarkerReader } from './state-markers'
+import { readRemoteTarget } from './target'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'host-scripts-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const SHELLS = ['/bin/bash', '/bin/zsh', '/usr/bin/zsh', '/usr/bin/fish'].filter(existsSync)
+
+test.each(SHELLS)('%s hands a script on as it is', shell => {
+  const words = `it's "$HOME" \\ \`x\` 100%`
+  const script = `printf '%s|' "$0"; cat <<'END'\n${words}\nEND`
+  const env = { PATH: process.env['PATH'], HOME: folder, SHELL: shell }
+  const { stdout } = spawnSync(shell, ['-c', hostCommand(script)], { env, encoding: 'utf8' })
+  expect(stdout).toContain(`|${words}\n`)
+})
+
+test.each([
+  [0, 0],
+  [3, 3],
+  // ssh says with these that the connection was lost.
+  [130, 1],
+  [255, 1],
+])('without tmux, a shell that ends with %i ends the session with %i', (status, expected) => {
+  // Everything that the script needs, but no tmux.
+  for (const name of ['cat', 'sh']) symlinkSync(`/bin/${name}`, join(folder, name))
+  const shell = join(folder, 'shell')
+  writeFileSync(shell, `#!/bin/sh\nif [ "$1" = -lc ]; then eval "$2"; else exit ${status}; fi\n`)
+  chmodSync(shell, 0o755)
+  mkdirSync(join(folder, "it's"))
+  mkdirSync(join(folder, '.config/orvane-tokens'), { recursive: true })
+  writeFileSync(join(folder, '.config/orvane-tokens/token-work'), 'secret')
+  const target: RemoteTarget = {
+    host: 'build',
+    cwd: "~/it's",
+    command: 'pwd; echo "$CLAUDE_CODE_OAUTH_TOKEN"; kill -INT $$',
+    claudeAccount: { via: 'fixed', name: 'work' },
+  }
+  const env = { PATH: folder, HOME: folder, SHELL: shell }
+  const run = spawnSync('/bin/sh', ['-c', sessionScript(target, 'id')], { env, encoding: 'utf8' })
+  expect(run.status).toBe(expected)
+  expect(new MarkerReader().read(run.stdout)).toEqual([{ state: 'fresh' }, { state: 'connected' }])
+  expect(run.stdout).toContain('tmux is not installed here')
+  expect(run.stdout).toContain(`${folder}/it's\nsecret\n`)
+})
+
+test('only sessions of Orvane’s own tmux are ended', () => {
+  expect(endScript({ host: 'a' }, '1-2345-6789-abc')).toContain("'=orva-12345678'")
+  expect(endScript({ host: 'a', tmux: { socket: 'default', name: 'work' } }, 'id')).toBeNull()
+})
+
+test('a marker is found once, wherever the output is cut', () => {
+  const output = 'a\x1b[1mb\x1b]6973;orvane-remote;waiting:10\x07c\x1b]6973;orvane-remote;connecting\x07'
+  for (let at = 0; at <= output.length; at++) {
+    const reader = new MarkerReader()
+    const found = [...reader.read(output.slice(0, at)), ...reader.read(output.slice(at))]
+    expect(found).toEqual([{ state: 'waiting', retryIn: 10 }, { state: 'connecting' }])
+  }
+  expect(new MarkerReader().read('\x1b]6973;orvane-remote;waiting:12345\x07')).toEqual([])
+})
+
+test.each<[unknown, RemoteTarget | null]>([
+  [{ host: ' build ', cwd: ' ~ ', command: ' ', conversation: { id: 'x' } }, { host: 'build' }],
+  [
+    { host: 'a@b@c', hostId: 'x'.repeat(65), cwd: ' ~/a b ' },
+    { host: 'a@b@c', cwd: '~/a b' },
+  ],
+  [
+    { host: 'a', cwd: '/x', command: 'y', tmux: { socket: 'default', name: 'n', more: 1 } },
+    { host: 'a', tmux: { socket: 'default', name: 'n' } },
+  ],
+  [{ host: '-oProxyCommand=x' }, null],
+  [{ host: 'a', cwd: 'x\ny' }, null],
+  [{ host: 'a', command: 'x'.repeat(4097) }, null],
+  [{ host: 'a', tmux: { socket: 'other', name: 'n' } }, null],
+  [{ host: 'a', tmux: { socket: 'default', name: 'a;b' } }, null],
+  ['build', null],
+])('reads the target %j', (value, target) => {
+  expect(readRemoteTarget(value)).toEqual(target)
+})
+
+test('a folder for sockets that others can enter, or have made, is not used', () => {
+  const mine = join(folder, 'mine')
+  expect([ownFolder(mine), ownFolder(mine)]).toEqual([mine, mine])
+  chmodSync(mine, 0o755)
+  const other = ownFolder(mine)
+  expect(other).not.toBe(mine)
+  expect(statSync(other).mode & 0o777).toBe(0o700)
+  symlinkSync(other, join(folder, 'link'))
+  expect(ownFolder(join(folder, 'link'))).not.toBe(join(folder, 'link'))
+})

@@ -1,0 +1,162 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { hasSshHost, SshHost, until } from '../../../test/ssh-host'
+import type { RemoteTarget } from '../../shared/records/workspaces'
+import { checkRemoteHost, readFindings } from './host-check'
+import { HostCommands } from './host-commands'
+import { KeptConnections } from './kept-connections'
+import { listTmuxSessions, RemoteEnds } from './tmux-sessions'
+import { TranscriptCopies } from './transcript-copies'
+
+describe.runIf(hasSshHost)('on a host', { timeout: 60_000 }, () => {
+  let host: SshHost
+  let ssh: string
+  let connections: KeptConnections
+  beforeAll(async () => {
+    host = await SshHost.start()
+    ssh = `${host.bin}/ssh`
+    connections = new KeptConnections(ssh)
+  })
+  afterAll(async () => {
+    connections.drop(['build-box'])
+    await host.dispose()
+    connections.stop()
+  })
+  const write = (path: string, text: string) => {
+    mkdirSync(join(host.home, path, '..'), { recursive: true })
+    writeFileSync(join(host.home, path), text)
+  }
+
+  test('a check finds the programs, the login and the tokens, and never the secrets', async () => {
+    write(
+      'bin/claude',
+      `#!/bin/sh
+case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
+  [ "$CLAUDE_CODE_OAUTH_TOKEN" != old ] && is=true || is=false
+  echo "{ \\"loggedIn\\": $is, \\"authMethod\\": \\"oauth_token\\" }" ;; esac`,
+    )
+    write('bin/codex', "#!/bin/sh\nprintf 'codex-cli\\r 1.0\\n'")
+    host.run('chmod +x bin/*; echo "PATH=$HOME/bin:\\$PATH; echo Welcome" >>.profile')
+    for (const [name, token] of ['work secret', 'night old', 'a.b x'].map(line => line.split(' '))) {
+      write(`.config/orvane-tokens/token-${name}`, token!)
+    }
+    mkdirSync(join(host.home, '.config/orvane-tokens/token-folder'))
+    const check = await checkRemoteHost('build-box', { ssh, home: host.home })
+    expect(check).toEqual({
+      connected: true,
+      tookMs: expect.any(Number),
+      tmux: expect.stringMatching(/^tmux \d/),
+      claude: '2.1.0 (Claude Code)',
+      codex: 'codex-cli 1.0',
+      claudeLogin: 'logged-in',
+      claudeAuthMethod: 'oauth_token',
+      claudeTokens: [
+        { name: 'night', loggedIn: false },
+        { name: 'work', loggedIn: true },
+      ],
+    })
+    host.run("sed -i 's/; echo Welcome//' .profile")
+    expect(await checkRemoteHost('nowhere.invalid', { ssh, home: host.home })).toMatchObject({
+      connected: false,
+      error: expect.stringContaining('nowhere.invalid'),
+    })
+    expect(await checkRemoteHost('-x', { ssh, home: host.home })).toMatchObject({ tookMs: 0 })
+  })
+
+  test('its skills and commands are listed, with what they are for', async () => {
+    write(
+      '.claude/skills/release/SKILL.md',
+      `---\nname: ship\ndescription: Ships from ${host.home}/app\n---\nText`,
+    )
+    write('.claude/skills/hidden/SKILL.md', '---\nuser-invocable: off\n---\nText')
+    write('.claude/skills/Synced/SKILL.md', 'Text')
+    write('.claude/commands/ship.md', 'Another')
+    write('.claude/commands/db/migrate.md', `\n${'Moves data. '.repeat(40)}`)
+    write('.claude/commands/a/b/c/d/deep.md', 'Too deep')
+    const commands = new HostCommands(connections, '/home/me')
+    const [list, again] = await Promise.all([commands.forHost('build-box'), commands.forHost('build-box')])
+    expect(again).toBe(list)
+    expect(list.commands).toEqual([
+      { name: 'ship', description: 'Ships from ~/app', source: 'skill' },
+      { name: 'db:migrate', description: expect.stringMatching(/^Moves data\..{288}…$/), source: 'command' },
+    ])
+    expect(commands.peek('build-box')).toEqual(list.commands)
+  })
+
+  test('a conversation is copied as it grows, and closing the session leaves nothing', async () => {
+    const target: RemoteTarget = { host: 'build-box' }
+    const [sessionId, conversation] = ['12345678-9', '0'.repeat(36)]
+    const heard = vi.fn()
+    const copies = new TranscriptCopies({
+      folder: join(host.folder, 'copies'),
+      connections,
+      sessions: () => [{ sessionId, target }],
+      onConversation: heard,
+      onAnswer() {},
+    })
+    // Another session's name begins with that of this one.
+    host.run('tmux -L orvane new-session -d -s orva-123456789x "exec sleep 600"')
+    await copies.tick()
+    expect(heard).not.toHaveBeenCalled()
+
+    host.run('tmux -L orvane new-session -d -s orva-12345678 "sh -c \'sleep 600; :\'; :"')
+    const pane = "$(tmux -L orvane list-panes -t =orva-12345678: -F '#{pane_pid}')"
+    const child = `ps -A -o pid= -o ppid= | awk -v pane="${pane}" '$2 == pane { print $1 }'`
+    await until(() => host.run(child) !== '', 'the program in the pane')
+    write(`.claude/sessions/${host.run(child)}.json`, `{"pid": 1,\n "sessionId": "${conversation}"}`)
+    const transcript = `.claude/projects/-home/${conversation}.jsonl`
+    write(transcript, '{"first":"é"}\n')
+    await copies.tick()
+    expect(heard).toHaveBeenLastCalledWith(sessionId, { agent: 'claude', id: conversation })
+    const file = copies.fileFor(conversation)!
+    expect(readFileSync(file, 'utf8')).toBe('{"first":"é"}\n')
+    appendFileSync(join(host.home, transcript), 'x'.repeat(5 * 1024 * 1024))
+    await copies.tick()
+    await copies.tick()
+    expect(readFileSync(file).equals(readFileSync(join(host.home, transcript)))).toBe(true)
+    write(transcript, 'new\n')
+    await copies.tick()
+    expect(readFileSync(file, 'utf8')).toBe('new\n')
+
+    const names = async () => (await listTmuxSessions(ssh, 'build-box', [])).sessions.map(({ name }) => name)
+    expect(await names()).toEqual(['orva-12345678', 'orva-123456789x'])
+    copies.forget(sessionId)
+    const left = vi.fn()
+    const ends = new RemoteEnds(ssh, left)
+    ends.end(sessionId, 'Logs', target)
+    await until(async () => (await names()).length === 1, 'the end of the session')
+    await until(() => !existsSync(file), 'the end of the copy')
+    expect([copies.fileFor(conversation), left.mock.calls]).toEqual([undefined, []])
+
+    await host.stopServer()
+    ends.end(sessionId, 'Logs', target)
+    ends.end('other', 'Tests', target)
+    await vi.waitFor(
+      () => expect(left).toHaveBeenCalledWith({ host: 'build-box', names: ['Logs', 'Tests'] }),
+      9000,
+    )
+    await host.startServer()
+  })
+
+  test('a host that refuses the login isn’t asked again, until the person has got in', async () => {
+    const key = readFileSync(join(host.folder, 'login.pub'), 'utf8')
+    connections.drop(['build-box'])
+    await new Promise(resolve => setTimeout(resolve, 500))
+    writeFileSync(join(host.folder, 'login.pub'), '')
+    const run = () => connections.run('build-box', 'echo in', { timeoutMs: 9000, maxOutputBytes: 1000 })
+    expect(await run()).toEqual({ ok: false, why: 'login' })
+    writeFileSync(join(host.folder, 'login.pub'), key)
+    expect(await run()).toEqual({ ok: false, why: 'login' })
+    connections.noteLogin('build-box')
+    expect(await run()).toMatchObject({ ok: true })
+  })
+})
+
+test('an answer that was cut short counts as far as it came', () => {
+  expect(readFindings('Welcome\n__ORVA_HOST_CHECK__\r\ntmux=-\r\nclaudeLogin=\r\n')).toEqual({
+    tmux: null,
+    claudeLogin: 'unknown',
+  })
+  expect(readFindings('tmux=tmux 3')).toBeNull()
+})
