@@ -23,6 +23,8 @@ const HEADING = /^(#{1,6})\s+(\S.*)$/s
 const RULE = /^[-*_\s]+$/
 const QUOTE_MARK = /^\s*>\s?/
 const LIST_LINE = /^(\s*)(?:[-*]|(\d+)\.)\s+(\S.*)$/s
+/** Five fields that say when something runs, as a list's mark or a rule would begin. */
+const CRON = /^\s*\*(?: (?:\*|\d[\d,/-]*)(?:\/\d+)?){4}(?=\s|$)/
 const TASK = /^\[([ xX])\](?:\s+(.*))?$/s
 const SEPARATOR = /^[\s|:]*-[\s|:-]*$/
 const SEPARATOR_CELL = /^:?-+:?$/
@@ -284,7 +286,7 @@ function rememberingLast<Answer>(read: (at: number) => Answer): (at: number) => 
 
 const isBlank = (line: string) => line.trimStart() === ''
 const indentOf = (line: string) => line.length - line.trimStart().length
-const isRule = (line: string) => RULE.test(line) && line.replace(/\s+/g, '').length >= 3
+const isRule = (line: string) => RULE.test(line) && !CRON.test(line) && line.replace(/\s+/g, '').length >= 3
 
 function formulaMark(line: string): FormulaMark | null {
   const mark = line.trimStart().slice(0, 2)
@@ -304,7 +306,7 @@ function stopsFormula(line: string, mark: FormulaMark): boolean {
 
 function readListLine(line: string): ListLine | null {
   const [, space, number, text] = LIST_LINE.exec(line) ?? []
-  return text === undefined
+  return text === undefined || CRON.test(line)
     ? null
     : { indent: space!.length, ordered: number !== undefined, number: Number(number), text }
 }

@@ -47,6 +47,9 @@ const CLOSERS = {
 
 const UNDERSCORE = /(?<![\p{L}\p{N}\p{M}_/.])_(?=[^\s_])/uy
 const UNDERSCORES = /(?<![\p{L}\p{N}\p{M}_/.])__(?=\S)/uy
+/** What programs call so, in running text. */
+const SPECIAL_NAME =
+  /__(?:all|call|class|dict|doc|enter|exit|file|future|getattr|getitem|init|iter|len|main|mocks|name|new|next|post_init|proto|pycache|repr|slots|str|tests|version)__(?![\w_])/y
 const CITATION = /:codex-file-citation\{(?:[ \t]*[a-z_]+="(?:[^"\\\r\n]|\\[^\r\n])*")+[ \t]*\}/y
 const FILE_URL = /file:\/\/\/[!#-;=?-_a-~]+/y
 const WEB_URL = /https?:\/\/[!-;=?-~]+/y
@@ -61,13 +64,19 @@ const STARS = /`[^`\n]+`|\*+/g
  * Asterisks also stand in patterns, paths, products, pointers and schedules. Whoever copies these needs every one of them, so
  * a pair counts only where it could hardly be anything else.
  */
-const STRONG = {
-  opening: /(?<![/\w)\]}])\*\*(?=[^\s,;)\]}])|(?<=[\w)\]}])\*\*(?=[^\s\0-\x7f])/y,
-  closing: /(?<=[^\s([{])\*\*(?![\w/])|(?<=[:.!?)])\*\*(?=\w)/y,
-}
-const EM = {
-  opening: /(?<![/.=\w)\]}*])\*(?=[^\s/,;:)\]}|*-])(?!\.\w)|(?<=[\w)\]}])\*(?=[^\s\0-\x7f])/y,
-  closing: /(?<=[^\s([{/])\*(?![\w/*]|\.\w)/y,
+const STARRED = {
+  1: {
+    opening: /(?<![/.=\w)\]}])\*(?=[^\s/,;:)\]}|*-])(?!\.\S)|(?<=[\w)\]}])\*(?=[^\s\0-\x7f])/y,
+    closing: /(?<=[^\s([{/])\*(?![\w/*]|\.\w)/y,
+  },
+  2: {
+    opening: /(?<![/\w)\]}])\*\*(?=[^\s,;)\]}])|(?<=[\w)\]}])\*\*(?=[^\s\0-\x7f])/y,
+    closing: /(?<=[^\s([{])\*\*(?![\w/])|(?<=[:.!?)])\*\*(?=\w)/y,
+  },
+  3: {
+    opening: /(?<![/.=\w)\]}])\*{3}(?=[^\s,;)\]}*])/y,
+    closing: /(?<=[^\s([{])\*{3}(?![\w/*])/y,
+  },
 }
 
 class InlineReader {
@@ -213,19 +222,22 @@ class InlineReader {
 
   private starred(at: number): Token | null {
     const { source } = this
-    const isStrong = source[at + 1] === '*'
-    const [type, width, marks] = isStrong ? (['strong', 2, STRONG] as const) : (['em', 1, EM] as const)
-    if (source[at + width] === '*' || matchAt(marks.opening, source, at) === null) return null
-    let closing = this.starsFrom(at + width)
-    // Emphasis may stand within what is strong.
+    if (source[at - 1] === '*') return null
+    const width = source[at + 1] !== '*' ? 1 : source[at + 2] !== '*' ? 2 : 3
+    const { opening, closing } = STARRED[width]
+    if (matchAt(opening, source, at) === null) return null
+    let stars = this.starsFrom(at + width)
+    // What is strong may hold emphasis, and the other way round.
     let inner = 0
-    while (isStrong && closing?.length === 1) closing = this.stars![this.nextStar + ++inner]
-    if (!closing || closing.at > this.lineEnd(at) || (isStrong ? closing.length < 2 : closing.length > 1)) {
-      return null
-    }
-    const end = closing.at + (inner % 2 === 1 && closing.length > 2 ? 1 : 0)
-    if (matchAt(marks.closing, source, end) === null || this.isPattern(at, end, width)) return null
-    return this.format(type, at, end, width)
+    while (stars?.length === 3 - width) stars = this.stars![this.nextStar + ++inner]
+    if (!stars || stars.at > this.lineEnd(at)) return null
+    const endsBoth = inner % 2 === 1 && stars.length === 3
+    if (stars.length !== width && !endsBoth) return null
+    const end = endsBoth ? stars.at + 3 - width : stars.at
+    if (matchAt(closing, source, end) === null || this.isPattern(at, end, width)) return null
+    if (width < 3) return this.format(width === 1 ? 'em' : 'strong', at, end, width)
+    const strong = this.format('strong', at, end, width)
+    return { ...strong, node: { type: 'em', children: [strong.node!] } }
   }
 
   /** As in “**\/build/**” and "*test*". */
@@ -254,6 +266,8 @@ class InlineReader {
   /** Only around whole words: names such as snake_case and __init__.py hold underscores of their own. */
   private underscored(at: number): Token | null {
     const { source } = this
+    const special = matchAt(SPECIAL_NAME, source, at)
+    if (special !== null) return { node: null, end: at + special.length }
     if (source[at + 1] === '_' && matchAt(UNDERSCORES, source, at) !== null) {
       const end = this.closer('underscores', at + 3)
       if (end < this.lineEnd(at)) return this.format('strong', at, end, 2)

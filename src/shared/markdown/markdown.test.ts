@@ -61,6 +61,7 @@ test.each([
   ['one\n---\n* * *\n- * -', 'p(one) hr hr hr'],
   ['# a #\n####### b\n # c\n#d\n###### e', 'h1(a #) p(####### b /  # c / #d) h6(e)'],
   ['one\n# two', 'p(one) h1(two)'],
+  ['* * * * * make\n* 9 * * 1-5\n* * * * *', 'p(* * * * * make / * 9 * * 1-5 / * * * * *)'],
   ['<b>x</b>\n<div>', 'p(<b>x</b> / <div>)'],
   // Fences
   ['```TS title="x"\na\n\n  ````\n ``` \nb', 'code:TS(a\n\n  ````) p(b)'],
@@ -106,7 +107,7 @@ test.each([
 test.each([
   ['a `b` ``c`` `', 'a {code b} `{code c}{code  }'],
   ['\\*a\\*', '\\{em a\\}'],
-  ['**a** *b* ~~c~~ ***d*** **', '{strong a} {em b} {del c} *{strong d}* **'],
+  ['**a** *b* ~~c~~ ***d*** **', '{strong a} {em b} {del c} {em {strong d}} **'],
   [
     '__a__ _b_ snake_case_name __init__.py é_a_ _ b_',
     '{strong a} {em b} snake_case_name __init__.py é_a_ _ b_',
@@ -141,6 +142,8 @@ test.each([
   'find . -name "*test*" --include=*old*',
   '0 */2 * * * *',
   '*/5 * * * *',
+  'if __name__ == "__main__"',
+  '/\\*.*\\*/ and API_KEY=***hidden***',
   '2 * 3 * 4, 2*3*4, a * b * c, (a+b)*c*(d), 2**3**4',
   'SELECT t.*, u.*, count(*), sum(*)',
   'int *a, *b; char **argv,**envp',
@@ -164,6 +167,7 @@ test.each([
     '**.env**, **src/chat/**, (*a*) "**b**" *c.*',
     '{strong .env}, {strong src/chat/}, ({em a}) "{strong b}" {em c.}',
   ],
+  ['*only **these** two* *and **that***', '{em only {strong these} two} {em and {strong that}}'],
   ['*args and *this*', '*args and {em this}'],
 ])('%j has its marks read', (source, expected) => {
   expect(inline(parseInline(source))).toBe(expected)
