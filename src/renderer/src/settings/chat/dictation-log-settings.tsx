@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../ui/button'
 import { FieldNote } from '../../ui/field'
 import { computerWord } from '../../ui/mac'
+import { useOnePress } from '../../ui/one-press'
 import { SwitchSetting, Under } from '../rows'
 import styles from './dictation-log-settings.module.css'
 
@@ -68,6 +69,7 @@ export function DictationLogSettings({ logOn, audioOn, onChange }: DictationLogS
 
 function DeleteAll({ onArm, onDelete }: { onArm(): void; onDelete(): void }) {
   const [isArmed, setIsArmed] = useState(false)
+  const onePress = useOnePress<HTMLButtonElement>(isArmed)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
   const press = () => {
@@ -78,7 +80,7 @@ function DeleteAll({ onArm, onDelete }: { onArm(): void; onDelete(): void }) {
     timer.current = setTimeout(setIsArmed, CONFIRM_MS, false)
   }
   return (
-    <Button size="small" kind={isArmed ? 'danger' : 'plain'} onClick={press}>
+    <Button {...onePress} size="small" kind={isArmed ? 'danger' : 'plain'} onClick={press}>
       {isArmed ? 'Click again to delete all' : 'Delete all'}
     </Button>
   )
