@@ -48,8 +48,10 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
     pressedAt = placeOf(event)
   }
   const enter = (event: PointerEvent) => {
-    const { target, clientX, pointerType } = event
+    const { target, clientX, pointerType, buttons } = event
     if (!(target instanceof Element) || pointerType === 'touch' || placeOf(event) === pressedAt) return
+    // Whoever drags something knows what it is.
+    if (buttons !== 0) return
     const next = target.closest('[title]:not([title=""])')
     // Something inside may have a title of its own.
     if (owner?.contains(target) && !owner.contains(next)) return
