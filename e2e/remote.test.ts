@@ -89,6 +89,13 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await press('::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="The oldest"])')
   await shows('Cleared: The oldest')
 
+  await host.stopServer()
+  await shows('Connection to build-box lost')
+  host.run('tmux -L orvane send-keys "Said in between"; sleep 1; tmux -L orvane send-keys Enter')
+  await host.startServer()
+  await pressButton('Retry now')
+  await shows('Done: Said in between')
+
   await pressButton('New session')
   await choose('where', 'build-box (ssh)')
   await choose('tmux', 'Attach: nightly (your tmux)')
