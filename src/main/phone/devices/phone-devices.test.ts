@@ -10,11 +10,12 @@ let file: string
 let now: number
 
 beforeEach(() => {
-  folder = join(mkdtempSync(join(tmpdir(), 'devices-')), 'phone')
+  const parent = mkdtempSync(join(tmpdir(), 'devices-'))
+  folder = join(parent, 'phone')
   file = join(folder, 'devices.json')
   now = Date.parse('2026-03-01')
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  return () => rmSync(folder, { recursive: true, force: true })
+  return () => rmSync(parent, { recursive: true, force: true })
 })
 
 const open = () => new PhoneDevices(file, () => now)
