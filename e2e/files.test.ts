@@ -11,7 +11,7 @@ const isMac = process.platform === 'darwin'
 const SCRIPT = `export default async agent => {
   for (;;) {
     await agent.message()
-    agent.answer('Read \`reports/refunds.html\`, and not \`reports/hostile.html\`.')
+    agent.answer('Read \`reports/refunds.html\`, and not \`reports/hostile.html\` or \`reports/hang.html\`.')
   }
 }`
 
@@ -66,6 +66,10 @@ beforeAll(async () => {
   writeFileSync(join(home, 'reports/report.css'), 'h1 { color: rgb(1, 2, 3) }')
   writeFileSync(join(home, 'reports/refunds.html'), REPORT)
   writeFileSync(join(home, 'reports/more.html'), '<h1>More</h1>')
+  writeFileSync(
+    join(home, 'reports/hang.html'),
+    '<script>onload = () => { parent.postMessage("hangs", "*"); setTimeout(() => { for (;;); }, 200) }</script>',
+  )
   writeFileSync(
     join(home, 'reports/hostile.html'),
     hostile(`http://${address?.address ?? '127.0.0.1'}:${port}`),
@@ -224,4 +228,21 @@ test('a hostile document reaches nobody and gets no keys that are meant for othe
   expect(connections).toBe(0)
   expect(await page.$$('orvane-dialog')).toEqual([])
   expect(await app.tell({ do: 'recorded' })).toMatchObject({ notifications: [], opened: [] })
+})
+
+test('a document that hangs holds up neither the window nor other documents', async () => {
+  const hangs = page.evaluate(
+    () =>
+      new Promise(resolve => addEventListener('message', ({ data }) => data === 'hangs' && resolve(true))),
+  )
+  await press('.chat-view ::-p-text(reports/hang.html)')
+  await hangs
+  await press('[data-file-preview] ::-p-text(Side by side)')
+  await page.waitForSelector('[data-file-preview]', { hidden: true })
+  await press('.chat-view ::-p-text(reports/refunds.html)')
+  const report = await documentFrame('refunds.html')
+  expect(await report.$eval('h1', title => title.textContent)).toBe('Refunds')
+  await page.keyboard.press('Escape')
+  await press('[data-doc-pane][aria-label="hang.html"] [title="Remove from split"]')
+  await page.waitForSelector('[data-doc-pane][aria-label="hang.html"]', { hidden: true })
 })
