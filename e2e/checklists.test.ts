@@ -107,3 +107,42 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await page.keyboard.press('Escape')
   await page.waitForFunction(panel => !document.querySelector(panel), {}, PANEL)
 })
+
+test('what a person writes in a checklist stays when somebody deletes it, and so does a half-typed deadline', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
+  await start(userData)
+  await page.evaluate(async () => {
+    await api.createChecklist('Release')
+    await api.createChecklist('Other')
+    const [release] = await api.getChecklists()
+    await api.updateChecklist(release!.id, { due: '2027-05-01' })
+  })
+  await named('Checklists — 0 of 0 done')
+  await toggle()
+  const due = await page.waitForSelector(`${PANEL} ::-p-text(Due May 1)`)
+  await due!.press('Enter')
+  await page.waitForSelector(`${PANEL} [type="date"]:focus`)
+  await page.keyboard.press('Backspace')
+  // So long after the last key, a date is saved.
+  await new Promise(resolve => setTimeout(resolve, 900))
+  await page.keyboard.press('Enter')
+  await page.waitForSelector(`${PANEL} ::-p-text(Due May 1)`)
+  expect(await page.evaluate(async () => (await api.getChecklists()).map(({ due }) => due ?? ''))).toContain(
+    '2027-05-01',
+  )
+
+  await page.click(`${PANEL} [aria-label="New item"]`)
+  await page.keyboard.type('Half a th')
+  await page.evaluate(async () => {
+    const release = (await api.getChecklists()).find(({ title }) => title === 'Release')
+    await api.removeChecklist(release!.id)
+  })
+  await page.waitForSelector(`${PANEL} ::-p-text(This checklist was deleted.)`)
+  await page.keyboard.type('ought')
+  expect(
+    await page.$eval(`${PANEL} [aria-label="New item"]:focus`, field => (field as HTMLInputElement).value),
+  ).toBe('Half a thought')
+  expect(await stored()).toEqual(['Other'])
+})
