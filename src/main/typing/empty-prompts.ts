@@ -1,8 +1,7 @@
+import { isPrompt, PROMPT_END } from '../../shared/commands/prompt'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { PendingInputReader } from './in-front'
 
-/** The last character of prompts, as most people have them. */
-const PROMPT_END = /[$#%>❯➜λ»]$/
 const MAX_KNOWN = 8
 
 /**
@@ -35,10 +34,7 @@ export class EmptyPrompts {
 
   /** The shell reads commands: many say so. A start file may still ask something before. */
   isShown(terminalId: string): boolean {
-    return (
-      this.mirror.bracketedPaste(terminalId) ||
-      PROMPT_END.test(this.mirror.inputLine(terminalId).before.trimEnd())
-    )
+    return isPrompt(this.mirror.inputLine(terminalId).before, this.mirror.bracketedPaste(terminalId))
   }
 
   forget(terminalId: string): void {

@@ -1,9 +1,19 @@
 import type { Terminal } from '@xterm/xterm'
+import { isPrompt } from '../../../shared/commands/prompt'
 import { watchStartupPrompts } from './agents/startup-prompts'
 import type { TerminalViewProps } from './terminal-view'
 
 /** The shell reads its start files first. */
 const FIRST_COMMAND_DELAY_MS = 500
+/** Not every prompt can be told from other output. */
+const LONGEST_WAIT_MS = 3000
+/**
+ * Until the shell's own editor reads, a terminal cuts off what a line has beyond 1,023 bytes on macOS, and with it the
+ * Enter. Links to conversations make a command a little longer.
+ */
+const SHORT_BYTES = 900
+const LONGEST_WAIT_OF_LONG_MS = 30_000
+const LOOK_MS = 50
 
 interface StartedTerminal {
   id: string
@@ -24,11 +34,28 @@ export async function typeFirstCommand(terminal: StartedTerminal, commands: Comm
   else if (initialCommand) await start(terminal, initialCommand, workspaceId)
 }
 
-async function resumeConversation({ id, emulator, gone, warn }: StartedTerminal): Promise<void> {
+/** Waits until the shell reads commands, or for so long that it should. */
+async function shellReads({ emulator, gone }: StartedTerminal, command: string): Promise<void> {
+  const isShort = new TextEncoder().encode(command).length <= SHORT_BYTES
+  const end = Date.now() + (isShort ? LONGEST_WAIT_MS : LONGEST_WAIT_OF_LONG_MS)
+  while (Date.now() < end && (gone.aborted || !showsPrompt(emulator))) {
+    await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+  }
+}
+
+function showsPrompt({ modes, buffer: { active } }: Terminal): boolean {
+  const line = active.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX)
+  return isPrompt(line ?? '', modes.bracketedPasteMode)
+}
+
+async function resumeConversation(terminal: StartedTerminal): Promise<void> {
+  const { id, emulator, gone, warn } = terminal
   if (gone.aborted) return
   try {
     const command = await window.api.getSessionResumeCommand(id)
-    if (!command || gone.aborted) return
+    if (!command) return
+    await shellReads(terminal, command)
+    if (gone.aborted) return
     window.api.writeRestoredTerminal(id, `${command}\n`)
     // Refused once the agent has ended: typed by a person, the same Enter starts a new shell then.
     const stop = watchStartupPrompts(emulator, key => window.api.sendTextToTerminal(id, key))
@@ -39,8 +66,10 @@ async function resumeConversation({ id, emulator, gone, warn }: StartedTerminal)
 }
 
 /** Typed even when the view is gone by now: no other view will do it. */
-async function start({ id, warn }: StartedTerminal, command: string, workspaceId?: string): Promise<void> {
+async function start(terminal: StartedTerminal, command: string, workspaceId?: string): Promise<void> {
+  const { id, warn } = terminal
   const { api } = window
+  await shellReads(terminal, command)
   if (await api.firstCommandWaits(id)) {
     // Each line break would run what stands before it.
     if (!command.includes('\n')) api.writeTerminal(id, command)
