@@ -6,7 +6,13 @@ import { defineConfig } from 'vitest/config'
 // Tests start login shells. Whatever the person's own profile does, it must not slow them down or change them.
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
-const env = { HOME: home, LC_ALL: 'C.UTF-8' }
+const env = {
+  HOME: home,
+  // Older versions of macOS lack the one that Linux always has.
+  LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8',
+  // The bash of macOS would greet with an advertisement for zsh.
+  BASH_SILENCE_DEPRECATION_WARNING: '1',
+}
 // These name start files outside the home folder.
 for (const name of ['ZDOTDIR', 'BASH_ENV', 'ENV']) delete process.env[name]
 

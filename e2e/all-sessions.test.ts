@@ -6,6 +6,7 @@ import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, expect, test } from 'vitest'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { TestApplication } from './application'
+import { PRIMARY } from './keys'
 
 let app: TestApplication
 let page: Page
@@ -34,9 +35,9 @@ const becomes = (expected: string[]) =>
     })
 
 async function chord(key: string): Promise<void> {
-  await page.keyboard.down('Control')
+  await page.keyboard.down(PRIMARY)
   await page.keyboard.press(key as 'A')
-  await page.keyboard.up('Control')
+  await page.keyboard.up(PRIMARY)
 }
 
 async function answer(title: string, button: string): Promise<string> {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { PRIMARY } from './keys'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome, removeHome } from './test-home'
 
@@ -61,9 +62,9 @@ const onScreen = () =>
   page.$$eval('[data-session-id][data-visible="true"]', boxes => boxes.map(box => box.ariaLabel).join())
 
 async function chord(key: string): Promise<void> {
-  await page.keyboard.down('Control')
+  await page.keyboard.down(PRIMARY)
   await page.keyboard.press(key as 'A')
-  await page.keyboard.up('Control')
+  await page.keyboard.up(PRIMARY)
 }
 
 test('a person finds who waits among all sessions, looks in, and goes there', async () => {

@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { isMac, PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 /** What the agent does with a message depends on its first word. */
@@ -112,9 +113,9 @@ test('a person does a whole task without the terminal', async () => {
   await setTimeout(500)
   await press('[aria-label="Edit queued message"]')
   await app.until(async () => (await boxText()) === 'One', 'the message in the box')
-  await page.keyboard.down('Control')
+  await page.keyboard.down(PRIMARY)
   await page.keyboard.press('a')
-  await page.keyboard.up('Control')
+  await page.keyboard.up(PRIMARY)
   await page.keyboard.press('Backspace')
   await shows('You said: Two')
 
@@ -141,7 +142,7 @@ test('a thread has a memo of its own', async () => {
   await page.$$eval('[aria-label="Reply in thread"]', all => (all.at(-1) as HTMLElement).click())
   await press('::-p-xpath(//button[contains(., "No replies yet")])')
   await page.waitForSelector('aside[aria-label^="Thread:"]:focus')
-  const chord = process.platform === 'darwin' ? (['Meta'] as const) : (['Control', 'Alt'] as const)
+  const chord = isMac ? (['Meta'] as const) : (['Control', 'Alt'] as const)
   for (const key of chord) await page.keyboard.down(key)
   await page.keyboard.press('j')
   for (const key of chord) await page.keyboard.up(key)

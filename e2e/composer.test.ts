@@ -1,5 +1,6 @@
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { PRIMARY } from './keys'
 import { openPiecePage, type PiecePage } from './piece-page'
 
 /** The chat's message box in a real browser, on the page that shows it with an example conversation behind it. */
@@ -42,9 +43,9 @@ test('a message of many lines is written, finds a command, a session and a file,
   await part('[role="option"]')
   await page.keyboard.press('Enter')
   await holds('/review ')
-  await page.keyboard.down('Control')
+  await page.keyboard.down(PRIMARY)
   await page.keyboard.press('z')
-  await page.keyboard.up('Control')
+  await page.keyboard.up(PRIMARY)
   await holds(/^\/rev$/)
   await page.keyboard.press('End')
   await part('[role="option"]')
@@ -170,9 +171,9 @@ test.each([
   // The keys pressed after "a", then what the box holds and what was sent.
   ['Two sessions', ['Alt', 'Enter'], 'a', null],
   ['Two sessions', ['Shift', 'Enter'], 'a\n', null],
-  ['Two sessions', ['Control', 'Enter'], '', 'Price rounding: a'],
+  ['Two sessions', [PRIMARY, 'Enter'], '', 'Price rounding: a'],
   ['Enter starts a line', ['Enter'], 'a\n', null],
-  ['Enter starts a line', ['Control', 'Enter'], '', 'Enter starts a line: a'],
+  ['Enter starts a line', [PRIMARY, 'Enter'], '', 'Enter starts a line: a'],
   ['On a phone', ['Enter'], 'a\n', null],
 ] as const)('%s: %j', async (title, keys, left, sent) => {
   const { box, text, shows } = await face(title)

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import type { Frame, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
+import { isMac, PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
-const isMac = process.platform === 'darwin'
 const SCRIPT = `export default async agent => {
   for (;;) {
     await agent.message()
@@ -118,8 +118,6 @@ async function chord(...keys: Parameters<Page['keyboard']['press']>[0][]): Promi
   for (const key of keys.reverse()) await page.keyboard.up(key)
 }
 
-const primary = isMac ? 'Meta' : 'Control'
-
 /** The frame of a document, once it is drawn. */
 async function documentFrame(name: string): Promise<Frame> {
   const frame = await page.waitForFrame(frame => frame.url().endsWith(`/${name}`))
@@ -133,16 +131,16 @@ async function pressIn(frame: Frame, selector: string): Promise<void> {
 }
 
 test('one key finds a file by its name or by what stands in it, shows it, and opens it at its line', async () => {
-  await (isMac ? chord('Meta', 'p') : chord('Control', 'Alt', 'p'))
+  await (isMac ? chord('Meta', 'p') : chord(PRIMARY, 'Alt', 'p'))
   await page.keyboard.type('ref')
   await page.waitForSelector('::-p-text(refund.ts)')
-  await chord(primary, 'Shift', 'f')
+  await chord(PRIMARY, 'Shift', 'f')
   await press('[aria-label="Search for"] [aria-label="Content"]')
   await page.focus('input[placeholder="Search in files..."]')
-  await chord(primary, 'a')
+  await chord(PRIMARY, 'a')
   await page.keyboard.type('payBack')
   await page.waitForSelector('::-p-text(:401)')
-  await chord(primary, 'Enter')
+  await chord(PRIMARY, 'Enter')
   await page.waitForSelector('[data-file-preview] [data-line="401"]')
   const isInSight = () =>
     page.$eval('[data-line="401"]', line => {
@@ -200,9 +198,9 @@ test('a document from a chat is commented on beside it, and no comment gets lost
   await press('[data-doc-pane] [title="Remove from split"]')
   await page.waitForSelector('[data-doc-pane]', { hidden: true })
   await page.focus('[data-testid="chat-composer"]')
-  await chord(primary, 'v')
+  await chord(PRIMARY, 'v')
   expect(await boxText()).toBe('Comment: Who got no mail?')
-  await chord(primary, 'a')
+  await chord(PRIMARY, 'a')
   await page.keyboard.press('Backspace')
 })
 

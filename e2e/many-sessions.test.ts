@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 const NAMES = [
@@ -102,9 +103,9 @@ async function drag(from: string, to: string, aside = 0): Promise<void> {
 }
 
 async function chord(key: KeyInput): Promise<void> {
-  for (const modifier of ['Control', 'Shift'] as const) await page.keyboard.down(modifier)
+  for (const modifier of [PRIMARY, 'Shift'] as const) await page.keyboard.down(modifier)
   await page.keyboard.press(key)
-  for (const modifier of ['Control', 'Shift'] as const) await page.keyboard.up(modifier)
+  for (const modifier of [PRIMARY, 'Shift'] as const) await page.keyboard.up(modifier)
 }
 
 async function hasKeyboard(name: string): Promise<void> {
@@ -266,9 +267,9 @@ test('a terminal that was hidden meanwhile comes back in the new size of letters
   await hasKeyboard('Build')
   await page.setViewport({ width: 1440, height: 600 })
   for (const key of ['=', '=', '='] as const) {
-    await page.keyboard.down('Control')
+    await page.keyboard.down(PRIMARY)
     await page.keyboard.press(key)
-    await page.keyboard.up('Control')
+    await page.keyboard.up(PRIMARY)
   }
   await page.locator(row('Notes')).click()
   await app.until(async () => (await letters()).size > before.size, 'larger letters')

@@ -1,6 +1,7 @@
 import type { KeyInput, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { PRIMARY } from './keys'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome, removeHome } from './test-home'
 
@@ -51,7 +52,7 @@ const onScreen = () =>
   page.$$eval('[data-session-id][data-visible="true"]', boxes => boxes.map(box => box.ariaLabel).join())
 
 test('a person follows who opened whom, looks into a session, and finds the way back', async () => {
-  await chord('5', 'Control')
+  await chord('5', PRIMARY)
   // The second click calls off what the first one would do.
   await page.locator(node('Checkout')).click({ count: 2 })
   await shows(middle, 'Checkout')
@@ -63,13 +64,13 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await page.keyboard.press('Backspace')
   await shows(middle, undefined)
 
-  await chord('f', 'Control')
+  await chord('f', PRIMARY)
   await page.keyboard.type('re')
   await page.keyboard.press('Enter')
   await page.waitForSelector(`${node('Refunds')}[data-find="current"]`)
   await page.keyboard.press('ArrowDown')
   await shows(focused, 'Refunds — Idle')
-  await chord('=', 'Control')
+  await chord('=', PRIMARY)
   await button('Zoom 110% — back to 100%').click()
   // It empties the field first.
   await page.focus('[aria-label="Find a session in the map"]')
@@ -86,7 +87,7 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await shows(onScreen, 'Prices')
   expect(await isInFront()).toBe(false)
 
-  await chord('5', 'Control')
+  await chord('5', PRIMARY)
   await page.keyboard.down('Alt')
   await page.locator(node('Server')).click()
   await page.keyboard.up('Alt')
@@ -99,7 +100,7 @@ test('the list around a session takes in others, starts new ones and opens some 
     rows.find(row => row.textContent.includes(id))!.click()
   }, 'Checkout')
   await shows(onScreen, 'Checkout')
-  await chord('L', 'Control', 'Shift')
+  await chord('L', PRIMARY, 'Shift')
   await shows(rows, 'Refunds,Prices,Release')
 
   await page.locator('[aria-label="Add a session"]').click()
@@ -121,7 +122,7 @@ test('the list around a session takes in others, starts new ones and opens some 
     document.activeElement?.closest('[data-session-id][data-visible="true"][aria-label="Fresh"]'),
   )
 
-  await chord('L', 'Control', 'Shift')
+  await chord('L', PRIMARY, 'Shift')
   await shows(rows, 'Release,Checkout,Refunds,Prices')
   // It is here by way of Checkout only.
   expect(
@@ -132,12 +133,12 @@ test('the list around a session takes in others, starts new ones and opens some 
   await button('Open side by side').click()
   await app.until(async () => (await onScreen()).split(',').length === 3, 'three sessions')
 
-  await chord('L', 'Control', 'Shift')
+  await chord('L', PRIMARY, 'Shift')
   await page.locator('[title^="Sessions above this one"]').click()
   const { userData } = app
   await app.quit()
   await start(userData)
-  await chord('5', 'Control')
+  await chord('5', PRIMARY)
   await page.locator(node('Checkout')).click({ count: 2 })
   await shows(() => page.$$eval('[data-map-node]', nodes => nodes.length), 2)
 })

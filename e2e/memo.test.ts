@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { isMac, PRIMARY } from './keys'
 
 let app: TestApplication
 let page: Page
@@ -22,9 +23,6 @@ afterEach(async () => {
 async function show(): Promise<void> {
   page = await app.page()
 }
-
-const isMac = process.platform === 'darwin'
-const SHORTCUT = isMac ? 'Meta' : 'Control'
 
 async function press(...keys: Parameters<Page['keyboard']['press']>[0][]): Promise<void> {
   const last = keys.pop()!
@@ -47,7 +45,7 @@ const storedPages = () =>
 test('a memo takes notes beside a terminal and keeps them', async () => {
   await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
   await page.waitForSelector('.xterm-helper-textarea:focus')
-  await (isMac ? press(SHORTCUT, 'j') : press(SHORTCUT, 'Alt', 'j'))
+  await (isMac ? press(PRIMARY, 'j') : press(PRIMARY, 'Alt', 'j'))
   await writing()
   // An empty page that was left can be written in all the same.
   await page.click('.xterm')
@@ -55,7 +53,7 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
   await page.click('textarea[aria-label="Memo"]')
   const address = 'https://docs.example.com/payments/guides/idempotent-refunds'
   await page.keyboard.type(`First ${address}.`)
-  await press(SHORTCUT, 'Alt', 'n')
+  await press(PRIMARY, 'Alt', 'n')
   await page.waitForFunction(() => document.body.textContent.includes('2 / 2'))
   await writing()
   await page.keyboard.type('Second')

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
+import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 let home: string
@@ -48,9 +49,9 @@ test('a chord is recorded, refused when it is taken, and works once it is saved'
   await openSettings('Keyboard')
   await press('Toggle Sidebar: Ctrl+Shift+B')
   // No shortcut acts meanwhile, not even the one that closes the settings.
-  await chord('Control', 'Comma')
+  await chord(PRIMARY, 'Comma')
   await page.waitForSelector('::-p-text(Already used by "Toggle Settings")')
-  await chord('Control', 'Shift', 'KeyY')
+  await chord(PRIMARY, 'Shift', 'KeyY')
   await page.waitForSelector('::-p-aria([name="Toggle Sidebar: Ctrl+Shift+Y"])')
   await press('Rename Tab: Ctrl+Shift+R')
   await page.keyboard.press('Escape')
@@ -58,33 +59,33 @@ test('a chord is recorded, refused when it is taken, and works once it is saved'
 
   const isSidebarOpen = async () => (await page.$('aside')) !== null
   await press('Cancel')
-  await chord('Control', 'Shift', 'KeyY')
+  await chord(PRIMARY, 'Shift', 'KeyY')
   expect(await isSidebarOpen()).toBe(true)
 
   await openSettings('Keyboard')
   await press('Toggle Sidebar: Ctrl+Shift+B')
-  await chord('Control', 'Shift', 'KeyY')
+  await chord(PRIMARY, 'Shift', 'KeyY')
   await press('Save')
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
-  await chord('Control', 'Shift', 'KeyY')
+  await chord(PRIMARY, 'Shift', 'KeyY')
   await page.waitForFunction(() => !document.querySelector('aside'))
   expect(Object.keys((await stored()).keyboard!.shortcuts!)).toHaveLength(47)
 })
 
 test('behind a dialog no shortcut acts, and New Tab held down opens one', async () => {
   const held = async () => {
-    for (const key of ['Control', 'Shift'] as const) await page.keyboard.down(key)
+    for (const key of [PRIMARY, 'Shift'] as const) await page.keyboard.down(key)
     for (let time = 0; time < 5; time++) await page.keyboard.down('KeyT')
-    for (const key of ['KeyT', 'Shift', 'Control'] as const) await page.keyboard.up(key)
+    for (const key of ['KeyT', 'Shift', PRIMARY] as const) await page.keyboard.up(key)
   }
   await held()
   await app.until(async () => (await sessionCount()) === 2, 'the new tab')
   await openSettings('General')
   await held()
-  await chord('Control', 'Alt', 'KeyW')
-  await chord('Control', 'Comma')
+  await chord(PRIMARY, 'Alt', 'KeyW')
+  await chord(PRIMARY, 'Comma')
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
-  await chord('Control', 'Shift', 'KeyW')
+  await chord(PRIMARY, 'Shift', 'KeyW')
   // Longer than New Tab waits for a digit.
   await new Promise(resolve => setTimeout(resolve, 700))
   expect(await sessionCount()).toBe(2)
@@ -188,7 +189,7 @@ test('what is chosen holds after Save, for terminals, ports and loops, and not a
     loopDetection: { countMode: 'settle', stoppedIdleMs: 300_000 },
   }
   expect(await stored()).toMatchObject(expected)
-  await chord('Control', 'Shift', 'KeyT')
+  await chord(PRIMARY, 'Shift', 'KeyT')
   await app.until(async () => (await sessionCount()) === 2, 'the new tab')
   await page.waitForFunction(() => document.activeElement?.matches('[data-visible="true"] textarea'))
   await page.keyboard.type('echo "it is $0"\n')
@@ -237,7 +238,7 @@ test('templates with logos are made, sorted, edited and deleted, and new session
   writeFileSync(notes, 'no picture')
   const add = async (name: string, command: string) => {
     await press('Add Template')
-    await chord('Control', 'KeyA')
+    await chord(PRIMARY, 'KeyA')
     await page.keyboard.type(name)
     for (let field = 0; field < 2; field++) await page.keyboard.press('Tab')
     await page.keyboard.type(command)
@@ -262,7 +263,7 @@ test('templates with logos are made, sorted, edited and deleted, and new session
   expect(second!.logo).toMatch(/^data:image\/png;base64,/)
 
   // The keys for a new tab, with the template's number, open a session from it.
-  await chord('Control', 'Shift', 'KeyT')
+  await chord(PRIMARY, 'Shift', 'KeyT')
   await page.keyboard.press('Digit1')
   await page.waitForSelector('[data-session-item] img')
 
@@ -275,7 +276,7 @@ test('templates with logos are made, sorted, edited and deleted, and new session
   await page.mouse.move(x, y + 60, { steps: 3 })
   await page.mouse.up()
   await press('Edit First')
-  await chord('Control', 'KeyA')
+  await chord(PRIMARY, 'KeyA')
   await page.keyboard.type('Former\n')
   await press('Delete Second')
   await save()
@@ -292,7 +293,7 @@ test('whatever the search finds leads to its row, which lights up', async () => 
     ['port', 'AI Control API'],
     ['board shortcut', 'Board Tab'],
   ]) {
-    await chord('Control', 'KeyF')
+    await chord(PRIMARY, 'KeyF')
     await page.keyboard.type(`${query}\n`)
     await page.waitForFunction(
       row => document.querySelector('[data-settings-found]')?.textContent?.includes(row),

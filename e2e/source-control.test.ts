@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 const AGENTS = ['one', 'two', 'three'] as const
@@ -200,9 +201,9 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   await shows('All conflicts resolved!')
   await page.focus('textarea[aria-label="Commit message"]')
   await page.keyboard.type('merged')
-  await page.keyboard.down('Control')
+  await page.keyboard.down(PRIMARY)
   await page.keyboard.press('Enter')
-  await page.keyboard.up('Control')
+  await page.keyboard.up(PRIMARY)
   await shows('No changes')
   expect(git('shop', 'log', '-1', '--format=%s %p').trim().split(' ')).toHaveLength(3)
 

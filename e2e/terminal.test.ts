@@ -5,6 +5,7 @@ import type { KeyInput, MouseClickOptions, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { missingInternals } from '../src/shared/emulator/internals'
 import { TestApplication } from './application'
+import { isMac, PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 /** What a page offers with ORVANE_TERM_DEBUG set. */
@@ -16,6 +17,9 @@ declare const __termDebug: {
 
 let home: string
 let env: NodeJS.ProcessEnv
+/** Control alone belongs to the programs. */
+const COPY_AND_PASTE = isMac ? (['Meta'] as const) : (['Control', 'Shift'] as const)
+
 let app: TestApplication
 let page: Page
 let id: string
@@ -27,7 +31,6 @@ beforeEach(async () => {
     HOME: home,
     SHELL: '/bin/bash',
     CLAUDE_CONFIG_DIR: '',
-    LC_ALL: 'C.UTF-8',
     ORVANE_TERM_DEBUG: '1',
     ORVANE_CLAUDE_SYNC_MS: '100',
   }
@@ -141,21 +144,21 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   await page.mouse.down()
   await page.mouse.move(to.x + 3, to.y, { steps: 4 })
   await page.mouse.up()
-  await press('c', 'Control', 'Shift')
+  await press('c', ...COPY_AND_PASTE)
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(file)
 
   await page.keyboard.type('clear\n')
   await shows('at-prompt>')
   await page.evaluate(() => navigator.clipboard.writeText('ls\x1b[201~\ntouch harm\n'))
-  await press('v', 'Control', 'Shift')
+  await press('v', ...COPY_AND_PASTE)
   await shows('touch harm')
   await press('c', 'Control')
 
   await print('edit ./printed.sh:12:3 now')
   writeFileSync(join(home, 'printed.sh'), '')
-  await page.keyboard.down('Control')
+  await page.keyboard.down(PRIMARY)
   await click('printed.sh')
-  await page.keyboard.up('Control')
+  await page.keyboard.up(PRIMARY)
   await app.until(() => lastEdited().includes(' -g '), 'the editor')
   expect(lastEdited()).toBe(`${home} -g ${home}/printed.sh:12:3`)
 
@@ -250,7 +253,7 @@ test('a full-screen program fits its view after each change, and a resumed agent
   await resizeWindow(900, 500)
   await app.until(async () => (await state()).rows < before.rows && fits(), 'the file in the small window')
   const small = await state()
-  await press('=', 'Control')
+  await press('=', PRIMARY)
   await app.until(async () => (await state()).cols < small.cols && fits(), 'the file in larger letters')
   await page.reload()
   await openTerminal()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
+import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 let app: TestApplication
@@ -24,9 +25,9 @@ afterEach(async () => {
 })
 
 async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
-  for (const modifier of ['Control' as const, ...modifiers]) await page.keyboard.down(modifier)
+  for (const modifier of [PRIMARY, ...modifiers] as const) await page.keyboard.down(modifier)
   await page.keyboard.press(key)
-  for (const modifier of ['Control' as const, ...modifiers]) await page.keyboard.up(modifier)
+  for (const modifier of [PRIMARY, ...modifiers] as const) await page.keyboard.up(modifier)
 }
 
 const shown = async () => {

@@ -12,7 +12,7 @@ export const home = mkdtempSync(join(tmpdir(), 'orvane-terminals-'))
 writeFileSync(join(home, '.bash_profile'), "PS1='$ '; bind 'set enable-bracketed-paste off' 2>/dev/null")
 // A killed shell may write its history for a moment longer.
 afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
-Object.assign(process.env, { HOME: home, LC_ALL: 'C.UTF-8' })
+process.env['HOME'] = home
 
 /** A window whose page can be told to take its time. */
 class TestWindow implements WindowOutput {
