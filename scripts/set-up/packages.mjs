@@ -5,7 +5,7 @@ import { installDebianPackages } from './debian.mjs'
 import { prepareTerminals } from './terminals.mjs'
 
 const INSTALLED = 'node_modules/.package-lock.json'
-/** Compiled packages fit one version of Node.js's binary interface; this file says which. */
+/** Compiled packages fit one version of Node.js's binary interface and one kind of processor; this file says which. */
 const COMPILED_FOR = join(PROJECT, 'node_modules/.compiled-for')
 
 export async function ensurePackages() {
@@ -13,10 +13,15 @@ export async function ensurePackages() {
     await ensureCompiler()
     console.log('Installing packages…')
     if ((await run('npm', ['ci', '--no-audit', '--no-fund'])) !== 0) {
+      if (process.platform === 'darwin' && (await run('xcode-select', ['-p'], { stdio: 'ignore' })) !== 0) {
+        throw new Refusal(
+          'Some packages are compiled on this machine: run xcode-select --install, then start again.',
+        )
+      }
       throw new Refusal('The packages could not be installed; npm says why above.')
     }
   }
-  noteCompiledFor(process.versions.modules)
+  noteCompiledFor(`${process.versions.modules} ${process.arch}`)
   await prepareTerminals()
 }
 
@@ -30,9 +35,14 @@ function noteCompiledFor(version) {
 
 function packagesAreCurrent() {
   if (!existsSync(join(PROJECT, INSTALLED))) return false
-  if (existsSync(COMPILED_FOR) && readFileSync(COMPILED_FOR, 'utf8') !== process.versions.modules)
-    return false
+  if (existsSync(COMPILED_FOR) && !fitsThisNode(readFileSync(COMPILED_FOR, 'utf8'))) return false
   return holdsLockedPackages(readJson(INSTALLED).packages, readJson('package-lock.json').packages)
+}
+
+/** Earlier versions noted no processor. */
+export function fitsThisNode(compiledFor, { versions, arch } = process) {
+  const [modules, processor = arch] = compiledFor.split(' ')
+  return modules === versions.modules && processor === arch
 }
 
 /** Whether exactly the locked packages are installed; optional ones are missing on other systems. */

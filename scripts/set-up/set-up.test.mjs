@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { PROJECT } from '../project.mjs'
 import { stateOf } from './build.mjs'
 import { oneAtATime } from './one-at-a-time.mjs'
-import { holdsLockedPackages } from './packages.mjs'
+import { fitsThisNode, holdsLockedPackages } from './packages.mjs'
 import { letHelperRun } from './terminals.mjs'
 
 const locked = { '': {}, a: { version: '1' }, 'for-another-system': { version: '2', optional: true } }
@@ -76,4 +76,13 @@ test('the program that starts the shells on macOS may run', () => {
   letHelperRun(folder, 'arm64')
   expect(statSync(join(folder, 'prebuilds/darwin-arm64/spawn-helper')).mode & 0o111).toBe(0o111)
   rmSync(folder, { recursive: true })
+})
+
+test.each([
+  ['115 arm64', true],
+  ['115', true],
+  ['115 x64', false],
+  ['127 arm64', false],
+])('packages compiled for %s fit: %s', (compiledFor, fits) => {
+  expect(fitsThisNode(compiledFor, { versions: { modules: '115' }, arch: 'arm64' })).toBe(fits)
 })
