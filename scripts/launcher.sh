@@ -10,6 +10,9 @@ while [ -L "$program" ]; do
 done
 folder=$(cd "$(dirname "$program")" && pwd) || exit 1
 
+# macOS refuses the parts of what a browser has downloaded, one by one.
+if [ "$(uname)" = Darwin ]; then xattr -dr com.apple.quarantine "$folder" 2>/dev/null; fi
+
 if [ -f "$folder/runtime/glibc" ] && found=$(getconf GNU_LIBC_VERSION 2>/dev/null); then
   needed=$(cat "$folder/runtime/glibc")
   found=${found#glibc }
