@@ -54,10 +54,10 @@ test('macOS tells idle time and unlocking', async () => {
   await run(10)
   expect(monitor.idleSeconds()).toBe(125)
   locked = true
-  await run(10)
+  await run(30)
   expect(heard).toEqual([])
   locked = false
-  await run(10)
+  await run(30)
   expect(heard).toEqual([['unlock-screen']])
   monitor.stop()
 })

@@ -12,6 +12,8 @@ export interface PowerEvents {
 const TICK_MS = 5000
 /** A process that is merely kept busy is late by less. */
 const SLEPT_MS = 20_000
+/** Asking starts two programs each time. */
+const TICKS_PER_LOOK = 6
 
 /** Asks the I/O registry of macOS; other systems have none. */
 type ReadRegistry = (args: string[]) => Promise<string>
@@ -24,6 +26,7 @@ type ReadRegistry = (args: string[]) => Promise<string>
 export class PowerMonitor extends EventEmitter<PowerEvents> {
   private timer: NodeJS.Timeout | undefined
   private lastTick = 0
+  private ticks = 0
   private idle = 0
   private locked = false
 
@@ -63,7 +66,7 @@ export class PowerMonitor extends EventEmitter<PowerEvents> {
       this.emit('suspend', Date.now() - gap)
       this.emit('resume')
     }
-    if (this.platform === 'darwin') void this.readPresence()
+    if (this.platform === 'darwin' && this.ticks++ % TICKS_PER_LOOK === 0) void this.readPresence()
   }
 
   private async readPresence(): Promise<void> {

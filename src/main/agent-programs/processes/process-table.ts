@@ -30,7 +30,7 @@ export async function readAgentProcesses(
     if (process.platform === 'linux') return await readLinuxProcesses()
     // "ww": an inherited COLUMNS would otherwise cut the arguments short.
     const { stdout } = await run('/bin/ps', ['-axwwo', 'pid=,ppid=,pgid=,tpgid=,lstart=,args='], {
-      env: { ...process.env, LC_ALL: 'C' },
+      env: psEnvironment(process.env),
       timeout: INSPECTION_TIMEOUT_MS,
       maxBuffer: outputBytes,
     })
@@ -38,6 +38,11 @@ export async function readAgentProcesses(
   } catch {
     return null
   }
+}
+
+/** Dates as they are parsed below, and letters as they are: in the C locale, "é" may come as "M-CM-)". */
+function psEnvironment({ LC_ALL: _, ...env }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return { ...env, LC_TIME: 'C', LC_CTYPE: 'en_US.UTF-8' }
 }
 
 const PROCESS_LINE = /^\s*(\d+)\s+(\d+)\s+(-?\d+)\s+(-?\d+)\s+(.{24})\s+(.*)$/
