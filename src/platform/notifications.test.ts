@@ -22,7 +22,7 @@ async function show(script: string | null) {
   }
   const onPress = vi.fn()
   const send = vi.fn(async () => {})
-  const windows = { all: () => [{ hasCrashed: false, send }] } as unknown as WindowLayer
+  const windows = { all: () => [{ hasCrashed: false, send }], on: () => {} } as unknown as WindowLayer
   const options = { record: null, program, name: 'Orvane', picture: '/icon.svg', onPress }
   await new Notifications(windows, options).show({ title: '-done', body: 'a < b & "c"' })
   return {

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
+import type { AppWindow } from './app-window'
 import type { WindowLayer } from './windows'
 
 export interface DesktopNotification {
@@ -18,12 +19,16 @@ interface NotificationOptions {
   onPress(): void
 }
 
-/** Notifications and the badge of the application's icon. In test mode they are recorded and not shown. */
+/** Notifications, and the count in the windows' titles. In test mode notifications are recorded and not shown. */
 export class Notifications {
+  private badge = ''
+
   constructor(
     private readonly windows: WindowLayer,
     private readonly options: NotificationOptions,
-  ) {}
+  ) {
+    windows.on('opened', window => window.on('loaded', () => this.badge && this.showBadge(window)))
+  }
 
   get isSupported(): boolean {
     return this.windows.all().length > 0
@@ -54,24 +59,32 @@ export class Notifications {
 
   /** Under the browser's name. */
   private showByBrowser({ title, body }: DesktopNotification): void {
-    this.run(
+    const window = this.windows.all().find(({ hasCrashed }) => !hasCrashed)
+    if (!window) return
+    run(
+      window,
       `new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} }).onclick = () => window.focus()`,
     )
   }
 
-  /** A short text on the application's icon, or the empty text; only some systems have one. */
+  /**
+   * A short text before the titles of the windows, or the empty text. The icon has no place for it: browsers give one to
+   * installed pages only.
+   */
   setBadge(text: string): void {
-    if (this.options.record) this.options.record({ badge: text })
-    else this.run(text ? `navigator.setAppBadge?.(${Number(text) || ''})` : 'navigator.clearAppBadge?.()')
+    this.options.record?.({ badge: text })
+    this.badge = text
+    for (const window of this.windows.all()) if (!window.hasCrashed) this.showBadge(window)
   }
 
-  private run(expression: string): void {
-    this.windows
-      .all()
-      .find(window => !window.hasCrashed)
-      ?.send('Runtime.evaluate', { expression })
-      .catch(error => console.error('[notifications]', error))
+  private showBadge(window: AppWindow): void {
+    const before = JSON.stringify(this.badge && `(${this.badge}) `)
+    run(window, `document.title = ${before} + document.title.replace(/^\\(.*?\\) /, '')`)
   }
+}
+
+function run(window: AppWindow, expression: string): void {
+  window.send('Runtime.evaluate', { expression }).catch(error => console.error('[notifications]', error))
 }
 
 /** Desktops read tags in a notification's text. */
