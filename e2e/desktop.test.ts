@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startInVain, TestApplication, tell } from './application'
+import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 let app: TestApplication
@@ -45,7 +46,8 @@ describe('one application', () => {
     const count = (text: string) => app.output.split(text).length - 1
     const isBack = async () => {
       const [next] = await app.pages()
-      return !!next && (await next.evaluate(() => localStorage.getItem('before')).catch(() => '')) === 'crash'
+      const found = () => document.readyState === 'complete' && localStorage.getItem('before')
+      return !!next && (await next.evaluate(found).catch(() => '')) === 'crash'
     }
     for (let crash = 1; crash <= 4; crash++) {
       await app.until(isBack, 'the page')
@@ -65,9 +67,9 @@ describe('one application', () => {
       Object.assign(window, { mark: 1 })
     })
     for (const key of ['r', 'w', 't', 'n', 'p'] as const) {
-      await page.keyboard.down('Control')
+      await page.keyboard.down(PRIMARY)
       await page.keyboard.press(key)
-      await page.keyboard.up('Control')
+      await page.keyboard.up(PRIMARY)
     }
     await page.keyboard.press('F5')
     expect(await page.evaluate(() => (window as { mark?: number }).mark)).toBe(1)

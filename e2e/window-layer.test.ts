@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -250,6 +251,24 @@ test('a crashed page is reported, lets go of what it was sent, and comes back; a
   window.close()
   expect(await end).toEqual(['clean-exit', 0])
   await until(() => layer.all().length === 0)
+})
+
+test('pages that crash one after another before they stand come back in another browser', async () => {
+  page = '<script>for (;;);</script>'
+  const window = await layer.open('/index.html', { width: 600, height: 400 })
+  const first = browser
+  for (const next of [page, '<body>']) {
+    await once(window, 'navigated')
+    page = next
+    const gone = once(window, 'gone')
+    const { processInfo } = await first.devtools.send('SystemInfo.getProcessInfo')
+    for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+    await gone
+    if (browser === first) window.reload()
+  }
+  await once(window, 'loaded')
+  expect(browser).not.toBe(first)
+  expect(await run(window, '1 + 1')).toBe(2)
 })
 
 test('on macOS, the browser keeps neither its own keys nor what the system brings to it, and closes all windows when it is quit', async () => {

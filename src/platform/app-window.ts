@@ -61,6 +61,8 @@ const PATIENCE_MS = 10_000
 /** One that hangs must not hold up the application's end. */
 const FAREWELL_MS = 1000
 
+const SHRUNK_WITHIN_MS = 3000
+
 const ABORTED = -3
 const FAILED = -2
 
@@ -74,8 +76,12 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   focusedFrame: { address: string; isMain: boolean } | null = null
   hasCrashed = false
   private isClosing = false
+  /** It did so until it was hidden. */
+  private filledScreen = false
+  /** On its way out of sight. */
+  private isShrinking = false
   /** The page's document stands. */
-  private isReady = false
+  isReady = false
   /** Nothing while the browser is started again. */
   private place: WindowPlace | null = null
   private readonly channel = new PageChannel({
@@ -179,6 +185,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     // One that fills the screen keeps doing so.
     const state = (await this.readBounds())?.windowState
     if (state === 'minimized') await this.setBounds({ windowState: 'normal' })
+    await this.fillScreenAgain()
     await this.focus()
   }
 
@@ -186,7 +193,27 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   async hide(): Promise<void> {
     if (this.isDestroyed) return
     this.isVisible = false
+    this.isShrinking = true
+    await this.leaveFullScreen().finally(() => {
+      this.isShrinking = false
+    })
     await this.setBounds({ windowState: 'minimized' })
+  }
+
+  /** macOS leaves a window that fills the screen where it is, until it has shrunk. */
+  private async leaveFullScreen(): Promise<void> {
+    const fillsScreen = async () => (await this.readBounds())?.windowState === 'fullscreen'
+    if (!(await fillsScreen())) return
+    this.filledScreen = true
+    await this.setBounds({ windowState: 'normal' })
+    const end = Date.now() + SHRUNK_WITHIN_MS
+    while (Date.now() < end && (await fillsScreen())) await wait(50)
+  }
+
+  private async fillScreenAgain(): Promise<void> {
+    if (!this.filledScreen) return
+    this.filledScreen = false
+    await this.setBounds({ windowState: 'fullscreen' })
   }
 
   async focus(): Promise<void> {
@@ -337,8 +364,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private heardVisible(visible: boolean): void {
     this.isMinimised = !visible && this.isVisible
-    if (!visible || this.isVisible) return
+    if (!visible || this.isVisible || this.isShrinking) return
     this.isVisible = true
+    this.fillScreenAgain().catch(error => console.error('[window] It does not fill the screen again:', error))
     this.emit('shown-by-person')
   }
 

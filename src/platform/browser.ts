@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { browserFailure } from './browser-failure'
 import { NoBrowser } from './cannot-start'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
+import { keepTemporary, meetingPlace } from './kept-temporary'
 
 export interface BrowserOptions {
   program: string
@@ -57,7 +58,7 @@ const WINDOW_SIZE = '--window-size=1200,800'
 
 /** The browser process behind the windows, and its DevTools connection. */
 export class Browser {
-  /** By itself or because we ended it; with its status, or null when it was killed. */
+  /** With its status, or null when it was killed or we ended it. */
   readonly ended: Promise<number | null>
   readonly devtools: DevtoolsSession
   private isClosing = false
@@ -73,12 +74,24 @@ export class Browser {
     // One that no longer listens is about to end, or else would keep the profile from the next.
     const end = () => setTimeout(() => process.kill('SIGKILL'), END_TIMEOUT_MS).unref()
     this.devtools = new DevtoolsSession(new DevtoolsPipe(output as Writable, input as Readable, end))
-    this.ended = new Promise(resolve => process.once('exit', resolve))
+    const letGo = keepTemporary(() => meetingPlace(options.profileFolder))
+    this.ended = new Promise(resolve =>
+      process.once('exit', status => {
+        letGo()
+        resolve(this.isClosing ? null : status)
+      }),
+    )
   }
 
   /** Its windows are on no screen. */
   get isHeadless(): boolean {
     return this.options.headless
+  }
+
+  /** False when something has deleted the place where it hears of new windows: whoever asked would become a browser. */
+  get canBeAsked(): boolean {
+    if (this.options.headless) return true
+    return meetingPlace(this.options.profileFolder).every(path => lstatSync(path, { throwIfNoEntry: false }))
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
@@ -131,8 +144,8 @@ export class Browser {
     }
   }
 
-  /** Asks for a window on an address. It is there when the address is asked for. */
-  async openWindow(address: string): Promise<void> {
+  /** Asks for a window on an address, until it is given up. It is there when the address is asked for. */
+  async openWindow(address: string, givenUp: AbortSignal): Promise<void> {
     // Started now, the browser would come up on its own, with nobody to end it.
     if (this.isClosing || this.process.exitCode !== null) throw new Error('The browser has ended')
     if (this.options.headless) {
@@ -144,7 +157,7 @@ export class Browser {
     const request = spawn(
       this.options.program,
       [...browserArguments(this.options, false), `--app=${address}`],
-      { stdio: 'ignore' },
+      { stdio: 'ignore', signal: givenUp, killSignal: 'SIGKILL' },
     )
     this.requests.add(request)
     await new Promise((resolve, reject) => {

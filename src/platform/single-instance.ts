@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { CannotStart, systemReason } from './cannot-start'
+import { keepTemporary } from './kept-temporary'
 
 /** Systems cut a socket's path off at some hundred bytes. */
 const MAX_SOCKET_PATH = 100
@@ -33,6 +34,7 @@ export async function claimSingleInstance(
     server?.unref()
     if (server && (!hasRemoved || (await staysInPlace(path)))) {
       process.once('exit', () => server.close())
+      keepTemporary(() => [path])
       return null
     }
     const answer = await tellRunning(path)

@@ -28,6 +28,8 @@ export interface WindowOptions {
 }
 
 const WINDOW_TIMEOUT_MS = 15_000
+/** So many pages in a row that crash before they stand are the browser's fault, such as when it was replaced by a newer one. */
+const MOST_FAILED_PAGES = 2
 
 const EMPTY_PAGE = {
   status: 200,
@@ -64,6 +66,9 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   areBack: Promise<void> = Promise.resolve()
   private nowBack = () => {}
   private nextId = 1
+  private failedPages = 0
+  /** The browser that we end in favour of another. It closes its windows first, and they must not count as closed. */
+  private replaced: Browser | null = null
 
   private constructor(start: () => Promise<Browser>, options: WindowLayerOptions) {
     super()
@@ -109,8 +114,11 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   async open(page: string, { width, height, hidden }: WindowOptions): Promise<AppWindow> {
     const window = new AppWindow(this.nextId++, this.scripts, APP_ORIGIN + page, { width, height })
     window.isVisible = !hidden
-    const request = await this.place(window, await this.browsers.get())
+    const request = await this.place(window, await this.askableBrowser())
     this.windows.add(window)
+    window.on('ready', () => {
+      this.failedPages = 0
+    })
     window.once('closed', () => {
       this.windows.delete(window)
       if (this.windows.size === 0 && !this.browsers.hasGivenUp) this.emit('all-closed')
@@ -124,7 +132,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   /** Opens a small window with an empty page, for a dialog that has no window to lie over. */
   async openForDialog(width: number, height: number): Promise<AppWindow> {
     const window = new AppWindow(this.nextId++, this.scripts, NEW_WINDOW_ORIGIN, { width, height })
-    const { answer } = await this.place(window, await this.browsers.get())
+    const { answer } = await this.place(window, await this.askableBrowser())
     this.dialogWindows.add(window)
     window.once('closed', () => this.dialogWindows.delete(window))
     const ready = once(window, 'ready')
@@ -153,16 +161,39 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     await this.requests.stop()
   }
 
-  private async attach({ devtools }: Browser, isMac: boolean): Promise<void> {
+  /** A browser that can still be asked for a window; where it can't, all windows move to the next one. */
+  private async askableBrowser(): Promise<Browser> {
+    const browser = await this.browsers.get()
+    if (browser.canBeAsked) return browser
+    console.error('[browser] Its files in the temporary folder were deleted')
+    await this.replace(browser)
+    return this.browsers.get()
+  }
+
+  private replace(browser: Browser): Promise<void> {
+    this.replaced = browser
+    return browser.stop()
+  }
+
+  private async attach(browser: Browser, isMac: boolean): Promise<void> {
+    const { devtools } = browser
+    this.failedPages = 0
     devtools.on('Target.targetDestroyed', ({ targetId }) => {
       this.strayPages.delete(targetId)
+      if (this.replaced === browser) return
       for (const window of [...this.windows, ...this.dialogWindows]) {
         if (window.targetId === targetId) window.targetDestroyed()
       }
     })
-    devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-      this.windowAt(targetId)?.targetCrashed(status, errorCode),
-    )
+    devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      const window = this.windowAt(targetId)
+      if (!window || this.replaced === browser) return
+      if (!window.isReady) this.failedPages++
+      window.targetCrashed(status, errorCode)
+      if (this.failedPages < MOST_FAILED_PAGES) return
+      console.error('[browser] Its pages crash before they stand')
+      void this.replace(browser)
+    })
     devtools.on('Target.targetCreated', ({ targetInfo }) => {
       // A page found a way to open a window after all.
       if (targetInfo.type === 'page' && targetInfo.openerId && this.windowAt(targetInfo.openerId)) {
@@ -200,12 +231,19 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   private async place(window: AppWindow, browser: Browser): Promise<FirstRequest> {
     const { address, asked } = this.requests.expectWindow()
     let timer: NodeJS.Timeout | undefined
+    const givenUp = new AbortController()
     const fails = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error('The browser opened no window')), WINDOW_TIMEOUT_MS)
       void browser.ended.then(() => reject(new Error('The browser has ended')))
-      browser.openWindow(address).catch(reject)
+      browser.openWindow(address, givenUp.signal).catch(reject)
     })
-    const request = await Promise.race([asked, fails]).finally(() => clearTimeout(timer))
+    const request = await Promise.race([asked, fails])
+      .catch(error => {
+        // Left alone, it may have become a second browser on the same profile.
+        givenUp.abort()
+        throw error
+      })
+      .finally(() => clearTimeout(timer))
     await window.attach(browser.devtools, request.targetId)
     if (!browser.isHeadless) await window.fitScreen()
     return request
@@ -228,7 +266,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       } catch (error) {
         console.error('[browser] A window did not come back:', error)
         // Without its windows a browser is of no use, and the next one may do better.
-        await browser.stop()
+        await this.replace(browser)
         return
       }
     }

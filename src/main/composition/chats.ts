@@ -1,3 +1,4 @@
+import { keepTemporary } from '../../platform/kept-temporary'
 import { threadForkedAt } from '../../shared/organisation/relations'
 import { findSession, sessionFolder } from '../../shared/records/lists'
 import { claudeConfigDir } from '../agent-programs/claude/files'
@@ -5,7 +6,7 @@ import { codexHome } from '../agent-programs/codex/rollouts'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { ConversationService } from '../conversation/conversation-service'
 import type { ChatSession } from '../conversation/dependencies'
-import { chatAttachmentRoot } from '../conversation/files/attachments'
+import { attachmentsIn, chatAttachmentRoot } from '../conversation/files/attachments'
 import { registerChatRequests, registerChatWatches } from '../conversation/requests'
 import { dockLocation, openInDock } from '../phone/dock/open-in-dock'
 import { storedWorkspaces } from '../records/store'
@@ -45,6 +46,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
   }
   const nameOf = (id: string) => findSession(storedWorkspaces(store), id)?.session.name
   const attachmentRoot = () => chatAttachmentRoot(userData)
+  keepTemporary(() => attachmentsIn(attachmentRoot(), JSON.stringify(drafts.all())))
   const chats = new ConversationService({
     session: id => chatSession(services, id),
     reader: new TranscriptReader({

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { hostCommand } from './host-scripts'
 import { ProgramRunner } from './program-runner'
 
@@ -73,7 +73,9 @@ export class KeptConnections {
   }
 
   private controlPath(): string {
-    this.folder ??= ownFolder(`/tmp/orvane-ssh-${process.getuid?.()}`)
+    // Systems delete there what nobody touched for days.
+    if (!this.folder || !existsSync(this.folder))
+      this.folder = ownFolder(`/tmp/orvane-ssh-${process.getuid?.()}`)
     return `${this.folder}/%C`
   }
 }

@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
+  attachmentsIn,
   chatAttachmentRoot,
   MAX_ATTACH_BYTES,
   readChatAttachmentImage,
@@ -59,6 +60,12 @@ test('only the person can read what is stored, and every file is whole', async (
   expect(await saveChatAttachment(join(folder, 'file'), 'a', bytes(1))).toMatchObject({
     message: expect.stringMatching(/^Could not store the file: .+/),
   })
+})
+
+test('finds the stored files that drafts name', async () => {
+  const files = [await save('a.png'), await save('pasted')]
+  const drafts = { 'chat:a': { text: `See "@${files[0]}", and\n@${files[1]}.` }, 'chat:b': '/tmp/a.png' }
+  expect(attachmentsIn(folder, JSON.stringify(drafts))).toEqual(files)
 })
 
 test('reads pictures back, and nothing from elsewhere', async () => {

@@ -66,6 +66,12 @@ export async function saveChatAttachment(
   }
 }
 
+/** The stored files that a text names, such as what somebody has written and not yet sent. */
+export function attachmentsIn(folder: string, text: string): string[] {
+  const names = text.match(/\d{4}-\d\d-\d\d\/\d+-[0-9a-f]{8}(?:\.[a-z0-9]{1,8})?/g) ?? []
+  return names.map(name => join(folder, name))
+}
+
 function storedExtension(name: string): string {
   const [, ...parts] = name.normalize('NFC').toLowerCase().split('.')
   const extension = parts.at(-1) ?? ''
