@@ -10,6 +10,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { findBrowser } from '../src/platform/browser-location'
 import { startInVain, TestApplication, tell } from './application'
 import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
@@ -22,12 +23,18 @@ describe('one application', () => {
   })
   afterEach(() => app.dispose())
 
-  test('keeps local storage over a restart, also of a machine that got another name', async () => {
+  test('keeps local storage over a restart, also of a machine that got another name, and with another browser', async () => {
     await (await app.page()).evaluate(() => localStorage.setItem('kept', 'yes'))
     await app.quit()
     // What a browser leaves behind that had no time to end.
     symlinkSync(`former-name-${process.pid}`, join(app.userData, 'browser/SingletonLock'))
     app = await TestApplication.start({ userData: app.userData })
+    expect(await (await app.page()).evaluate(() => localStorage.getItem('kept'))).toBe('yes')
+
+    await app.quit()
+    const other = join(app.userData, 'other-browser')
+    writeFileSync(other, `#!/bin/sh\nexec "${findBrowser()}" "$@"\n`, { mode: 0o755 })
+    app = await TestApplication.start({ userData: app.userData, env: { ORVANE_BROWSER: other } })
     expect(await (await app.page()).evaluate(() => localStorage.getItem('kept'))).toBe('yes')
   })
 

@@ -3,7 +3,15 @@ import { accessSync, constants, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, delimiter, isAbsolute, join } from 'node:path'
 
-const MAC_BROWSERS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser', 'Google Chrome Canary']
+/** The one that most people browse with comes last: the dock would show both with the same icon. */
+const MAC_BROWSERS = [
+  'Google Chrome for Testing',
+  'Chromium',
+  'Google Chrome Canary',
+  'Microsoft Edge',
+  'Brave Browser',
+  'Google Chrome',
+]
 const COMMANDS = [
   'chromium',
   'chromium-browser',
@@ -14,7 +22,7 @@ const COMMANDS = [
 ]
 const FOLDERS_OFTEN_MISSING_IN_PATH = ['/usr/bin', '/usr/local/bin', '/snap/bin', '/opt/homebrew/bin']
 
-export function findBrowser(env = process.env, platform = process.platform) {
+export function findBrowser(env = process.env, platform = process.platform, usedBefore = undefined) {
   const folders = [...(env.PATH ?? '').split(delimiter).filter(isAbsolute), ...FOLDERS_OFTEN_MISSING_IN_PATH]
   const onPath = command => folders.map(folder => join(folder, command)).find(isProgram)
 
@@ -27,6 +35,7 @@ export function findBrowser(env = process.env, platform = process.platform) {
   if (wanted) return onPath(wanted)
 
   if (platform === 'darwin') {
+    if (usedBefore && isProgram(usedBefore)) return usedBefore
     const applications = [join(env.HOME ?? homedir(), 'Applications'), '/Applications']
     const places = MAC_BROWSERS.flatMap(name =>
       applications.map(folder => join(folder, `${name}.app`, 'Contents', 'MacOS', name)),

@@ -43,5 +43,11 @@ test('a browser on the PATH is found; folders and files that cannot run are pass
 test("on macOS an application of the person's own comes before a command", () => {
   program('chromium')
   const chrome = program('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
-  expect(findBrowser({ PATH: folder, HOME: folder }, 'darwin')).toBe(chrome)
+  const env = { PATH: folder, HOME: folder }
+  expect(findBrowser(env, 'darwin')).toBe(chrome)
+
+  const edge = program('Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge')
+  expect(findBrowser(env, 'darwin')).toBe(edge)
+  expect(findBrowser(env, 'darwin', chrome)).toBe(chrome)
+  expect(findBrowser(env, 'darwin', join(folder, 'removed'))).toBe(edge)
 })

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Application } from './application'
 import { Browser } from './browser'
 import { findBrowser, missingBrowserMessage } from './browser-location'
+import { prepareProfile, profileOwner } from './browser-profile'
 import { NoBrowser } from './cannot-start'
 import { Dialogs } from './dialogs'
 import type { TakenKey } from './keys'
@@ -36,7 +37,7 @@ export class Desktop {
     private readonly app: Application,
     readonly windows: WindowLayer,
     dialogScript: string,
-    folder: string,
+    private readonly folder: string,
   ) {
     const recorded: Recorded[] = []
     const { isTest } = app
@@ -115,7 +116,7 @@ export class Desktop {
   private async sendOn(address: string): Promise<void> {
     const isLink = /^(?:https?|file):/.test(address)
     const isShown = this.windows.all().some(({ isVisible, isMinimised }) => isVisible && !isMinimised)
-    const program = findBrowser(process.env, this.app.system)
+    const program = ownBrowser(this.app, this.folder)
     if (!isLink && !isShown) this.app.emit('activate')
     else if (program) {
       const problem = await this.openers.openOwnBrowser(program, isLink ? address : undefined)
@@ -130,13 +131,20 @@ export class Desktop {
   }
 }
 
+const profileIn = (folder: string) => join(folder, 'browser')
+
+const ownBrowser = (app: Application, folder: string) =>
+  findBrowser(process.env, app.system, profileOwner(profileIn(folder)))
+
 async function startBrowser(app: Application, folder: string): Promise<Browser> {
   // Looked for each time: it may have been updated meanwhile.
-  const program = findBrowser(process.env, app.system)
+  const program = ownBrowser(app, folder)
   if (!program) throw new NoBrowser(missingBrowserMessage(process.env, app.system))
+  const profileFolder = profileIn(folder)
+  prepareProfile(profileFolder, program, !app.isMac)
   return Browser.start({
     program,
-    profileFolder: join(folder, 'browser'),
+    profileFolder,
     headless: app.showsNothing || app.isUnattended,
     devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
   })
