@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { FolderView } from './dialog-views'
+import { privacyRefusal } from './privacy-refusal'
 
 type Step = Pick<FolderView, 'folder' | 'folders'> | { problem: FolderView['problem'] }
 
@@ -44,6 +45,8 @@ export async function isFolder(path: string): Promise<boolean> {
 }
 
 function whyNotOpened(folder: string, error: unknown): string {
+  const refusal = privacyRefusal(error)
+  if (refusal) return refusal
   switch ((error as NodeJS.ErrnoException).code) {
     case 'ENOENT':
       return `There is no folder “${folder}”.`
@@ -59,6 +62,8 @@ function whyNotOpened(folder: string, error: unknown): string {
 }
 
 function whyNotMade(name: string, error: unknown): string {
+  const refusal = privacyRefusal(error)
+  if (refusal) return refusal
   switch ((error as NodeJS.ErrnoException).code) {
     case 'EEXIST':
       return `“${name}” is there already.`

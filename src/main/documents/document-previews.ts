@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { type FileHandle, open, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import type { PageAnswer, PageRequest } from '../../platform/page-files'
+import { privacyRefusal } from '../../platform/privacy-refusal'
 import type { DocPreviewRefusal, DocPreviewResult } from '../../shared/documents'
 import { inTime } from '../disk/in-time'
 import {
@@ -67,7 +68,10 @@ export class DocumentPreviews {
       return result ?? refuse('not_found', 'The file does not answer. Its disk may be gone.')
     } catch (error) {
       const isLocked = (error as NodeJS.ErrnoException).code === 'EACCES'
-      return refuse('not_found', isLocked ? 'You have no permission to read this file' : undefined)
+      return refuse(
+        'not_found',
+        isLocked ? 'You have no permission to read this file' : privacyRefusal(error),
+      )
     }
   }
 

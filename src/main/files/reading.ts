@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { privacyRefusal } from '../../platform/privacy-refusal'
 import type { FileContent, ImageContent } from '../../shared/files'
 import { exists } from './paths'
 
@@ -56,6 +57,10 @@ async function readWithin(
     return { bytes: await readFile(path), size }
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
-    return { success: false, error: code === 'EACCES' ? 'You have no permission to read this file' : message }
+    return {
+      success: false,
+      error:
+        code === 'EACCES' ? 'You have no permission to read this file' : (privacyRefusal(error) ?? message),
+    }
   }
 }
