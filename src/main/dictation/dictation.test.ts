@@ -175,7 +175,8 @@ test('the helper is asked once for a while how things stand', async () => {
 })
 
 test('the log keeps nothing of runs that said nothing, and waits half an hour for the others', () => {
-  vi.useFakeTimers()
+  // Each day has a file of its own.
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 12) })
   log.begin(1, 1, {})
   log.ended(1)
   const { audioPath } = log.begin(2, 1, {})
