@@ -91,6 +91,15 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
 
   await host.stopServer()
   await shows('Connection to build-box lost')
+  // The chat's buttons cover nothing of it, however little room there is.
+  await page.setViewport({ width: 700, height: 700 })
+  const [notice, find] = await Promise.all(
+    ['[role="status"]:has(button)', '[aria-label="Find in Chat"]'].map(async selector =>
+      (await page.waitForSelector(selector, { visible: true }))!.boundingBox(),
+    ),
+  )
+  expect(notice!.x + notice!.width < find!.x || notice!.y > find!.y + find!.height).toBe(true)
+  await page.setViewport({ width: 1280, height: 900 })
   host.run('tmux -L orvane send-keys "Said in between"; sleep 1; tmux -L orvane send-keys Enter')
   await host.startServer()
   await pressButton('Retry now')

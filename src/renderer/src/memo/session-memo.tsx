@@ -18,8 +18,10 @@ import { useSessionViewMode } from '../model/session-view/view-modes'
 import { useShortcutHint } from '../shortcuts/active-shortcuts'
 import type { ShortcutAction } from '../shortcuts/bindings'
 import { IconButton } from '../ui/button'
+import { classes } from '../ui/classes'
 import { useCopying } from '../ui/copying'
 import { useOnePress } from '../ui/one-press'
+import over from '../ui/over-session.module.css'
 import { useMoment } from '../ui/use-moment'
 import styles from './memo.module.css'
 import { MEMO_TOGGLE, type MemoAction, type MemoHandle, memoHandles } from './memo-handles'
@@ -132,7 +134,7 @@ export function SessionMemo({ session, workspaceId, visible }: SessionMemoProps)
   const hasPages = pages.length > 1
   const pad = (
     <div
-      className={styles.memo}
+      className={classes(over.memo, styles.memo)}
       data-place={place?.kind ?? 'session'}
       data-over={isOverChat ? 'chat' : 'terminal'}
     >

@@ -11,6 +11,8 @@ import { setSessionViewMode, useSessionViewMode } from '../model/session-view/vi
 import { activatePane } from '../model/split/split'
 import { Boundary, FailedPlace } from '../ui/boundary'
 import { Button, IconButton } from '../ui/button'
+import { classes } from '../ui/classes'
+import over from '../ui/over-session.module.css'
 import { useChatKeys } from './chat-keys'
 import { desktopTransport } from './desktop-transport'
 import styles from './session-chat-slot.module.css'
@@ -77,7 +79,7 @@ const FailedChat = ({ sessionId }: { sessionId: string }) => (
 
 /** The person was in the chat; a command brought them to the terminal. */
 const OpenedFor = ({ sessionId, command }: { sessionId: string; command: string }) => (
-  <div className={styles.opened} role="status">
+  <div className={classes(over.opened, styles.opened)} role="status">
     <span className="truncate">
       Opened for <code>{command}</code>
     </span>

@@ -14,8 +14,10 @@ import type { ScreenHintSettings } from '../../../shared/records/settings'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { handleOpenInEditor, openInEditor, revealInFinder } from '../open-outside'
 import { IconButton } from '../ui/button'
+import { classes } from '../ui/classes'
 import { bringsFiles, dropTarget } from '../ui/drop-target'
 import { isMac } from '../ui/mac'
+import over from '../ui/over-session.module.css'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
 import { useTurnToOpen } from './opening-turns'
@@ -188,7 +190,7 @@ export function TerminalView(props: TerminalViewProps) {
       <div ref={host} className={styles.terminal} />
       {(keyboardSettings?.showScrollButtons ?? true) && !isFullScreen && (
         // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the keyboard in the terminal
-        <div className={styles.scrollButtons} onMouseDown={keepFocus}>
+        <div className={classes(over.scrollButtons, styles.scrollButtons)} onMouseDown={keepFocus}>
           <IconButton
             size="small"
             title={isMac ? 'Scroll to top (⌘↑)' : 'Scroll to top (Ctrl+Shift+Home)'}

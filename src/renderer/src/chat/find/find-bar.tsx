@@ -9,6 +9,8 @@ import {
   useState,
 } from 'react'
 import { IconButton } from '../../ui/button'
+import { classes } from '../../ui/classes'
+import over from '../../ui/over-session.module.css'
 import styles from './find-bar.module.css'
 import { findInTurns, paintFindMatches } from './find-in-turns'
 
@@ -69,7 +71,7 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClo
   }
   const isBlank = query.trim() === ''
   return (
-    <search className={styles.bar}>
+    <search className={classes(over.find, styles.bar)}>
       <Search size={14} />
       <input
         ref={field}

@@ -11,8 +11,10 @@ import {
 } from 'react'
 import { sessionLink } from '../../../../shared/organisation/session-links'
 import { IconButton } from '../../ui/button'
+import { classes } from '../../ui/classes'
 import { menuPointOf } from '../../ui/layers/menu-point'
 import { isMac } from '../../ui/mac'
+import over from '../../ui/over-session.module.css'
 import { type ChatCommand, onChatCommand } from '../chat-commands'
 import type { ComposerHandle } from '../composer/composer'
 import { appendDraft } from '../composer/drafts'
@@ -186,7 +188,7 @@ function SessionChat(props: ChatViewProps) {
             onGo={scrolling.toTurn}
           />
           {hasSide && !find && (
-            <div className={styles.tools}>
+            <div className={classes(over.chatButtons, styles.tools)}>
               <IconButton
                 title={keys.find ? `Find in Chat (${keys.find})` : 'Find in Chat'}
                 aria-label="Find in Chat"
@@ -213,14 +215,14 @@ function SessionChat(props: ChatViewProps) {
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: so does the chip below */}
           <div
             ref={scroller}
-            className={styles.scroll}
+            className={classes(over.chatText, styles.scroll)}
             data-only-mine={onlyMine || undefined}
             onScroll={scrolling.note}
             onContextMenu={openMenu}
             onClick={leaveOnlyMine}
           >
             <div ref={scrolling.column} className={styles.column}>
-              {find && <div className={styles.findRoom} />}
+              {find && <div className={over.findRoom} />}
               <Conversation
                 chat={chat}
                 view={props}
@@ -240,7 +242,7 @@ function SessionChat(props: ChatViewProps) {
             {!scrolling.isAtEnd && (
               <button
                 type="button"
-                className={styles.jump}
+                className={classes(over.jump, styles.jump)}
                 title={`Jump to the latest message${touch ? '' : ` (${isMac ? '⌘↓' : 'Ctrl+↓'})`}`}
                 aria-label="Jump to the latest message"
                 onMouseDown={event => event.preventDefault()}
@@ -250,7 +252,7 @@ function SessionChat(props: ChatViewProps) {
               </button>
             )}
             {chat.waitingCommand !== null && (
-              <div className={styles.notice}>
+              <div className={classes(over.chatNotice, styles.notice)}>
                 <CommandNotice
                   command={chat.waitingCommand}
                   onOpen={props.onOpenTerminal}
@@ -259,7 +261,7 @@ function SessionChat(props: ChatViewProps) {
               </div>
             )}
             {forks.progress && (
-              <div className={styles.notice}>
+              <div className={classes(over.chatNotice, styles.notice)}>
                 <ForkNotice
                   key={forks.progress.id}
                   progress={forks.progress}

@@ -1,5 +1,7 @@
 import { ArrowUp } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { classes } from '../../ui/classes'
+import over from '../../ui/over-session.module.css'
 import { TextButton } from '../text-button'
 import styles from './message-rail.module.css'
 
@@ -24,7 +26,7 @@ interface MessageRailProps {
 /** A dash for each of the person's messages. */
 export const MessageRail = ({ messages, current, onGo }: MessageRailProps) =>
   messages.length >= RAIL_MIN && (
-    <nav className={styles.rail} aria-label="Your messages">
+    <nav className={classes(over.rail, styles.rail)} aria-label="Your messages">
       {messages.slice(-RAIL_LENGTH).map(({ place, words }) => (
         <button
           key={place}
@@ -55,7 +57,7 @@ export function PinnedLastMessage({ words, onGo }: { words: string; onGo(): void
     else onGo()
   }
   return (
-    <div className={styles.pinned} data-open={isOpen}>
+    <div className={classes(over.pinned, styles.pinned)} data-open={isOpen}>
       <button
         type="button"
         title={isOpen ? 'Fold it' : 'Show your last message'}

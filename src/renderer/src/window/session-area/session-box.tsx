@@ -11,6 +11,7 @@ import { showsChat } from '../../model/session-view/input-focus'
 import { useSessionViewMode } from '../../model/session-view/view-modes'
 import { activatePane } from '../../model/split/split'
 import { TerminalView } from '../../terminal/terminal-view'
+import over from '../../ui/over-session.module.css'
 import { shouldFocusOnShow } from '../pushed-events'
 import { handleSessionLink } from '../show-sessions'
 import { SessionLayers } from '../slots'
@@ -66,7 +67,11 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
       />
       {visible && session.aiControl && <div className={styles.aiLine} />}
       <SessionLayers session={session} workspaceId={workspaceId} visible={visible} />
-      {visible && session.remote && <RemoteConnectionBar sessionId={sessionId} host={session.remote.host} />}
+      {visible && session.remote && (
+        <div className={over.connection}>
+          <RemoteConnectionBar sessionId={sessionId} host={session.remote.host} />
+        </div>
+      )}
       {isShown && isInGrid && <GridCover />}
     </section>
   )
