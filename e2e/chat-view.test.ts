@@ -356,6 +356,7 @@ test('a waiting message comes back into the box, unless it has gone meanwhile', 
   await edit()
   await vi.waitFor(async () => expect(await box()).toBe('Name the key in the gateway’s docs, too.'))
   await page.evaluate(() => Object.assign(conversation, { discardQueued: async () => false }))
+  await pause(500)
   await edit()
   await page.waitForFunction(() => document.body.textContent.includes('It was already sent.'))
   expect(await box()).toBe('Name the key in the gateway’s docs, too.')
