@@ -215,9 +215,9 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await page.waitForFunction(() => document.body.textContent.includes('Viewing in Grid Window'))
   await page.locator('[title="Remove from split"]').click()
   await chord('t')
-  await page.waitForSelector('[role="status"] ::-p-text(Show Session)')
-  const young = '[data-session-item]:not([data-session-item$="-0000-4000-8000-000000000000"])'
-  await drag(young, '[data-session-id][data-visible="true"]')
+  // It takes the active pane.
+  await see(inGrid, 'Counter, Diary, Terminal')
+  await drag(row('Build'), '[data-session-id][data-visible="true"]')
   await see(inGrid, 'Build, Counter, Diary, Terminal')
   await grid.close()
   await page.waitForFunction(() => !document.body.textContent.includes('Viewing in Grid Window'))
@@ -238,7 +238,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   expect(readFileSync(join(home, 'typed'), 'utf8')).toBe('first second third fourth\n')
 
   // What was only looked at beside others is gone.
-  await see(tabs, 'Diary, Terminal*, Counter!')
+  await see(tabs, 'Diary, Build*, Counter!')
   await app.quit()
   await start(app.userData)
   await see(tabs, 'Diary, Counter!')
