@@ -125,9 +125,20 @@ async function documentFrame(name: string): Promise<Frame> {
   return frame
 }
 
-/** Presses something in a frame as a person does, for only that gives it the keyboard. */
+/** Presses something in a frame as a person does. */
 async function pressIn(frame: Frame, selector: string): Promise<void> {
   await (await frame.waitForSelector(selector))!.click()
+}
+
+/** Only a press gives a frame the keyboard. Until the browser has drawn it, a press reaches the page around it. */
+async function turnTo(frame: Frame, selector: string): Promise<void> {
+  for (let hasKeyboard = false; !hasKeyboard; ) {
+    await pressIn(frame, selector)
+    hasKeyboard = await frame
+      .waitForFunction(() => document.hasFocus(), { timeout: 2000 })
+      .then(() => true)
+      .catch(() => false)
+  }
 }
 
 test('one key finds a file by its name or by what stands in it, shows it, and opens it at its line', async () => {
@@ -184,7 +195,7 @@ test('a document from a chat is commented on beside it, and no comment gets lost
 
   const report = await documentFrame('refunds.html')
   expect(await report.$eval('h1', title => getComputedStyle(title).color)).toBe('rgb(1, 2, 3)')
-  await pressIn(report, '#comment')
+  await turnTo(report, '#comment')
   await page.keyboard.type('Who got no mail?')
   await press('[data-doc-pane] [title="Remove from split"]')
   await press('::-p-text(Keep open)')
@@ -209,7 +220,7 @@ test('a hostile document reaches nobody and gets no keys that are meant for othe
   await press('[data-file-preview] ::-p-text(Side by side)')
   await page.waitForSelector('[data-file-preview]', { hidden: true })
   const frame = await documentFrame('hostile.html')
-  await pressIn(frame, 'button')
+  await turnTo(frame, 'button')
   await page.keyboard.type('x')
   await press('[data-testid="chat-composer"]')
   await page.keyboard.type('The password is secret', { delay: 40 })

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -257,15 +258,25 @@ test('pages that crash one after another before they stand come back in another 
   page = '<script>for (;;);</script>'
   const window = await layer.open('/index.html', { width: 600, height: 400 })
   const first = browser
-  for (const next of [page, '<body>']) {
+  const crash = async (next: string) => {
     await once(window, 'navigated')
     page = next
-    const gone = once(window, 'gone')
-    const { processInfo } = await first.devtools.send('SystemInfo.getProcessInfo')
-    for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
-    await gone
-    if (browser === first) window.reload()
+    let isGone = false
+    window.once('gone', () => {
+      isGone = true
+    })
+    // The page may get another process a moment later.
+    await until(async () => {
+      const { processInfo } = await first.devtools.send('SystemInfo.getProcessInfo')
+      const pages = processInfo.filter(({ type }) => type === 'renderer')
+      spawnSync('kill', ['-9', ...pages.map(({ id }) => String(id))])
+      await rest(50)
+      return isGone
+    })
   }
+  await crash(page)
+  window.reload()
+  await crash('<body>')
   await once(window, 'loaded')
   expect(browser).not.toBe(first)
   expect(await run(window, '1 + 1')).toBe(2)
