@@ -67,6 +67,15 @@ import type { SessionFolder } from '../shared/organisation/session-folders'
 import type { SessionTabState } from '../shared/organisation/session-tabs'
 import type { PushTestResult } from '../shared/phone/push'
 import type { PhoneRole, PhoneState } from '../shared/phone/state'
+import type { GithubSpec, PluginPreviewAnswer, PluginUpdateAnswer } from '../shared/plugins/install'
+import type { PluginMentionGroup } from '../shared/plugins/mentions'
+import type {
+  PluginActionResult,
+  PluginCallResult,
+  PluginOverview,
+  PluginPanelOpened,
+} from '../shared/plugins/plugins'
+import type { PluginSearchAnswer, PluginSearchOrder } from '../shared/plugins/search'
 import type { SessionLabelChange, SessionLabels } from '../shared/records/labels'
 import type { Outcome, Result, WorktreeErrorType, WorktreeSyncCounts } from '../shared/records/results'
 import type {
@@ -457,23 +466,26 @@ export const CONTRACT = {
   onPhoneStateChanged: subscription<[], [state: PhoneState]>(),
   reportSidebarSessionOrder: notice<[sessionIds: string[]]>(),
 
-  // Plugins and document preview
-  pluginsOverview: request<[], unknown>(),
-  setPluginsEnabled: request<[enabled: boolean], unknown>(),
-  setPluginEnabled: request<[id: string, enabled: boolean], unknown>(),
-  restartPlugin: request<[id: string], unknown>(),
-  removePlugin: request<[id: string], unknown>(),
-  choosePluginFolder: request<[], unknown>(),
-  previewPluginFolder: request<[folder: string], unknown>(),
-  previewPluginGithub: request<[spec: string], unknown>(),
-  browsePlugins: request<[query: string, sort: unknown], unknown>(),
-  checkPluginUpdate: request<[id: string], unknown>(),
-  approvePluginInstall: request<[token: string], unknown>(),
-  cancelPluginInstall: request<[token: string], unknown>(),
-  pluginMentions: request<[query: string, sessionId: string], unknown>(),
-  openPluginPanel: request<[id: string], unknown>(),
-  parsePluginGithub: request<[spec: string], unknown>(),
-  callPlugin: request<[id: string, method: string, params: unknown], unknown>(),
+  // Plugins
+  pluginsOverview: request<[], PluginOverview>(),
+  setPluginsEnabled: request<[enabled: boolean], void>(),
+  setPluginEnabled: request<[id: string, enabled: boolean], PluginActionResult>(),
+  restartPlugin: request<[id: string], PluginActionResult>(),
+  removePlugin: request<[id: string], PluginActionResult>(),
+  choosePluginFolder: request<[], string | null>(),
+  previewPluginFolder: request<[folder: string], PluginPreviewAnswer>(),
+  /** Null for a text that names no repository. */
+  parsePluginGithub: request<[spec: string], GithubSpec | null>(),
+  previewPluginGithub: request<[spec: string], PluginPreviewAnswer>(),
+  browsePlugins: request<[query: string, order: PluginSearchOrder], PluginSearchAnswer>(),
+  checkPluginUpdate: request<[id: string], PluginUpdateAnswer>(),
+  /** Installs or updates what the person has read. */
+  approvePluginInstall: request<[token: string], PluginActionResult>(),
+  cancelPluginInstall: request<[token: string], void>(),
+  pluginMentions: request<[query: string, sessionId: string], PluginMentionGroup[]>(),
+  openPluginPanel: request<[id: string], PluginPanelOpened>(),
+  /** A panel's call to its plugin's server. */
+  callPlugin: request<[id: string, method: string, params: unknown], PluginCallResult>(),
   onPluginsChanged: subscription<[], []>(),
 
   // Feedback

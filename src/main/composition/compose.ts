@@ -16,6 +16,7 @@ import { composeHooks } from './hooks'
 import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
 import { setupPhone } from './phone'
+import { composePlugins } from './plugins'
 import { composeRecords } from './records'
 import { composeRemote } from './remote'
 import { composeCrons, composeLoops } from './schedule'
@@ -188,6 +189,7 @@ export function compose(
   })
   composeFiles({ app, desktop, store, messages })
   composeSourceControl({ store, messages, controlApi })
+  composePlugins({ store, messages })
 
   const services: Services = {
     app,

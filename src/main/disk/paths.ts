@@ -1,6 +1,6 @@
 import { realpathSync, statSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { realpath, stat } from 'node:fs/promises'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import { inTime } from './in-time'
 
 export function isFolder(path: string): boolean {
@@ -28,4 +28,10 @@ export function realPath(path: string): string {
     const parent = dirname(absolute)
     return parent === absolute ? absolute : join(realPath(parent), basename(absolute))
   }
+}
+
+/** The real path of what lies at a path below a folder; null when a link leads out of it. Fails when there is nothing. */
+export async function realPathInside(folder: string, path: string): Promise<string | null> {
+  const [root, real] = await Promise.all([realpath(folder), realpath(join(folder, path))])
+  return real.startsWith(`${root}${sep}`) ? real : null
 }

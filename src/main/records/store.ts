@@ -11,6 +11,8 @@ import {
   SESSION_IDS,
   SESSION_RELATIONS,
 } from '../../shared/organisation/shapes'
+import type { StoredPlugins } from '../../shared/plugins/plugins'
+import { PLUGINS } from '../../shared/plugins/shapes'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import { CUSTOM_TEMPLATES, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../shared/records/workspaces'
@@ -47,7 +49,7 @@ export interface StoreDocument {
   loopProjects: LoopProject[]
   loopSessions: LoopSession[]
   controlApiToken: string
-  plugins: unknown
+  plugins: StoredPlugins
   remoteHosts: unknown
   gettingStarted: unknown
 }
@@ -76,6 +78,7 @@ export function openStore(file: string, downloadsFolder: string, ownShell?: stri
       autocronCheckedAt: CHECKED_TIMES,
       loopProjects: LOOP_PROJECTS,
       loopSessions: LOOP_SESSIONS,
+      plugins: PLUGINS,
     },
   })
 }

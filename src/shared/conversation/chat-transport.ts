@@ -1,6 +1,6 @@
 import type { DictationControls } from '../dictation'
 import type { SessionMention } from '../organisation/session-mentions'
-import type { PluginMentionGroup } from '../plugin-mentions'
+import type { PluginMentionGroup } from '../plugins/mentions'
 import type { PromptAnswer } from './agent-prompt'
 import type { BackgroundTask } from './background-task'
 import type { ChatCommand } from './chat-command'

@@ -119,6 +119,7 @@ export const desktopTransport: ChatTransport = {
     const viewedIds = await window.api.getRecentSessions().catch(() => [])
     return sessionMentionsFor({ ...getSessionCatalog(), sessionId, viewedIds, query })
   },
+  listPluginMentions: (sessionId, query) => window.api.pluginMentions(query, sessionId),
   async openFile(sessionId, path, line, mode) {
     if (openFile) openFile(path, line, sessionId, mode)
     else await openChatFileOutside(path, sessionId)

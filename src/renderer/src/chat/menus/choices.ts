@@ -1,7 +1,7 @@
 import type { ChatCommand } from '../../../../shared/conversation/chat-command'
 import { fileMention } from '../../../../shared/conversation/file-mentions'
 import { type SessionMention, sessionMentionText } from '../../../../shared/organisation/session-mentions'
-import type { PluginMention, PluginMentionGroup } from '../../../../shared/plugin-mentions'
+import type { PluginMention, PluginMentionGroup } from '../../../../shared/plugins/mentions'
 import { prefixOf } from './commands'
 
 /** One row of the menu over the message box. */
