@@ -7,7 +7,7 @@ export const MAX_DOCUMENT_BYTES = 64 * 1024 * 1024
 export const MAX_SIDE_FILE_BYTES = 10_000_000
 
 /** What a document may load from beside it. */
-const SIDE_FILE_TYPES: Readonly<Record<string, string>> = {
+export const SIDE_FILE_TYPES: Readonly<Record<string, string>> = {
   css: 'text/css; charset=utf-8',
   js: 'text/javascript; charset=utf-8',
   mjs: 'text/javascript; charset=utf-8',
@@ -25,36 +25,40 @@ const SIDE_FILE_TYPES: Readonly<Record<string, string>> = {
   otf: 'font/otf',
 }
 /** A sandboxed frame asks for these as a stranger would, who has to be let in. */
-const FETCHED_AS_STRANGER = new Set(['woff', 'woff2', 'ttf', 'otf', 'mjs', 'js', 'css'])
+const FETCHED_AS_STRANGER = new Set(['woff', 'woff2', 'ttf', 'otf', 'mjs', 'js', 'css', 'json', 'wasm'])
 
 export const isDocument = (path: string) => BROWSER_PAGE_EXTENSIONS.has(fileExtension(path))
 
-/** The headers of a file beside a document. */
-export function sideFileHeaders(path: string): Record<string, string> {
+/** The headers of a file beside a page. */
+export function sideFileHeaders(path: string, types = SIDE_FILE_TYPES): Record<string, string> {
   const extension = fileExtension(path)
   return {
-    'Content-Type': SIDE_FILE_TYPES[extension]!,
+    'Content-Type': types[extension]!,
     ...(FETCHED_AS_STRANGER.has(extension) && { 'Access-Control-Allow-Origin': 'null' }),
   }
 }
 
-/** Whether a path below a document's folder may be loaded: the document itself, and known files that aren't hidden. */
-export function isOpenBeside(path: string, document: string): boolean {
-  if (path === document) return true
-  const segments = path.split('/')
-  const isPlain = segments.every(segment => segment !== '' && !segment.startsWith('.'))
-  return isPlain && (isDocument(path) || Object.hasOwn(SIDE_FILE_TYPES, fileExtension(path)))
+/** Whether a page may load a path below its folder: known files that aren't hidden. */
+export function isOpenFile(path: string, types = SIDE_FILE_TYPES): boolean {
+  const isPlain = path.split('/').every(segment => segment !== '' && !segment.startsWith('.'))
+  return isPlain && (isDocument(path) || Object.hasOwn(types, fileExtension(path)))
 }
 
-/** The path below its folder that a document's frame asks for; null for one that isn't open. */
-export function documentPath(encoded: string, document: string): string | null {
+/** A document itself is open whatever its name. */
+export const isOpenBeside = (path: string, document: string) => path === document || isOpenFile(path)
+
+/** The path below its folder that a frame asks for; null for one that isn't open. */
+export function askedPath(encoded: string, isOpen: (path: string) => boolean): string | null {
   try {
     const path = decodeURIComponent(encoded)
-    return !/[\\\0]/.test(path) && isOpenBeside(path, document) ? path : null
+    return !/[\\\0]/.test(path) && isOpen(path) ? path : null
   } catch {
     return null
   }
 }
+
+export const documentPath = (encoded: string, document: string) =>
+  askedPath(encoded, path => isOpenBeside(path, document))
 
 /** Many files that have nothing to do with each other lie here: a document sees none of the others. */
 export async function isSharedFolder(folder: string, home: string): Promise<boolean> {

@@ -1,13 +1,9 @@
-import { randomBytes } from 'node:crypto'
-import { constants } from 'node:fs'
-import { type FileHandle, open, realpath } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative } from 'node:path'
-import type { PageAnswer, PageRequest } from '../../platform/page-files'
+import { realpath } from 'node:fs/promises'
+import { basename, dirname, isAbsolute } from 'node:path'
 import { privacyRefusal } from '../../platform/privacy-refusal'
 import type { DocPreviewRefusal, DocPreviewResult } from '../../shared/documents'
 import { inTime } from '../disk/in-time'
 import {
-  documentPath,
   isDocument,
   isOpenBeside,
   isSharedFolder,
@@ -15,12 +11,11 @@ import {
   MAX_SIDE_FILE_BYTES,
   sideFileHeaders,
 } from './document-files'
-import { bridgeOffset, DOCUMENT_HEAD_BYTES, documentCharset } from './document-head'
+import { documentCharset } from './document-head'
 import { documentPolicy } from './document-policy'
+import { FrameFolders, openToRead, readHead } from './frame-folders'
 
 export const DOC_PREVIEW_SCHEME = 'orvane-doc'
-const TOKENS_KEPT = 32
-const ADDRESS = /^orvane-doc:\/\/([\da-f]+)\/([^?#]+)/
 
 const REFUSALS: Readonly<Record<DocPreviewRefusal, string>> = {
   not_found: 'File not found',
@@ -28,12 +23,6 @@ const REFUSALS: Readonly<Record<DocPreviewRefusal, string>> = {
   too_large: 'Larger than the 64 MB the preview draws. Open it in the browser.',
   not_a_file: 'Not a file',
   bad_encoding: 'This page is not in an encoding the preview reads. Open it in the browser.',
-}
-
-const NOT_FOUND: PageAnswer = {
-  status: 404,
-  headers: { 'Content-Type': 'text/plain; charset=utf-8', 'Cache-Control': 'no-store' },
-  body: Buffer.from('Not found'),
 }
 
 interface OpenDocument {
@@ -46,19 +35,26 @@ interface OpenDocument {
 
 /** Pages that agents wrote, drawn in the windows: with what lies beside them, and with nothing else. */
 export class DocumentPreviews {
-  /**
-   * By the hosts of their frames. Each opening has one of its own, so that the browser gives it a process of its own: one that
-   * hangs disturbs no other. The oldest comes first.
-   */
-  private readonly opened = new Map<string, OpenDocument>()
-  private readonly bridge: Buffer
+  private readonly folders: FrameFolders<OpenDocument>
 
   constructor(
     private readonly home: string,
-    /** Runs in each document before its own scripts. */
     bridge: string,
   ) {
-    this.bridge = Buffer.from(`<script>${bridge}</script>`)
+    this.folders = new FrameFolders({
+      scheme: DOC_PREVIEW_SCHEME,
+      bridge,
+      isOpen: (path, { document, sideFiles }) =>
+        (sideFiles || path === document) && isOpenBeside(path, document),
+      maxBytes: path => (isDocument(path) ? MAX_DOCUMENT_BYTES : MAX_SIDE_FILE_BYTES),
+      charsetOf: documentCharset,
+      headersOf: path => sideFileHeaders(path),
+      policy: base => documentPolicy(base, ["worker-src 'none'", "manifest-src 'none'"]),
+    })
+  }
+
+  get serve() {
+    return this.folders.serve
   }
 
   async open(path: unknown): Promise<DocPreviewResult> {
@@ -87,99 +83,16 @@ export class DocumentPreviews {
       if (!documentCharset(await readHead(file))) return refuse('bad_encoding')
       const root = dirname(realPath)
       const document = basename(realPath)
-      const host = this.keep({ root, document, sideFiles: !(await isSharedFolder(root, this.home)) })
-      return { status: 'ok', url: `${baseOf(host)}${encodeURIComponent(document)}`, size }
+      const sideFiles = !(await isSharedFolder(root, this.home))
+      return { status: 'ok', url: this.folders.open({ root, document, sideFiles }, document), size }
     } finally {
       await file.close()
     }
   }
-
-  private keep(document: OpenDocument): string {
-    for (const host of this.opened.keys()) {
-      if (this.opened.size < TOKENS_KEPT) break
-      this.opened.delete(host)
-    }
-    const host = randomBytes(24).toString('hex')
-    this.opened.set(host, document)
-    return host
-  }
-
-  /** Answers a document's frame. Whatever is wrong, it learns nothing of what lies elsewhere. */
-  readonly serve = async ({ address, method }: PageRequest): Promise<PageAnswer> => {
-    const [, host = '', encoded = ''] = ADDRESS.exec(address) ?? []
-    const opened = this.opened.get(host)
-    const path = opened && (await findBeside(opened, encoded))
-    const file = path && (await openToRead(path).catch(() => null))
-    if (!file) return NOT_FOUND
-    try {
-      const answer = await this.answerWith(file, path, host, method)
-      if (answer.status !== 200 || method === 'HEAD') await file.close()
-      return answer
-    } catch {
-      await file.close()
-      return NOT_FOUND
-    }
-  }
-
-  private async answerWith(
-    file: FileHandle,
-    path: string,
-    host: string,
-    method: string,
-  ): Promise<PageAnswer> {
-    const status = await file.stat()
-    const isPage = isDocument(path)
-    if (!status.isFile() || status.size > (isPage ? MAX_DOCUMENT_BYTES : MAX_SIDE_FILE_BYTES))
-      return NOT_FOUND
-    const headers = {
-      'Content-Security-Policy': documentPolicy(baseOf(host), ["worker-src 'none'", "manifest-src 'none'"]),
-      'Cache-Control': 'no-store',
-      'X-Content-Type-Options': 'nosniff',
-    }
-    if (method === 'HEAD') return { status: 200, headers, body: Buffer.alloc(0) }
-    if (!isPage) {
-      return {
-        status: 200,
-        headers: { ...headers, ...sideFileHeaders(path) },
-        body: file.createReadStream(),
-      }
-    }
-    const head = await readHead(file)
-    const charset = documentCharset(head)
-    if (!charset) return NOT_FOUND
-    const start = bridgeOffset(head)
-    const body = file.createReadStream({ start })
-    body.unshift(Buffer.concat([head.subarray(0, start), this.bridge]))
-    return { status: 200, headers: { ...headers, 'Content-Type': `text/html; charset=${charset}` }, body }
-  }
 }
-
-const baseOf = (host: string) => `${DOC_PREVIEW_SCHEME}://${host}/`
 
 const refuse = (reason: DocPreviewRefusal, message = REFUSALS[reason]): DocPreviewResult => ({
   status: 'refused',
   reason,
   message,
 })
-
-/** A named pipe would wait for somebody to write into it. */
-const openToRead = (path: string) => open(path, constants.O_RDONLY | constants.O_NONBLOCK)
-
-async function readHead(file: FileHandle): Promise<Buffer> {
-  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(DOCUMENT_HEAD_BYTES), position: 0 })
-  return buffer.subarray(0, bytesRead)
-}
-
-/** The file that a frame asks for, without links, if it belongs to the document. */
-async function findBeside(
-  { root, document, sideFiles }: OpenDocument,
-  encoded: string,
-): Promise<string | null> {
-  const path = documentPath(encoded, document)
-  if (!path || (!sideFiles && path !== document)) return null
-  const place = join(root, path)
-  const real = await inTime(place, () => realpath(place)).catch(() => null)
-  if (!real) return null
-  const below = relative(root, real)
-  return !below.startsWith('..') && isOpenBeside(below, document) ? real : null
-}
