@@ -8,6 +8,8 @@ const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 const env = {
   HOME: home,
+  // Orvane asks the person's login shell for programs and variables; the tests write start files for this one.
+  SHELL: '/bin/bash',
   // Older versions of macOS lack the one that Linux always has.
   LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8',
   // The bash of macOS would greet with an advertisement for zsh.

@@ -4,7 +4,7 @@ import { newHome, removeHome } from './test-home'
 
 test('a conversation ties itself to its session, and is found again and resumed by hand', async () => {
   const home = newHome()
-  const env = { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100' }
+  const env = { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_CLAUDE_SYNC_MS: '100' }
   const app = await TestApplication.start({ env })
   try {
     const page = await app.page()

@@ -18,7 +18,7 @@ async function start(options: { env?: NodeJS.ProcessEnv; userData?: string; prog
   const service = await FeedbackService.start()
   const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
   const userData = options.userData ?? storeReleaseSessions(home)
-  const env = { ...service.env, SHELL: '/bin/bash', ...options.env }
+  const env = { ...service.env, ...options.env }
   const app = await TestApplication.start({ ...options, userData, env })
   onTestFinished(async () => {
     await app.dispose()

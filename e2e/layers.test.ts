@@ -8,7 +8,7 @@ let app: TestApplication
 let page: Page
 
 beforeEach(async () => {
-  app = await TestApplication.start({ env: { SHELL: '/bin/bash' } })
+  app = await TestApplication.start()
   page = await app.page()
 })
 afterEach(() => app.dispose())

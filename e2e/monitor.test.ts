@@ -12,7 +12,7 @@ let app: TestApplication
 beforeEach(async () => {
   home = newHome()
   writeCodexConversation()
-  app = await TestApplication.start({ env: { HOME: home, SHELL: '/bin/bash', CODEX_HOME: '' } })
+  app = await TestApplication.start({ env: { HOME: home, CODEX_HOME: '' } })
 })
 afterEach(async () => {
   await app.dispose()

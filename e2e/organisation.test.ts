@@ -8,7 +8,7 @@ import { TestApplication } from './application'
 declare const heard: { relations: string[]; checklists: string[] }
 
 test('two windows relate sessions and tick checklists, see the same, and find it again after a kill', async () => {
-  let app = await TestApplication.start({ env: { SHELL: '/bin/bash' } })
+  let app = await TestApplication.start()
   const main = await app.page()
   const { workspaceId, ids } = await main.evaluate(async () => {
     const [workspace] = await api.getWorkspaces()
@@ -90,7 +90,7 @@ test('two windows relate sessions and tick checklists, see the same, and find it
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   for (const key of ['sessionRelations', 'checklists', 'sessionFolders']) stored[key].unshift(null, { id: 7 })
   writeFileSync(file, JSON.stringify(stored))
-  app = await TestApplication.start({ userData: app.userData, env: { SHELL: '/bin/bash' } })
+  app = await TestApplication.start({ userData: app.userData })
   expect(await read(await app.page())).toEqual(before)
   await app.dispose()
 })

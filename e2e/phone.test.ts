@@ -28,7 +28,6 @@ beforeEach(async () => {
   app = await TestApplication.start({
     env: {
       HOME: home,
-      SHELL: '/bin/bash',
       CLAUDE_CONFIG_DIR: '',
       CODEX_HOME: '',
       ORVANE_HOME: join(home, '.orvane'),

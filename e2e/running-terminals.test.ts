@@ -19,7 +19,6 @@ beforeEach(async () => {
   home = newHome()
   env = {
     HOME: home,
-    SHELL: '/bin/bash',
     CLAUDE_CONFIG_DIR: '',
     ORVANE_HOME: join(home, '.orvane'),
     ORVANE_TERM_DEBUG: '1',

@@ -11,7 +11,6 @@ let app: TestApplication
 let page: Page
 const env = () => ({
   HOME: home,
-  SHELL: '/bin/bash',
   CODEX_HOME: '',
   CLAUDE_CONFIG_DIR: '',
   ORVANE_HOME: join(home, '.orvane'),

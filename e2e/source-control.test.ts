@@ -74,7 +74,7 @@ beforeEach(async () => {
   writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
   app = await TestApplication.start({
     userData,
-    env: { HOME: home, SHELL: '/bin/bash', CLAUDE_CONFIG_DIR: '', ORVANE_AGENT_SCRIPT: inHome('script.mjs') },
+    env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_AGENT_SCRIPT: inHome('script.mjs') },
   })
   page = await app.page()
   page.setDefaultTimeout(20_000)

@@ -29,7 +29,6 @@ beforeEach(async () => {
   appendFileSync(join(home, '.bash_profile'), 'cd ~\n')
   env = {
     HOME: home,
-    SHELL: '/bin/bash',
     CLAUDE_CONFIG_DIR: '',
     ORVANE_TERM_DEBUG: '1',
     ORVANE_CLAUDE_SYNC_MS: '100',

@@ -11,7 +11,7 @@ let first: Page
 let id: string
 
 beforeEach(async () => {
-  app = await TestApplication.start({ env: { SHELL: '/bin/bash', ORVANE_TERM_DEBUG: '1' } })
+  app = await TestApplication.start({ env: { ORVANE_TERM_DEBUG: '1' } })
   first = await app.page()
   id = await first.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
   await showsPrompt(first)

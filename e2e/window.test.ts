@@ -11,7 +11,7 @@ let page: Page
 let home: string
 
 async function start(userData?: string): Promise<void> {
-  app = await TestApplication.start({ userData, env: { HOME: home, SHELL: '/bin/bash' } })
+  app = await TestApplication.start({ userData, env: { HOME: home } })
   page = await app.page()
 }
 

@@ -41,7 +41,6 @@ beforeEach(() => {
   }
   writeFileSync(join(home, '.bash_profile'), 'echo Welcome; PATH="$HOME/bin:$PATH"\n')
   vi.stubEnv('HOME', home)
-  vi.stubEnv('SHELL', '/bin/bash')
 
   settings = { ...DEFAULT_SETTINGS }
   picked = null

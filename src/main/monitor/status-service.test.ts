@@ -11,7 +11,6 @@ import { createStatusService } from './status-service'
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'status-command-'))
-  vi.stubEnv('SHELL', '/bin/bash')
 })
 afterEach(() => {
   vi.unstubAllEnvs()

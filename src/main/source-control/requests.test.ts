@@ -316,7 +316,6 @@ test('a merge into another branch that does not begin leaves the folder on its o
 })
 
 test('GitHub is asked in the folder, and only for a pull request that can exist', async () => {
-  vi.stubEnv('SHELL', '/bin/bash')
   vi.stubEnv('PATH', `${join(folder, 'bin')}:${process.env['PATH']}`)
   mkdirSync(join(folder, 'bin'))
   const gh = `#!/bin/sh

@@ -80,7 +80,6 @@ describe('the program', () => {
   beforeEach(() => {
     folder = mkdtempSync(join(tmpdir(), 'switcher-'))
     vi.stubEnv('HOME', folder)
-    vi.stubEnv('SHELL', '/bin/bash')
     writeFileSync(join(folder, '.profile'), `echo Welcome; PATH="${folder}:$PATH"\n`)
   })
   afterEach(() => {
