@@ -1,4 +1,4 @@
-import { beginning } from '../beginning'
+import { beginning } from '../../beginning'
 import { stripTerminalControls } from './terminal-controls'
 
 /** What a command printed on one of its two outputs. */

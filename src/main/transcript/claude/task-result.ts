@@ -1,5 +1,5 @@
 import type { TaskReport } from '../../../shared/conversation/turns'
-import { beginning } from '../beginning'
+import { beginning } from '../../beginning'
 
 /** UTF-16 code units of a task's answer that its report holds. */
 const TASK_RESULT_CHARS = 16_000

@@ -6,7 +6,7 @@ import type {
   TurnPart,
 } from '../../../shared/conversation/turns'
 import { asRecord, isRecord, type JsonRecord } from '../../disk/json-record'
-import { beginning } from '../beginning'
+import { beginning } from '../../beginning'
 import { SUMMARY_CHARS, toolSummary, trimOutput } from '../tool-part'
 import {
   type OpencodeMessage,

@@ -1,4 +1,4 @@
-import { beginning } from '../beginning'
+import { beginning } from '../../beginning'
 
 const PREFIX = 'OC | '
 const MAX_TITLE_CHARS = 40
