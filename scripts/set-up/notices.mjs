@@ -18,6 +18,7 @@ export const USES = {
   'better-sqlite3': 'reading conversations that an agent keeps in a database',
   'highlight.js': 'the colours of code',
   'html2canvas-pro': 'pictures of the phone page in reports of testers',
+  jiti: 'running plugins that are written in TypeScript',
   lowlight: 'the colours of code',
   'lucide-react': 'icons',
   'node-pty': 'running shells',

@@ -189,7 +189,7 @@ export function compose(
   })
   composeFiles({ app, desktop, store, messages })
   composeSourceControl({ store, messages, controlApi })
-  composePlugins({ store, messages })
+  const plugins = composePlugins({ app, desktop, store, messages })
 
   const services: Services = {
     app,
@@ -213,6 +213,7 @@ export function compose(
     controlApi,
     chats,
     dictation,
+    plugins,
     windows,
     updater,
   }

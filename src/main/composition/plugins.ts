@@ -1,18 +1,44 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { GITHUB_API_BASE } from '../../shared/plugins/search'
+import { findSession } from '../../shared/records/lists'
+import { PluginInstaller } from '../plugins/install/plugin-installer'
+import { PLUGIN_SCHEME, PluginPanels } from '../plugins/panels/plugin-panels'
 import { PluginManager } from '../plugins/plugin-manager'
 import { registerPluginRequests } from '../plugins/requests'
+import { storedWorkspaces } from '../records/store'
 import type { Services } from './services'
 
-export function composePlugins({ store, messages }: Pick<Services, 'store' | 'messages'>): PluginManager {
+export function composePlugins({
+  app,
+  desktop,
+  store,
+  messages,
+}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages'>): PluginManager {
+  const { userData, resources } = app.paths
+  const { ORVANE_TEST_PLUGIN_GIT_BASE: gitBase, ORVANE_TEST_PLUGIN_SEARCH_BASE: searchBase } = process.env
+  const panels = new PluginPanels(readFileSync(join(resources, 'platform', 'plugin-panel.js'), 'utf8'))
+  desktop.windows.registerScheme(PLUGIN_SCHEME, panels.serve)
   const manager = new PluginManager({
     store,
-    panels: {
-      open() {
-        throw new Error('Panels can’t be shown yet in this version of Orvane')
-      },
-      forget() {},
-    },
+    panels,
+    installer: new PluginInstaller({
+      pluginsRoot: join(userData, 'plugins'),
+      stagingRoot: join(userData, 'plugin-staging'),
+      ...(app.isTest && gitBase && { cloneAddress: (repo: string) => join(gitBase, repo) }),
+    }),
+    appVersion: app.identity.version,
+    dataRoot: join(userData, 'plugin-data'),
     onChange: () => messages.broadcast('pluginsChanged'),
   })
-  registerPluginRequests(messages, manager)
+  registerPluginRequests(messages, {
+    manager,
+    dialogs: desktop.dialogs,
+    searchBase: app.isTest ? searchBase : GITHUB_API_BASE,
+    findSession(id) {
+      const found = findSession(storedWorkspaces(store), id)
+      return found ? { id, name: found.session.name, cwd: found.session.cwd || found.workspace.path } : null
+    },
+  })
   return manager
 }

@@ -6,6 +6,7 @@ import type { AgentConversations } from '../agent-links/conversations/agent-conv
 import type { SessionSyncs } from '../agent-links/syncs/session-syncs'
 import type { ConversationService } from '../conversation/conversation-service'
 import type { Drafts } from '../drafts/drafts'
+import type { PluginManager } from '../plugins/plugin-manager'
 import type { RecordStore } from '../records/store'
 import type { CronService } from '../schedule/cron-service'
 import type { LoopManager } from '../schedule/loop-manager'
@@ -50,6 +51,7 @@ export interface Services {
   /** The conversations behind all chats. */
   chats: ConversationService
   dictation: Dictation
+  plugins: PluginManager
   windows: Windows
   updater: Updater
 }

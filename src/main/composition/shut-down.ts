@@ -24,7 +24,7 @@ export async function shutDown(services: Services): Promise<void> {
     organisation,
     chats,
   } = services
-  const { terminals, remote, dictation, desktop, updater } = services
+  const { terminals, remote, dictation, plugins, desktop, updater } = services
   await stopAll([
     crons,
     loops,
@@ -44,6 +44,7 @@ export async function shutDown(services: Services): Promise<void> {
     { stop: () => controlApi.inputs.flush() },
     { stop: () => drafts.saved() },
     { stop: () => dictation.service.end() },
+    plugins,
     desktop,
   ])
   updater.installDownloaded()

@@ -82,6 +82,7 @@ function startServices({
   controlApi,
   dictation,
   phone,
+  plugins,
 }: Services): void {
   // Whoever needs the aliases waits for this reading.
   void agents.ensureShellAliases()
@@ -94,4 +95,5 @@ function startServices({
   void controlApi.start()
   dictation.log.start()
   void phone.start()
+  void plugins.start()
 }

@@ -1,87 +1,201 @@
+import { realpath } from 'node:fs/promises'
+import type { PluginPreviewAnswer, PluginUpdateAnswer } from '../../shared/plugins/install'
+import type { PluginManifest } from '../../shared/plugins/manifest'
+import type { PluginMentionGroup } from '../../shared/plugins/mentions'
 import type {
   PluginActionResult,
+  PluginCallResult,
   PluginOverview,
   PluginOverviewRow,
   PluginPanelOpened,
   PluginRecord,
-  PluginRefusal,
+  PluginState,
   StoredPlugins,
 } from '../../shared/plugins/plugins'
+import { inTime } from '../disk/in-time'
 import type { RecordStore } from '../records/store'
-import { readManifestIn } from './manifest'
+import { Refusal } from '../refusal'
+import type { PluginInstaller } from './install/plugin-installer'
+import { LivePlugin, type PluginProblem } from './live-plugin'
+import { type ManifestAnswer, readManifestIn } from './manifest'
+import { readMentionItems } from './mention-items'
+import type { PluginPanels } from './panels/plugin-panels'
+import { refusalOf } from './refusal-of'
 
-/** What the frame of a panel may load. */
-export interface PanelPage {
-  pluginId: string
-  /** The plugin's folder, without links. */
-  root: string
-  /** The page itself, from there on. */
-  entry: string
-  /** The origins that it may reach. */
-  network: string[]
-}
+const CALL_TIMEOUT_MS = 15_000
+const MENTION_TIMEOUT_MS = 1500
+const MAX_QUERY = 200
+const METHOD = /^[A-Za-z][\w.-]{0,79}$/
 
-/** Serves the pages of panels. */
-export interface PanelPages {
-  /** Answers the address for one frame. */
-  open(page: PanelPage): string
-  /** The plugin's frames load nothing more. */
-  forget(pluginId: string): void
+/** The session whose message somebody writes. */
+export interface MentionSession {
+  id: string
+  name: string
+  cwd: string
 }
 
 interface PluginManagerOptions {
   store: RecordStore
-  panels: PanelPages
+  installer: PluginInstaller
+  panels: Pick<PluginPanels, 'open' | 'forget'>
+  appVersion: string
+  /** Each plugin may keep its data in a folder here, which outlives it. */
+  dataRoot: string
   /** The overview is another one now. */
   onChange(): void
 }
 
-/** The installed plugins. */
+/** The installed plugins, and what runs of them. */
 export class PluginManager {
+  private readonly live = new Map<string, LivePlugin>()
+  /** Ends when the last installation or removal has. */
+  private lastChange: Promise<unknown> = Promise.resolve()
+
   constructor(private readonly options: PluginManagerOptions) {}
+
+  async start(): Promise<void> {
+    await this.options.installer.clearStaging()
+    await this.renewAll()
+  }
+
+  /** Kills all servers. Nobody has to wait for that: they end with Orvane. */
+  stop(): void {
+    for (const plugin of this.live.values()) void plugin.stop(true)
+  }
 
   async overview(): Promise<PluginOverview> {
     const { enabled, list } = this.stored()
     const plugins: PluginOverviewRow[] = []
-    for (const record of list) plugins.push(await this.rowOf(record, enabled))
+    for (const record of list) plugins.push(await this.rowOf(record, enabled && record.enabled))
     return { enabled, plugins }
   }
 
-  setGlobal(enabled: boolean): void {
+  async setGlobal(enabled: boolean): Promise<void> {
     const stored = this.stored()
     if (stored.enabled === enabled) return
-    this.options.store.set('plugins', { ...stored, enabled })
-    this.options.onChange()
+    this.save({ ...stored, enabled })
+    await this.renewAll()
   }
 
-  setEnabled(id: string, enabled: boolean): PluginActionResult {
-    const stored = this.stored()
-    const record = stored.list.find(plugin => plugin.id === id)
-    if (!record) return refuse('No such plugin')
-    record.enabled = enabled
-    this.options.store.set('plugins', stored)
-    this.options.onChange()
-    return { status: 'ok' }
+  setEnabled(id: string, enabled: boolean): Promise<PluginActionResult> {
+    return this.acting(async () => {
+      this.change(id, { enabled })
+      await this.renew(id)
+    })
+  }
+
+  restart(id: string): Promise<PluginActionResult> {
+    return this.acting(async () => {
+      this.record(id)
+      await this.renew(id)
+      const problem = this.live.get(id)?.problem
+      if (problem) throw new Refusal(problem.state, problem.reason)
+    })
+  }
+
+  previewFolder(folder: string): Promise<PluginPreviewAnswer> {
+    return this.options.installer.previewFolder(folder, this.stored().list)
+  }
+
+  previewGithub(spec: string): Promise<PluginPreviewAnswer> {
+    return this.options.installer.previewGithub(spec, this.stored().list)
+  }
+
+  async checkUpdate(id: string): Promise<PluginUpdateAnswer> {
+    try {
+      return await this.options.installer.previewUpdate(this.record(id))
+    } catch (error) {
+      return refusalOf(error)
+    }
+  }
+
+  cancel(token: string): Promise<void> {
+    return this.options.installer.cancel(token)
+  }
+
+  /** Installs or updates what the person has read. */
+  approve(token: string): Promise<PluginActionResult> {
+    return this.acting(() =>
+      this.inTurn(async () => {
+        await this.refuseOutdated(token)
+        const { installer } = this.options
+        const record = await installer.approve(token)
+        const { id, source, dir } = record
+        const { list } = this.stored()
+        if (list.some(plugin => plugin.id === id)) this.change(id, { source, dir })
+        else this.save({ ...this.stored(), list: [...list, record] })
+        await this.renew(id)
+        if (source.kind === 'github') await installer.removeRevisions(id, dir)
+      }),
+    )
+  }
+
+  remove(id: string): Promise<PluginActionResult> {
+    return this.acting(() =>
+      this.inTurn(async () => {
+        const { source } = this.record(id)
+        const stored = this.stored()
+        this.save({ ...stored, list: stored.list.filter(plugin => plugin.id !== id) })
+        this.options.panels.forget(id)
+        await this.liveFor(id).stop()
+        if (source.kind === 'github') await this.options.installer.removeRevisions(id, null)
+      }),
+    )
+  }
+
+  /** What the plugins offer for a message. Who takes too long is left out. */
+  async mentions(query: string, session: MentionSession | null): Promise<PluginMentionGroup[]> {
+    const groups = await Promise.all(
+      this.stored().list.map(async ({ id }) => {
+        const { manifest, server } = this.liveFor(id)
+        if (!manifest?.mentions || !server) return []
+        const params = { query: query.slice(0, MAX_QUERY), session }
+        const answer = await server.call('mentions.search', params, MENTION_TIMEOUT_MS).catch(() => null)
+        const items = readMentionItems(answer)
+        return items.length > 0 ? [{ pluginId: id, title: manifest.mentions.title, items }] : []
+      }),
+    )
+    return groups.flat()
+  }
+
+  /** Hands a panel's call to its server. */
+  async call(id: string, method: unknown, params: unknown): Promise<PluginCallResult> {
+    if (typeof method !== 'string' || !METHOD.test(method))
+      return { ok: false, error: 'method must be a plain name' }
+    const server = this.live.get(id)?.server
+    if (!server) return { ok: false, error: "the plugin's server is not running" }
+    try {
+      return { ok: true, result: await server.call(method, params, CALL_TIMEOUT_MS) }
+    } catch (error) {
+      return { ok: false, error: (error as Error).message }
+    }
   }
 
   async openPanel(id: string): Promise<PluginPanelOpened> {
-    const { enabled, list } = this.stored()
-    const record = list.find(plugin => plugin.id === id)
-    if (!enabled || !record?.enabled) return refuse('The plugin is off')
-    const found = await readManifestIn(record.dir)
-    if ('error' in found) return refuse(found.error)
-    const { panel, network } = found.manifest
-    if (!panel) return refuse('This plugin has no panel')
-    const url = this.options.panels.open({ pluginId: id, root: record.dir, entry: panel.entry, network })
-    return { status: 'ok', url, title: panel.title }
+    try {
+      const record = this.stored().list.find(plugin => plugin.id === id)
+      if (!record?.enabled || !this.stored().enabled) throw new Refusal('off', 'The plugin is off')
+      const { problem } = this.liveFor(id)
+      const found = await this.readManifest(record)
+      if (problem) throw new Refusal(problem.state, problem.reason)
+      if ('error' in found) throw new Refusal('broken', found.error)
+      const { panel, network } = found.manifest
+      if (!panel) throw new Refusal('no_panel', 'This plugin has no panel')
+      const root = await inTime(record.dir, () => realpath(record.dir)).catch(() => null)
+      if (!root) throw new Refusal('no_folder', "The plugin's folder is gone")
+      const url = this.options.panels.open({ pluginId: id, root, entry: panel.entry, network })
+      return { status: 'ok', url, title: panel.title }
+    } catch (error) {
+      return refusalOf(error)
+    }
   }
 
-  private async rowOf(record: PluginRecord, globalOn: boolean): Promise<PluginOverviewRow> {
-    const { id, source, enabled, dir } = record
-    const found = await readManifestIn(dir)
+  private async rowOf(record: PluginRecord, isOn: boolean): Promise<PluginOverviewRow> {
+    const { id, source, enabled } = record
+    const { problem, server } = this.liveFor(id)
+    const found = await this.readManifest(record)
     const manifest = 'manifest' in found ? found.manifest : null
-    const isOn = globalOn && enabled
-    const state = !isOn ? 'off' : !manifest ? 'broken' : 'ready'
+    const state = stateOf(problem, isOn, manifest)
     return {
       id,
       name: manifest?.name ?? id,
@@ -90,17 +204,109 @@ export class PluginManager {
       source,
       enabled,
       state,
-      reason: isOn && 'error' in found ? found.error : null,
-      log: [],
+      reason: state === 'off' ? null : (problem?.reason ?? ('error' in found ? found.error : null)),
+      log: server?.log ?? [],
       panel: manifest?.panel ? { title: manifest.panel.title } : null,
       mentions: manifest?.mentions ?? null,
       network: manifest?.network ?? [],
     }
   }
 
+  /** What runs goes by what it said when it was started. */
+  private async readManifest({ id, dir }: PluginRecord): Promise<ManifestAnswer> {
+    const { manifest } = this.liveFor(id)
+    return manifest ? { manifest } : readManifestIn(dir)
+  }
+
+  private async renewAll(): Promise<void> {
+    for (const { id } of this.stored().list) await this.renew(id)
+    this.options.onChange()
+  }
+
+  /** Ends what runs of a plugin, and starts it anew if it is on. */
+  private async renew(id: string): Promise<void> {
+    this.options.panels.forget(id)
+    const { enabled, list } = this.stored()
+    const record = list.find(plugin => plugin.id === id)
+    if (enabled && record?.enabled) await this.liveFor(id).start(record.dir)
+    else void this.liveFor(id).stop()
+  }
+
+  private liveFor(id: string): LivePlugin {
+    const { appVersion, dataRoot, onChange, panels } = this.options
+    const live =
+      this.live.get(id) ??
+      new LivePlugin(id, {
+        appVersion,
+        dataRoot,
+        onChange,
+        onCrash: () => {
+          panels.forget(id)
+          this.change(id, { enabled: false })
+        },
+      })
+    this.live.set(id, live)
+    return live
+  }
+
+  /** Cancels an installation that something else has overtaken. */
+  private async refuseOutdated(token: string): Promise<void> {
+    const { installer } = this.options
+    const preview = installer.peek(token)
+    if (!preview) return
+    const { id } = preview.manifest
+    const isInstalled = this.stored().list.some(plugin => plugin.id === id)
+    if (isInstalled === (preview.kind === 'update')) return
+    await installer.cancel(token)
+    throw isInstalled
+      ? new Refusal('installed', `A plugin with the id "${id}" is already installed`)
+      : new Refusal('removed', 'The plugin was removed meanwhile')
+  }
+
+  private async acting(act: () => Promise<void>): Promise<PluginActionResult> {
+    try {
+      await act()
+      return { status: 'ok' }
+    } catch (error) {
+      return refusalOf(error)
+    } finally {
+      this.options.onChange()
+    }
+  }
+
+  private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+    const changed = this.lastChange.then(change)
+    this.lastChange = changed.catch(() => {})
+    return changed
+  }
+
+  private record(id: string): PluginRecord {
+    const record = this.stored().list.find(plugin => plugin.id === id)
+    if (record) return record
+    throw new Refusal('not_found', 'No such plugin')
+  }
+
+  private change(id: string, fields: Partial<PluginRecord>): void {
+    this.record(id)
+    const stored = this.stored()
+    const list = stored.list.map(plugin => (plugin.id === id ? { ...plugin, ...fields } : plugin))
+    this.save({ ...stored, list })
+  }
+
   private stored(): StoredPlugins {
     return this.options.store.get('plugins') ?? { enabled: false, list: [] }
   }
+
+  private save(plugins: StoredPlugins): void {
+    this.options.store.set('plugins', plugins)
+    this.options.onChange()
+  }
 }
 
-const refuse = (message: string): PluginRefusal => ({ status: 'refused', message })
+function stateOf(problem: PluginProblem | null, isOn: boolean, manifest: PluginManifest | null): PluginState {
+  if (problem?.state === 'crashed') return 'crashed'
+  if (!isOn) return 'off'
+  if (problem) return problem.state
+  if (!manifest) return 'broken'
+  return manifest.server ? 'running' : 'ready'
+}

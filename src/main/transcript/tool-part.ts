@@ -1,6 +1,6 @@
 import type { ToolPart } from '../../shared/conversation/turns'
-import { asRecord, type JsonRecord } from '../disk/json-record'
 import { beginning } from '../beginning'
+import { asRecord, type JsonRecord } from '../disk/json-record'
 
 /** UTF-16 code units of a tool's output that a turn holds; the rest is fetched when someone asks for it. */
 const TOOL_OUTPUT_CHARS = 4_000

@@ -1,6 +1,6 @@
 import type { ToolPart } from '../../../shared/conversation/turns'
-import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { beginning } from '../../beginning'
+import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { SUMMARY_CHARS } from '../tool-part'
 
 /** One step of the ledger that `agy` keeps of a conversation. */

@@ -1,5 +1,5 @@
-import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { beginning } from '../../beginning'
+import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { blockText, claudeResultText, messageContent } from '../claude/blocks'
 import { taskNotification } from '../claude/task-notification'
 import { RecentMap } from './recent-map'

@@ -1,6 +1,6 @@
 import type { SkillRecord, ToolPart } from '../../../shared/conversation/turns'
-import { isRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { beginning } from '../../beginning'
+import { isRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { SUMMARY_CHARS, trimOutput } from '../tool-part'
 import { codexCallFailed, execSummary, patchFiles, patchText, questionTitles } from './calls'
 import { blocksOf, blockText, contentText } from './message-text'

@@ -5,8 +5,8 @@ import type {
   ToolPart,
   TurnPart,
 } from '../../../shared/conversation/turns'
-import { asRecord, isRecord, type JsonRecord } from '../../disk/json-record'
 import { beginning } from '../../beginning'
+import { asRecord, isRecord, type JsonRecord } from '../../disk/json-record'
 import { SUMMARY_CHARS, toolSummary, trimOutput } from '../tool-part'
 import {
   type OpencodeMessage,
