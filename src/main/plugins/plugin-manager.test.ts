@@ -277,7 +277,7 @@ test('what can’t be installed leaves nothing behind', async () => {
     git('update-index', '--add', '--cacheinfo', `100644,${blob},node_modules/${copy}`)
   rmSync(join(large, 'zeros'))
   git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '-m', 'x')
-  expect(await refused('owner/large')).toBe('The files of owner/large take more than 1 GB')
+  expect(await refused('owner/large')).toMatch('holds more than a plugin may')
   expect(readdirSync(userData('plugin-staging'))).toEqual([])
 
   for (const [folder, message] of [

@@ -224,7 +224,7 @@ async function checkOutSafely(repo: string, folder: string, commit: string): Pro
   } catch (error) {
     throw new Refusal('git_failed', `Could not read ${repo}: ${(error as Error).message}`)
   }
-  throw new Refusal('too_large', `The files of ${repo} take more than 1 GB`)
+  throw new Refusal('too_large', `${repo} holds more than a plugin may: over 1 GB, or too many files`)
 }
 
 /** All but the repository's own data. */

@@ -3,6 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 /** The longest line that is read, in characters. */
 export const MAX_LINE = 1024 * 1024
+/** After a piece of this length there is more to read. */
+const LONG_PIECE = 16_000
 const WORK_MS = 2
 const REST_MS = 4
 
@@ -17,24 +19,24 @@ export async function readLines(
 ): Promise<void> {
   output.setEncoding('utf8')
   let unfinished = ''
-  let worked = 0
   try {
     for await (const text of output as AsyncIterable<string>) {
+      if (text.length >= LONG_PIECE) await wait(REST_MS)
       let begun = performance.now()
-      const lines = (unfinished + text).split('\n')
+      const lines = text.split('\n')
+      // What comes before a line's end isn't looked at yet: there may be a thousand pieces of it.
+      lines[0] = unfinished + lines[0]
       unfinished = lines.pop()!
       if (unfinished.length > MAX_LINE) {
         leave(unfinished)
         unfinished = ''
       }
       for (const line of lines) {
-        if (line.trim()) take(line.replace(/\r$/, ''))
-        if (worked + performance.now() - begun < WORK_MS) continue
+        if (line.trim()) take(line.endsWith('\r') ? line.slice(0, -1) : line)
+        if (performance.now() - begun < WORK_MS) continue
         await wait(REST_MS)
-        worked = 0
         begun = performance.now()
       }
-      worked += performance.now() - begun
     }
   } catch {
     // It was closed from here: nobody waits for what a program's own children may still print.
