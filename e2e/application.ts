@@ -53,7 +53,13 @@ export class TestApplication {
       },
     })
     const app = new TestApplication(userData, child, port)
-    await app.until(async () => (await app.pages()).length > 0, 'a page')
+    try {
+      await app.until(async () => (await app.pages()).length > 0, 'a page')
+    } catch (error) {
+      // The test never gets it, so it couldn't end it.
+      await app.kill()
+      throw error
+    }
     return app
   }
 
@@ -125,6 +131,7 @@ export class TestApplication {
 
   /** Ends it without giving it the time to do anything about it. */
   async kill(): Promise<void> {
+    if (this.hasEnded) return
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     this.process.kill('SIGKILL')
     await ended
