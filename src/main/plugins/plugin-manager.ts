@@ -10,12 +10,12 @@ import type {
   PluginPanelOpened,
   PluginRecord,
   PluginState,
-  StoredPlugins,
 } from '../../shared/plugins/plugins'
 import { inTime } from '../disk/in-time'
 import type { RecordStore } from '../records/store'
 import { Refusal } from '../refusal'
 import type { PluginInstaller } from './install/plugin-installer'
+import { InstalledPlugins } from './installed-plugins'
 import { LivePlugin, type PluginProblem } from './live-plugin'
 import { type ManifestAnswer, readManifestIn } from './manifest'
 import { readMentionItems } from './mention-items'
@@ -50,8 +50,11 @@ export class PluginManager {
   private readonly live = new Map<string, LivePlugin>()
   /** Ends when the last installation or removal has. */
   private lastChange: Promise<unknown> = Promise.resolve()
+  private readonly installed: InstalledPlugins
 
-  constructor(private readonly options: PluginManagerOptions) {}
+  constructor(private readonly options: PluginManagerOptions) {
+    this.installed = new InstalledPlugins(options.store, options.onChange)
+  }
 
   async start(): Promise<void> {
     await this.options.installer.clearStaging()
@@ -64,29 +67,28 @@ export class PluginManager {
   }
 
   async overview(): Promise<PluginOverview> {
-    const { enabled, list } = this.stored()
+    const { enabled, list } = this.installed.read()
     const plugins: PluginOverviewRow[] = []
     for (const record of list) plugins.push(await this.rowOf(record, enabled && record.enabled))
     return { enabled, plugins }
   }
 
   async setGlobal(enabled: boolean): Promise<void> {
-    const stored = this.stored()
-    if (stored.enabled === enabled) return
-    this.save({ ...stored, enabled })
+    if (this.installed.read().enabled === enabled) return
+    this.installed.turnAll(enabled)
     await this.renewAll()
   }
 
   setEnabled(id: string, enabled: boolean): Promise<PluginActionResult> {
     return this.acting(async () => {
-      this.change(id, { enabled })
+      this.installed.change(id, { enabled })
       await this.renew(id)
     })
   }
 
   restart(id: string): Promise<PluginActionResult> {
     return this.acting(async () => {
-      this.record(id)
+      this.installed.get(id)
       await this.renew(id)
       const problem = this.live.get(id)?.problem
       if (problem) throw new Refusal(problem.state, problem.reason)
@@ -94,16 +96,16 @@ export class PluginManager {
   }
 
   previewFolder(folder: string): Promise<PluginPreviewAnswer> {
-    return this.options.installer.previewFolder(folder, this.stored().list)
+    return this.options.installer.previewFolder(folder, this.installed.read().list)
   }
 
   previewGithub(spec: string): Promise<PluginPreviewAnswer> {
-    return this.options.installer.previewGithub(spec, this.stored().list)
+    return this.options.installer.previewGithub(spec, this.installed.read().list)
   }
 
   async checkUpdate(id: string): Promise<PluginUpdateAnswer> {
     try {
-      return await this.options.installer.previewUpdate(this.record(id))
+      return await this.options.installer.previewUpdate(this.installed.get(id))
     } catch (error) {
       return refusalOf(error)
     }
@@ -121,9 +123,8 @@ export class PluginManager {
         const { installer } = this.options
         const record = await installer.approve(token)
         const { id, source, dir } = record
-        const { list } = this.stored()
-        if (list.some(plugin => plugin.id === id)) this.change(id, { source, dir })
-        else this.save({ ...this.stored(), list: [...list, record] })
+        if (this.installed.find(id)) this.installed.change(id, { source, dir })
+        else this.installed.add(record)
         await this.renew(id)
         if (source.kind === 'github') await installer.removeRevisions(id, dir)
       }),
@@ -133,9 +134,8 @@ export class PluginManager {
   remove(id: string): Promise<PluginActionResult> {
     return this.acting(() =>
       this.inTurn(async () => {
-        const { source } = this.record(id)
-        const stored = this.stored()
-        this.save({ ...stored, list: stored.list.filter(plugin => plugin.id !== id) })
+        const { source } = this.installed.get(id)
+        this.installed.remove(id)
         this.options.panels.forget(id)
         await this.liveFor(id).stop()
         if (source.kind === 'github') await this.options.installer.removeRevisions(id, null)
@@ -146,7 +146,7 @@ export class PluginManager {
   /** What the plugins offer for a message. Who takes too long is left out. */
   async mentions(query: string, session: MentionSession | null): Promise<PluginMentionGroup[]> {
     const groups = await Promise.all(
-      this.stored().list.map(async ({ id }) => {
+      this.installed.read().list.map(async ({ id }) => {
         const { manifest, server } = this.liveFor(id)
         if (!manifest?.mentions || !server) return []
         const params = { query: query.slice(0, MAX_QUERY), session }
@@ -173,15 +173,16 @@ export class PluginManager {
 
   async openPanel(id: string): Promise<PluginPanelOpened> {
     try {
-      const record = this.stored().list.find(plugin => plugin.id === id)
-      if (!record?.enabled || !this.stored().enabled) throw new Refusal('off', 'The plugin is off')
+      const record = this.installed.find(id)
+      const found = record && (await this.readManifest(record))
+      const root = record && (await inTime(record.dir, () => realpath(record.dir)).catch(() => null))
+      // It may have been turned off meanwhile.
+      if (!found || !this.installed.isOn(id)) throw new Refusal('off', 'The plugin is off')
       const { problem } = this.liveFor(id)
-      const found = await this.readManifest(record)
       if (problem) throw new Refusal(problem.state, problem.reason)
       if ('error' in found) throw new Refusal('broken', found.error)
       const { panel, network } = found.manifest
       if (!panel) throw new Refusal('no_panel', 'This plugin has no panel')
-      const root = await inTime(record.dir, () => realpath(record.dir)).catch(() => null)
       if (!root) throw new Refusal('no_folder', "The plugin's folder is gone")
       const url = this.options.panels.open({ pluginId: id, root, entry: panel.entry, network })
       return { status: 'ok', url, title: panel.title }
@@ -219,16 +220,14 @@ export class PluginManager {
   }
 
   private async renewAll(): Promise<void> {
-    for (const { id } of this.stored().list) await this.renew(id)
+    for (const { id } of this.installed.read().list) await this.renew(id)
     this.options.onChange()
   }
 
   /** Ends what runs of a plugin, and starts it anew if it is on. */
   private async renew(id: string): Promise<void> {
     this.options.panels.forget(id)
-    const { enabled, list } = this.stored()
-    const record = list.find(plugin => plugin.id === id)
-    if (enabled && record?.enabled) await this.liveFor(id).start(record.dir)
+    if (this.installed.isOn(id)) await this.liveFor(id).start(this.installed.get(id).dir)
     else void this.liveFor(id).stop()
   }
 
@@ -242,7 +241,7 @@ export class PluginManager {
         onChange,
         onCrash: () => {
           panels.forget(id)
-          this.change(id, { enabled: false })
+          this.installed.change(id, { enabled: false })
         },
       })
     this.live.set(id, live)
@@ -255,7 +254,7 @@ export class PluginManager {
     const preview = installer.peek(token)
     if (!preview) return
     const { id } = preview.manifest
-    const isInstalled = this.stored().list.some(plugin => plugin.id === id)
+    const isInstalled = this.installed.find(id) !== undefined
     if (isInstalled === (preview.kind === 'update')) return
     await installer.cancel(token)
     throw isInstalled
@@ -278,28 +277,6 @@ export class PluginManager {
     const changed = this.lastChange.then(change)
     this.lastChange = changed.catch(() => {})
     return changed
-  }
-
-  private record(id: string): PluginRecord {
-    const record = this.stored().list.find(plugin => plugin.id === id)
-    if (record) return record
-    throw new Refusal('not_found', 'No such plugin')
-  }
-
-  private change(id: string, fields: Partial<PluginRecord>): void {
-    this.record(id)
-    const stored = this.stored()
-    const list = stored.list.map(plugin => (plugin.id === id ? { ...plugin, ...fields } : plugin))
-    this.save({ ...stored, list })
-  }
-
-  private stored(): StoredPlugins {
-    return this.options.store.get('plugins') ?? { enabled: false, list: [] }
-  }
-
-  private save(plugins: StoredPlugins): void {
-    this.options.store.set('plugins', plugins)
-    this.options.onChange()
   }
 }
 
