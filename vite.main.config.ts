@@ -8,7 +8,7 @@ export default defineConfig({
   publicDir: false,
   ssr: { noExternal: ['zod', 'smol-toml', 're2js', 'ws'] },
   build: {
-    ssr: path('src/main/index.ts'),
+    ssr: true,
     outDir: path('dist/main'),
     emptyOutDir: true,
     license: { fileName: '.vite/licenses.json' },
@@ -16,6 +16,9 @@ export default defineConfig({
     sourcemap: true,
     // Also keeps every name as it was written, for stack traces and functions that are sent into a page.
     minify: false,
-    rolldownOptions: { output: { entryFileNames: 'index.js' } },
+    rolldownOptions: {
+      input: { index: path('src/main/index.ts'), starter: path('src/main/programs/starter.ts') },
+      output: { entryFileNames: '[name].js' },
+    },
   },
 })

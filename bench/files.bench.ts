@@ -12,6 +12,7 @@ import { findBrowser } from '../src/platform/browser-location'
 import { WindowLayer } from '../src/platform/windows'
 import { longestPause } from './longest-pause'
 import { type Measurement, median } from './measurement'
+import { startAside } from './start-aside'
 
 const FILES = 50_000
 const DOCUMENT_BYTES = 40_000_000
@@ -20,6 +21,7 @@ const RUNS = 5
 /** How long people wait for what they look for, and the terminals meanwhile. */
 export default async function files(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  await startAside()
   try {
     writeProject(join(folder, 'project'))
     return [...(await timeSearches(join(folder, 'project'))), await timeDocument(folder)]

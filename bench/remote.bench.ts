@@ -6,6 +6,7 @@ import { TerminalManager } from '../src/main/terminal/terminal-manager'
 import { hasSshHost, SshHost, until } from '../test/ssh-host'
 import { longestPause } from './longest-pause'
 import type { Measurement } from './measurement'
+import { startAside } from './start-aside'
 
 const SESSIONS = 20
 const SILENCE_MS = 12_000
@@ -14,6 +15,7 @@ const A_NIGHT_MS = 8 * 3_600_000
 /** How long the terminals wait for sessions on a machine that is in trouble. */
 export default async function remote(): Promise<Measurement[]> {
   if (!hasSshHost) return []
+  await startAside()
   const host = await SshHost.start()
   const ssh = `${host.bin}/ssh`
   const terminals = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
@@ -65,7 +67,6 @@ export default async function remote(): Promise<Measurement[]> {
   } finally {
     copies.stop()
     connections.drop(['build-box'])
-    connections.stop()
     await terminals.killAll()
     await host.dispose()
   }

@@ -18,6 +18,7 @@ import { readFileDiff } from '../src/main/source-control/review/file-diff'
 import { readStatus } from '../src/main/source-control/status'
 import { longestPause } from './longest-pause'
 import { type Measurement, median } from './measurement'
+import { startAside } from './start-aside'
 
 const FILES = 20_000
 const CHANGED = 1000
@@ -43,6 +44,7 @@ export default async function sourceControl(): Promise<Measurement[]> {
     return median(times)
   }
 
+  await startAside()
   const pauses = await timePauses(folder)
   const app = await TestApplication.start({ userData, env: { HOME: userData } })
   try {

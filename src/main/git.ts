@@ -1,5 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { endOutputWithProcess } from './login-shell/run-command'
+import { type Limits, runWithLimits } from './programs/limited-run'
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024
 /** For how long somebody waits for what git knows. */
@@ -34,101 +33,47 @@ export class GitFailure extends Error {
   }
 }
 
-interface RunOptions {
-  /** Ends git, and fails at once even if it won't end. */
-  signal?: AbortSignal
+interface RunOptions extends Pick<Limits, 'signal' | 'take'> {
   /** For its standard input. Systems limit how much can be said in arguments. */
   input?: string
-  /** Gets what git prints piece by piece, in place of the caller. Git is ended once it answers that it has enough. */
-  take?: (piece: Buffer) => 'enough' | 'more'
   env?: NodeJS.ProcessEnv
-}
-
-let lastStart = Promise.resolve()
-
-/** Starting a program holds up everything for a moment, so only one starts in each turn of the event loop. */
-function ownTurn(): Promise<void> {
-  lastStart = lastStart.then(() => new Promise(resolve => setImmediate(resolve)))
-  return lastStart
 }
 
 /** The same for whoever has more to say. */
 export async function runGit(
   folder: string,
   args: string[],
-  { signal, input, take, env }: RunOptions = {},
+  { env, input, ...options }: RunOptions = {},
 ): Promise<string> {
-  await ownTurn()
-  return new Promise((resolve, reject) => {
-    // Git enters the folder itself: starting a program in one that is gone would hold up everything.
-    const child = spawn('git', ['-C', folder, ...args], {
-      // In a session of its own it finds no terminal. It would ask for names and passwords in the one that Orvane was
-      // started from, and wait there.
-      detached: true,
-      env: {
-        ...process.env,
-        // The window speaks English, too, and some refusals are told apart by their words.
-        LANGUAGE: 'en',
-        // What only reads takes no lock: an agent's own git would fail meanwhile.
-        GIT_OPTIONAL_LOCKS: '0',
-        ...env,
-      },
-    })
-    endOutputWithProcess(child)
-    const output: Buffer[] = []
-    const problems: Buffer[] = []
-    let bytes = 0
-
-    const giveUp = () => {
-      endGroup(child)
-      reject(signal!.reason)
-    }
-    child.stdout.on('data', (piece: Buffer) => {
-      if (take) {
-        if (take(piece) === 'more') return
-        resolve('')
-        endGroup(child)
-        child.stdout.destroy()
-        return
-      }
-      bytes += piece.length
-      if (bytes <= MAX_OUTPUT_BYTES) output.push(piece)
-      else {
-        reject(new Error('Git printed more than can be read.'))
-        endGroup(child)
-      }
-    })
-    child.stderr.on('data', (piece: Buffer) => problems.push(piece))
-    child.once('error', (error: NodeJS.ErrnoException) => {
-      const isMissing = error.code === 'ENOENT'
-      reject(isMissing ? new Error('Git was not found on this machine.', { cause: error }) : error)
-    })
-    child.once('close', status => {
-      signal?.removeEventListener('abort', giveUp)
-      const text = Buffer.concat(output).toString()
-      if (status === 0) resolve(text)
-      // A commit with nothing in it is refused on the standard output.
-      else {
-        const words = Buffer.concat(problems).toString().trim() || text.trim()
-        reject(new GitFailure(words || `git ended with status ${status}`, status))
-      }
-    })
-    // It may end before it has read everything.
-    child.stdin.on('error', () => {})
-    child.stdin.end(input)
-    if (signal?.aborted) giveUp()
-    else signal?.addEventListener('abort', giveUp, { once: true })
-  })
-}
-
-/** Git's own helpers end with it. It removes its locks. */
-function endGroup({ pid, exitCode }: ChildProcess): void {
-  if (pid === undefined || exitCode !== null) return
-  try {
-    process.kill(-pid, 'SIGTERM')
-  } catch {
-    // It has ended by itself.
+  const call = {
+    program: 'git',
+    // Git enters the folder itself: starting a program in one that is gone would hold up all others.
+    args: ['-C', folder, ...args],
+    input,
+    // In a session of its own it finds no terminal. It would ask for names and passwords in the one that Orvane was
+    // started from, and wait there.
+    isDetached: true,
+    env: {
+      ...process.env,
+      // The window speaks English, too, and some refusals are told apart by their words.
+      LANGUAGE: 'en',
+      // What only reads takes no lock: an agent's own git would fail meanwhile.
+      GIT_OPTIONAL_LOCKS: '0',
+      ...env,
+    },
   }
+  // One that was killed would leave its locks behind.
+  const limits = { ...options, maxOutputBytes: MAX_OUTPUT_BYTES, isAsked: true }
+  const run = await runWithLimits(call, limits).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'ENOENT' ? new Error('Git was not found on this machine.', { cause: error }) : error
+  })
+  if (run.stoppedBy === 'signal') throw options.signal!.reason
+  if (run.stoppedBy === 'output') throw new Error('Git printed more than can be read.')
+  const text = Buffer.concat(run.stdout).toString()
+  if (run.status === 0) return text
+  // A commit with nothing in it is refused on the standard output.
+  const words = Buffer.concat(run.stderr).toString().trim() || text.trim()
+  throw new GitFailure(words || `git ended with status ${run.status}`, run.status)
 }
 
 /** Whether the folder lies in a repository's working tree. */

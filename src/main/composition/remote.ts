@@ -149,7 +149,6 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     start: () => copies.start(remoteSessionsOf(storedWorkspaces(store))),
     stop: () => {
       copies.stop()
-      connections.stop()
     },
     forgetSession: id => {
       const session = stored(id)

@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import { fixPath } from '../login-shell/fix-path'
+import { startProgramsAside } from '../programs/start-program'
 import { lostRecordsNotice } from '../records/lost-records'
 import { SaveFailures } from '../records/save-failures'
 import { storedSessionIds, storedSettings } from '../records/store'
@@ -32,6 +34,7 @@ export async function startUp(services: Services): Promise<void> {
     crons.start()
     usage.start()
     organisation.showUnread()
+    void startProgramsAside(join(app.paths.resources, 'main/starter.js'))
   })
   if (!app.isUnattended) showNotices()
   desktop.power.on('resume', () => crons.tick())

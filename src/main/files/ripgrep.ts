@@ -1,6 +1,5 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { createRequire } from 'node:module'
+import { runWithLimits } from '../programs/limited-run'
 
 const SYSTEM = { program: 'rg', method: 'ripgrep (system)' }
 
@@ -44,25 +43,14 @@ async function run(
 ): Promise<boolean> {
   // The person's own options could change what is searched, and how it is told.
   const env = { ...process.env, RIPGREP_CONFIG_PATH: '' }
-  const child = spawn(program, args, { cwd: folder, env, stdio: ['ignore', 'pipe', 'ignore'] })
+  const limits = {
+    timeoutMs: PATIENCE_MS,
+    take: (chunk: Buffer) => (take(chunk) ? ('enough' as const) : ('more' as const)),
+  }
   try {
-    await once(child, 'spawn')
+    await runWithLimits({ program, args, cwd: folder, env }, limits)
+    return true
   } catch {
     return false
   }
-  const end = () => {
-    child.kill('SIGKILL')
-    child.stdout.destroy()
-  }
-  const timer = setTimeout(end, PATIENCE_MS)
-  try {
-    // Read in this way, it is never further ahead than one piece, and others get their turns in between.
-    for await (const chunk of child.stdout) if (take(chunk)) break
-  } catch {
-    // It was ended.
-  } finally {
-    clearTimeout(timer)
-    end()
-  }
-  return true
 }

@@ -1,4 +1,10 @@
-import { type CommandFailure, type CommandOptions, type CommandOutput, runProgram } from './run-command'
+import {
+  type CommandFailure,
+  type CommandOptions,
+  type CommandOutput,
+  failureMessage,
+  runProgram,
+} from './run-command'
 
 export function loginShell(): string {
   return process.env['SHELL'] || '/bin/zsh'
@@ -27,10 +33,8 @@ export async function runProgramWithShell(
     return await runProgram('/bin/sh', behindProfile(loginShell(), `${enter(cwd)}exec ${command}`), limits)
   } catch (error) {
     const failure = error as CommandFailure
-    // Names the shell and its long command line unless the failure has a word of its own.
-    if (typeof failure.code !== 'string') {
-      failure.message = `Command failed: ${[program, ...args].join(' ')}\n${failure.stderr}`
-    }
+    // It would name the shell and its long command line.
+    if (typeof failure.code === 'number') failure.message = failureMessage(program, args, failure.stderr)
     throw failure
   }
 }

@@ -1,5 +1,4 @@
-import { type ChildProcess, execFile } from 'node:child_process'
-import { promisify } from 'node:util'
+import { runWithLimits } from '../programs/limited-run'
 
 export interface CommandOptions {
   cwd?: string
@@ -25,38 +24,34 @@ export interface CommandFailure extends Error, CommandOutput {
   killed?: boolean
 }
 
-const runFile = promisify(execFile)
+const STOPPED = {
+  time: 'The command took too long',
+  output: 'The command printed too much',
+  signal: 'The command was stopped',
+}
 
 /** Runs a program; each argument reaches it as it is. It finds nothing on its standard input. */
-export function runProgram(
+export async function runProgram(
   program: string,
   args: readonly string[],
-  { cwd, env, timeoutMs, maxOutputBytes = 1024 * 1024, signal }: CommandOptions = {},
+  { cwd, env, maxOutputBytes = 1024 * 1024, ...limits }: CommandOptions = {},
 ): Promise<CommandOutput> {
-  const running = runFile(program, args, { cwd, env, timeout: timeoutMs, maxBuffer: maxOutputBytes, signal })
-  running.child.stdin?.end()
-  endOutputWithProcess(running.child)
-  return running
+  const call = { program, args, cwd, env }
+  const run = await runWithLimits(call, { maxOutputBytes, ...limits, isAsked: true }).catch(
+    (error: Error) => {
+      throw Object.assign(error, { stdout: '', stderr: '' })
+    },
+  )
+  const stdout = Buffer.concat(run.stdout).toString()
+  const stderr = Buffer.concat(run.stderr).toString()
+  if (run.status === 0) return { stdout, stderr }
+  const message = run.stoppedBy ? STOPPED[run.stoppedBy] : failureMessage(program, args, stderr)
+  const failure = { code: run.status, killed: run.stoppedBy !== null, stdout, stderr }
+  throw Object.assign(new Error(message), failure) satisfies CommandFailure
 }
 
-/** What a program printed last may arrive this long after its end. */
-const LAST_OUTPUT_MS = 250
-
-/**
- * A shell's profile can leave programs running that hold the shell's output open. Whoever reads the output would wait
- * for their end too, which may never come.
- */
-export function endOutputWithProcess(child: ChildProcess): void {
-  child.once('exit', () => {
-    const closeOutput = () => {
-      child.stdout?.destroy()
-      child.stderr?.destroy()
-    }
-    // An immediate comes after the reading of whatever has arrived, however busy the moment was.
-    const timer = setTimeout(() => setImmediate(closeOutput), LAST_OUTPUT_MS)
-    child.once('close', () => clearTimeout(timer))
-  })
-}
+export const failureMessage = (program: string, args: readonly string[], stderr: string) =>
+  `Command failed: ${[program, ...args].join(' ')}\n${stderr}`
 
 /** Runs a command line through the system's own interpreter. */
 export function execAsync(commandLine: string, options?: CommandOptions): Promise<CommandOutput> {

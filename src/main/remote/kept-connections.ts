@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { runWithLimits } from '../programs/limited-run'
 import { hostCommand } from './host-scripts'
-import { ProgramRunner } from './program-runner'
 
 const CONNECT_TIMEOUT_SECONDS = 5
 const KEPT_SECONDS = 120
@@ -18,7 +18,6 @@ export type HostAnswer =
 
 /** Runs scripts on hosts over connections that are kept for the next ones. */
 export class KeptConnections {
-  private readonly programs = new ProgramRunner()
   private folder: string | undefined
   /** By host, until when no login is tried. */
   private readonly resting = new Map<string, number>()
@@ -40,16 +39,16 @@ export class KeptConnections {
       'ServerAliveInterval=15',
     ]
     const args = [...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
-    const run = await this.programs.run(this.ssh, args, limits).catch(() => null)
-    if (run?.status === 0) return { ok: true, output: run.stdout }
-    if (run?.status === null) {
+    const run = await runWithLimits({ program: this.ssh, args }, limits).catch(() => null)
+    if (run?.status === 0) return { ok: true, output: Buffer.concat(run.stdout) }
+    if (run?.stoppedBy === 'time') {
       if (run.stdout.length > 0) return { ok: false, why: 'time' }
       // What is kept is dead: the next run dials anew.
       this.drop([host])
       return { ok: false, why: 'lost' }
     }
     if (run?.status !== CONNECTION_FAILED) return { ok: false, why: 'failed' }
-    if (!LOGIN_REFUSED.test(run.stderr)) return { ok: false, why: 'lost' }
+    if (!LOGIN_REFUSED.test(Buffer.concat(run.stderr).toString())) return { ok: false, why: 'lost' }
     this.resting.set(host, Date.now() + LOGIN_REST_MS)
     return { ok: false, why: 'login' }
   }
@@ -64,12 +63,8 @@ export class KeptConnections {
     for (const host of new Set(hosts)) {
       const args = ['-O', 'exit', '-o', `ControlPath=${this.controlPath()}`, host]
       // Without one that is kept, it fails.
-      void this.programs.run(this.ssh, args, { timeoutMs: DROP_MS, maxOutputBytes: 4096 }).catch(() => {})
+      runWithLimits({ program: this.ssh, args }, { timeoutMs: DROP_MS, maxOutputBytes: 4096 }).catch(() => {})
     }
-  }
-
-  stop(): void {
-    this.programs.stop()
   }
 
   private controlPath(): string {

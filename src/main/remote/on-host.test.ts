@@ -21,7 +21,6 @@ describe.runIf(hasSshHost)('on a host', { timeout: 60_000 }, () => {
   afterAll(async () => {
     connections.drop(['build-box'])
     await host.dispose()
-    connections.stop()
   })
   const write = (path: string, text: string) => {
     mkdirSync(join(host.home, path, '..'), { recursive: true })

@@ -66,7 +66,6 @@ describe.runIf(hasSshHost)('a session on another machine', { timeout: 60_000 }, 
     copies.stop()
     host.network.answerAgain()
     connections.drop(['build-box'])
-    connections.stop()
     await terminals.killAll()
     mirror.disposeAll()
     host.run('tmux -L orvane kill-server')

@@ -1,9 +1,9 @@
-import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
 import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
 import { isValidTmuxName, REMOTE_TMUX_SOCKET, type RemoteTmuxListing } from '../../shared/remote/tmux'
 import { runDetached } from '../login-shell/detached-shell'
+import { startProgram } from '../programs/start-program'
 import { endScript, hostCommand } from './host-scripts'
 
 const LIST_TIMEOUT_MS = 12_000
@@ -67,20 +67,19 @@ export class RemoteEnds {
     const ends = this.hosts.get(host) ?? { running: 0, names: [] }
     this.hosts.set(host, ends)
     ends.running++
-    const options = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=5']
-    // It may outlive Orvane.
-    const child = spawn(this.ssh, [...options, host, hostCommand(script)], {
-      detached: true,
-      stdio: 'ignore',
-    })
-    child.unref()
     const ended = (isLeft: boolean) => {
       if (isLeft) ends.names.push(name)
       if (--ends.running > 0) return
       this.hosts.delete(host)
       if (ends.names.length > 0) this.onLeft({ host: remoteHostLabel(host), names: ends.names })
     }
-    child.once('error', () => ended(true))
-    child.once('exit', status => ended(status !== 0))
+    const args = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=5', host, hostCommand(script)]
+    // It may outlive Orvane.
+    startProgram({ program: this.ssh, args, isDetached: true })
+      .then(program => program.ended)
+      .then(
+        status => ended(status !== 0),
+        () => ended(true),
+      )
   }
 }

@@ -1,5 +1,5 @@
-import { execFile } from 'node:child_process'
 import { readdir, readlink } from 'node:fs/promises'
+import { type CommandFailure, runProgram } from '../../login-shell/run-command'
 
 const LSOF_TIMEOUT_MS = 10_000
 const LSOF_OUTPUT_BYTES = 8 * 1024 * 1024
@@ -26,16 +26,14 @@ async function descriptors(folder: string): Promise<string[]> {
   return Promise.all(names.map(name => readlink(`${folder}/${name}`).catch(() => '')))
 }
 
-/** It fails over a single file that it cannot look at, and has listed the others then. */
-function lsof(pid: number): Promise<string> {
-  return new Promise(resolve => {
-    execFile(
-      '/usr/sbin/lsof',
-      ['-nP', '-a', '-p', String(pid), '-Ffn'],
-      { timeout: LSOF_TIMEOUT_MS, maxBuffer: LSOF_OUTPUT_BYTES },
-      (_error, output) => resolve(output),
-    )
-  })
+async function lsof(pid: number): Promise<string> {
+  const limits = { timeoutMs: LSOF_TIMEOUT_MS, maxOutputBytes: LSOF_OUTPUT_BYTES }
+  try {
+    return (await runProgram('/usr/sbin/lsof', ['-nP', '-a', '-p', String(pid), '-Ffn'], limits)).stdout
+  } catch (error) {
+    // It fails over a single file that it cannot look at, and has listed the others then.
+    return (error as CommandFailure).stdout
+  }
 }
 
 /** Where the locale has no UTF-8, as in an application started from the Finder, lsof writes other bytes as "\xc3". */

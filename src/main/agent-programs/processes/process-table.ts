@@ -1,8 +1,5 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
+import { runProgram } from '../../login-shell/run-command'
 import { isLinuxZombie, readLinuxProcesses } from './linux-processes'
-
-const run = promisify(execFile)
 
 const INSPECTION_TIMEOUT_MS = 2000
 const INSPECTION_OUTPUT_BYTES = 2 * 1024 * 1024
@@ -29,10 +26,10 @@ export async function readAgentProcesses(
   try {
     if (process.platform === 'linux') return await readLinuxProcesses()
     // "ww": an inherited COLUMNS would otherwise cut the arguments short.
-    const { stdout } = await run('/bin/ps', ['-axwwo', 'pid=,ppid=,pgid=,tpgid=,lstart=,args='], {
+    const { stdout } = await runProgram('/bin/ps', ['-axwwo', 'pid=,ppid=,pgid=,tpgid=,lstart=,args='], {
       env: psEnvironment(process.env),
-      timeout: INSPECTION_TIMEOUT_MS,
-      maxBuffer: outputBytes,
+      timeoutMs: INSPECTION_TIMEOUT_MS,
+      maxOutputBytes: outputBytes,
     })
     return parseAgentProcesses(stdout)
   } catch {

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { endOutputWithProcess } from '../../login-shell/run-command'
+import { endOutputWithProcess } from '../../programs/program'
 
 /**
  * Starts a program in a folder. Beside it, in the same process group, waits a shell that holds a pipe from Orvane: when that

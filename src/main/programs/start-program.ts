@@ -1,0 +1,122 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { type Program, type ProgramCall, type ProgramOutput, startHere } from './program'
+
+export type Stream = keyof ProgramOutput
+
+export type ToStarter = { id: number } & (
+  | { call: ProgramCall; streams: Stream[] }
+  | { heard: Stream }
+  | { signal: NodeJS.Signals }
+)
+
+export type FromStarter =
+  | { isReady: true }
+  | ({ id: number } & (
+      | { pid: number }
+      | { stream: Stream; piece: Buffer }
+      | { status: number | null }
+      | { failure: { message: string; code: string | undefined } }
+    ))
+
+let starter: Starter | null = null
+
+/** Starts a program without holding up the terminals. Fails when it can't be started. */
+export function startProgram(call: ProgramCall, output: ProgramOutput = {}): Promise<Program> {
+  return starter ? starter.start(call, output) : startHere(call, output)
+}
+
+/** From when its process is ready until it ends, programs are started by it; `file` is what it runs. */
+export function startProgramsAside(file: string): Promise<void> {
+  return new Promise(resolve => {
+    const child = fork(file, { execArgv: [], serialization: 'advanced' })
+    const own = new Starter(child)
+    child.once('message', () => {
+      // It ends with this process, and keeps it only while a program runs.
+      child.unref()
+      child.channel?.unref()
+      starter = own
+      resolve()
+    })
+    child.once('error', error => console.error('[programs] They are started by the main process:', error))
+    child.once('exit', () => {
+      if (starter === own) starter = null
+      own.end()
+      resolve()
+    })
+  })
+}
+
+interface Run {
+  output: ProgramOutput
+  begun(pid: number): void
+  ended(status: number | null): void
+  failed(error: Error): void
+}
+
+class Starter {
+  private readonly runs = new Map<number, Run>()
+  private count = 0
+
+  constructor(private readonly child: ChildProcess) {
+    child.on('message', (message: FromStarter) => {
+      const run = 'id' in message && this.runs.get(message.id)
+      if (!run) return
+      if ('pid' in message) run.begun(message.pid)
+      else if ('piece' in message) void this.hear(run, message)
+      else {
+        this.forget(message.id)
+        if ('status' in message) run.ended(message.status)
+        else run.failed(Object.assign(new Error(message.failure.message), { code: message.failure.code }))
+      }
+    })
+  }
+
+  start(call: ProgramCall, output: ProgramOutput): Promise<Program> {
+    const id = ++this.count
+    this.child.channel?.ref()
+    return new Promise((begin, fail) => {
+      const ended = new Promise<number | null>((end, failLater) => {
+        this.runs.set(id, {
+          output,
+          begun: pid => begin({ pid, ended, kill: signal => this.tell({ id, signal }) }),
+          ended: end,
+          failed(error) {
+            fail(error)
+            failLater(error)
+          },
+        })
+      })
+      // Whoever started it asks only once it runs.
+      ended.catch(() => {})
+      const { cwd = process.cwd(), env = process.env } = call
+      const streams = (['stdout', 'stderr'] as const).filter(name => output[name])
+      this.tell({ id, call: { ...call, cwd, env: { ...env } }, streams })
+    })
+  }
+
+  end(): void {
+    for (const run of this.runs.values()) run.failed(new Error('What had started the program has ended'))
+    this.runs.clear()
+  }
+
+  private forget(id: number): void {
+    this.runs.delete(id)
+    if (this.runs.size === 0) this.child.channel?.unref()
+  }
+
+  private async hear(run: Run, { id, stream, piece }: { id: number; stream: Stream; piece: Buffer }) {
+    try {
+      await run.output[stream]!(piece)
+      this.tell({ id, heard: stream })
+    } catch (error) {
+      this.forget(id)
+      run.failed(error as Error)
+      this.tell({ id, signal: 'SIGKILL' })
+    }
+  }
+
+  private tell(message: ToStarter): void {
+    // When it is gone, "exit" says so.
+    this.child.send(message, () => {})
+  }
+}
