@@ -17,11 +17,6 @@ export const HEADER_BUTTONS = [
 
 export type HeaderButtonId = (typeof HEADER_BUTTONS)[number]['id']
 
-const COMING: readonly HeaderButtonId[] = ['plugins']
-
-/** Those whose features are there. */
-export const WORKING_HEADER_BUTTONS = HEADER_BUTTONS.filter(({ id }) => !COMING.includes(id))
-
 const pluginHeaderButtonKey = (pluginId: string) => `plugin:${pluginId}`
 
 export function headerButtonShown(settings: AppSettings, id: HeaderButtonId): boolean {

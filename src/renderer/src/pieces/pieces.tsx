@@ -329,6 +329,9 @@ function Words() {
             </Chip>
           ))}
           <Chip>#payments</Chip>
+          <Chip tone="good">Running</Chip>
+          <Chip tone="careful">Archived</Chip>
+          <Chip tone="bad">Stopped</Chip>
           <Chip icon={<GitBranch size={12} />}>main</Chip>
         </div>
         <div className={styles.line}>

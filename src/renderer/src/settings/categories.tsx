@@ -7,6 +7,7 @@ import {
   Monitor,
   PanelLeft,
   Play,
+  Puzzle,
   Repeat,
   Server,
   Settings,
@@ -23,6 +24,7 @@ import { GeneralSection } from './general-section'
 import { KeyboardSection } from './keyboard/keyboard-section'
 import { LoopSection } from './loop-section'
 import { PhoneSection } from './phone/phone-section'
+import { PluginsSection } from './plugins/plugins-section'
 import { PortsSection } from './ports-section'
 import { RemoteHostsSection } from './remote-hosts/remote-hosts-section'
 import type { SectionProps } from './section'
@@ -201,6 +203,17 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Icon: Repeat,
         Section: LoopSection,
         rows: { 'Loop Detection': 'loop repeat autocron' },
+      },
+      {
+        id: 'plugins',
+        label: 'Plugins',
+        Icon: Puzzle,
+        Section: PluginsSection,
+        isPreview: true,
+        rows: {
+          Plugins: 'plugin plugins extension extensions addon add-on panel github install',
+          Browse: 'browse find discover marketplace store directory topic github plugins',
+        },
       },
     ],
   },

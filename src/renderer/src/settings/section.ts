@@ -13,4 +13,6 @@ export interface SectionProps {
   noteStored(part: Partial<AppSettings>): void
   /** Saves one more edit together with all others, and closes the dialog. When it answers false, the dialog says why. */
   saveWith(edit: (settings: AppSettings) => AppSettings): Promise<boolean>
+  /** Closes the dialog, unless something in it waits to be saved. Answers whether it did. */
+  closeIfSaved(): boolean
 }

@@ -141,6 +141,11 @@ function OpenDialog({ category }: { category: string }) {
             changeTemplates={changeTemplates}
             noteStored={noteStored}
             saveWith={edit => save({ ...copies, edited: withSettings(copies.edited, edit) })}
+            closeIfSaved={() => {
+              const isSaved = JSON.stringify(copies.edited) === JSON.stringify(copies.opened)
+              if (isSaved) closeSettings()
+              return isSaved
+            }}
           />
         )}
       </div>

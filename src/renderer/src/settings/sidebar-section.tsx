@@ -16,18 +16,21 @@ import {
 } from 'lucide-react'
 import type { AppSettings } from '../../../shared/records/settings'
 import {
+  HEADER_BUTTONS,
   type HeaderButtonId,
   headerButtonShown,
-  WORKING_HEADER_BUTTONS,
+  pluginHeaderButtonShown,
   withHeaderButton,
+  withPluginHeaderButton,
 } from '../model/header-buttons'
+import { isUp, usePlugins } from '../model/plugins/plugins'
 import { platformShortcuts, type ShortcutAction } from '../shortcuts/bindings'
 import { formatBinding } from '../shortcuts/format'
 import { Button, IconButton } from '../ui/button'
 import { TextField } from '../ui/field'
 import { isMac } from '../ui/mac'
 import { NumberField } from './number-field'
-import { BlockTitle, FieldLine, Lead, PageTitle, Setting, SwitchSetting, Under } from './rows'
+import { BlockTitle, FieldLine, Lead, PageTitle, Remark, Setting, SwitchSetting, Under } from './rows'
 import type { SectionProps } from './section'
 import styles from './sidebar-section.module.css'
 
@@ -38,19 +41,14 @@ const TAB_KEYS = isMac
   : `${keysOf('closeSession')} still ends it. ${keysOf('nextTab')} and ${keysOf('prevTab')} move between tabs.`
 
 /** What hidden buttons open can also be opened by their keys. */
-const HEADER_BUTTON_KEYS: readonly { id: HeaderButtonId; text: string }[] = [
-  { id: 'checklists', text: `Checklists ${keysOf('toggleChecklists')}` },
-  { id: 'related', text: `Related ${keysOf('toggleRelated')}` },
-  { id: 'searchFiles', text: 'Search Files' },
-  { id: 'viewToggle', text: `Terminal / Chat ${keysOf('toggleChatView')}` },
+const HEADER_BUTTON_KEYS = [
+  `Checklists ${keysOf('toggleChecklists')}`,
+  `Related ${keysOf('toggleRelated')}`,
+  'Search Files',
+  `Terminal / Chat ${keysOf('toggleChatView')}`,
 ]
 
-function headerButtonsNote(): string {
-  const isWorking = (id: HeaderButtonId) => WORKING_HEADER_BUTTONS.some(button => button.id === id)
-  const keys = HEADER_BUTTON_KEYS.filter(({ id }) => isWorking(id)).map(({ text }) => text)
-  const opens = keys.length > 0 ? `: one with a shortcut (${keys.join(', ')}) still opens with it` : ''
-  return `The buttons on the right of the header. Off only hides a button${opens}. Settings always stays.`
-}
+const HEADER_BUTTONS_NOTE = `The buttons on the right of the header. Off only hides a button: one with a shortcut (${HEADER_BUTTON_KEYS.join(', ')}) still opens with it. Settings always stays.`
 
 /** On or off, with what counts while nobody has chosen. */
 const DEFAULTS = {
@@ -201,9 +199,9 @@ const HEADER_BUTTON_NOTES: Partial<Record<HeaderButtonId, string>> = {
 
 const HeaderButtonsSetting = ({ settings, change }: PartProps) => (
   <>
-    <Setting name="Header buttons" note={headerButtonsNote()} />
+    <Setting name="Header buttons" note={HEADER_BUTTONS_NOTE} />
     <Under isList>
-      {WORKING_HEADER_BUTTONS.map(({ id, label }) => {
+      {HEADER_BUTTONS.map(({ id, label }) => {
         const Icon = HEADER_BUTTON_ICONS[id]
         return (
           <SwitchSetting
@@ -221,9 +219,42 @@ const HeaderButtonsSetting = ({ settings, change }: PartProps) => (
           />
         )
       })}
+      <PluginButtonsSetting settings={settings} change={change} />
     </Under>
   </>
 )
+
+function PluginButtonsSetting({ settings, change }: PartProps) {
+  const { enabled, plugins } = usePlugins()
+  const withPanel = enabled ? plugins.filter(({ panel }) => panel) : []
+  if (withPanel.length === 0) return null
+  return (
+    <>
+      <Remark>Plugins — a button that opens the plugin's page as a tab</Remark>
+      {withPanel.map(plugin => {
+        const { id, name, panel } = plugin
+        return (
+          <SwitchSetting
+            key={id}
+            name={
+              <>
+                <Puzzle size={14} />
+                {panel!.title} — {name}
+                {!isUp(plugin) && ' (not running)'}
+              </>
+            }
+            label={`Show ${panel!.title}`}
+            size="small"
+            checked={pluginHeaderButtonShown(settings, id)}
+            onChange={() =>
+              change(copy => withPluginHeaderButton(copy, id, !pluginHeaderButtonShown(copy, id)))
+            }
+          />
+        )
+      })}
+    </>
+  )
+}
 
 function HomePathSetting({ settings, change }: PartProps) {
   const path = settings.homeWorkspacePath ?? ''

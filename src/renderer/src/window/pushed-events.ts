@@ -60,6 +60,7 @@ export function followPushedEvents(): void {
 
 /** The close key was pressed in a plugin's frame, which keeps its keys from this page. */
 function closePluginFrame(): void {
+  console.log('[plugin-frame-close] received')
   const model = readModel()
   const paneId = viewedPaneId(model)
   if (model.activePageId !== null) closePageTab(model.activePageId)

@@ -5,6 +5,8 @@ import { ChatFilePreview } from '../files/chat-file-preview'
 import { FileSearch } from '../files/search/file-search'
 import { Welcome } from '../first-run/welcome'
 import { SessionMemo } from '../memo/session-memo'
+import { PluginHeaderButtons } from '../plugins/plugin-header-buttons'
+import { PluginsHeaderButton } from '../plugins/plugins-header-button'
 import { SessionLabelsHost } from '../session-parts/labels/labels-host'
 import { PageSessionMenuHost } from '../session-parts/menu/page-session-menu'
 import { SettingsDialog } from '../settings/settings-dialog'
@@ -32,7 +34,7 @@ const PageSessionMenu = () => <PageSessionMenuHost onGoToFolder={requestGoToFold
  */
 const SLOTS = {
   /** Beside the path of the session in the header. */
-  headerActions: [] as ComponentType[],
+  headerActions: [PluginHeaderButtons, PluginsHeaderButton] as ComponentType[],
   /** Over the sessions: pages, panes and their headers. */
   sessionArea: [DocPanes] as ComponentType[],
   /** Below the session area. */

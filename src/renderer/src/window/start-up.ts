@@ -6,6 +6,7 @@ import { applyAfterLoad } from '../model/during-load'
 import { storedWorkspaceOrder } from '../model/edits/orders'
 import { changeModel, follow, type WindowModel } from '../model/model'
 import { viewedSessionId } from '../model/on-screen'
+import { followPlugins } from '../model/plugins/plugin-places'
 import { startRemoteSessionStates } from '../model/pushed/remote-states'
 import { setScreenStatusOptions } from '../model/pushed/screen-status'
 import { followHistory } from '../model/session-history'
@@ -56,6 +57,7 @@ function followScreen(): void {
   followEndedPanes()
   followDocPanes()
   followPageTabs()
+  followPlugins()
   followHistory()
   followGettingStarted()
   follow(model => (model.splitLayout ? viewedSessionId(model) : null), setActiveSplitSession)

@@ -6,6 +6,7 @@ import { Button } from '../../ui/button'
 import { Switch } from '../../ui/choices'
 import { Chip } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
+import { Entry } from '../entry'
 import { HostCheck } from './host-check'
 import { RemoteHostForm } from './remote-host-form'
 import styles from './remote-hosts.module.css'
@@ -29,11 +30,12 @@ export function RemoteHostRow({ host }: { host: RemoteHost }) {
   const act = (done: Promise<unknown>) =>
     done.catch(error => console.error(`[remote] ${name} could not be changed:`, error))
   return (
-    <article className={styles.host} data-off={!enabled || undefined}>
-      <Server size={16} />
-      <div className={styles.what}>
-        <div className={styles.title}>
-          <b className="truncate">{name}</b>
+    <Entry
+      icon={<Server size={16} className={enabled ? styles.remote : undefined} />}
+      name={name}
+      isOff={!enabled}
+      beside={
+        <>
           {!enabled && <Chip>Off</Chip>}
           {addedBy === 'api' && (
             <span className={styles.byApi}>
@@ -42,42 +44,47 @@ export function RemoteHostRow({ host }: { host: RemoteHost }) {
               </Chip>
             </span>
           )}
-        </div>
-        <span className={`truncate ${styles.mono}`} title={remoteHostDestination(target) ?? target}>
-          {target}
-          {defaultCwd && ` · ${defaultCwd}`}
-        </span>
-        {claudeAccount && (
-          <span>Claude: {claudeAccount.mode === 'oxsw' ? 'follows oxsw' : claudeAccount.name}</span>
-        )}
-      </div>
-      <Switch
-        aria-label={`Turn ${enabled ? 'off' : 'on'} ${name}`}
-        title={
-          enabled
-            ? 'On — offered for new sessions'
-            : 'Off — not offered for new sessions; open ones keep running'
-        }
-        checked={enabled}
-        onChange={isOn => act(window.api.updateRemoteHost(id, { enabled: isOn }))}
-      />
-      <div className={styles.buttons}>
-        <Button
-          kind="quiet"
-          size="small"
-          disabled={check.isRunning}
-          icon={check.isRunning && <Spinner label="Checking" />}
-          onClick={check.run}
-        >
-          {check.isRunning ? 'Checking…' : 'Check'}
-        </Button>
-        <Button kind="quiet" size="small" onClick={() => setIsEditing(true)}>
-          Edit
-        </Button>
-        <DeleteButton onDelete={() => act(window.api.removeRemoteHost(id))} />
-      </div>
-      {check.answer && <HostCheck check={check.answer} />}
-    </article>
+        </>
+      }
+      control={
+        <Switch
+          aria-label={`Turn ${enabled ? 'off' : 'on'} ${name}`}
+          title={
+            enabled
+              ? 'On — offered for new sessions'
+              : 'Off — not offered for new sessions; open ones keep running'
+          }
+          checked={enabled}
+          onChange={isOn => act(window.api.updateRemoteHost(id, { enabled: isOn }))}
+        />
+      }
+      buttons={
+        <>
+          <Button
+            kind="quiet"
+            size="small"
+            disabled={check.isRunning}
+            icon={check.isRunning && <Spinner label="Checking" />}
+            onClick={check.run}
+          >
+            {check.isRunning ? 'Checking…' : 'Check'}
+          </Button>
+          <Button kind="quiet" size="small" onClick={() => setIsEditing(true)}>
+            Edit
+          </Button>
+          <DeleteButton onDelete={() => act(window.api.removeRemoteHost(id))} />
+        </>
+      }
+      more={check.answer && <HostCheck check={check.answer} />}
+    >
+      <code className="truncate" title={remoteHostDestination(target) ?? target}>
+        {target}
+        {defaultCwd && ` · ${defaultCwd}`}
+      </code>
+      {claudeAccount && (
+        <span>Claude: {claudeAccount.mode === 'oxsw' ? 'follows oxsw' : claudeAccount.name}</span>
+      )}
+    </Entry>
   )
 }
 
@@ -91,6 +98,7 @@ function DeleteButton({ onDelete }: { onDelete(): void }) {
   }, [isArmed])
   return (
     <Button
+      className={styles.delete}
       kind={isArmed ? 'danger' : 'quiet'}
       size="small"
       title="Open sessions on this host keep running"

@@ -59,7 +59,7 @@ export function Dialog({
     if (isHeldPress(event)) return true
     if (onKey?.(event)) return true
     if (event.key === 'Tab') return turnAround(event, box.current!)
-    if (event.key !== 'Escape' || event.isComposing) return false
+    if (event.key !== 'Escape' || event.isComposing || hasOwnEscape(event.target)) return false
     onDismiss?.()
     return true
   })
@@ -90,6 +90,12 @@ export function Dialog({
     document.body,
   )
 }
+
+/** Marks a field that Escape empties first. */
+export const CLEARS_ITSELF = { 'data-clears-itself': true }
+
+const hasOwnEscape = (target: EventTarget | null) =>
+  target instanceof HTMLInputElement && target.value !== '' && target.matches('[data-clears-itself]')
 
 const FIELDS = 'input, textarea, select, [role="combobox"]'
 const STOPS = `:is(${FIELDS}, button, a[href], [tabindex]):not(:disabled, [tabindex="-1"])`

@@ -6,8 +6,12 @@ import type { SessionState } from './status-dot'
 
 /** Small things that say one word or number beside something else. */
 
+export type ChipTone = 'good' | 'careful' | 'bad'
+
 interface ChipProps {
   icon?: ReactNode
+  /** How something stands. */
+  tone?: ChipTone
   role?: SessionRole
   title?: string
   /** Makes it a button. */
@@ -16,8 +20,8 @@ interface ChipProps {
 }
 
 /** What a session is for and about, a branch, a file. */
-export function Chip({ icon, role, title, onClick, children }: ChipProps) {
-  const props = { className: styles.chip, 'data-role': role, title }
+export function Chip({ icon, tone, role, title, onClick, children }: ChipProps) {
+  const props = { className: styles.chip, 'data-tone': tone, 'data-role': role, title }
   if (!onClick) {
     return (
       <span {...props}>

@@ -16,15 +16,18 @@ export interface PageProps {
   onShowSessions(sessionIds: readonly string[]): void
 }
 
-interface FrameProps extends PageProps, Omit<ComponentProps<'section'>, 'title'> {
+interface FrameProps extends Omit<PageProps, 'onBack'>, Omit<ComponentProps<'section'>, 'title'> {
   icon?: ReactNode
   title: string
+  /** The tooltip of the title. */
+  titleNote?: string
   /** The page is too narrow for it. */
   hidesTitle?: boolean
+  closeTitle?: string
   /** Names its tab to who can't see which one the button closes. */
   closeLabel?: string
-  /** What Escape does, when nothing on the page or over it has a use for the key. */
-  onBack(): void
+  /** What Escape does, when nothing on the page or over it has a use for the key. Without it: nothing. */
+  onBack?(): void
   /** Follows the title. */
   beside?: ReactNode
   /** Buttons that concern the whole page, at its right. */
@@ -40,7 +43,9 @@ export function Page(props: FrameProps) {
     onShowSessions: _,
     icon,
     title,
+    titleNote,
     hidesTitle,
+    closeTitle = 'Close tab',
     closeLabel = `Close ${title}`,
     beside,
     actions,
@@ -49,7 +54,7 @@ export function Page(props: FrameProps) {
   } = props
   const root = useRef<HTMLElement>(null)
   usePageTabFocus(root, active)
-  usePageTabEscape(root, active, onBack)
+  usePageTabEscape(root, active && onBack !== undefined, () => onBack?.())
   return (
     <section
       ref={root}
@@ -63,12 +68,16 @@ export function Page(props: FrameProps) {
       <header className={styles.header}>
         <div className={styles.start}>
           {icon}
-          {!hidesTitle && <h1 className={styles.title}>{title}</h1>}
+          {!hidesTitle && (
+            <h1 className={styles.title} title={titleNote}>
+              {title}
+            </h1>
+          )}
           {beside}
         </div>
         <div className={styles.actions}>
           {actions}
-          <IconButton title="Close tab" aria-label={closeLabel} onClick={onClose}>
+          <IconButton title={closeTitle} aria-label={closeLabel} onClick={onClose}>
             <X size={16} />
           </IconButton>
         </div>

@@ -3,6 +3,7 @@ import { isAppPageTab } from '../../../../shared/organisation/page-tab-ids'
 import { useWindow } from '../../model/model'
 import { openAppPage } from '../../model/tabs/map-tab'
 import { closePageTab, hidePageTab } from '../../model/tabs/page-tabs'
+import { PluginTabPage } from '../../plugins/plugin-tab-page'
 import { Boundary, FailedPlace } from '../../ui/boundary'
 import { Page, type PageProps } from '../../ui/page/page'
 import { showSessions } from '../show-sessions'
@@ -28,17 +29,17 @@ export function OpenPages() {
     .map(({ pluginId }) => pluginId)
     .sort()
     .map(id => {
-      const page = APP_PAGES[id]
-      if (!page) return null
       const props: PageProps = {
         active: id === activeId,
         onClose: () => closePageTab(id),
         onBack: hidePageTab,
         onShowSessions: showSessions,
       }
+      const page = APP_PAGES[id]
+      const { title } = page ?? tabs.find(({ pluginId }) => pluginId === id)!
       return (
-        <Boundary key={id} of={props.active} instead={<FailedPage title={page.title} {...props} />}>
-          <page.Page {...props} />
+        <Boundary key={id} of={props.active} instead={<FailedPage title={title} {...props} />}>
+          {page ? <page.Page {...props} /> : <PluginTabPage pluginId={id} title={title} {...props} />}
         </Boundary>
       )
     })

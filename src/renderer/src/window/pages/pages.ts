@@ -6,10 +6,12 @@ import {
   LOOP_TAB_ID,
   MAP_TAB_ID,
   MONITOR_TAB_ID,
+  PLUGINS_TAB_ID,
 } from '../../../../shared/organisation/page-tab-ids'
 import { BoardPage } from '../../board/board-page'
 import { LoopPage } from '../../loops/loop-page'
 import { MapPage } from '../../map/map-page'
+import { PluginsPage } from '../../plugins/plugins-page'
 import { SystemMonitorPage } from '../../system-monitor/system-monitor-page'
 import { computerWord } from '../../ui/mac'
 import type { PageProps } from '../../ui/page/page'
@@ -47,6 +49,12 @@ export const APP_PAGES: Readonly<Record<string, AppPage | undefined>> = {
     description: `this ${computerWord}'s CPU, memory, disk and queues`,
     icon: Monitor,
     Page: SystemMonitorPage,
+  },
+  [PLUGINS_TAB_ID]: {
+    title: 'Plugins',
+    description: 'install, browse and turn plugins on or off',
+    icon: Puzzle,
+    Page: PluginsPage,
   },
 }
 

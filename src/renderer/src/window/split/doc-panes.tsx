@@ -2,11 +2,12 @@ import { DocSplitPane } from '../../files/documents/doc-split-pane'
 import { useWindow } from '../../model/model'
 import { useDocPanes } from '../../model/split/doc-panes'
 import { isDocPaneId } from '../../model/split/split-rules'
+import { PluginSplitPane } from '../../plugins/plugin-split-pane'
 import { Boundary } from '../../ui/boundary'
 import styles from './doc-panes.module.css'
 import { paneInsets } from './geometry'
 
-/** The documents beside the sessions, in an order that never changes: a frame that moved within the page would load anew. */
+/** The documents and panels beside the sessions, in an order that never changes: a frame that moved within the page would load anew. */
 export function DocPanes() {
   const split = useWindow(model => model.splitLayout)
   const activeIndex = useWindow(model => model.activeSplitIndex)
@@ -21,6 +22,9 @@ export function DocPanes() {
       return (
         <div key={id} className={styles.place} style={{ ...paneInsets(ids.length, index) }}>
           <Boundary>
+            {pane?.plugin && (
+              <PluginSplitPane paneId={id} plugin={pane.plugin} isActive={index === activeIndex} />
+            )}
             {pane && !pane.plugin && (
               <DocSplitPane paneId={id} pane={pane} isActive={index === activeIndex} />
             )}
