@@ -15,6 +15,6 @@ export type PluginResultMessage = Pick<PluginCallMessage, 'id' | 'mark'> & {
   type: typeof PLUGIN_RESULT_MESSAGE
 } & ({ ok: true; result: unknown } | { ok: false; error: string })
 
-/** What a panel may ask of its plugin: so many calls may wait for their answers, and none may be longer. */
-export const MAX_WAITING_CALLS = 100
+/** Of one call, as JSON. */
 export const MAX_CALL_CHARS = 1024 * 1024
+export const CALL_TOO_LARGE = 'a call may hold 1 MB at most'

@@ -1,3 +1,4 @@
+import { CALL_TOO_LARGE, MAX_CALL_CHARS } from '../../../shared/plugins/panel-messages'
 import { beginning } from '../../beginning'
 import { isRecord, parseRecord } from '../../disk/json-record'
 import { MAX_LINE, readLines } from './lines'
@@ -87,7 +88,7 @@ export class PluginServer {
       if (!input) return fail("the plugin's server is not running")
       const id = this.lastId + 1
       const line = JSON.stringify({ id, method, params: params ?? null })
-      if (line.length > MAX_LINE) return fail('a call may hold 1 MB at most')
+      if (line.length > MAX_CALL_CHARS) return fail(CALL_TOO_LARGE)
       // It may not even read them.
       if (this.calls.size >= MAX_WAITING || input.writableLength > MAX_LINE)
         return fail("the plugin's server has too many calls to answer")

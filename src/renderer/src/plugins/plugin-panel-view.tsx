@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { DOCUMENT_SANDBOX } from '../../../shared/documents'
 import {
+  CALL_TOO_LARGE,
   MAX_CALL_CHARS,
-  MAX_WAITING_CALLS,
   PLUGIN_CALL_MESSAGE,
   PLUGIN_RESULT_MESSAGE,
   type PluginCallMessage,
@@ -20,7 +20,6 @@ interface PluginPanelViewProps {
 /** A plugin's page, with the way from it to the plugin's server. With another key it is opened anew. */
 export function PluginPanelView({ pluginId, onFrameFocus }: PluginPanelViewProps) {
   const opened = useOpenPanel(pluginId)
-  const [calls] = useState(() => new PanelCalls(pluginId))
   return (
     <div className={styles.panel}>
       {opened?.status === 'refused' && <p className={styles.refusal}>{opened.message}</p>}
@@ -30,7 +29,7 @@ export function PluginPanelView({ pluginId, onFrameFocus }: PluginPanelViewProps
           title={`Plugin panel: ${pluginId}`}
           sandbox={DOCUMENT_SANDBOX}
           onTurnedTo={() => onFrameFocus?.()}
-          onMessage={calls.hear}
+          onMessage={(message, answer) => relayCall(pluginId, message, answer)}
         />
       )}
     </div>
@@ -53,29 +52,24 @@ function useOpenPanel(pluginId: string): PluginPanelOpened | null {
   return opened
 }
 
-/** Hands a panel's calls to its own plugin, whatever they say, and never more than the way there can take. */
-class PanelCalls {
-  private waiting = 0
+/** Hands a panel's call to its own plugin, whatever else it says, and the answer back. */
+async function relayCall(
+  pluginId: string,
+  message: unknown,
+  answer: (message: unknown) => void,
+): Promise<void> {
+  const { type, id, mark, method, params } = (message ?? {}) as Partial<PluginCallMessage>
+  if (type !== PLUGIN_CALL_MESSAGE || typeof id !== 'number') return
+  const result = await call(pluginId, typeof method === 'string' ? method : '', params ?? null)
+  answer({ type: PLUGIN_RESULT_MESSAGE, id, mark, ...result })
+}
 
-  constructor(private readonly pluginId: string) {}
-
-  readonly hear = async (message: unknown, answer: (message: unknown) => void): Promise<void> => {
-    const { type, id, mark, method, params } = (message ?? {}) as Partial<PluginCallMessage>
-    if (type !== PLUGIN_CALL_MESSAGE || typeof id !== 'number') return
-    const result = await this.call(typeof method === 'string' ? method : '', params ?? null)
-    answer({ type: PLUGIN_RESULT_MESSAGE, id, mark, ...result })
-  }
-
-  private async call(method: string, params: unknown): Promise<PluginCallResult> {
-    if (this.waiting >= MAX_WAITING_CALLS) return { ok: false, error: 'too many calls wait for an answer' }
-    this.waiting++
-    try {
-      if (JSON.stringify(params).length > MAX_CALL_CHARS) return { ok: false, error: 'the call is too large' }
-      return await window.api.callPlugin(this.pluginId, method, params)
-    } catch (error) {
-      return { ok: false, error: (error as Error).message || 'call failed' }
-    } finally {
-      this.waiting--
-    }
+async function call(pluginId: string, method: string, params: unknown): Promise<PluginCallResult> {
+  try {
+    // The way to the main process is that of the terminals' output, too.
+    if (JSON.stringify(params).length > MAX_CALL_CHARS) return { ok: false, error: CALL_TOO_LARGE }
+    return await window.api.callPlugin(pluginId, method, params)
+  } catch (error) {
+    return { ok: false, error: (error as Error).message || 'call failed' }
   }
 }

@@ -63,8 +63,9 @@ export function PluginBrowse({ installed, onInstall }: PluginBrowseProps) {
         <PreviewMark>Browse</PreviewMark>
       </BlockTitle>
       <Lead>
-        Public GitHub repositories tagged <span className={styles.mono}>{PLUGIN_BROWSE_TOPIC}</span>. Their authors list them; nobody
-        reviews them. Opening this or searching asks {new URL(GITHUB_API_BASE).host}, without signing in.
+        Public GitHub repositories tagged <span className={styles.mono}>{PLUGIN_BROWSE_TOPIC}</span>. Their
+        authors list them; nobody reviews them. Opening this or searching asks {new URL(GITHUB_API_BASE).host}
+        , without signing in.
       </Lead>
       {isOpen && (
         <>
