@@ -14,6 +14,7 @@ interface Core {
   unicodeService?: { _activeProvider?: WidthProvider }
   _inputHandler?: {
     _curAttrData?: unknown
+    onColor?(listener: (requests: ColourRequest[]) => void): unknown
     _parser?: {
       reset(): void
       registerCsiHandler(
@@ -26,6 +27,7 @@ interface Core {
   }
   _oscLinkService?: Partial<LinkKeeper>
   _writeBuffer?: { _action?: Parse }
+  _handleColorEvent?(requests: ColourRequest[]): void
   _renderService?: {
     _renderRows?: DrawRows
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
@@ -63,6 +65,8 @@ const PARTS = [
   '_writeBuffer._action',
 ]
 const PAGE_PARTS = [
+  '_inputHandler.onColor',
+  '_handleColorEvent',
   '_renderService._renderRows',
   '_renderService._handleIntersectionChange',
   '_renderService.handleSelectionChanged',
@@ -144,6 +148,30 @@ interface Line {
 }
 
 const limitedLines = new WeakSet<Line>()
+
+export enum ColourRequestType {
+  Report,
+  Set,
+  Restore,
+}
+
+/** What a program asks of one colour; without an index, of the whole palette. */
+export interface ColourRequest {
+  type: ColourRequestType
+  /** Of the palette, or 256 for the text, 257 for the background and 258 for the cursor. */
+  index?: number
+  /** To be set: red, green and blue, up to 255. */
+  color?: readonly number[]
+}
+
+export function watchColours(emulator: object, see: (requests: ColourRequest[]) => void): void {
+  coreOf(emulator)?._inputHandler?.onColor?.(see)
+}
+
+/** Only for an emulator that is open. */
+export function changeColours(emulator: object, requests: ColourRequest[]): void {
+  coreOf(emulator)?._handleColorEvent?.(requests)
+}
 
 /** Characters that join one of so many code units are left out. This holds for all emulators that were made alike. */
 export function limitJoinedCharacters(emulator: object, most: number): void {

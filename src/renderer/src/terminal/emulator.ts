@@ -9,6 +9,7 @@ import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
 import { fontFamilies } from './font-families'
 import { shareStyles } from './shared-styles'
+import { keepColours } from './unopened-colours'
 
 const DEFAULT_FONT_SIZE = 14
 const SCROLLBACK_LINES = 10_000
@@ -26,7 +27,21 @@ export async function loadTerminalFont(): Promise<void> {
   await Promise.all([400, 700].map(weight => document.fonts.load(`${weight} 14px "JetBrains Mono Variable"`)))
 }
 
-export function openEmulator(host: HTMLElement, font: TerminalFont) {
+/**
+ * An emulator that takes in output without a place in the page. `open` gives it one: what makes the elements costs
+ * more than all the rest.
+ */
+export function createEmulator(font: TerminalFont): {
+  terminal: Terminal
+  open(host: HTMLElement, font: TerminalFont): FitAddon
+} {
+  const theme = {
+    ...terminalColours(),
+    background: `${BACKGROUND}00`,
+    foreground: '#e0e0e0',
+    cursor: '#ffffff',
+    selectionBackground: 'rgba(255, 255, 255, 0.3)',
+  }
   const terminal = new Terminal({
     ...fontOptions(font),
     allowProposedApi: true,
@@ -37,29 +52,30 @@ export function openEmulator(host: HTMLElement, font: TerminalFont) {
     scrollback: SCROLLBACK_LINES,
     // Agents repaint their whole screen. What they clear stays in the history.
     scrollOnEraseInDisplay: true,
-    theme: {
-      ...terminalColours(),
-      background: `${BACKGROUND}00`,
-      foreground: '#e0e0e0',
-      cursor: '#ffffff',
-      selectionBackground: 'rgba(255, 255, 255, 0.3)',
-    },
+    theme,
   })
-  // Cells with attributes are painted opaque all the same, in the colour that the transparent one names.
-  host.style.backgroundColor = BACKGROUND
-  const fit = new FitAddon()
-  terminal.loadAddon(fit)
-  terminal.open(host)
-  shareStyles(terminal)
   countEmojiAsWide(terminal)
   keepProgramsFromScrolling(terminal)
-  drawSelectionOnlyIfAny(terminal)
-  measureScrollAreaOncePerFrame(terminal)
   followWhenHistoryIsErased(terminal)
-  scrollProgramsByWheel(terminal)
   keepLinks(terminal)
   parseInTurns(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))
-  return { terminal, fit }
+  const showColours = keepColours(terminal, theme)
+
+  const open = (host: HTMLElement, font: TerminalFont) => {
+    // Cells with attributes are painted opaque all the same, in the colour that the transparent one names.
+    host.style.backgroundColor = BACKGROUND
+    const fit = new FitAddon()
+    terminal.loadAddon(fit)
+    Object.assign(terminal.options, fontOptions(font))
+    terminal.open(host)
+    showColours()
+    shareStyles(terminal)
+    drawSelectionOnlyIfAny(terminal)
+    measureScrollAreaOncePerFrame(terminal)
+    scrollProgramsByWheel(terminal)
+    return fit
+  }
+  return { terminal, open }
 }
 
 /** Where the person had scrolled to is gone then. Test watchers begin each run like that. */

@@ -13,7 +13,7 @@ import {
   debugRegisterTerminal,
   debugUnregisterTerminal,
 } from './debug-registry'
-import { applyFont, openEmulator } from './emulator'
+import { applyFont, createEmulator } from './emulator'
 import { typeFirstCommand } from './first-command'
 import { drawWithGpu, endGpuDrawing, noteHidden } from './gpu-rendering'
 import { handleTerminalKey } from './keys'
@@ -35,6 +35,12 @@ const SCROLL_QUIET_MS = 200
 /** This close to the end of the buffer counts as the bottom. */
 const BOTTOM_SLACK_ROWS = 2
 
+/**
+ * The size that terminals have in a box of this size and with this font. Hidden boxes are all alike, so only one of them
+ * must be measured.
+ */
+const knownSizes = new Map<string, TerminalSize>()
+
 interface ResizeOptions {
   /** Applied now, whatever the buffer's length. */
   immediate?: boolean
@@ -44,7 +50,8 @@ interface ResizeOptions {
 
 /**
  * One view of a terminal that runs in the main process: it attaches, draws, types and keeps the program's size equal
- * to its box. The terminal goes on when the view ends.
+ * to its box. The terminal goes on when the view ends. Until it is shown, it takes in the output without being part of
+ * the page.
  */
 export class SessionTerminal {
   readonly emulator: Terminal
@@ -52,7 +59,9 @@ export class SessionTerminal {
   onOutput: ((text: string) => void) | null = null
 
   private readonly feed: OutputFeed
-  private readonly fit: FitAddon
+  private readonly openEmulator: (host: HTMLElement, props: TerminalViewProps) => FitAddon
+  /** Null until the emulator has its place in the page. */
+  private fit: FitAddon | null = null
   private readonly resizing: TerminalResizeManager
   private readonly boxObserver: ResizeObserver
   private readonly gone = new AbortController()
@@ -79,16 +88,14 @@ export class SessionTerminal {
     private readonly props: () => TerminalViewProps,
   ) {
     this.isVisible = props().visible === true
-    const { terminal, fit } = openEmulator(host, props())
+    const { terminal, open } = createEmulator(props())
     this.emulator = terminal
+    this.openEmulator = open
     this.feed = new OutputFeed(terminal)
-    drawSeldomWhile(() => this.feed.isBehind, terminal)
-    this.fit = fit
     this.earlyTyping = terminal.onData(data => {
       this.typedEarly += data
     })
     debugRegisterTerminal(id, terminal)
-    if (this.isVisible) drawWithGpu(terminal)
     this.resizing = new TerminalResizeManager({
       isVisible: () => this.isVisible,
       bufferLength: () => terminal.buffer.normal.length,
@@ -96,7 +103,10 @@ export class SessionTerminal {
       apply: (cols, rows) => this.applyTerminalDimensions({ cols, rows }),
     })
     this.boxObserver = new ResizeObserver(() => this.boxChanged())
-    this.boxObserver.observe(host)
+    if (this.isVisible) {
+      this.takePlace()
+      drawWithGpu(terminal)
+    }
 
     const clear = () => {
       // What was printed before is still to be parsed.
@@ -108,14 +118,16 @@ export class SessionTerminal {
     }
     this.subscriptions.push(
       window.api.onTerminalClear(id, clear),
-      onTerminalInput(id, (text, isPaste) =>
-        isPaste ? terminal.paste(cleanTerminalText(text)) : terminal.input(text),
-      ),
+      onTerminalInput(id, (text, isPaste) => {
+        this.takePlace()
+        if (isPaste) terminal.paste(cleanTerminalText(text))
+        else terminal.input(text)
+      }),
     )
 
     const { cols, rows } = this.initialSize()
     terminal.resize(cols, rows)
-    this.open()
+    this.attachOrStart()
   }
 
   dispose(): void {
@@ -141,6 +153,7 @@ export class SessionTerminal {
       noteHidden(this.emulator)
       return
     }
+    this.takePlace()
     drawWithGpu(this.emulator)
     const takesKeyboard = this.props().shouldFocusOnShow?.() ?? true
     this.nextFrame(() => {
@@ -178,10 +191,18 @@ export class SessionTerminal {
     }, SCROLL_QUIET_MS)
   }
 
+  /** The emulator becomes part of the page. */
+  private takePlace(): void {
+    if (this.fit) return
+    this.fit = this.openEmulator(this.host, this.props())
+    drawSeldomWhile(() => this.feed.isBehind, this.emulator)
+    this.boxObserver.observe(this.host)
+  }
+
   private initialSize(): TerminalSize {
     const fallback = { cols: FALLBACK_PTY_COLS, rows: FALLBACK_PTY_ROWS }
     try {
-      const size = this.getProposedDimensions()
+      const size = this.sizeOfBox()
       const isTooSmall = size && (size.cols < MIN_HIDDEN_FIT_COLS || size.rows < MIN_HIDDEN_FIT_ROWS)
       return !size || (!this.isVisible && isTooSmall) ? fallback : size
     } catch (error) {
@@ -190,7 +211,20 @@ export class SessionTerminal {
     }
   }
 
-  private open(): void {
+  private sizeOfBox(): TerminalSize | null {
+    const { clientWidth, clientHeight } = this.host
+    if (clientWidth === 0 || clientHeight === 0) return null
+    const { fontSize, fontFamily } = this.emulator.options
+    const box = `${clientWidth} ${clientHeight} ${fontSize} ${fontFamily}`
+    const known = knownSizes.get(box)
+    if (known && !this.fit) return known
+    this.takePlace()
+    const size = this.getProposedDimensions()
+    if (size) knownSizes.set(box, size)
+    return size
+  }
+
+  private attachOrStart(): void {
     const { id, cwd, emulator } = this
     const attached = window.api
       .createTerminal(id, cwd, emulator.cols, emulator.rows, this.props().shell)
@@ -205,7 +239,7 @@ export class SessionTerminal {
     this.offer(`The terminal could not be opened: ${error.message} · Press Enter to try again`, () => {
       this.emulator.reset()
       this.typedEarly = ''
-      this.open()
+      this.attachOrStart()
     })
   }
 
@@ -317,7 +351,7 @@ export class SessionTerminal {
 
   private getProposedDimensions(): TerminalSize | null {
     if (this.host.clientWidth === 0 || this.host.clientHeight === 0) return null
-    const size = this.fit.proposeDimensions()
+    const size = this.fit?.proposeDimensions()
     return size && Number.isFinite(size.cols) && Number.isFinite(size.rows) ? size : null
   }
 

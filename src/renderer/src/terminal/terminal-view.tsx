@@ -109,7 +109,8 @@ export function TerminalView(props: TerminalViewProps) {
   useLayoutEffect(() => terminal?.setVisible(visible), [terminal, visible])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the font itself
   useEffect(() => terminal?.fontChanged(), [terminal, fontSize, fontFamily])
-  useTerminalLinks(terminal?.emulator, props)
+  const wasShown = useWasShown(visible)
+  useTerminalLinks(wasShown ? terminal?.emulator : undefined, props)
   useHiddenStatus(terminal, props)
   const isFullScreen = useFullScreen(terminal?.emulator)
 
@@ -188,7 +189,7 @@ export function TerminalView(props: TerminalViewProps) {
       onWheel={() => terminal?.noteScrolling()}
     >
       <div ref={host} className={styles.terminal} />
-      {(keyboardSettings?.showScrollButtons ?? true) && !isFullScreen && (
+      {wasShown && (keyboardSettings?.showScrollButtons ?? true) && !isFullScreen && (
         // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the keyboard in the terminal
         <div className={classes(over.scrollButtons, styles.scrollButtons)} onMouseDown={keepFocus}>
           <IconButton
@@ -212,6 +213,13 @@ export function TerminalView(props: TerminalViewProps) {
       {selection && <SelectionMenu selection={selection} cwd={cwd} onClose={closeMenu} />}
     </div>
   )
+}
+
+/** What only a person needs can wait until there is one. */
+function useWasShown(visible: boolean): boolean {
+  const [wasShown, setWasShown] = useState(visible)
+  if (visible && !wasShown) setWasShown(true)
+  return visible || wasShown
 }
 
 /** A full-screen program has the whole terminal, and nothing to scroll. */
