@@ -5,6 +5,9 @@ import { TestApplication } from '../e2e/application'
 import { addFrameTimer } from './drawn-frame'
 import type { Measurement } from './measurement'
 
+/** What a page offers with ORVANE_TERM_DEBUG set. */
+declare const __termDebug: { ids(): string[] }
+
 const SESSIONS = 30
 /** Each terminal is full of coloured text, as after a day's work. */
 const FILL =
@@ -14,11 +17,11 @@ const FILL =
 export default async function switching(): Promise<Measurement[]> {
   const userData = storeWithSessions()
   // An empty home folder: what the person's own shell does at its start is no part of this.
-  const app = await TestApplication.start({ userData, env: { HOME: userData } })
+  const app = await TestApplication.start({ userData, env: { HOME: userData, ORVANE_TERM_DEBUG: '1' } })
   try {
     const page = await app.page()
     await page.waitForFunction(
-      count => document.querySelectorAll('[data-session-id] .xterm').length === count,
+      count => '__termDebug' in globalThis && __termDebug.ids().length === count,
       {},
       SESSIONS,
     )

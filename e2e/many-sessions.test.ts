@@ -295,3 +295,21 @@ test('after a start, the session on screen gets its shell before all others', as
   await app.until(() => existsSync(begun) && shells().length === NAMES.length, 'all shells')
   expect(shells()[0]).toBe(idOf('Mail'))
 })
+
+test('programs ask for colours and set them in a session that nobody has seen yet', async () => {
+  await app.quit()
+  const ask = `ask() { printf '\\e]%s;?\\e\\\\' "$1"; IFS= read -rs -d '\\' answer; echo "$answer" > ~/"$2"; }`
+  const atStart = `printf '\\e]4;1;rgb:12/34/56\\e\\\\'; [ "$ORVANE_SESSION_ID" = ${idOf('Docs')} ] && ask 11 hidden`
+  writeFileSync(join(home, '.bash_profile'), `${ask}\n${atStart}\n`)
+  await start(app.userData)
+  const answer = async (name: string) => {
+    await app.until(() => existsSync(join(home, name)), 'the answer')
+    return readFileSync(join(home, name), 'utf8').slice(1)
+  }
+  expect(await answer('hidden')).toContain(']11;rgb:0f0f/0f0f/1212')
+
+  await page.locator(row('Docs')).click()
+  await hasKeyboard('Docs')
+  await page.keyboard.type('ask "4;1" shown\n')
+  expect(await answer('shown')).toContain(']4;1;rgb:1212/3434/5656')
+})
