@@ -255,36 +255,37 @@ test('a repository is copied at one commit, and updated after its changes were r
 })
 
 test('what can’t be installed leaves nothing behind', async () => {
-  const refused = async (spec: string) => {
-    const answer = await manager.previewGithub(spec)
-    return answer.status === 'refused' ? answer.message : answer
-  }
-  expect(await refused('nonsense')).toMatch('Paste a github.com link')
-  expect(await refused('owner/gone')).toMatch(/^Could not clone owner\/gone: .*gone/)
+  expect(await refusalOf('nonsense')).toMatch('Paste a github.com link')
+  expect(await refusalOf('owner/gone')).toMatch(/^Could not clone owner\/gone: .*gone/)
   const repository = write('owner/tool', { version: null })
   commit(repository)
-  expect(await refused('owner/tool@v9')).toBe('No commit or branch "v9" in owner/tool')
-  expect(await refused('owner/tool')).toBe('"version" is missing')
-
-  // A few bytes that unfold to more than a gigabyte.
-  const large = write('owner/large')
-  const size = 64 * 1024 * 1024
-  writeFileSync(join(large, 'zeros'), Buffer.alloc(size))
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: large, encoding: 'utf8' }).trim()
-  git('init', '-q')
-  const blob = git('hash-object', '-w', 'zeros')
-  for (let copy = 0; copy < 17; copy++)
-    git('update-index', '--add', '--cacheinfo', `100644,${blob},node_modules/${copy}`)
-  rmSync(join(large, 'zeros'))
-  git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '-m', 'x')
-  expect(await refused('owner/large')).toMatch('holds more than a plugin may')
+  expect(await refusalOf('owner/tool@v9')).toBe('No commit or branch "v9" in owner/tool')
+  expect(await refusalOf('owner/tool')).toBe('"version" is missing')
   expect(readdirSync(userData('plugin-staging'))).toEqual([])
 
   for (const [folder, message] of [
     ['tool', 'Choose a folder'],
     [join(home, 'gone'), 'Folder not found'],
-    [join(large, 'server.js'), 'Not a folder'],
-    [dirname(large), 'No orvane-plugin.json in this folder'],
+    [join(repository, 'server.js'), 'Not a folder'],
+    [dirname(repository), 'No orvane-plugin.json in this folder'],
   ])
     expect(await manager.previewFolder(folder!)).toEqual({ status: 'refused', message })
 })
+
+test('a small repository whose files would fill the disk is refused before they are written', async () => {
+  const repository = write('owner/large')
+  writeFileSync(join(repository, 'zeros'), Buffer.alloc(16 * 1024 * 1024))
+  commit(repository)
+  const git = (args: string[], input = '') => execFileSync('git', args, { cwd: repository, input }).toString()
+  const blob = git(['rev-parse', 'HEAD:zeros']).trim()
+  const copies = Array.from({ length: 65 }, (_, copy) => `100644 ${blob}\tnode_modules/${copy}\n`)
+  git(['update-index', '--index-info'], copies.join(''))
+  git(['-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '-m', 'x'])
+  expect(await refusalOf('owner/large')).toMatch('holds more than a plugin may')
+  expect(readdirSync(userData('plugin-staging'))).toEqual([])
+})
+
+async function refusalOf(spec: string): Promise<unknown> {
+  const answer = await manager.previewGithub(spec)
+  return answer.status === 'refused' ? answer.message : answer
+}
