@@ -7,6 +7,7 @@ import { PluginServer } from '../src/main/plugins/server/plugin-server'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { longestPause } from './longest-pause'
 import { type Measurement, median } from './measurement'
+import { startAside } from './start-aside'
 
 declare const orvane: { call(method: string, params: unknown): Promise<unknown> }
 
@@ -26,6 +27,7 @@ export default async function plugins(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
   try {
     const rows = [await callFromPanel()]
+    await startAside()
     for (const [what, text] of Object.entries(FLOODS)) rows.push(await flood(folder, what, text))
     return rows
   } finally {

@@ -93,7 +93,7 @@ export function runWithLimits(call: ProgramCall, limits: Limits): Promise<Progra
       if (!isAsked) running.add(target)
       if (isOver) kill()
       try {
-        const status = await program.ended
+        const { status } = await program.ended
         if (!isOver) end({ status, stoppedBy: null })
       } finally {
         running.delete(target)

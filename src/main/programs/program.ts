@@ -13,6 +13,11 @@ export interface ProgramCall {
   input?: string | undefined
   /** In a session of its own it finds no terminal, and is killed together with what it started. */
   isDetached?: boolean
+  /**
+   * It works for Orvane until it is told to end: its input stays open, and nothing of what it started is left when it ends, or
+   * when Orvane does, however that happens.
+   */
+  isTied?: boolean
 }
 
 /** Hears what a program prints, piece by piece: the next one comes once the promise is kept. */
@@ -24,50 +29,77 @@ export interface ProgramOutput {
   stderr?: OutputListener
 }
 
+/** The status of one that ended by itself, or what killed it. */
+export interface ProgramEnd {
+  status: number | null
+  signal: NodeJS.Signals | null
+}
+
 export interface Program {
   pid: number
-  /** Its status, after all that it printed was heard; null when it was killed. */
-  ended: Promise<number | null>
+  /** Comes after all that it printed was heard. */
+  ended: Promise<ProgramEnd>
   /** Does nothing once it has ended. */
   kill(signal: NodeJS.Signals): void
+  /** More for the input of one that is tied; the promise is kept once it has taken that. */
+  write(text: string): Promise<void>
 }
+
+/**
+ * Runs a tied program. Beside it, in the same process group, waits a shell that holds a pipe from here: when that breaks, the whole
+ * group is killed.
+ */
+const TIED = `
+(trap '' TERM; read -r _; kill -KILL 0) <&3 >/dev/null 2>&1 3<&- &
+exec "$0" "$@" 3<&-`
 
 /** Starts a program from this process, which stands still meanwhile. Fails when it can't be started. */
 export async function startHere(call: ProgramCall, output: ProgramOutput): Promise<Program> {
   await ownTurn()
-  const { program, args, cwd, env, input, isDetached = false } = call
-  const child = spawn(program, args, {
+  const { program, args, cwd, env, input, isTied = false } = call
+  const hasGroup = call.isDetached || isTied
+  const child = spawn(isTied ? '/bin/sh' : program, isTied ? ['-c', TIED, program, ...args] : args, {
     cwd,
     env,
-    detached: isDetached,
+    detached: hasGroup,
     stdio: [
-      input === undefined ? 'ignore' : 'pipe',
+      input === undefined && !isTied ? 'ignore' : 'pipe',
       output.stdout ? 'pipe' : 'ignore',
       output.stderr ? 'pipe' : 'ignore',
+      ...(isTied ? ['pipe' as const] : []),
     ],
   })
-  const closed = new Promise<number | null>(resolve => child.once('close', resolve))
+  const closed = new Promise<ProgramEnd>(resolve =>
+    child.once('close', (status, signal) => resolve({ status, signal })),
+  )
   const heard = Promise.all([hear(child.stdout, output.stdout), hear(child.stderr, output.stderr)])
   // Whoever started it asks only once it runs.
   heard.catch(() => {})
   // It may end before it has read everything.
-  child.stdin?.on('error', () => {})
-  child.stdin?.end(input)
+  for (const pipe of [child.stdin, child.stdio[3]]) pipe?.on('error', () => {})
+  if (!isTied) child.stdin?.end(input)
   endOutputWithProcess(child)
   await once(child, 'spawn')
   const pid = child.pid!
+  const signal = (name: NodeJS.Signals) => {
+    try {
+      process.kill(hasGroup ? -pid : pid, name)
+    } catch {
+      // It has ended by itself.
+    }
+  }
+  // The waiting shell has kept the group's number from being given to others.
+  if (isTied) child.once('exit', () => signal('SIGKILL'))
   return {
     pid,
     ended: heard.then(() => closed),
-    kill(signal) {
+    kill(name) {
       // After its end, the number may be another one's.
       if (child.exitCode !== null || child.signalCode !== null) return
-      try {
-        process.kill(isDetached ? -pid : pid, signal)
-      } catch {
-        // It has ended by itself.
-      }
+      child.stdin?.end()
+      signal(name)
     },
+    write: text => new Promise(resolve => child.stdin?.write(text, () => resolve())),
   }
 }
 

@@ -50,7 +50,7 @@ describe.each(['here', 'aside'])('started %s', way => {
         bytes += piece.length
       },
     })
-    expect(await program.ended).toBe(0)
+    expect(await program.ended).toEqual({ status: 0, signal: null })
     expect(bytes).toBe(300_000)
   })
 
@@ -62,12 +62,37 @@ describe.each(['here', 'aside'])('started %s', way => {
     expect(end).toMatchObject({ status: null, stoppedBy: 'time' })
     await expect.poll(() => isAlive(Number(Buffer.concat(stdout)))).toBe(false)
   })
+
+  test('a tied program hears more and more, and takes with it what it has started', async () => {
+    const { program, lines, line } = await startTied('while read word; do echo "got $word"; done')
+    await program.write('one\n')
+    await line('got one')
+    await program.write('two\n')
+    await line('got two')
+    program.kill('SIGTERM')
+    expect(await program.ended).toEqual({ status: null, signal: 'SIGTERM' })
+    await expect.poll(() => isAlive(Number(lines()[0]))).toBe(false)
+  })
 })
 
+/** Prints the number of a process that it leaves behind first. */
+async function startTied(script: string) {
+  const pieces: Buffer[] = []
+  const lines = () => Buffer.concat(pieces).toString().split('\n')
+  const call = { ...sh(`(trap '' TERM; sleep 60) & echo $!; ${script}`), isTied: true }
+  const program = await startProgram(call, { stdout: piece => pieces.push(piece) })
+  const line = (text: string) => expect.poll(lines).toContain(text)
+  return { program, lines, line }
+}
+
 test('when what starts them is gone, those that run fail, and the next ones start here', async () => {
+  const tied = await startTied('echo ready; sleep 60')
+  await tied.line('ready')
   const program = await startProgram(sh('sleep 1'))
   const ended = program.ended.catch((error: Error) => error)
   process.kill(await parentOf('echo $PPID'), 'SIGKILL')
   expect(await ended).toBeInstanceOf(Error)
+  for (const pid of [tied.program.pid, Number(tied.lines()[0])])
+    await expect.poll(() => isAlive(pid)).toBe(false)
   expect(await parentOf('echo $PPID')).toBe(process.pid)
 })

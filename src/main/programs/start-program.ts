@@ -1,5 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process'
-import { type Program, type ProgramCall, type ProgramOutput, startHere } from './program'
+import { type Program, type ProgramCall, type ProgramEnd, type ProgramOutput, startHere } from './program'
 
 export type Stream = keyof ProgramOutput
 
@@ -7,6 +7,7 @@ export type ToStarter = { id: number } & (
   | { call: ProgramCall; streams: Stream[] }
   | { heard: Stream }
   | { signal: NodeJS.Signals }
+  | { write: string }
 )
 
 export type FromStarter =
@@ -14,7 +15,8 @@ export type FromStarter =
   | ({ id: number } & (
       | { pid: number }
       | { stream: Stream; piece: Buffer }
-      | { status: number | null }
+      | { isWritten: true }
+      | { end: ProgramEnd }
       | { failure: { message: string; code: string | undefined } }
     ))
 
@@ -48,8 +50,10 @@ export function startProgramsAside(file: string): Promise<void> {
 
 interface Run {
   output: ProgramOutput
+  /** Hear when it has taken what was written, one after the other. */
+  writers: (() => void)[]
   begun(pid: number): void
-  ended(status: number | null): void
+  ended(end: ProgramEnd): void
   failed(error: Error): void
 }
 
@@ -63,9 +67,10 @@ class Starter {
       if (!run) return
       if ('pid' in message) run.begun(message.pid)
       else if ('piece' in message) void this.hear(run, message)
+      else if ('isWritten' in message) run.writers.shift()?.()
       else {
         this.forget(message.id)
-        if ('status' in message) run.ended(message.status)
+        if ('end' in message) run.ended(message.end)
         else run.failed(Object.assign(new Error(message.failure.message), { code: message.failure.code }))
       }
     })
@@ -75,10 +80,17 @@ class Starter {
     const id = ++this.count
     this.child.channel?.ref()
     return new Promise((begin, fail) => {
-      const ended = new Promise<number | null>((end, failLater) => {
+      const ended = new Promise<ProgramEnd>((end, failLater) => {
+        const writers: Run['writers'] = []
+        const write = (text: string) =>
+          new Promise<void>(resolve => {
+            writers.push(resolve)
+            this.tell({ id, write: text })
+          })
         this.runs.set(id, {
           output,
-          begun: pid => begin({ pid, ended, kill: signal => this.tell({ id, signal }) }),
+          writers,
+          begun: pid => begin({ pid, ended, kill: signal => this.tell({ id, signal }), write }),
           ended: end,
           failed(error) {
             fail(error)

@@ -15,6 +15,11 @@ process.on('message', (message: ToStarter) => {
   const { id } = message
   if ('call' in message) void start(message)
   else if ('heard' in message) heard.get(`${id} ${message.heard}`)?.()
+  else if ('write' in message)
+    void programs
+      .get(id)
+      ?.write(message.write)
+      .then(() => tell({ id, isWritten: true }))
   else programs.get(id)?.kill(message.signal)
 })
 process.once('disconnect', async () => {
@@ -38,7 +43,7 @@ async function start({ id, call, streams }: Extract<ToStarter, { call: unknown }
     const program = await beginning.finally(() => starting.delete(beginning))
     programs.set(id, program)
     tell({ id, pid: program.pid })
-    tell({ id, status: await program.ended })
+    tell({ id, end: await program.ended })
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException
     tell({ id, failure: { message, code } })

@@ -78,7 +78,7 @@ export class RemoteEnds {
     startProgram({ program: this.ssh, args, isDetached: true })
       .then(program => program.ended)
       .then(
-        status => ended(status !== 0),
+        ({ status }) => ended(status !== 0),
         () => ended(true),
       )
   }

@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -139,23 +138,6 @@ test('what a server has started ends with it', async () => {
   const child = await pidIn('child')
   await vi.waitFor(() => expect(exits).toEqual(['exited with code 0']), 10_000)
   await hasEnded(child)
-})
-
-test('nothing of it outlives Orvane, even when that is killed', async () => {
-  const script = `
-    import { startServerProcess } from ${JSON.stringify(join(import.meta.dirname, 'server-process.ts'))}
-    startServerProcess(process.argv[2]!, process.argv[3]!, process.env)
-    setInterval(() => {}, 1000)`
-  start(STUBBORN)
-  await server.stop(true)
-  for (const file of ['child', 'own']) rmSync(join(folder, file), { force: true })
-  writeFileSync(join(folder, 'orvane.mts'), script)
-  const runner = join(import.meta.dirname, '../../../../node_modules/jiti/lib/jiti-cli.mjs')
-  const args = [runner, 'orvane.mts', join(folder, 'server.cjs'), folder]
-  const orvane = spawn(process.execPath, args, { cwd: folder, stdio: 'inherit' })
-  const pids = [await pidIn('child'), await pidIn('own')]
-  orvane.kill('SIGKILL')
-  for (const pid of pids) await hasEnded(pid)
 })
 
 test.each([

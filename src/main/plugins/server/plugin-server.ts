@@ -1,8 +1,10 @@
 import { CALL_TOO_LARGE, MAX_CALL_CHARS } from '../../../shared/plugins/panel-messages'
 import { beginning } from '../../beginning'
 import { isRecord, parseRecord } from '../../disk/json-record'
-import { MAX_LINE, readLines } from './lines'
-import { type ServerProcess, startServerProcess } from './server-process'
+import type { Program } from '../../programs/program'
+import { startProgram } from '../../programs/start-program'
+import { LineReader, MAX_LINE } from './line-reader'
+import { serverProgram } from './server-program'
 
 const LOG_LINES = 200
 const MAX_LOG_LINE = 500
@@ -16,7 +18,9 @@ interface Call {
 
 /** Speaks to a plugin's server: in lines of JSON, over its standard input and output. */
 export class PluginServer {
-  private process: ServerProcess | null = null
+  private program: Promise<Program> | null = null
+  /** So many characters were written that it has not taken yet. */
+  private unread = 0
   private lastId = 0
   private readonly calls = new Map<number, Call>()
   private readonly logLines: string[] = []
@@ -30,7 +34,7 @@ export class PluginServer {
   ) {}
 
   get running(): boolean {
-    return this.process !== null
+    return this.program !== null
   }
 
   /** The last that it printed besides its answers. Lines of Orvane's own begin with "[app]". */
@@ -39,44 +43,46 @@ export class PluginServer {
   }
 
   start(): void {
-    if (!this.process) void this.run()
+    if (!this.program) void this.run()
   }
 
   private async run(): Promise<void> {
+    const toLog = (line: string) => this.addToLog(line)
+    const output = new LineReader(line => this.takeLine(line), toLog)
+    const errors = new LineReader(toLog, toLog)
+    const call = serverProgram(this.entry, this.folder, this.env)
+    const program = startProgram(call, { stdout: output.hear, stderr: errors.hear })
+    this.program = program
+    this.unread = 0
     let why = 'could not start'
-    let server: ServerProcess | null = null
     try {
-      server = startServerProcess(this.entry, this.folder, this.env)
-      this.process = server
-      const toLog = (line: string) => this.addToLog(line)
-      const read = Promise.all([
-        readLines(server.output, line => this.takeLine(line), toLog),
-        readLines(server.errors, toLog, toLog),
-      ])
-      why = await server.ended
-      await read
+      const { ended } = await program
+      const { status, signal } = await ended
+      why = signal ? `stopped by ${signal}` : `exited with code ${status ?? '?'}`
+      output.end()
+      errors.end()
+      if (this.program === program) this.addToLog(`[app] ${why}`)
     } catch (error) {
       this.addToLog(`[app] could not start: ${(error as Error).message}`)
     }
-    // Somebody stopped it.
-    if (this.process !== server) return
-    this.process = null
+    // Otherwise, somebody stopped it.
+    if (this.program !== program) return
+    this.program = null
     this.failCalls(`the plugin's server ${why}`)
-    if (server) this.addToLog(`[app] ${why}`)
     this.onExit(why)
   }
 
   /** Ends it with all that it has started, at once or after it had time to do so itself. */
   async stop(now = false): Promise<void> {
-    const server = this.process
-    if (!server) return
-    this.process = null
+    const starting = this.program
+    this.program = null
     this.failCalls("the plugin's server was stopped")
-    server.input.end()
-    server.signal(now ? 'SIGKILL' : 'SIGTERM')
-    const timer = setTimeout(() => server.signal('SIGKILL'), STOP_GRACE_MS)
+    const program = await starting?.catch(() => null)
+    if (!program) return
+    program.kill(now ? 'SIGKILL' : 'SIGTERM')
+    const timer = setTimeout(() => program.kill('SIGKILL'), STOP_GRACE_MS)
     timer.unref()
-    await server.ended.catch(() => {})
+    await program.ended.catch(() => {})
     clearTimeout(timer)
   }
 
@@ -84,13 +90,13 @@ export class PluginServer {
   call(method: string, params: unknown, timeoutMs: number): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const fail = (message: string) => reject(new Error(message))
-      const input = this.process?.input
-      if (!input) return fail("the plugin's server is not running")
+      const { program } = this
+      if (!program) return fail("the plugin's server is not running")
       const id = this.lastId + 1
       const line = JSON.stringify({ id, method, params: params ?? null })
       if (line.length > MAX_CALL_CHARS) return fail(CALL_TOO_LARGE)
       // It may not even read them.
-      if (this.calls.size >= MAX_WAITING || input.writableLength > MAX_LINE)
+      if (this.calls.size >= MAX_WAITING || this.unread > MAX_LINE)
         return fail("the plugin's server has too many calls to answer")
       this.lastId = id
       const timer = setTimeout(() => {
@@ -105,8 +111,15 @@ export class PluginServer {
           answer(value)
         }
       this.calls.set(id, { complete: settle(resolve), fail: settle(fail) })
-      input.write(`${line}\n`)
+      void this.write(program, `${line}\n`)
     })
+  }
+
+  private async write(starting: Promise<Program>, text: string): Promise<void> {
+    this.unread += text.length
+    const program = await starting.catch(() => null)
+    await program?.write(text)
+    if (this.program === starting) this.unread -= text.length
   }
 
   private takeLine(line: string): void {
