@@ -15,6 +15,7 @@ declare global {
 }
 
 const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
+const LIFELINE = new URL('../test/lifeline.mjs', import.meta.url).href
 
 interface StartOptions {
   /** The user-data folder of an earlier run; a new one by default. */
@@ -43,7 +44,7 @@ export class TestApplication {
   static async start(options: StartOptions = {}): Promise<TestApplication> {
     const userData = options.userData ?? newUserData()
     const port = await freePort()
-    const child = spawn(options.program ?? process.execPath, options.program ? [] : [ENTRY], {
+    const child = spawn(options.program ?? process.execPath, options.program ? [] : ['--import', LIFELINE, ENTRY], {
       env: {
         ...process.env,
         ORVANE_TEST_USERDATA: userData,

@@ -102,7 +102,9 @@ test('a promoted workspace gets a terminal of its own, which a person works in a
   await page.keyboard.press('Escape')
   expect(await isInFront()).toBe('true')
 
-  await click('Close the Loop tab')
+  await page.waitForSelector('[data-testid="chat-composer"]:focus')
+  await page.focus('[data-loop-page]')
+  await page.keyboard.press('Escape')
   await click('Loop Dashboard')
   await page.waitForSelector('[data-loop-project][aria-current="true"] ::-p-text(docs)')
   await click('View loop statistics')
@@ -122,7 +124,9 @@ test('a promoted workspace gets a terminal of its own, which a person works in a
     await api.createCron({ ...input, loopProjectId })
   }, input)
   await pageHas("Talk in the loop's terminal")
-  await click('Close the Loop tab')
+  await page.waitForSelector('[data-testid="chat-composer"]:focus')
+  await page.focus('[data-loop-page]')
+  await page.keyboard.press('Escape')
   await page.evaluate(id => api.openCronSession(id), (await terminalOf('shop'))!)
   await page.waitForSelector('[data-loop-project][aria-current="true"] ::-p-text(shop)')
 })
@@ -173,6 +177,8 @@ test('a person plans a prompt, runs it at once, and talks with its agent', { tim
   await click('Talk here')
   await pageHas('The plan stands.')
   // It is closed some time after the person has left. The talk goes on in another session.
+  await page.waitForSelector('[data-testid="chat-composer"]:focus')
+  await page.focus('[data-loop-page]')
   await page.keyboard.press('Escape')
   await app.until(async () => {
     const answer = await page.evaluate(() => api.listCrons())
