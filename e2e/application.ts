@@ -44,15 +44,19 @@ export class TestApplication {
   static async start(options: StartOptions = {}): Promise<TestApplication> {
     const userData = options.userData ?? newUserData()
     const port = await freePort()
-    const child = spawn(options.program ?? process.execPath, options.program ? [] : ['--import', LIFELINE, ENTRY], {
-      env: {
-        ...process.env,
-        ORVANE_TEST_USERDATA: userData,
-        ORVANE_TEST_HEADLESS: '1',
-        ORVANE_TEST_DEVTOOLS_PORT: String(port),
-        ...options.env,
+    const child = spawn(
+      options.program ?? process.execPath,
+      options.program ? [] : ['--import', LIFELINE, ENTRY],
+      {
+        env: {
+          ...process.env,
+          ORVANE_TEST_USERDATA: userData,
+          ORVANE_TEST_HEADLESS: '1',
+          ORVANE_TEST_DEVTOOLS_PORT: String(port),
+          ...options.env,
+        },
       },
-    })
+    )
     const app = new TestApplication(userData, child, port)
     try {
       await app.until(async () => (await app.pages()).length > 0, 'a page')
