@@ -1,4 +1,5 @@
 import { type ComponentProps, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Button } from '../ui/button'
 import { EmptyPlace } from '../ui/places'
 import { FrameKeyboard } from './frame-keyboard'
@@ -55,7 +56,10 @@ function Frame({ url, onTurnedTo, onMessage, onStopped, ...props }: FrameProps) 
       const begun = performance.now()
       heard(event.data, message => page.postMessage(message, '*'))
       const now = performance.now()
-      if (budget.isOverWith(now, now - begun)) stop('flood')
+      if (!budget.isOverWith(now, now - begun)) return
+      // Many more wait already.
+      window.removeEventListener('message', listen)
+      flushSync(() => stop('flood'))
     }
     window.addEventListener('message', listen)
     return () => {
