@@ -194,6 +194,7 @@ test('a person installs plugins after reading what they may do, works with them 
   await addNote(tab, '1')
   await openPluginsPage()
   await drag('[data-page-tab="notes"]', '[data-page-tab="app:plugins"]')
+  await page.waitForSelector('[data-page-tab="notes"] + [data-page-tab="app:plugins"]')
   await press('[data-page-tab="notes"]')
   await page.waitForSelector('[data-plugin-tab-page][data-active="true"]')
   expect(await tab.$eval('output', count => count.value)).toBe('1')
