@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -13,6 +21,7 @@ test('the example for authors works as it stands there', async () => {
   mkdirSync(folder)
   const files = readFileSync(GUIDE, 'utf8').matchAll(/^`(\S+)`\n\n```\w+\n(.*?)^```/gms)
   for (const [, name, content] of files) writeFileSync(join(folder, name!), content!)
+  expect(readdirSync(folder)).toEqual(['orvane-plugin.json', 'panel.html', 'server.mjs'])
   const changed = () => {}
   const plugin = new LivePlugin('phrases', {
     appVersion: '1.0.0',

@@ -232,10 +232,12 @@ test('a repository is copied at one commit, and updated after its changes were r
   expect(await ask()).toMatchObject({ result: 2 })
   expect(readdirSync(userData('plugins/deploys'))).toEqual([second])
 
-  writeFileSync(join(repository, 'large.txt'), 'line\n'.repeat(50_000))
+  write('owner/tool', {}, '3')
+  writeFileSync(join(repository, 'large.png'), 'line\n'.repeat(50_000))
   commit(repository)
   const cut = preview(await manager.checkUpdate('deploys'))
   expect([cut.diff?.length, cut.diffTruncated]).toEqual([200_000, true])
+  expect(cut.diff).toContain('+  const result = ')
   await manager.cancel(cut.token)
 
   manager.stop()

@@ -1,4 +1,5 @@
-import { dirname } from 'node:path'
+import { writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { runGit } from '../../git'
 
 const GIT_TIMEOUT_MS = 120_000
@@ -6,6 +7,8 @@ const GIT_TIMEOUT_MS = 120_000
 const MAX_CHECKOUT_BYTES = 1024 ** 3
 const MAX_TREE_BYTES = 32 * 1024 * 1024
 const MAX_DIFF_CHARS = 200_000
+/** Pictures and the like could fill the whole of what is shown, so what runs comes before them. */
+const SHOWN_FIRST = ['orvane-plugin.json', '*.[jt]s', '*.[cm][jt]s', '*.htm*', '*.json', '*.sh'].join('\n')
 const COMMIT = /^[\da-f]{40,64}$/
 /** Where people's own git may be that a short PATH doesn't name. */
 const MORE_PATHS = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin', '/bin']
@@ -73,11 +76,13 @@ export async function diffBetween(
   } catch {
     return null
   }
+  const order = join(folder, '.git/order')
+  await writeFile(order, SHOWN_FIRST)
   const pieces: Buffer[] = []
   let bytes = 0
   // The repository says itself which files are no text, and with which programs they are shown. It could hide its code so.
-  const args = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--text', from, to]
-  await git(folder, args, piece => {
+  const options = ['--no-color', '--no-ext-diff', '--no-textconv', '--text', `-O${order}`]
+  await git(folder, ['diff', ...options, from, to], piece => {
     pieces.push(piece)
     bytes += piece.length
     // No character takes more bytes for each code unit.
