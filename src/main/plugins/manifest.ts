@@ -1,5 +1,6 @@
 import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { privacyRefusal } from '../../platform/privacy-refusal'
 import { PLUGIN_ID, type PluginManifest } from '../../shared/plugins/manifest'
 import { cleanLine } from '../../shared/text/clean-line'
 import { inTime } from '../disk/in-time'
@@ -25,9 +26,16 @@ class ManifestError extends Error {}
 
 /** Reads the manifest in a plugin's folder. */
 export async function readManifestIn(folder: string): Promise<ManifestAnswer> {
-  const text = await inTime(folder, () => readManifestFile(folder)).catch(() => null)
-  if (text === null) return { error: `No ${MANIFEST_FILE} in this folder` }
-  return parsePluginManifest(text)
+  let text: string | null = null
+  let refusal: string | undefined
+  try {
+    text = await inTime(folder, () => readManifestFile(folder))
+  } catch (error) {
+    refusal = privacyRefusal(error)
+  }
+  return text === null
+    ? { error: refusal ?? `No ${MANIFEST_FILE} in this folder` }
+    : parsePluginManifest(text)
 }
 
 /** Only a file of the folder's own: its first words may stand in a refusal. A pipe or a device would never end. */
