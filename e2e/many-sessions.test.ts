@@ -163,7 +163,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await page.keyboard.press('Escape')
   await see(tabs, 'Notes!, Counter, System Monitor')
   await hasKeyboard('Notes')
-  await page.locator('[aria-label="Close tab System Monitor"]').click()
+  await page.locator('[data-page-tab] [title="Close tab"]').click()
   await page.locator('header [title^="Back to the previous session"]').click()
   await see(shown, 'Build')
   await page.locator('header [title^="Forward to the next session"]').click()

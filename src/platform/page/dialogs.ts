@@ -49,6 +49,7 @@ window.orvaneDialogs = {
     } else {
       shown = { id, ...draw(view) }
       dialog.className = view.kind
+      sayWhatFor(view)
       dialog.replaceChildren(shown.content)
       dialog.querySelector<HTMLElement>('[autofocus]')?.focus()
     }
@@ -77,6 +78,16 @@ function openDialog(): void {
   root.append(element('style', {}, tokens.replaceAll(':root', ':host'), style), dialog)
   document.documentElement.append(host)
   dialog.showModal()
+}
+
+/** Screen readers read this as the dialog comes, and then where the keyboard is. */
+function sayWhatFor(view: DialogView): void {
+  dialog.role = view.kind === 'message' ? 'alertdialog' : 'dialog'
+  if (view.kind === 'message') {
+    const [name, ...others] = [view.title, view.message, view.detail].filter(Boolean)
+    dialog.ariaLabel = name!
+    dialog.ariaDescription = others.join(' ')
+  } else dialog.ariaLabel = view.kind === 'folder' ? view.title : 'Menu'
 }
 
 function draw(view: DialogView): Drawn {

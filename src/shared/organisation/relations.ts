@@ -53,6 +53,19 @@ export function splitTreeRelations(
   return { tree: shown.filter(places), aside: shown.filter(relation => !places(relation)) }
 }
 
+/** What lines show to those who see them, for each session that stands under another one: "opened by Checkout". */
+export function parentsInWords(
+  relations: readonly SessionRelation[],
+  index: ReadonlyMap<string, SessionEntry>,
+): Map<string, string> {
+  const words = new Map<string, string>()
+  for (const { from, to, kind } of splitTreeRelations(relations, id => index.has(id)).tree) {
+    const tie = kind === 'opened' ? 'opened by' : 'under'
+    if (!words.has(to)) words.set(to, `${tie} ${index.get(from)!.session.name}`)
+  }
+  return words
+}
+
 /** Whether the child would end up above itself if it were put under the parent. */
 export function wouldMakeLoop(
   relations: readonly SessionRelation[],

@@ -141,6 +141,7 @@ class NamePrompt {
   open(parent: string): void {
     const place = parent.slice(parent.lastIndexOf('/') + 1)
     this.title.textContent = place ? `New folder in “${place}”` : 'New folder'
+    this.dialog.ariaLabel = this.title.textContent
     this.name.value = ''
     this.explain('')
     this.dialog.showModal()

@@ -62,7 +62,13 @@ export function GettingStartedCard({ onAddFolder }: { onAddFolder(): void }) {
                   <p>{STEP_TEXT[step].hint}</p>
                   {step === 'folder' && (
                     <div className={styles.buttons}>
-                      <Button size="small" icon={<FolderPlus size={14} />} onClick={onAddFolder}>
+                      <Button
+                        ref={next === 'folder' ? takeFreeKeyboard : undefined}
+                        kind={next === 'folder' ? 'primary' : 'plain'}
+                        size="small"
+                        icon={<FolderPlus size={14} />}
+                        onClick={onAddFolder}
+                      >
                         Add folder…
                       </Button>
                     </div>
@@ -76,6 +82,11 @@ export function GettingStartedCard({ onAddFolder }: { onAddFolder(): void }) {
       </ol>
     </article>
   )
+}
+
+/** With nothing open yet, the keyboard would start nowhere. */
+function takeFreeKeyboard(button: HTMLElement | null): void {
+  if (document.activeElement === document.body) button?.focus()
 }
 
 /** In a narrower sidebar it would leave no room for the sessions. */
@@ -103,6 +114,13 @@ export function NextStepCard() {
       )}
     </article>
   )
+}
+
+/** The first steps stand in the window and ask for a folder. */
+export function useAsksForFolder(): boolean {
+  const state = useGettingStarted()
+  const isWelcomeOpen = useIsWelcomeOpen()
+  return state !== null && !isWelcomeOpen && nextStep(state) === 'folder'
 }
 
 const nextStep = (state: GettingStartedAnswer) => stepsOf(state).find(step => !state.done[step])

@@ -31,7 +31,7 @@ export function InboxButton({ compact = false, onShowSession }: InboxButtonProps
         {...{ [SUBMENU_ATTRIBUTE]: 'inbox' }}
         onClick={() => setAnchor(anchor ? null : bell.current!.getBoundingClientRect())}
       >
-        <Bell size={compact ? 14 : 16} color={unread > 0 ? 'var(--text)' : undefined} />
+        <Bell size={compact ? 14 : 16} />
         {unread > 0 && (
           <Badge isUnread isOnCorner={compact ? 'small' : true}>
             {badgeText(unread)}

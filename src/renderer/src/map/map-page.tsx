@@ -145,6 +145,7 @@ export function MapPage(props: PageProps) {
                 active={active}
                 layout={layout}
                 sessions={index}
+                parents={map.parents}
                 stateOf={stateOf}
                 zoom={zoom}
                 hoverId={hoverId}

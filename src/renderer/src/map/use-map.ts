@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { aroundMapLayout, forestMapLayout } from '../../../shared/organisation/map'
 import type { RelationPart } from '../../../shared/organisation/related-parts'
-import { sessionIndex } from '../../../shared/organisation/relations'
+import { parentsInWords, sessionIndex } from '../../../shared/organisation/relations'
 import { sessionForestFor } from '../../../shared/organisation/session-forest'
 import {
   type RelatedOrder,
@@ -82,6 +82,7 @@ export function useMap(viewWidth: number) {
     index,
     /** What is drawn when nothing is in the middle. */
     sessions,
+    parents: useMemo(() => parentsInWords(relations, index), [relations, index]),
     center,
     tree,
     /** The sessions with a relation of their own to the one in the middle. */

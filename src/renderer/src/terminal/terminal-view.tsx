@@ -42,6 +42,8 @@ export interface TerminalViewProps {
   /** Where the shell starts, and what relative paths in the output start from. */
   cwd: string
   visible?: boolean
+  /** The keys that lead out of it, for the Tab key is the shell's. */
+  wayOut?: string
   /** Something lies over it: no key, press or screen reader finds it there. */
   isCovered?: boolean
   /** Asked each time the view is shown; false leaves the keyboard where it is. */
@@ -111,6 +113,12 @@ export function TerminalView(props: TerminalViewProps) {
   useEffect(() => terminal?.fontChanged(), [terminal, fontSize, fontFamily])
   const wasShown = useWasShown(visible)
   useTerminalLinks(wasShown ? terminal?.emulator : undefined, props)
+  const { wayOut } = props
+  // biome-ignore lint/correctness/useExhaustiveDependencies: there is nothing to type into before it was shown
+  useEffect(() => {
+    const words = wayOut ? `Terminal input, ${wayOut} leads to the sidebar` : 'Terminal input'
+    terminal?.emulator.textarea?.setAttribute('aria-label', words)
+  }, [terminal, wasShown, wayOut])
   useHiddenStatus(terminal, props)
   const isFullScreen = useFullScreen(terminal?.emulator)
 

@@ -27,9 +27,12 @@ export const Progress = ({ label, value, isWarning, color }: ProgressProps) => (
 )
 
 /** Something is under way that has shown nothing for 200 ms. */
-export const Spinner = ({ label = 'Loading' }: { label?: string }) => (
-  <span className={styles.spinner} role="status" aria-label={label} />
-)
+export const Spinner = ({ label = 'Loading' }: { label?: string }) =>
+  label ? (
+    <span className={styles.spinner} role="img" aria-label={label} />
+  ) : (
+    <span className={styles.spinner} aria-hidden />
+  )
 
 interface ChartProps {
   label: string

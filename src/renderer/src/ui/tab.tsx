@@ -1,6 +1,5 @@
 import { X } from 'lucide-react'
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
-import { IconButton } from './button'
 import { classes } from './classes'
 import styles from './tab.module.css'
 
@@ -32,14 +31,12 @@ interface TabProps extends ComponentProps<'div'> {
   /** Between the name and the button. */
   end?: ReactNode
   closeTitle: string
-  /** Says which tab it closes, to who can't see where it stands. */
-  closeLabel?: string
   onClose(event: MouseEvent): void
 }
 
 export function Tab(props: TabProps) {
   const { mark, isActive, isVisible, isPreview, isPlugin, className, children, ...others } = props
-  const { end, closeTitle, closeLabel = closeTitle, onClose, ...tab } = others
+  const { end, closeTitle, onClose, ...tab } = others
   return (
     <div
       role="tab"
@@ -54,19 +51,20 @@ export function Tab(props: TabProps) {
       {mark}
       <span className={`truncate ${styles.name}`}>{children}</span>
       {end}
-      <IconButton
-        size="tiny"
+      {/* For the pointer only: nothing that is pressed may lie in a tab, whose menu and shortcut close it, too. */}
+      <span
+        aria-hidden
         className={styles.close}
         title={closeTitle}
-        aria-label={closeLabel}
-        tabIndex={-1}
+        onMouseDown={event => event.preventDefault()}
+        onDoubleClick={event => event.stopPropagation()}
         onClick={event => {
           event.stopPropagation()
           onClose(event)
         }}
       >
         <X size={14} />
-      </IconButton>
+      </span>
     </div>
   )
 }

@@ -14,6 +14,7 @@ import { SessionCatalog } from './session-catalog'
 import { showSessions } from './show-sessions'
 import { Slot } from './slots'
 import { TabRow } from './tab-row/tab-row'
+import { WaitingNews } from './waiting-news'
 import { isMainAppWindow } from './window-mode'
 
 /** The whole window. */
@@ -49,6 +50,7 @@ function MainWindow() {
       </Toasts>
       <Tooltips />
       <SessionCatalog />
+      <WaitingNews />
       {!isRestored && <BusyOverlay title="Restoring sessions…" />}
     </>
   )

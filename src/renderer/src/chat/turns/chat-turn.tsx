@@ -57,11 +57,15 @@ export const ChatTurn = memo(function ChatTurn(props: ChatTurnProps) {
       data-turn={place}
       data-turn-role={turn.role}
       title={turn.role === 'user' ? turnTime(turn.ts) : undefined}
+      aria-label={turn.role === 'user' ? saidBy(turn) : agentName(props.agent)}
     >
       {turn.role === 'user' ? <Message {...props} /> : <Answer {...props} />}
     </article>
   )
 })
+
+const saidBy = ({ via, ts }: ConversationTurn) =>
+  [via ? viaWords(via) : 'You', turnTime(ts)].filter(Boolean).join(', ')
 
 function Message({ turn, last }: ChatTurnProps) {
   const words = userTurnWords(turn)
@@ -74,14 +78,15 @@ function Message({ turn, last }: ChatTurnProps) {
   )
 }
 
-function ApiMark({ via: { from, client } }: { via: TurnVia }) {
-  const words = from
-    ? `From ${from}`
-    : client === 'autocron'
-      ? 'From Autocron'
-      : 'Sent through the Control API'
+function viaWords({ from, client }: TurnVia): string {
+  if (from) return `From ${from}`
+  return client === 'autocron' ? 'From Autocron' : 'Sent through the Control API'
+}
+
+function ApiMark({ via }: { via: TurnVia }) {
+  const words = viaWords(via)
   return (
-    <span className={styles.via} title={client ? `${words} · ${client}` : words}>
+    <span className={styles.via} title={via.client ? `${words} · ${via.client}` : words}>
       <Bot size={14} />
       {words}
     </span>

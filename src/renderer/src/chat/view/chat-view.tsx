@@ -41,6 +41,7 @@ import { commentOnPicked } from './picked-words'
 import { scrollStepFor } from './scroll-keys'
 import { SideThread, useThreadReveals } from './side-thread'
 import { useChat } from './use-chat'
+import { useNews } from './use-news'
 import { rememberedLimit, useScrolling } from './use-scrolling'
 import { useStrayKeys } from './use-stray-keys'
 
@@ -60,6 +61,7 @@ function SessionChat(props: ChatViewProps) {
   const [limit, setLimit] = useState(rememberedLimit(placeKey) ?? turnPage)
   const [isBoxEmpty, setIsBoxEmpty] = useState(true)
   const chat = useChat(props, { limit, isWriting: !isBoxEmpty })
+  useNews(chat)
   const { snapshot, turns, transport, messages, sending, hidesAgents } = chat
   const scrolling = useScrolling({
     placeKey,

@@ -50,7 +50,10 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
           <Spinner label="Working" />
           <span>
             {agentName} is working…
-            <Elapsed since={chat.turns.findLast(({ role }) => role === 'user')?.ts ?? null} />
+            {/* It would be read out each second. */}
+            <span aria-hidden>
+              <Elapsed since={chat.turns.findLast(({ role }) => role === 'user')?.ts ?? null} />
+            </span>
           </span>
           {!touch && !readOnly && !inPanel && <small>Esc stops</small>}
         </div>

@@ -19,6 +19,8 @@ interface MapCanvasProps extends NodeActions {
   active: boolean
   layout: ForestMapLayout | AroundMapLayout
   sessions: ReadonlyMap<string, SessionEntry>
+  /** Which session each of them stands under, in words. */
+  parents: ReadonlyMap<string, string>
   stateOf(id: string): BoardState
   zoom: number
   hoverId: string | null
@@ -80,6 +82,7 @@ export function MapCanvas(props: MapCanvasProps) {
               state={stateOf(id)}
               remoteHost={session?.remote?.host}
               remoteCwd={session?.remote?.cwd}
+              parent={props.parents.get(id)}
               isCenter={id === centerId}
               isOpen={id === openId}
               findMark={markOf(id)}

@@ -27,6 +27,8 @@ interface MapPillProps extends PillActions {
   state: BoardState
   remoteHost?: string
   remoteCwd?: string
+  /** What the line to it says. */
+  parent?: string
   /** Everything else is drawn around it. */
   isCenter: boolean
   /** It is shown beside the map. */
@@ -36,7 +38,7 @@ interface MapPillProps extends PillActions {
 
 /** One session. */
 export const MapPill = memo(function MapPill(props: MapPillProps) {
-  const { id, x, y, width, height, name, state, remoteHost, remoteCwd, onHover } = props
+  const { id, x, y, width, height, name, state, remoteHost, remoteCwd, parent, onHover } = props
   const place = remoteHost ? ` (on ${remoteHostLabel(remoteHost)})` : ''
   return (
     <button
@@ -48,7 +50,7 @@ export const MapPill = memo(function MapPill(props: MapPillProps) {
       data-open={props.isOpen}
       data-find={props.findMark}
       style={{ left: x, top: y - height / 2, width, height }}
-      aria-label={`${name}${place} — ${BOARD_STATE_LABELS[state]}`}
+      aria-label={[`${name}${place} — ${BOARD_STATE_LABELS[state]}`, parent].filter(Boolean).join(', ')}
       onClick={event => props.onPress(id, event)}
       onDoubleClick={event => props.onDoublePress(id, event)}
       onPointerEnter={() => onHover(id)}

@@ -5,6 +5,7 @@ import { useWindow } from '../../model/model'
 import { sessionFolderActions } from '../../model/session-folders'
 import { dropTarget } from '../../ui/drop-target'
 import { GroupRow } from '../../ui/rows/group-row'
+import { withMoveKeys } from '../../ui/rows/reorder-list'
 import { NestedRows } from '../../ui/rows/row'
 import { changeSidebar, editName, openMenu, useSidebar } from '../sidebar-state'
 import styles from './all-sessions.module.css'
@@ -57,7 +58,7 @@ export function SessionFolderItem({ folder, rows, folderIds, canPick }: SessionF
           name={name}
           kind="folder"
           icon={isExpanded ? <FolderOpen size={14} /> : <Folder size={14} />}
-          title={isRenaming ? undefined : 'Drag to reorder the folders'}
+          title={isRenaming ? undefined : withMoveKeys('Drag to reorder the folders')}
           fontSize={fontSize}
           count={showCount ? rows.length : 0}
           expanded={isExpanded}

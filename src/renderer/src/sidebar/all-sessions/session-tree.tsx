@@ -1,5 +1,7 @@
 import { useMemo } from 'react'
+import { parentsInWords } from '../../../../shared/organisation/relations'
 import type { SessionForest } from '../../../../shared/organisation/session-forest'
+import { useSessionRelations } from '../../model/pushed/session-relations'
 import { RowsHeading } from '../../ui/rows/row'
 import { RowBoundary } from '../row-boundary'
 import { SessionItem } from '../session-row/session-item'
@@ -17,6 +19,11 @@ interface SidebarSessionTreeProps {
 /** Each session under the one that opened it. */
 export function SidebarSessionTree({ forest, knownIds, canPick }: SidebarSessionTreeProps) {
   const { rows, unlinked } = forest
+  const relations = useSessionRelations()
+  const parents = useMemo(
+    () => parentsInWords(relations, new Map(rows.map(row => [row.session.id, row]))),
+    [relations, rows],
+  )
   const folded = useStoredView(view => view.foldedBranches)
   const shown = useMemo(() => {
     const toggle = (sessionId: string) => {
@@ -38,6 +45,7 @@ export function SidebarSessionTree({ forest, knownIds, canPick }: SidebarSession
             treeDepth={depth}
             treeBranch={branch}
             treeGuide={guide}
+            treePlace={[`Level ${depth + 1}`, parents.get(session.id)].filter(Boolean).join(', ')}
             canPick={canPick}
             hideDragHandle
           />

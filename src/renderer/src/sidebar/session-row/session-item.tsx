@@ -46,6 +46,8 @@ interface SessionItemProps {
   /** Null: a tree row with nothing below it. Missing: not a row of a tree. */
   treeBranch?: TreeBranch | null
   treeGuide?: TreeGuide
+  /** What the lines and the indent show. */
+  treePlace?: string
   /** The row can be ticked, to do something with several. */
   canPick?: boolean
 }
@@ -74,6 +76,8 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     draggedId => draggedId !== id,
     draggedId => relateSessions(id, draggedId).then(show, ({ message }) => show(message, true)),
   )
+  // Its name alone is what it is called; the rest is read after it.
+  const about = [props.treePlace, props.workspaceLabel, describeLabels(session)].filter(Boolean).join(', ')
   // What comes with the pointer or the keyboard is drawn when one of them does: hundreds of rows go without.
   const [isNear, setIsNear] = useState(false)
 
@@ -105,6 +109,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         <span className={styles.split} role="img" title="In split view" aria-label="In split view" />
       )}
       {!props.hideDragHandle && <ReorderHandle title="Drag to reorder" />}
+      {canPick && (isNear || isPicking) && <PickBox session={session} />}
       <RowButton
         className={styles.main}
         tabIndex={isRenaming ? -1 : 0}
@@ -119,10 +124,10 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       >
         <span className={styles.icon}>
           <SessionIcon session={session} logo={logo} />
-          {canPick && (isNear || isPicking) && <PickBox session={session} />}
         </span>
         <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />
         <RowEnd id={rowId}>
+          {about && <span className="visually-hidden">{about}</span>}
           <SessionStatus sessionId={id} />
           <InboxDot sessionId={id} />
         </RowEnd>
@@ -133,7 +138,6 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
             size="tiny"
             isDanger
             title="Delete session"
-            tabIndex={-1}
             onClick={() => handleRemoveSession(workspaceId, id, false, closingLanding())}
           >
             <Trash2 size={14} />
@@ -173,14 +177,14 @@ function TreeToggle({ branch }: { branch: TreeBranch | null }) {
 function PickBox({ session: { id, name } }: { session: TerminalSession }) {
   const isPicked = useSidebar(({ pickedIds }) => pickedIds.includes(id))
   return (
-    <Checkbox
-      className={styles.pick}
-      checked={isPicked}
-      aria-label={`Select ${name}`}
-      title="Select — copy IDs or open side by side"
-      onChange={() => togglePick(id)}
-      onClick={event => event.stopPropagation()}
-    />
+    <span className={styles.pick}>
+      <Checkbox
+        checked={isPicked}
+        aria-label={`Select ${name}`}
+        title="Select — copy IDs or open side by side"
+        onChange={() => togglePick(id)}
+      />
+    </span>
   )
 }
 

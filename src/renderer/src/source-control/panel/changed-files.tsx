@@ -81,7 +81,7 @@ export function ChangedFiles() {
     return (
       <div className={styles.scroll}>
         {isBusy ? (
-          <Nothing icon={<RefreshCw size={24} className={styles.turning} />}>Loading...</Nothing>
+          <Nothing icon={<RefreshCw size={24} className="turning" />}>Loading...</Nothing>
         ) : (
           <Nothing icon={<FolderX size={24} />}>Not a git repository</Nothing>
         )}

@@ -70,7 +70,7 @@ function Head() {
         <GitHubMark size={16} />
       </IconButton>
       <IconButton title="Refresh" disabled={isBusy} onClick={() => loadFolder()}>
-        <RefreshCw size={16} className={isBusy ? styles.turning : undefined} />
+        <RefreshCw size={16} className={isBusy ? 'turning' : undefined} />
       </IconButton>
       <IconButton title="Close" onClick={closeSourceControl}>
         <X size={16} />

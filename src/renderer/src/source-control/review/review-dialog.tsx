@@ -72,7 +72,7 @@ function Head({ name, baseBranch }: Workspace) {
         />
       )}
       <IconButton title="Refresh" onClick={refresh}>
-        <RefreshCw size={16} className={isLoading ? styles.turning : undefined} />
+        <RefreshCw size={16} className={isLoading ? 'turning' : undefined} />
       </IconButton>
       <IconButton title="Close (Esc)" aria-label="Close" onClick={closeReview}>
         <X size={16} />

@@ -97,6 +97,9 @@ export const CLEARS_ITSELF = { 'data-clears-itself': true }
 const hasOwnEscape = (target: EventTarget | null) =>
   target instanceof HTMLInputElement && target.value !== '' && target.matches('[data-clears-itself]')
 
+/** Marks what screen readers read also while a dialog is open. It holds nothing that can be pressed. */
+export const ALWAYS_READ = 'data-always-read'
+
 const FIELDS = 'input, textarea, select, [role="combobox"]'
 const STOPS = `:is(${FIELDS}, button, a[href], [tabindex]):not(:disabled, [tabindex="-1"])`
 
@@ -114,7 +117,7 @@ function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTM
   useLayoutEffect(() => {
     const holder = document.activeElement
     const behind = [...document.body.children].filter(
-      element => element !== cover.current && !isInKit(element),
+      element => element !== cover.current && !isInKit(element) && !element.hasAttribute(ALWAYS_READ),
     )
     for (const element of behind) putBehind(element, 1)
     const start = ['[data-autofocus]', FIELDS, STOPS].map(kind =>

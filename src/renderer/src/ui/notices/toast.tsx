@@ -1,9 +1,10 @@
 import { Check, CircleAlert, Info, Waypoints, X } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
 import { create } from 'zustand'
 import { Button, IconButton } from '../button'
 import { classes } from '../classes'
 import { FAILURE_SHOWN_MS } from '../use-moment'
+import { Announcer, announce } from './announcer'
 import styles from './toast.module.css'
 
 const ICONS = { done: Check, failed: CircleAlert, info: Info, related: Waypoints }
@@ -19,8 +20,17 @@ interface ToastProps extends ComponentProps<'div'> {
 /** How a notice looks, wherever it stands. */
 export function Toast({ tone, value, end, className, children, ...props }: ToastProps) {
   const Icon = ICONS[tone]
+  const notice = useRef<HTMLDivElement>(null)
+  const said = useRef('')
+  useEffect(() => {
+    // As it is drawn: its parts stand apart.
+    // biome-ignore lint/performance/useDomNodeTextContent: see above
+    const text = notice.current!.innerText
+    if (text !== said.current) announce(text)
+    said.current = text
+  })
   return (
-    <div className={classes(styles.toast, className)} role="status" {...props}>
+    <div ref={notice} className={classes(styles.toast, className)} data-notice {...props}>
       <Icon size={16} className={styles[tone]} />
       <div className={value === undefined ? styles.text : styles.words}>{children}</div>
       {value !== undefined && <code className={`truncate ${styles.value}`}>{value}</code>}
@@ -57,18 +67,21 @@ function dismiss(id: number): void {
   useNotices.setState(({ notices }) => ({ notices: notices.filter(notice => notice.id !== id) }))
 }
 
-/** Where notices appear, the newest below. Children are notices that are kept elsewhere. */
+/** Where notices appear and are read out, the newest below. Children are notices that are kept elsewhere. */
 export function Toasts({ children }: { children?: ReactNode }) {
   const notices = useNotices(state => state.notices)
   return (
-    <div className={styles.place}>
-      {notices.map(({ id, tone, text, action }) => (
-        <Toast key={id} tone={tone} end={action && <ActionButton {...action} onDone={() => dismiss(id)} />}>
-          {text}
-        </Toast>
-      ))}
-      {children}
-    </div>
+    <>
+      <Announcer />
+      <div className={styles.place}>
+        {notices.map(({ id, tone, text, action }) => (
+          <Toast key={id} tone={tone} end={action && <ActionButton {...action} onDone={() => dismiss(id)} />}>
+            {text}
+          </Toast>
+        ))}
+        {children}
+      </div>
+    </>
   )
 }
 

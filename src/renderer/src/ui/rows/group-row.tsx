@@ -24,7 +24,7 @@ interface GroupRowProps {
   marks?: ReactNode
   /** A second line under the name. */
   below?: ReactNode
-  /** Buttons that come with the pointer. */
+  /** Buttons that come with the pointer and the keyboard. */
   actions?: ReactNode
 }
 
@@ -42,21 +42,19 @@ export function GroupRow({ name, kind, fontSize, expanded, onRename, ...row }: G
         aria-expanded={expanded}
         onPress={() => !onRename && row.onToggle()}
       >
-        <span className={styles.line}>
-          <Chevron size={14} className={styles.chevron} />
-          {row.icon && <span className={styles.icon}>{row.icon}</span>}
-          {onRename ? (
-            <NameField name={name} label="Folder name" onFinish={onRename} />
-          ) : (
-            <span className={`truncate ${styles.name}`} data-row-name>
-              {name}
-            </span>
-          )}
-          {row.marks}
-          {row.count > 0 && <span className={styles.count}>({row.count})</span>}
-        </span>
-        {row.below}
+        <Chevron size={14} className={styles.chevron} />
+        {row.icon && <span className={styles.icon}>{row.icon}</span>}
+        {onRename ? (
+          <NameField name={name} label="Folder name" onFinish={onRename} />
+        ) : (
+          <span className={`truncate ${styles.name}`} data-row-name>
+            {name}
+          </span>
+        )}
+        {row.marks}
+        {row.count > 0 && <span className={styles.count}>({row.count})</span>}
       </RowButton>
+      {row.below}
       {row.actions && <RowActions>{row.actions}</RowActions>}
     </Row>
   )
@@ -94,7 +92,7 @@ interface RowActionProps {
 export function RowAction({ kind, title, onClick }: RowActionProps) {
   const Icon = ACTION_ICONS[kind]
   return (
-    <IconButton size="tiny" isDanger={kind === 'remove'} title={title} tabIndex={-1} onClick={onClick}>
+    <IconButton size="tiny" isDanger={kind === 'remove'} title={title} onClick={onClick}>
       <Icon size={14} />
     </IconButton>
   )

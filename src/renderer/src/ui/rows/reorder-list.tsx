@@ -8,6 +8,7 @@ import {
   useRef,
 } from 'react'
 import { flushSync } from 'react-dom'
+import { isMac } from '../mac'
 import { EdgeScroll } from './edge-scroll'
 import { placeAt, withMoved } from './place'
 import styles from './reorder-list.module.css'
@@ -110,6 +111,10 @@ function scrollerOf({ parentElement }: HTMLElement): HTMLElement {
   return scrolls ? parentElement : scrollerOf(parentElement)
 }
 
+/** For what tells that a row can be dragged. */
+export const withMoveKeys = (title: string) =>
+  `${title} (${isMac ? '⌥↑ / ⌥↓' : 'Alt+↑ / Alt+↓'} on the keyboard)`
+
 /** The grip that a row is moved by. */
 export function ReorderHandle({ title }: { title: string }) {
   const grab = useContext(GrabContext)
@@ -118,7 +123,7 @@ export function ReorderHandle({ title }: { title: string }) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard moves rows without it
     <span
       className={styles.handle}
-      title={title}
+      title={withMoveKeys(title)}
       data-reorder-handle
       draggable
       // The row may itself be a source of drags; this is another kind.

@@ -27,7 +27,7 @@ interface RowButtonProps extends Omit<ComponentProps<'div'>, 'onClick' | 'onKeyD
   onPress(row: HTMLElement, byHand: boolean): void
 }
 
-/** The part of a row that is pressed. It can hold fields and other buttons, which take their own clicks and keys. */
+/** The part of a row that is pressed. It can hold a field, which takes its own clicks and keys, and no other button. */
 export function RowButton({ onPress, className, children, ...attributes }: RowButtonProps) {
   const click = ({ currentTarget, detail }: MouseEvent<HTMLElement>) => {
     const byPointer = detail > 0
@@ -59,7 +59,7 @@ export function RowButton({ onPress, className, children, ...attributes }: RowBu
   )
 }
 
-/** Buttons that come with the pointer, over the end of the name: nothing makes room for them. */
+/** Buttons that come with the pointer and the keyboard, over the end of the name: nothing makes room for them. */
 export const RowActions = ({ children }: { children: ReactNode }) => (
   <span className={styles.actions}>{children}</span>
 )

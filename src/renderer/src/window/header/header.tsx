@@ -188,6 +188,7 @@ function ViewedPath() {
   )
   const sessionId = useWindow(model => model.activeSessionId)
   const fontSize = useWindow(model => model.settings.fontSize)
+  const isPageInFront = useWindow(model => model.activePageId !== null)
   if (!workspace) {
     return (
       <span className={`truncate ${styles.hint}`} title={HINT}>
@@ -199,7 +200,7 @@ function ViewedPath() {
   const segments = buildSessionBreadcrumb(session, workspace, workspaces, folders)
   return (
     <>
-      <SessionBreadcrumb segments={segments} fontSize={fontSize} />
+      <SessionBreadcrumb segments={segments} fontSize={fontSize} isHeading={session && !isPageInFront} />
       <Shown id="aiBadge">
         <AiMark session={session} />
       </Shown>

@@ -17,11 +17,14 @@ export function ParentSessionButton({ sessionId }: { sessionId: string }) {
     <Button
       kind="quiet"
       size="small"
+      className={styles.parent}
       icon={<CornerLeftUp size={14} />}
       title={`Go to the session above this one: ${name}`}
       onClick={() => showSessions([id])}
     >
-      <span className={`truncate ${styles.parentName}`}>{name}</span>
+      <span className={styles.parentName}>
+        <span className="truncate">{name}</span>
+      </span>
     </Button>
   )
 }

@@ -6,37 +6,42 @@ import styles from './session-breadcrumb.module.css'
 
 const HOME_LABEL = '~'
 
-/** The path of a session on one line. What doesn't fit goes from the front; the last part always stays. */
-export function SessionBreadcrumb({
-  segments,
-  fontSize,
-}: {
+interface SessionBreadcrumbProps {
   segments: readonly BreadcrumbSegment[]
   fontSize?: number
-}) {
+  /** What it leads to is what the window is about, and no page lies over it. */
+  isHeading?: boolean
+}
+
+/** The path of a session on one line. What doesn't fit goes from the front; the last part always stays. */
+export function SessionBreadcrumb({ segments, fontSize, isHeading }: SessionBreadcrumbProps) {
   const line = useRef<HTMLElement>(null)
   const dropped = useDroppedSegments(line, segments, fontSize)
   if (segments.length === 0) return null
 
+  const Last = isHeading ? 'h1' : 'span'
   const path = segments.map(segment => segment.label).join(' > ')
   return (
     <nav ref={line} className={styles.line} style={{ fontSize }} aria-label="Session path">
       {dropped > 0 && <span title={path}>…</span>}
-      {segments.slice(dropped).map((segment, index) => (
-        <Fragment key={segment.kind}>
-          {index + dropped > 0 && <ChevronRight size={14} className={styles.chevron} />}
-          <span className={styles.segment} title={segment.label}>
-            {segment.isHome ? (
-              <span className={styles.home}>
-                <House size={14} />
-                {HOME_LABEL}
-              </span>
-            ) : (
-              segment.label
-            )}
-          </span>
-        </Fragment>
-      ))}
+      {segments.slice(dropped).map((segment, index, shown) => {
+        const Part = index === shown.length - 1 ? Last : 'span'
+        return (
+          <Fragment key={segment.kind}>
+            {index + dropped > 0 && <ChevronRight size={14} className={styles.chevron} />}
+            <Part className={styles.segment} title={segment.label}>
+              {segment.isHome ? (
+                <span className={styles.home}>
+                  <House size={14} />
+                  {HOME_LABEL}
+                </span>
+              ) : (
+                segment.label
+              )}
+            </Part>
+          </Fragment>
+        )
+      })}
     </nav>
   )
 }

@@ -1,6 +1,6 @@
 import { FolderPlus, Plus, SquareTerminal } from 'lucide-react'
 import { findWorkspace } from '../../../../shared/records/lists'
-import { GettingStartedCard } from '../../first-run/getting-started-card'
+import { GettingStartedCard, useAsksForFolder } from '../../first-run/getting-started-card'
 import { sortedWorkspaces } from '../../model/display-order'
 import { openTerminal } from '../../model/edits/sessions'
 import { useWindow } from '../../model/model'
@@ -21,6 +21,7 @@ export function EmptyState() {
   const nearest = [chosen, ...workspaces].find(workspace => workspace?.sessions.length)
   // With no session anywhere, the first workspace is as good as chosen.
   const home = chosen ?? (nearest ? undefined : workspaces[0])
+  const asksForFolder = useAsksForFolder()
   const feedbackEmail = useWindow(model => model.settings.feedbackEmail)
   const newTerminal = `New terminal in ${home?.name}`
 
@@ -36,7 +37,7 @@ export function EmptyState() {
       >
         {home && (
           <Button
-            kind="primary"
+            kind={asksForFolder ? 'plain' : 'primary'}
             icon={<Plus size={14} />}
             // The keys need a workspace that is chosen.
             title={chosen ? hint(newTerminal, 'newSession', false) : newTerminal}
@@ -46,7 +47,11 @@ export function EmptyState() {
             New Terminal
           </Button>
         )}
-        <Button kind={home ? 'plain' : 'primary'} icon={<FolderPlus size={14} />} onClick={addFolder}>
+        <Button
+          kind={home || asksForFolder ? 'plain' : 'primary'}
+          icon={<FolderPlus size={14} />}
+          onClick={addFolder}
+        >
           Add Folder…
         </Button>
         {nearest && (

@@ -91,9 +91,14 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
         }
       >
         {isFailing ? `Cannot reach ${label}` : `Connection to ${label} lost `}
-        {!isFailing && <span className={styles.time}>{ago(now - info.since)} ago</span>}
+        {/* Each second would be read out. */}
+        {!isFailing && (
+          <span aria-hidden className={styles.time}>
+            {ago(now - info.since)} ago
+          </span>
+        )}
         {info.retryAt !== undefined && (
-          <span className={`${styles.time} ${styles.next}`}>
+          <span aria-hidden className={`${styles.time} ${styles.next}`}>
             {' · '}
             {info.retryAt - now > RETRY_NEAR_MS ? `next try in ${ago(info.retryAt - now)}` : 'trying…'}
           </span>

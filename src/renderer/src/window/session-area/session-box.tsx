@@ -10,6 +10,7 @@ import { isAgentSession, useAgentPendingVersion } from '../../model/session-view
 import { showsChat } from '../../model/session-view/input-focus'
 import { useSessionViewMode } from '../../model/session-view/view-modes'
 import { activatePane } from '../../model/split/split'
+import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import { TerminalView } from '../../terminal/terminal-view'
 import over from '../../ui/over-session.module.css'
 import { shouldFocusOnShow } from '../pushed-events'
@@ -34,6 +35,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
   useAgentPendingVersion()
   const fontSize = useWindow(model => model.terminalFontSize)
   const settings = useWindow(model => model.settings)
+  const wayOut = useShortcutKeys()('searchSessions')
   if (!session || !workspaceId) return null
 
   return (
@@ -48,6 +50,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         id={sessionId}
         cwd={session.cwd}
         visible={visible}
+        wayOut={wayOut}
         shouldFocusOnShow={() => shouldFocusOnShow(sessionId) && !showsChat(sessionId)}
         onSessionStatusChange={reportStatus}
         onFocus={activatePane}

@@ -90,6 +90,7 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
         <SessionBreadcrumb
           segments={buildSessionBreadcrumb(session, workspace, workspaces, folders)}
           fontSize={wide ? fontSize : undefined}
+          isHeading
         />
         {wide && <AiMark session={session} />}
       </div>

@@ -23,7 +23,6 @@ export function PageTab({ id, title, isActive, ...props }: PageTabProps) {
       mark={<Icon size={14} />}
       title={pageTooltip(id, title)}
       closeTitle={isAppPageTab(id) ? 'Close tab' : 'Close tab (the plugin keeps running)'}
-      closeLabel={`Close tab ${title}`}
       onClose={close}
       {...tabPresses(() => openPageTab(id, title), close)}
     >

@@ -57,11 +57,8 @@ export function SessionTab({ tab, isActive, isRenaming, onRename, ...props }: Se
       title={[`${name} — ${workspace.name}`, isPreview && PREVIEW_HINT].filter(Boolean).join('\n')}
       draggable={!isRenaming}
       closeTitle="Close tab (the session keeps running)"
-      closeLabel={`Close tab ${name}`}
       onClose={close}
-      onDoubleClick={({ target }) => {
-        if (!(target as Element).closest('button')) onRename(true)
-      }}
+      onDoubleClick={() => onRename(true)}
       {...tabPresses(() => {
         if (!isRenaming) chooseSession(workspace.id, id)
       }, close)}

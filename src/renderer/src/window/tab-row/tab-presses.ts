@@ -12,8 +12,7 @@ export const tabPresses = (choose: () => void, close: () => void) => ({
     if (button === 1) close()
   },
   onMouseDown: (event: MouseEvent) => {
-    // Only a press of the tab itself takes the keyboard. The middle button would begin to scroll.
-    const isOnButton = event.target instanceof Element && event.target.closest('button')
-    if (event.button !== 0 || isOnButton) event.preventDefault()
+    // It takes the keyboard with the first button only. The middle one would begin to scroll.
+    if (event.button !== 0) event.preventDefault()
   },
 })
