@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -38,13 +38,15 @@ const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key)
 }
 
+const git = (path: string, ...args: string[]) => execFileSync('git', ['-C', path, ...args])
+
 /** A git repository, added as the person would do it. */
 async function addProject(name: string): Promise<void> {
   const path = join(app.userData, 'projects', name)
   mkdirSync(path, { recursive: true })
-  const git = (...args: string[]) => execFileSync('git', ['-C', path, ...args])
-  git('init', '--quiet', '--initial-branch=main')
+  git(path, 'init', '--quiet', '--initial-branch=main')
   git(
+    path,
     '-c',
     'user.name=t',
     '-c',
@@ -97,11 +99,27 @@ test('a day’s work with the mouse, found again after a restart', async () => {
     'the new order to be stored',
   )
   await app.quit()
+
+  // Meanwhile, somebody moves the worktree and makes another one.
+  const shop = join(app.userData, 'projects', 'shop')
+  const moved = join(app.userData, 'projects', 'cart')
+  git(shop, 'worktree', 'move', join(app.userData, 'projects', 'shop-worktrees', 'feature-cart'), moved)
+  git(shop, 'worktree', 'add', '-q', '-b', 'feature/new', join(app.userData, 'projects', 'new'))
   await start(app.userData)
-  await named('feature/cart')
-  expect((await sidebar()).slice(-4).map(row => row?.replace(' *', ''))).toEqual(
-    expected.map(row => row.replace(' *', '')),
+  await named('feature/new')
+  expect((await sidebar()).slice(-6).map(row => row?.replace(' *', ''))).toEqual([
+    ...expected.map(row => row.replace(' *', '')),
+    'feature/new',
+    '  Main',
+  ])
+  const id = await page.evaluate(
+    async moved => (await api.getWorkspaces()).find(({ path }) => path === moved)!.sessions[0]!.id,
+    moved,
   )
+  const printed = () => page.evaluate(id => api.getTerminalPreview(id), id)
+  await app.until(async () => (await printed()).length > 0, 'its shell')
+  await page.evaluate(id => api.writeTerminal(id, 'touch here\r'), id)
+  await app.until(() => existsSync(join(moved, 'here')), 'its shell to be in the moved folder')
 })
 
 test('the same with the keyboard', async () => {

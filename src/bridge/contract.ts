@@ -120,6 +120,8 @@ export const CONTRACT = {
   // Workspaces, sessions and sidebar folders
   getWorkspaces: request<[], Workspace[]>(),
   syncWorktreeWorkspaces: request<[], Result<WorktreeSyncCounts>>(),
+  /** Whether the folder of a stored worktree is gone: it was moved or removed. */
+  lacksWorktrees: request<[], boolean>(),
   addWorkspace: request<[], Result<Workspace> | null>(),
   addSession: request<
     [

@@ -34,7 +34,7 @@ import {
 } from './workspaces'
 import { WorktreeChanges } from './worktree-changes'
 import { worktreeLoss } from './worktree-loss'
-import { syncWorktreeWorkspaces } from './worktree-sync'
+import { lacksWorktrees, syncWorktreeWorkspaces } from './worktree-sync'
 import { addWorktreeWorkspace, type Tell } from './worktrees'
 
 export interface RecordRequestDeps {
@@ -71,6 +71,7 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
   requests.handle('moveWorkspaceToFolder', (_, id, folderId) => moveWorkspaceToFolder(store, id, folderId))
   requests.handle('createPlayground', () => createPlayground(store, deps.downloadsFolder))
   requests.handle('syncWorktreeWorkspaces', () => syncWorktreeWorkspaces(store, worktreeChanges, forget))
+  requests.handle('lacksWorktrees', () => lacksWorktrees(store))
   requests.handle('addWorktreeWorkspace', (_, parentId, branchName) =>
     worktreeChanges.during(() => addWorktreeWorkspace(store, deps.tell, homeFolder, parentId, branchName)),
   )

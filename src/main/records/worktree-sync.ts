@@ -2,6 +2,7 @@ import { findWorkspace } from '../../shared/records/lists'
 import type { Result, WorktreeSyncCounts } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
 import { KnownFolders } from '../disk/known-folders'
+import { isFolderInTime } from '../disk/paths'
 import { askGit, type Git, isInWorkTree } from '../git'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedWorkspaces } from './store'
@@ -53,6 +54,16 @@ export async function syncWorktreeWorkspaces(
     console.error('[sync-worktree-workspaces]', error)
     return { success: false, error: (error as Error).message, errorType: 'UNKNOWN_ERROR' }
   }
+}
+
+/** Whether the folder of a stored worktree is gone. Asks no git, so it takes next to no time. */
+export async function lacksWorktrees(store: RecordStore): Promise<boolean> {
+  for (const { path } of storedWorkspaces(store).filter(({ parentWorkspaceId }) => parentWorkspaceId)) {
+    const isThere = await isFolderInTime(path)
+    // Null on a network disk that doesn't answer. The next folder may lie there, too.
+    if (!isThere) return isThere === false
+  }
+  return false
 }
 
 const mayHaveWorktrees = (workspace: Workspace) =>

@@ -234,8 +234,11 @@ test('a worktree that was moved keeps its sessions, and a project that comes bac
   const worktree = await addWorktree(parent, 'feature/a')
   await records.ask('updateSessionMemo', worktree.id, worktree.sessions[0]!.id, 'words')
   const path = join(folder, 'moved here')
+  expect(await records.ask('lacksWorktrees')).toBe(false)
   git('worktree', 'move', worktree.path, path)
+  expect(await records.ask('lacksWorktrees')).toBe(true)
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(0, 0, 1))
+  expect(await records.ask('lacksWorktrees')).toBe(false)
   expect(records.forgetSession).not.toHaveBeenCalled()
   const sessions = [{ ...worktree.sessions[0]!, memo: 'words', cwd: path }]
   expect(stored()).toEqual([parent, { ...worktree, path, sessions }])

@@ -4,7 +4,8 @@ import { showWelcome } from '../first-run/welcome'
 import { followDrafts } from '../model/drafts'
 import { applyAfterLoad } from '../model/during-load'
 import { storedWorkspaceOrder } from '../model/edits/orders'
-import { changeModel, follow, type WindowModel } from '../model/model'
+import { refreshWorkspacesFromStore } from '../model/edits/workspaces'
+import { changeModel, follow, readModel, type WindowModel } from '../model/model'
 import { viewedSessionId } from '../model/on-screen'
 import { followPlugins } from '../model/plugins/plugin-places'
 import { startRemoteSessionStates } from '../model/pushed/remote-states'
@@ -48,6 +49,7 @@ export async function startWindow(): Promise<void> {
   applyAfterLoad()
   if (tabs) restoreSessionTabs(tabs)
   changeModel({ sessionsRestored: true })
+  if (followsWorktrees() && (await syncWorktrees())) await refreshWorkspacesFromStore()
 }
 
 /** What only a window with a screen of its own to arrange needs. */
@@ -79,10 +81,10 @@ async function readRecords(): Promise<Partial<WindowModel>> {
   const records: { -readonly [Key in keyof WindowModel]?: WindowModel[Key] } = {
     workspaceOrder: storedWorkspaceOrder(),
   }
-  const settings = await readSettings()
+  await readSettings()
   try {
-    // The main window wouldn't hear of what another one changes.
-    if (isMainAppWindow && (settings?.showWorktrees ?? true)) await syncWorktrees()
+    // Git may take its time, so the sessions are shown first. But a shell can't start in a folder that is gone.
+    if (followsWorktrees() && (await window.api.lacksWorktrees())) await syncWorktrees()
     records.workspaces = await window.api.getWorkspaces()
     records.folders = await window.api.getFolders()
   } catch (error) {
@@ -91,24 +93,27 @@ async function readRecords(): Promise<Partial<WindowModel>> {
   return records
 }
 
-async function readSettings(): Promise<AppSettings | null> {
+async function readSettings(): Promise<void> {
   try {
     const settings = await window.api.getSettings()
     if (settings) changeModel({ settings })
     if (settings && !settings.hasCompletedOnboarding && isMainAppWindow) showWelcome()
-    return settings
   } catch (error) {
     console.error('Failed to load settings:', error)
-    return null
   }
 }
 
-/** Worktrees may have come and gone since the last run; without git the stored ones are shown. */
-async function syncWorktrees(): Promise<void> {
+/** The main window wouldn't hear of what another one changes. */
+const followsWorktrees = () => isMainAppWindow && (readModel().settings.showWorktrees ?? true)
+
+/** Answers whether worktrees have come or gone since the last run; without git the stored ones are shown. */
+async function syncWorktrees(): Promise<boolean> {
   try {
     const answer = await window.api.syncWorktreeWorkspaces()
-    if (!answer.success) console.error('[startup-sync]', answer.error)
+    if (answer.success) return Object.values(answer.data).some(count => count > 0)
+    console.error('[startup-sync]', answer.error)
   } catch (error) {
     console.error('[startup-sync]', error)
   }
+  return false
 }
