@@ -277,13 +277,18 @@ test('a terminal that was hidden meanwhile comes back in the new size of letters
   expect([before.isRed, (await letters()).isRed]).toEqual([true, true])
 })
 
-test('after a start, the session on screen gets its shell before all others', async () => {
+test('after a start, the session on screen gets its shell before all others, and before the window is there', async () => {
   await page.locator(row('Mail')).click()
   await hasKeyboard('Mail')
   await app.quit()
 
+  const config = join(app.userData, 'config.json')
+  const records = JSON.parse(readFileSync(config, 'utf8'))
+  expect(records.firstTerminalSize.cols).toBeGreaterThan(100)
+  // Only a shell that was started before the window can have another size than this has room for.
+  writeFileSync(config, JSON.stringify({ ...records, firstTerminalSize: { cols: 77, rows: 22 } }))
   const begun = join(home, 'begun')
-  writeFileSync(join(home, '.bash_profile'), `echo $$ $ORVANE_SESSION_ID >> ${begun}\n`)
+  writeFileSync(join(home, '.bash_profile'), `echo $$ $ORVANE_SESSION_ID $(stty size) >> ${begun}\n`)
   await start(app.userData)
   await hasKeyboard('Mail')
   const shells = () =>
@@ -291,9 +296,10 @@ test('after a start, the session on screen gets its shell before all others', as
       .trim()
       .split('\n')
       .sort((one, other) => Number.parseInt(one, 10) - Number.parseInt(other, 10))
-      .map(line => line.split(' ')[1])
+      .map(line => line.replace(/^\d+ /, ''))
   await app.until(() => existsSync(begun) && shells().length === NAMES.length, 'all shells')
-  expect(shells()[0]).toBe(idOf('Mail'))
+  expect(shells()[0]).toBe(`${idOf('Mail')} 22 77`)
+  expect(shells().filter(line => line.endsWith(' 22 77'))).toHaveLength(1)
 })
 
 test('programs ask for colours and set them in a session that nobody has seen yet', async () => {

@@ -1,4 +1,5 @@
 import { ChecklistStore } from '../organisation/checklist-store'
+import { FirstTerminal } from '../organisation/first-terminal'
 import { InboxStore } from '../organisation/inbox-store'
 import { RecentSessions } from '../organisation/recent-sessions'
 import {
@@ -27,6 +28,7 @@ export interface Organisation {
   threads: ThreadLists
   threadWatch: ThreadWatch
   recentSessions: RecentSessions
+  firstTerminal: FirstTerminal
   /** However a session ended, nothing here names it any more. */
   forgetSession(sessionId: string): void
   /** Drops what belongs to sessions and workspaces that are gone. */
@@ -57,6 +59,8 @@ export function composeOrganisation({
   const folders = new SessionFolders(store)
   const recentSessions = new RecentSessions(store)
   const sessionTabs = new SessionTabs(store)
+  const firstTerminal = new FirstTerminal(store, sessionTabs, terminals.host)
+  terminals.scrollback.on('saved', () => firstTerminal.keepSize())
   const inbox = new InboxStore(store, requests => {
     broadcast('inbox', requests)
     showUnread()
@@ -101,6 +105,7 @@ export function composeOrganisation({
     threads,
     threadWatch,
     recentSessions,
+    firstTerminal,
     forgetSession: id => {
       for (const part of ofSessions) part.forget(id)
     },

@@ -26,6 +26,7 @@ export async function startUp(services: Services): Promise<void> {
   const lost = readWhatIsStored(services)
   if (lost) tell(lost)
   startServices(services)
+  void organisation.firstTerminal.start()
 
   windows.start()
   const window = await windows.application.createWindow()

@@ -25,6 +25,7 @@ import {
   LOOP_PROJECTS,
   LOOP_SESSIONS,
 } from '../../shared/schedule/shapes'
+import type { TerminalSize } from '../../shared/terminal'
 
 /** Everything Orvane keeps between runs, apart from terminal histories and logs. */
 export interface StoreDocument {
@@ -41,6 +42,8 @@ export interface StoreDocument {
   sessionRelations: SessionRelation[]
   recentSessions: string[]
   sessionTabs: SessionTabState
+  /** Of the terminal that the next start shows first. */
+  firstTerminalSize: TerminalSize
   autocrons: AutocronJob[]
   /** The newest first. */
   autocronRuns: AutocronRun[]

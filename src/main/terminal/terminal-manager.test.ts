@@ -118,6 +118,44 @@ test('One shell serves all views, stays readable after its end, and is followed 
   ])
 })
 
+test('A shell can start ahead of its view, which misses nothing and is the first one all the same', async () => {
+  const { window, host, mirror, attach, openView, run } = startHost()
+  let sent = ''
+  window.listen('a', text => {
+    sent += text
+  })
+  const size = { cols: 90, rows: 20 }
+  host.attachAhead('a', home, size, 'bash')
+  await eventually(() => expect(mirror.screen('a')).toEqual(['$']))
+  run("printf 'asks\\033[6n\\n'")
+  await eventually(() => expect(mirror.screen('a')).toContain('asks'))
+  expect(sent).toBe('')
+  const first = await attach('a')
+  expect(first).toMatchObject({ existed: false, snapshotSize: size })
+  host.releaseHold('a', first.attachToken)
+  expect(sent).toContain('asks\x1b[6n')
+  host.attachAhead('a', home, size, 'bash')
+  const again = await attach('a')
+  expect(again.existed).toBe(true)
+  host.releaseHold('a', again.attachToken)
+
+  // The view takes longer than the output can be held back.
+  host.attachAhead('late', home, size, 'bash', 1)
+  await eventually(() => expect(mirror.screen('late')).toEqual(['$']))
+  const late = await attach('late')
+  expect(late).toMatchObject({ existed: false, snapshot: expect.stringContaining('$') })
+  host.releaseHold('late', late.attachToken)
+
+  const noProgram = () => {
+    throw new Error('No program')
+  }
+  host.ownProgram = noProgram
+  host.attachAhead('refused', home, size)
+  await expect(attach('refused')).rejects.toThrow('No program')
+  host.ownProgram = () => null
+  await showsLine(await openView('refused'), '$')
+})
+
 test('A terminal says that its shell has ended, and a new one goes on below it', async () => {
   const cleanup = vi.fn()
   const { host, mirror, openView, run } = startHost({ processInput: () => false, cleanup })

@@ -89,6 +89,8 @@ export class TerminalManager {
 
   private readonly terminals = new Map<string, Terminal>()
   private readonly spawning = new Map<string, Promise<void>>()
+  /** What views will be answered that are still on their way. */
+  private readonly ahead = new Map<string, Promise<TerminalAttachResult>>()
   /** Terminals that were killed, until their programs have ended. */
   private readonly ending = new Set<Promise<void>>()
   private readonly remoteSinks = new Map<string, Set<RemoteSink>>()
@@ -115,6 +117,24 @@ export class TerminalManager {
   // Views
 
   /**
+   * Starts a terminal's shell for a view that is still on its way. It gets all that the shell prints meanwhile, so that it
+   * can also answer what the shell asks of its terminal.
+   */
+  attachAhead(
+    id: string,
+    cwd: string,
+    { cols, rows }: TerminalSize,
+    shell?: string,
+    patience = LONGEST_WAY_MS,
+  ): void {
+    if (this.terminals.has(id) || this.spawning.has(id)) return
+    const answer = this.attach(id, cwd, cols, rows, shell, patience)
+    this.ahead.set(id, answer)
+    // The view tries again, and hears why it failed.
+    answer.catch(() => {})
+  }
+
+  /**
    * Attaches a window view and starts the terminal's shell when there is none. The view draws the snapshot, listens,
    * and confirms with the token; until then the terminal's output is held back from everybody.
    */
@@ -125,25 +145,13 @@ export class TerminalManager {
     rows: number,
     shell?: string,
   ): Promise<TerminalAttachResult> {
-    const existed = this.terminals.has(id) || this.spawning.has(id)
-    if (!existed) this.spawning.set(id, this.startShell(id, cwd, cols, rows, shell))
-    await this.spawning.get(id)
-    // The session's folder may have been moved since the shell began.
-    const terminal = this.terminals.get(id)
-    if (terminal) terminal.next.cwd = cwd
-
-    while (this.holds.isHeld(id)) await this.holds.nextRelease(id)
-    // No wait from here to the call of the snapshot: what was delivered so far is in it, what comes is held back.
-    this.batches.flush(id)
-    const attachToken = this.holds.hold(id)
-    const snapshot = await this.snapshot(id, `snapshot(${id})`)
-    this.events.emit('attached', id, existed)
-    return {
-      existed,
-      snapshot: snapshot?.data ?? null,
-      snapshotSize: snapshot && { cols: snapshot.cols, rows: snapshot.rows },
-      attachToken,
-    }
+    const ahead = this.ahead.get(id)
+    if (!ahead) return this.attach(id, cwd, cols, rows, shell)
+    this.ahead.delete(id)
+    const answer = await ahead.catch(() => null)
+    if (answer && this.holds.isOpen(id, answer.attachToken)) return answer
+    // Too late for what was held back, or there is no shell yet. Nobody has typed what the session begins with.
+    return { ...(await this.attach(id, cwd, cols, rows, shell)), existed: false }
   }
 
   /**
@@ -353,6 +361,7 @@ export class TerminalManager {
   killTerminal(id: string): void {
     // A shell that is about to start would outlive its session.
     this.spawning.delete(id)
+    this.ahead.delete(id)
     const terminal = this.terminals.get(id)
     if (!terminal) return
     this.terminals.delete(id)
@@ -366,6 +375,7 @@ export class TerminalManager {
   /** For the end of the application: no events. Settles when all programs have ended, those of closed sessions too. */
   async killAll(): Promise<void> {
     this.spawning.clear()
+    this.ahead.clear()
     const terminals = [...this.terminals.values()]
     for (const id of this.terminals.keys()) console.log(`Killed terminal: ${id}`)
     this.terminals.clear()
@@ -461,6 +471,35 @@ export class TerminalManager {
     this.ending.delete(ended)
   }
 
+  private async attach(
+    id: string,
+    cwd: string,
+    cols: number,
+    rows: number,
+    shell?: string,
+    patience?: number,
+  ): Promise<TerminalAttachResult> {
+    const existed = this.terminals.has(id) || this.spawning.has(id)
+    if (!existed) this.spawning.set(id, this.startShell(id, cwd, cols, rows, shell))
+    await this.spawning.get(id)
+    // The session's folder may have been moved since the shell began.
+    const terminal = this.terminals.get(id)
+    if (terminal) terminal.next.cwd = cwd
+
+    while (this.holds.isHeld(id)) await this.holds.nextRelease(id)
+    // No wait from here to the call of the snapshot: what was delivered so far is in it, what comes is held back.
+    this.batches.flush(id)
+    const attachToken = this.holds.hold(id, patience)
+    const snapshot = await this.snapshot(id, `snapshot(${id})`)
+    this.events.emit('attached', id, existed)
+    return {
+      existed,
+      snapshot: snapshot?.data ?? null,
+      snapshotSize: snapshot && { cols: snapshot.cols, rows: snapshot.rows },
+      attachToken,
+    }
+  }
+
   private async startShell(
     id: string,
     cwd: string,
@@ -512,6 +551,9 @@ export class TerminalManager {
     }
   }
 }
+
+/** From the start of a shell to a view that it was started for. */
+const LONGEST_WAY_MS = 10_000
 
 /** Nobody should wait longer for their own keys. */
 const LONGEST_HOLD_MS = 5000

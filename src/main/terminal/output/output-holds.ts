@@ -21,12 +21,16 @@ export class OutputHolds {
     return this.open.has(id)
   }
 
-  hold(id: string): number {
+  isOpen(id: string, token: number): boolean {
+    return this.open.get(id)?.has(token) === true
+  }
+
+  hold(id: string, timeout = ATTACH_HOLD_TIMEOUT_MS): number {
     const token = this.nextToken++
     const timer = setTimeout(() => {
       this.onTimeout(id)
       this.release(id, token)
-    }, ATTACH_HOLD_TIMEOUT_MS)
+    }, timeout)
     const holds = this.open.get(id) ?? new Map<number, NodeJS.Timeout>()
     this.open.set(id, holds.set(token, timer))
     return token
