@@ -6,7 +6,9 @@ import { placeBeside } from '../model/split/doc-panes'
 import { docSideBlockedReason } from '../model/split/split-rules'
 import { openFileInEditor } from '../open-outside'
 import { openChatFileOutside, setChatFileOpener } from '../session-chat/desktop-transport'
-import { FilePreview } from './preview/file-preview'
+import { laterPart } from '../ui/later-part'
+
+const FilePreview = laterPart(() => import('./preview/file-preview'), 'FilePreview')
 
 interface Target {
   path: string

@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react'
 import type { ChatPreferences } from '../../../shared/conversation/preferences'
 import { sessionLink } from '../../../shared/organisation/session-links'
 import { forgetReturnedPrompt } from '../chat/hand-off/use-stopping'
-import { ChatView } from '../chat/view/chat-view'
 import { isShownByApi } from '../model/session-view/input-focus'
 import { setSessionPeek, useSessionPeek } from '../model/session-view/session-peeks'
 import { showSessionTerminal } from '../model/session-view/show-session-terminal'
@@ -12,10 +11,13 @@ import { activatePane } from '../model/split/split'
 import { Boundary, FailedPlace } from '../ui/boundary'
 import { Button, IconButton } from '../ui/button'
 import { classes } from '../ui/classes'
+import { laterPart } from '../ui/later-part'
 import over from '../ui/over-session.module.css'
 import { useChatKeys } from './chat-keys'
 import { desktopTransport } from './desktop-transport'
 import styles from './session-chat-slot.module.css'
+
+const ChatView = laterPart(() => import('../chat/view/chat-view'), 'ChatView')
 
 interface SessionChatSlotProps {
   sessionId: string

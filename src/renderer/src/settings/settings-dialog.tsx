@@ -14,12 +14,10 @@ import { revealSoon } from './search/reveal'
 import { SEARCH_KEY, SettingsNav } from './search/settings-nav'
 import type { SectionProps } from './section'
 import styles from './settings-dialog.module.css'
-import { followUpdates } from './version/update-state'
 import { VersionLine } from './version/version-line'
 
 export function SettingsDialog() {
   const opening = useSettingsOpening()
-  useEffect(followUpdates, [])
   if (!opening) return null
   return (
     // Each begins with what is stored then.

@@ -2,19 +2,16 @@ import type { ComponentType } from 'react'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { FeedbackGate } from '../feedback/feedback-gate'
 import { ChatFilePreview } from '../files/chat-file-preview'
-import { FileSearch } from '../files/search/file-search'
 import { Welcome } from '../first-run/welcome'
 import { SessionMemo } from '../memo/session-memo'
 import { PluginHeaderButtons } from '../plugins/plugin-header-buttons'
 import { PluginsHeaderButton } from '../plugins/plugins-header-button'
 import { SessionLabelsHost } from '../session-parts/labels/labels-host'
 import { PageSessionMenuHost } from '../session-parts/menu/page-session-menu'
-import { SettingsDialog } from '../settings/settings-dialog'
 import { requestGoToFolder } from '../sidebar/reveal-session'
-import { GitPanel } from '../source-control/panel/git-panel'
-import { ReviewDialog } from '../source-control/review/review-dialog'
 import { StatusBar } from '../status-bar/status-bar'
 import { Boundary } from '../ui/boundary'
+import { laterPart } from '../ui/later-part'
 import { UpdateNotice } from '../updates/update-notice'
 import { SessionChat } from './session-area/session-chat'
 import { DocPanes } from './split/doc-panes'
@@ -26,6 +23,10 @@ export interface SessionLayerProps {
   visible: boolean
 }
 
+const GitPanel = laterPart(() => import('../source-control/panel/git-panel'), 'GitPanel')
+const ReviewDialog = laterPart(() => import('../source-control/review/review-dialog'), 'ReviewDialog')
+const FileSearch = laterPart(() => import('../files/search/file-search'), 'FileSearch')
+const SettingsDialog = laterPart(() => import('../settings/settings-dialog'), 'SettingsDialog')
 const PageSessionMenu = () => <PageSessionMenuHost onGoToFolder={requestGoToFolder} />
 
 /**

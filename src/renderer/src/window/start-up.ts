@@ -20,9 +20,11 @@ import { followDocPanes } from '../model/split/doc-panes'
 import { followEndedPanes } from '../model/split/split'
 import { followPageTabs } from '../model/tabs/page-tabs'
 import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
+import { followUpdates } from '../settings/version/update-state'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
 import { takeDragsAnywhere } from '../ui/drop-target'
+import { loadLaterParts } from '../ui/later-part'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { keepMiddlePressesFromPasting } from './middle-press'
 import { followPushedEvents } from './pushed-events'
@@ -49,6 +51,7 @@ export async function startWindow(): Promise<void> {
   applyAfterLoad()
   if (tabs) restoreSessionTabs(tabs)
   changeModel({ sessionsRestored: true })
+  if (isMainAppWindow) void loadLaterParts()
   if (followsWorktrees() && (await syncWorktrees())) await refreshWorkspacesFromStore()
 }
 
@@ -62,6 +65,7 @@ function followScreen(): void {
   followPlugins()
   followHistory()
   followGettingStarted()
+  followUpdates()
   follow(model => (model.splitLayout ? viewedSessionId(model) : null), setActiveSplitSession)
   follow(viewedSessionId, id => id !== null && takeLostKeyboard(id))
 }

@@ -8,11 +8,7 @@ import {
   MONITOR_TAB_ID,
   PLUGINS_TAB_ID,
 } from '../../../../shared/organisation/page-tab-ids'
-import { BoardPage } from '../../board/board-page'
-import { LoopPage } from '../../loops/loop-page'
-import { MapPage } from '../../map/map-page'
-import { PluginsPage } from '../../plugins/plugins-page'
-import { SystemMonitorPage } from '../../system-monitor/system-monitor-page'
+import { laterPart } from '../../ui/later-part'
 import { computerWord } from '../../ui/mac'
 import type { PageProps } from '../../ui/page/page'
 
@@ -30,31 +26,31 @@ export const APP_PAGES: Readonly<Record<string, AppPage | undefined>> = {
     title: 'Board',
     description: 'every session as a card',
     icon: Columns3,
-    Page: BoardPage,
+    Page: laterPart(() => import('../../board/board-page'), 'BoardPage'),
   },
   [MAP_TAB_ID]: {
     title: 'Map',
     description: 'who opened whom',
     icon: Waypoints,
-    Page: MapPage,
+    Page: laterPart(() => import('../../map/map-page'), 'MapPage'),
   },
   [LOOP_TAB_ID]: {
     title: 'Loop',
     description: 'promoted /loop terminals and Autocron jobs',
     icon: Repeat,
-    Page: LoopPage,
+    Page: laterPart(() => import('../../loops/loop-page'), 'LoopPage'),
   },
   [MONITOR_TAB_ID]: {
     title: 'System Monitor',
     description: `this ${computerWord}'s CPU, memory, disk and queues`,
     icon: Monitor,
-    Page: SystemMonitorPage,
+    Page: laterPart(() => import('../../system-monitor/system-monitor-page'), 'SystemMonitorPage'),
   },
   [PLUGINS_TAB_ID]: {
     title: 'Plugins',
     description: 'install, browse and turn plugins on or off',
     icon: Puzzle,
-    Page: PluginsPage,
+    Page: laterPart(() => import('../../plugins/plugins-page'), 'PluginsPage'),
   },
 }
 

@@ -1,11 +1,13 @@
-import { DocSplitPane } from '../../files/documents/doc-split-pane'
 import { useWindow } from '../../model/model'
 import { useDocPanes } from '../../model/split/doc-panes'
 import { isDocPaneId } from '../../model/split/split-rules'
-import { PluginSplitPane } from '../../plugins/plugin-split-pane'
 import { Boundary } from '../../ui/boundary'
+import { laterPart } from '../../ui/later-part'
 import styles from './doc-panes.module.css'
 import { paneInsets } from './geometry'
+
+const DocSplitPane = laterPart(() => import('../../files/documents/doc-split-pane'), 'DocSplitPane')
+const PluginSplitPane = laterPart(() => import('../../plugins/plugin-split-pane'), 'PluginSplitPane')
 
 /** The documents and panels beside the sessions, in an order that never changes: a frame that moved within the page would load anew. */
 export function DocPanes() {
