@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -5,33 +6,43 @@ import { TestApplication } from '../e2e/application'
 import { type Measurement, median } from './measurement'
 
 const STARTS = 5
-const MANY_SESSIONS = 70
+const MANY_SESSIONS = 300
+const MANY_REPOSITORIES = 40
 const idOf = (index: number) => `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`
 
 /** From the start of the program to the shell's prompt in the window, when Orvane has run before. */
 export default async function startUp(): Promise<Measurement[]> {
   return [
-    { name: 'warm start to first prompt', value: await warmStart(1), unit: 's', atMost: 3 },
+    { name: 'warm start to first prompt', value: await warmStart(1, 1), unit: 's', atMost: 0.65 },
     {
-      name: `the same with ${MANY_SESSIONS} sessions`,
-      value: await warmStart(MANY_SESSIONS),
+      name: `the same with ${MANY_SESSIONS} sessions in ${MANY_REPOSITORIES} repositories`,
+      value: await warmStart(MANY_SESSIONS, MANY_REPOSITORIES),
       unit: 's',
-      atMost: 3,
+      atMost: 1.3,
     },
   ]
 }
 
-async function warmStart(sessionCount: number): Promise<number> {
+async function warmStart(sessionCount: number, repositoryCount: number): Promise<number> {
   const userData = mkdtempSync(join(tmpdir(), 'bench-'))
-  const sessions = Array.from({ length: sessionCount }, (_, index) => ({
-    id: idOf(index),
-    name: `Shell ${index + 1}`,
-    cwd: tmpdir(),
-    type: 'regular',
-  }))
+  const workspaces = Array.from({ length: repositoryCount }, (_, index) => {
+    const path = join(userData, `project-${index}`)
+    execFileSync('git', ['init', '--quiet', path])
+    return {
+      id: `workspace-${index}`,
+      name: `Project ${index}`,
+      path,
+      createdAt: index,
+      sessions: [] as object[],
+    }
+  })
+  for (let index = 0; index < sessionCount; index++) {
+    const { path, sessions } = workspaces[index % repositoryCount]!
+    sessions.push({ id: idOf(index), name: `Shell ${index + 1}`, cwd: path, type: 'regular' })
+  }
   const shown = idOf(sessionCount >> 1)
   const document = {
-    workspaces: [{ id: 'workspace', name: 'One', path: tmpdir(), createdAt: 1, sessions }],
+    workspaces,
     settings: { showHomeWorkspace: false, defaultShell: 'bash', hasCompletedOnboarding: true },
     sessionTabs: { ids: [shown], activeId: shown, previewIds: [] },
   }

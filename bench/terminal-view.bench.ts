@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { spawn as spawnProcess, spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { spawn } from 'node-pty'
 import type { Page } from 'puppeteer-core'
 import { TestApplication } from '../e2e/application'
+import type { TerminalSize } from '../src/shared/terminal'
 import type { Measurement } from './measurement'
 import { openPlainTerminal } from './plain-terminal'
 
@@ -19,15 +20,16 @@ declare const __termDebug: {
 const ROUNDS = 10
 const KEYS = 40
 const OUTPUT_LINES = 200_000
+const SESSIONS = ['one', 'two', 'three', 'four']
 
 /** What a person gets of a terminal in the window, against the same without Orvane around it. */
 export default async function terminalView(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-  const app = await TestApplication.start({ env: { ORVANE_TERM_DEBUG: '1' } })
+  const app = await TestApplication.start({ userData: storeWithSessions(), env: { ORVANE_TERM_DEBUG: '1' } })
   let plain: Awaited<ReturnType<typeof openPlainTerminal>> | undefined
   try {
     const page = await app.page()
-    const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
+    const id = SESSIONS[0]!
     await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
     await page.waitForSelector('textarea:focus')
     await wait(1000)
@@ -61,7 +63,11 @@ export default async function terminalView(): Promise<Measurement[]> {
       },
       { name: 'echo of a key, against a page with only the emulator', value: echo / plainEcho, atMost: 1.5 },
       { name: 'echo of a key during a flood elsewhere, against idle', value: floodedEcho / echo, atMost: 2 },
-      ...(await againstTmux(page, id, join(folder, 'seconds'), cols, rows)),
+      ...(await printing(
+        (id, command) => page.evaluate((...line) => api.writeTerminal(...line), id, `${command}\n`),
+        folder,
+        { cols, rows },
+      )),
     ]
   } finally {
     await plain?.close()
@@ -70,42 +76,75 @@ export default async function terminalView(): Promise<Measurement[]> {
   }
 }
 
-/** How long a program takes that prints a million lines. It waits for whoever reads them. */
-async function againstTmux(
-  page: Page,
-  id: string,
-  result: string,
-  cols: number,
-  rows: number,
+/** How long programs take that print a million lines each. They wait for whoever reads them. */
+async function printing(
+  type: (id: string, command: string) => Promise<void>,
+  folder: string,
+  size: TerminalSize,
 ): Promise<Measurement[]> {
-  if (spawnSync('tmux', ['-V']).error) return []
-  const command = `bash -c 'TIMEFORMAT=%R; time seq 1 1000000' 2> ${result}`
-  const seconds = async () => {
-    let time: RegExpExecArray | null = null
-    while (!time) {
-      await wait(20)
-      time = existsSync(result) ? /^\d+\.\d+$/m.exec(readFileSync(result, 'utf8')) : null
-    }
-    rmSync(result)
+  const resultOf = (id: string) => join(folder, id)
+  const commandOf = (id: string) => `bash -c 'TIMEFORMAT=%R; time seq 1 1000000' 2> ${resultOf(id)}`
+  /** The time of the slowest. */
+  const measure = async (ids: string[], start: (id: string, command: string) => unknown) => {
+    for (const id of ids) void start(id, commandOf(id))
+    const times: number[] = []
+    for (const id of ids) times.push(await secondsIn(resultOf(id)))
     await wait(500)
-    return Number(time[0])
+    return Math.max(...times)
   }
-  const here = async () => {
-    await page.evaluate((id, command) => api.writeTerminal(id, `${command}\n`), id, command)
-    return seconds()
-  }
-  const inTmux = async () => {
-    const socket = `bench-${process.pid}`
-    spawn('tmux', ['-L', socket, '-f', '/dev/null', 'new-session', command], {
-      cols,
-      rows,
+  const inTmux = (_: string, command: string) =>
+    spawn('tmux', ['-L', `bench-${process.pid}`, '-f', '/dev/null', 'new-session', command], {
+      ...size,
       name: 'xterm-256color',
     })
-    return seconds()
+  const inScript = (_: string, command: string) =>
+    spawnProcess(
+      'script',
+      process.platform === 'darwin'
+        ? ['-q', '/dev/null', 'sh', '-c', command]
+        : ['-q', '-c', command, '/dev/null'],
+      { stdio: 'ignore' },
+    )
+
+  const rows: Measurement[] = []
+  const first = SESSIONS.slice(0, 1)
+  if (!spawnSync('tmux', ['-V']).error) {
+    const [ours, tmux] = await bestInTurns(
+      () => measure(first, type),
+      () => measure(first, inTmux),
+    )
+    rows.push({ name: 'seq 1 1000000, against tmux', value: ours / tmux, atMost: 1.05 })
   }
-  const [ours, tmux] = await bestInTurns(here, inTmux)
-  // Both wait mostly for the system's own pseudo-terminals, and what that costs differs from run to run.
-  return [{ name: 'seq 1 1000000, against tmux (aim: below 1)', value: ours / tmux }]
+  const [ours, script] = await bestInTurns(
+    () => measure(SESSIONS, type),
+    () => measure(SESSIONS, inScript),
+  )
+  rows.push({
+    name: 'the same in four terminals at once, against a program that only reads them',
+    value: ours / script,
+    atMost: 1.5,
+  })
+  return rows
+}
+
+/** What `time` writes at the end. */
+async function secondsIn(file: string): Promise<number> {
+  let time: RegExpExecArray | null = null
+  while (!time) {
+    await wait(20)
+    time = existsSync(file) ? /^\d+\.\d+$/m.exec(readFileSync(file, 'utf8')) : null
+  }
+  rmSync(file)
+  return Number(time[0])
+}
+
+function storeWithSessions(): string {
+  const userData = mkdtempSync(join(tmpdir(), 'bench-'))
+  const sessions = SESSIONS.map(id => ({ id, name: id, cwd: tmpdir(), type: 'regular' }))
+  const workspaces = [{ id: 'workspace', name: 'Four', path: tmpdir(), createdAt: 1, sessions }]
+  const settings = { showHomeWorkspace: false, defaultShell: 'bash', hasCompletedOnboarding: true }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ workspaces, settings }))
+  return userData
 }
 
 /** The best of several rounds each: whatever else the machine does only ever adds. */
