@@ -14,6 +14,9 @@ declare global {
   var api: PageApi
 }
 
+/** On a busy machine, the browser takes its time. */
+const START_TIMEOUT_MS = 60_000
+
 const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
 const LIFELINE = new URL('../test/lifeline.mjs', import.meta.url).href
 
@@ -59,7 +62,7 @@ export class TestApplication {
     )
     const app = new TestApplication(userData, child, port)
     try {
-      await app.until(async () => (await app.pages()).length > 0, 'a page')
+      await app.until(async () => (await app.pages()).length > 0, 'a page', START_TIMEOUT_MS)
     } catch (error) {
       // The test never gets it, so it couldn't end it.
       await app.kill()
