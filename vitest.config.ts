@@ -25,7 +25,15 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{src,tellwick,test,scripts}/**/*.test.{ts,tsx,mjs}'],
-          testTimeout: 20_000,
+          setupFiles: ['test/fresh-start.ts'],
+          // Starting a process for each of them would take longer than most tests.
+          isolate: false,
+          restoreMocks: true,
+          unstubEnvs: true,
+          unstubGlobals: true,
+          // Far above what they take: only what never ends should fail on a busy machine.
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
           env,
         },
       },

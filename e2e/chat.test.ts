@@ -118,6 +118,8 @@ test('a person does a whole task without the terminal', async () => {
   await page.keyboard.up(PRIMARY)
   await page.keyboard.press('Backspace')
   await shows('You said: Two')
+  // Until the chat has noticed that, Escape would stop nothing.
+  await page.waitForFunction(() => !document.querySelector('.chat-view')?.textContent.includes('is working'))
 
   await write('Wait for me')
   await shows('is working')

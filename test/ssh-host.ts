@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   chmodSync,
   existsSync,
@@ -110,9 +111,12 @@ export class SshHost {
 
   /** The server and all its connections end; what runs in tmux goes on. */
   async stopServer(): Promise<void> {
-    const ended = new Promise(resolve => this.server!.once('exit', resolve))
+    const server = this.server!
+    // A test that failed may have left it stopped.
+    if (server.exitCode !== null || server.signalCode !== null) return
+    const ended = once(server, 'exit')
     this.endConnections()
-    this.server!.kill()
+    server.kill()
     await ended
   }
 

@@ -1,5 +1,6 @@
 import { PassThrough } from 'node:stream'
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
 
 test('A listener that fails takes no other message with it', async () => {
@@ -22,7 +23,7 @@ test('A listener that fails takes no other message with it', async () => {
   input.write(bytes.subarray(0, -8))
   input.write(bytes.subarray(-8))
   expect(await answer).toEqual({ product: 'x' })
-  await vi.waitFor(() => expect(heard).toEqual(['ä', 'ä']))
+  await eventually(() => expect(heard).toEqual(['ä', 'ä']))
   expect(log).toHaveBeenCalledOnce()
 })
 

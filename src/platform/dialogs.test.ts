@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import type { MessageView } from './dialog-views'
 import { Dialogs, type MessageBoxOptions } from './dialogs'
 import type { WindowLayer } from './windows'
@@ -67,7 +68,7 @@ test('the folder chooser goes where a typed path leads, and says why it can not'
 
   const dialogs = dialogsIn(home)
   const chosen = dialogs.pickFolder()
-  await vi.waitFor(() => expect(dialogs.open).toHaveLength(1))
+  await eventually(() => expect(dialogs.open).toHaveLength(1))
   const dialog = dialogs.open[0]!
   expect(dialog.view).toMatchObject({ folder: home, folders: ['code'] })
 

@@ -2,6 +2,7 @@ import { lstatSync, lutimesSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, wr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { keepTemporary, meetingPlace } from './kept-temporary'
 
 test("a browser's meeting place is touched again and again, its links too", async () => {
@@ -24,7 +25,7 @@ test("a browser's meeting place is touched again and again, its links too", asyn
   for (let time = 0; time < 2; time++) {
     for (const path of kept) lutimesSync(path, 1, 1)
     vi.advanceTimersByTime(3_600_000)
-    await vi.waitFor(() => expect(kept.filter(isFresh)).toEqual(kept))
+    await eventually(() => expect(kept.filter(isFresh)).toEqual(kept))
   }
   stop()
   expect(vi.getTimerCount()).toBe(0)

@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { SafeFile } from './safe-file'
 
 let folder: string
@@ -17,12 +18,12 @@ const names = () => readdirSync(folder).sort()
 test('what the disk had before stays until it has what came after', async () => {
   const file = new SafeFile(path)
   file.write('1')
-  await vi.waitFor(() => expect(names()).toEqual(['a.json']))
+  await eventually(() => expect(names()).toEqual(['a.json']))
   file.write('2')
   file.write('3')
   expect(names()).toEqual(['a.json', 'a.json.flushed'])
   expect([file.read(), readFileSync(`${path}.flushed`, 'utf8')]).toEqual(['3', '1'])
-  await vi.waitFor(() => expect(names()).toEqual(['a.json']))
+  await eventually(() => expect(names()).toEqual(['a.json']))
 })
 
 test('also what is written aside leaves the state that the disk had before', async () => {

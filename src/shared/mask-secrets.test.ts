@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { processorTime } from '../../test/processor-time'
 import { MASK, maskSecretLines } from './mask-secrets'
 
 const x = (length: number) => 'x7'.repeat(length).slice(0, length)
@@ -86,18 +87,12 @@ test('the home folder and the user name', () => {
 })
 
 test('long lines cost no more than their length', () => {
-  const started = performance.now()
-  for (const piece of [
-    'eyJaaaaaaaa-',
-    'token-',
-    'token:a-',
-    'token=',
-    'a.b-',
-    'a://b:',
-    'password  ',
-    'Bearer ',
-  ]) {
-    maskSecretLines([piece.repeat(200_000)])
+  const pieces = ['eyJaaaaaaaa-', 'token-', 'token:a-', 'token=', 'a.b-', 'a://b:', 'password  ', 'Bearer ']
+  for (const piece of pieces) {
+    const line = piece.repeat(200_000)
+    expect(
+      processorTime(() => maskSecretLines([line])),
+      piece,
+    ).toBeLessThan(2000)
   }
-  expect(performance.now() - started).toBeLessThan(5000)
 })

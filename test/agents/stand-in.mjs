@@ -9,6 +9,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { redraw } from './screens/draw.mjs'
 
@@ -68,6 +69,8 @@ export class StandIn {
   /** What stands in the draft for long pastes. @type {Map<string, string>} */
   #pastes = new Map()
   #lostEnters = 0
+  /** @type {(() => void) | null} */
+  #onLostEnter = null
   #escapedAt = 0
   /** @type {(() => void) | null} */
   #onDraft = null
@@ -126,24 +129,25 @@ export class StandIn {
     this.#lostEnters = count
   }
 
+  /** Resolves when the next Enter does nothing. @returns {Promise<void>} */
+  lostEnter() {
+    return new Promise(resolve => (this.#onLostEnter = resolve))
+  }
+
   /**
-   * Is busy for a while. Answers false when the person stopped it with Esc.
-   * @param {number} milliseconds
+   * Is busy for so many milliseconds, or until something has happened. Answers false when the person stopped it with Esc.
+   * @param {number | Promise<unknown>} time
    * @returns {Promise<boolean>}
    */
-  async work(milliseconds) {
+  async work(time) {
     const begun = Date.now()
     this.show(width =>
       this.draw.busy(width, { draft: this.#draft, seconds: Math.floor((Date.now() - begun) / 1000) }),
     )
     const ticking = setInterval(() => this.refresh(), 1000)
     const finished = await new Promise(resolve => {
-      const timer = setTimeout(() => resolve(true), milliseconds)
-      this.#onKey = key => {
-        if (key !== '\x1b') return this.#edit(key)
-        clearTimeout(timer)
-        resolve(false)
-      }
+      Promise.resolve(typeof time === 'number' ? sleep(time) : time).then(() => resolve(true))
+      this.#onKey = key => (key === '\x1b' ? resolve(false) : this.#edit(key))
     })
     clearInterval(ticking)
     this.#onKey = null
@@ -214,6 +218,9 @@ export class StandIn {
 
   /** @param {Buffer} chunk */
   take(chunk) {
+    // All that comes of it is drawn at once, as agents do.
+    process.stdout.cork()
+    setImmediate(() => process.stdout.uncork())
     const text = this.#unread + this.#decoder.write(chunk)
     // A paste arrives in pieces when it is long.
     const open = text.lastIndexOf(PASTE_START)
@@ -235,8 +242,10 @@ export class StandIn {
 
   /** @param {string} key */
   #edit(key) {
-    if (key === '\r' && this.#lostEnters > 0) this.#lostEnters--
-    else if (key === '\r') this.#send()
+    if (key === '\r' && this.#lostEnters > 0) {
+      this.#lostEnters--
+      this.#onLostEnter?.()
+    } else if (key === '\r') this.#send()
     else if (key === '\x7f') this.#draft = this.#draft.replace(/.$/su, '')
     else if (key === '\x03') this.#draft = ''
     else if (key === '\x15') this.#draft = this.#draft.replace(/[^\n]*$/, '')

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { Broadcast, WindowRequests } from '../../bridge/types'
 import { unknownAgentCliStatuses } from '../../shared/agent-links'
 import { findSession } from '../../shared/records/lists'
@@ -19,7 +20,7 @@ import { heldCodexRollouts } from '../agent-programs/codex/open-conversation'
 import { selectForegroundAgentProcess } from '../agent-programs/processes/agent-processes'
 import { isAlive, readAgentProcesses } from '../agent-programs/processes/process-table'
 import { openStore, type RecordStore } from '../records/store'
-import { eventually, startHost } from '../terminal/test-terminals'
+import { startHost } from '../terminal/test-terminals'
 import { type AgentServices, createAgentServices } from './agent-services'
 import { registerAgentRequests } from './requests'
 
@@ -107,10 +108,10 @@ const stored = (id: string) => findSession(store.get('workspaces')!, id)!.sessio
 /** What the running Claude Code says about itself. */
 async function runningClaude(): Promise<{ pid: number; sessionId: string; cwd: string }> {
   const registry = join(folder, 'claude', 'sessions')
-  return vi.waitFor(() => {
+  return eventually(() => {
     const [name] = existsSync(registry) ? readdirSync(registry) : []
     return JSON.parse(readFileSync(join(registry, name!), 'utf8'))
-  }, 10_000)
+  })
 }
 
 test('a typed Claude Code start runs under the conversation id that its session shows', async () => {
@@ -214,6 +215,6 @@ test('a typed Codex resume is linked once that Codex runs', async () => {
   )
 
   type('a', `codex --yolo resume ${id}\r`)
-  await vi.waitFor(() => expect(stored('a').cliSessionId).toBe(id), 10_000)
+  await eventually(() => expect(stored('a').cliSessionId).toBe(id))
   expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex --yolo' })
 })

@@ -2,13 +2,14 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { findSession } from '../../shared/records/lists'
 import { codexHome } from '../agent-programs/codex/rollouts'
 import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { isAlive, readAgentProcesses } from '../agent-programs/processes/process-table'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { openStore, type RecordStore } from '../records/store'
-import { eventually, startHost } from '../terminal/test-terminals'
+import { startHost } from '../terminal/test-terminals'
 import { TranscriptReader } from '../transcript/transcript-reader'
 import { type AgentServices, createAgentServices } from './agent-services'
 import type { AgentConversations } from './conversations/agent-conversations'
@@ -114,7 +115,7 @@ function said(id: string): string[] {
   return (read?.turns ?? []).flatMap(turn => turn.parts.map(part => ('text' in part ? part.text : part.kind)))
 }
 
-test('conversations started in terminals tie themselves to their sessions', { timeout: 60_000 }, async () => {
+test('conversations started in terminals tie themselves to their sessions', async () => {
   // Behind another command nothing is known of the conversation but what the agent itself shows.
   const starts = { a: 'true && claude --verbose', b: 'agy --model x', c: 'opencode -m a/b' }
   for (const [id, command] of Object.entries(starts)) {
@@ -139,9 +140,7 @@ test('conversations started in terminals tie themselves to their sessions', { ti
   await eventually(() => expect(said('a')).toEqual(['Again', 'You said: Again']))
 })
 
-test('a Codex from the history is linked, and resumed in the folder where it ran', {
-  timeout: 60_000,
-}, async () => {
+test('a Codex from the history is linked, and resumed in the folder where it ran', async () => {
   const folder = join(home, 'the app')
   mkdirSync(folder)
   await openTerminal('a')
@@ -163,7 +162,7 @@ test('a Codex from the history is linked, and resumed in the folder where it ran
   })
 })
 
-test('an earlier conversation is resumed by hand', { timeout: 60_000 }, async () => {
+test('an earlier conversation is resumed by hand', async () => {
   await openTerminal('a')
   type('a', 'claude\r')
   await shows('a', '? for shortcuts')

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { StoppableRequest } from '../../platform/application'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import { Tray } from '../../platform/tray'
@@ -82,7 +83,7 @@ test('terminating saves, kills and quits, and the next request passes', async ()
   const quitting = new Quitting(deps)
   await request(quitting)
   answer(1)
-  await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
+  await eventually(() => expect(did).toEqual(['save', 'kill', 'quit']))
   expect(await request(quitting)).toBe(false)
 })
 
@@ -101,7 +102,7 @@ test('a history that takes too long does not hold up the quit', async () => {
 test('where nobody can answer, the terminals are terminated without a question', async () => {
   deps.isUnattended = true
   expect(await request(new Quitting(deps))).toBe(true)
-  await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
+  await eventually(() => expect(did).toEqual(['save', 'kill', 'quit']))
   expect(asked).toBeUndefined()
 })
 
@@ -116,7 +117,7 @@ test('logging out waits for no answer, and asking again does not cut the saving 
   expect(await request(quitting, 'SIGTERM')).toBe(true)
   expect([asked, did]).toEqual([undefined, []])
   saved()
-  await vi.waitFor(() => expect(did).toEqual(['kill', 'quit']))
+  await eventually(() => expect(did).toEqual(['kill', 'quit']))
 })
 
 test('Ctrl+C asks, and quits when it is pressed again at the question', async () => {
@@ -124,18 +125,18 @@ test('Ctrl+C asks, and quits when it is pressed again at the question', async ()
   await request(quitting, 'SIGINT')
   expect([asked?.title, did]).toEqual(['Quit Orvane', []])
   await request(quitting, 'SIGINT')
-  await vi.waitFor(() => expect(did).toEqual(['save', 'kill', 'quit']))
+  await eventually(() => expect(did).toEqual(['save', 'kill', 'quit']))
 })
 
 test('the background hides the windows until the tray brings them back', async () => {
   const quitting = new Quitting(deps)
   await request(quitting)
   answer(0)
-  await vi.waitFor(() => expect(did).toEqual(['hide']))
+  await eventually(() => expect(did).toEqual(['hide']))
   expect(quitting.isBackgroundMode).toBe(true)
   expect(tray?.choose('3 Terminal(s) Active')).toBe(false)
   tray?.choose('Show Orvane')
-  await vi.waitFor(() => expect(did).toEqual(['hide', 'show', 'focus']))
+  await eventually(() => expect(did).toEqual(['hide', 'show', 'focus']))
   expect(quitting.isBackgroundMode).toBe(false)
   expect(tray).toBeNull()
 })
@@ -155,5 +156,5 @@ test('cancelling brings back the last window that was closed', async () => {
   deps.windows = () => []
   await request(new Quitting(deps))
   answer(2)
-  await vi.waitFor(() => expect(did).toEqual(['create']))
+  await eventually(() => expect(did).toEqual(['create']))
 })

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { type AppUpdater, Updates } from './updates'
 
 let sent: unknown[]
@@ -71,7 +72,7 @@ test('an install tells the windows first, then ends the terminals; a failure tak
     { status: 'installing' },
   ])
   expect(killed).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(updater.calls).toEqual(['kill', 'install']))
+  await eventually(() => expect(updater.calls).toEqual(['kill', 'install']))
   expect(quitting.isQuitting).toBe(true)
   updater.emit('error', new Error('no room'))
   expect(quitting.isQuitting).toBe(false)

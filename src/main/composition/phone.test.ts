@@ -3,12 +3,14 @@ import { createECDH } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import headless from '@xterm/headless'
 import { expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { PHONE_API } from '../../shared/phone/api'
-import { eventually, home, linesOf } from '../terminal/test-terminals'
+import { linesOf } from '../terminal/test-terminals'
 import { startPhone } from './test-phone'
 
 const OWNER = { 'tailscale-user-login': 'Ada@example.com', 'x-forwarded-for': '100.64.0.9' }
@@ -265,7 +267,7 @@ test('files, pictures and documents of a chat open to phones that may type', asy
     "attachment; filename*=UTF-8''notes.md",
   ])
   expect((await watch.ask('GET', PHONE_API.file + file(notes))).body.reason).toBe('view_only')
-  expect((await drive.ask('GET', PHONE_API.file + file(join(home, '.bash_profile')))).body).toEqual({
+  expect((await drive.ask('GET', PHONE_API.file + file(join(homedir(), '.bash_profile')))).body).toEqual({
     status: 'refused',
     reason: 'not_mentioned',
     message: 'Not named in this chat',

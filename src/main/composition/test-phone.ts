@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { type IncomingHttpHeaders, type OutgoingHttpHeaders, request } from 'node:http'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
 import { onTestFinished, vi } from 'vitest'
@@ -12,7 +13,6 @@ import { ThreadWatch } from '../organisation/thread-watch'
 import { SessionScreenStatusPoller } from '../status/session-screen-status-poller'
 import { UnseenDone } from '../status/unseen-done'
 import { TerminalEventLog } from '../terminal/event-log'
-import { home } from '../terminal/test-terminals'
 import { setupPhone } from './phone'
 
 /** The phone server over real services, and a window that asks it things. */
@@ -52,7 +52,7 @@ export async function startPhone() {
   const threadWatch = new ThreadWatch({ lists, onThreadsChanged: () => {}, onListChanged: () => {} })
   const eventLog = new TerminalEventLog(host)
   const phone = setupPhone({
-    app: { paths: { home, userData: join(folder, 'user-data'), resources }, system: 'linux' },
+    app: { paths: { home: homedir(), userData: join(folder, 'user-data'), resources }, system: 'linux' },
     desktop: { windows: { all: () => [] }, power: { idleSeconds: () => 999 } },
     store,
     messages: {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { Workspace } from '../../shared/records/workspaces'
 import { startService } from './test-service'
 
@@ -164,7 +165,7 @@ test('loops are told with what became of their terminals', async () => {
   })
   ids.set('running', await openShell()).set('ended', await openShell())
   host.writeInput(ids.get('ended')!, 'exit\r')
-  await vi.waitFor(() => expect(mirror.hasExited(ids.get('ended')!)).toBe(true), 10_000)
+  await eventually(() => expect(mirror.hasExited(ids.get('ended')!)).toBe(true))
   const counted = { status: 'running', loopCount: 3, lastLoopAt: '1970-01-01T00:00:01.000Z' }
   expect(service.overviews.listLoops().projects).toEqual([
     { id: 'none', name: 'none', cwd: '/none', running: false, status: null, loopCount: 0, lastLoopAt: null },

@@ -1,8 +1,8 @@
 import { mkdtempSync } from 'node:fs'
 import { type OutgoingHttpHeaders, request } from 'node:http'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
-import { home } from '../terminal/test-terminals'
 import type { RouteServices } from './routes/routes'
 import { ControlApiServer } from './server/control-api-server'
 import { ControlApiToken } from './server/token'
@@ -12,7 +12,7 @@ import { startService } from './test-service'
 export function createApi({ queues, crons }: Pick<RouteServices, 'queues' | 'crons'> = {}) {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const parts = startService()
-  const discoveryFolder = join(mkdtempSync(join(home, 'user-')), '.orvane')
+  const discoveryFolder = join(mkdtempSync(join(homedir(), 'user-')), '.orvane')
   const server = new ControlApiServer({
     service: parts.service,
     queues,

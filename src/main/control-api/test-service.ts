@@ -1,6 +1,8 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { expect, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { startsAgent } from '../../shared/commands/starts-agent'
 import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
 import type { TerminalSession } from '../../shared/records/workspaces'
@@ -14,21 +16,19 @@ import { SessionRelations } from '../organisation/session-relations'
 import { openStore } from '../records/store'
 import { AgentActivities } from '../status/agent-activities'
 import { ShellsInFront } from '../status/shells-in-front'
-import { eventually, home, startHost } from '../terminal/test-terminals'
+import { startHost } from '../terminal/test-terminals'
 import { ApiInputLog } from '../typing/input-log/api-input-log'
 import { ControlApiService, type ControlApiServiceDependencies } from './control-api-service'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
 /** Nobody waits as long for the stand-ins as for the agents, which take longer over Escape, too. */
 export const PACE = 0.3
-writeFileSync(
-  join(home, '.bash_profile'),
-  `PS1='$ '; PATH="${STAND_INS}:$PATH"; export ORVANE_AGENT_ESCAPE_MS=60\n`,
-)
+const PROFILE = `PS1='$ '; PATH="${STAND_INS}:$PATH"; export ORVANE_AGENT_ESCAPE_MS=60\n`
 
 /** The service with real terminals, in which stand-ins for the agents run, and a main window that starts them. */
 export function startService(dependencies: Partial<ControlApiServiceDependencies> = {}) {
-  const folder = mkdtempSync(join(home, 'service-'))
+  writeFileSync(join(homedir(), '.bash_profile'), PROFILE)
+  const folder = mkdtempSync(join(homedir(), 'service-'))
   const store = openStore(join(folder, 'config.json'), folder)
   store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions: [] }])
   const tracker = new CLISessionTracker({ isAtPrompt: async () => false })
@@ -88,13 +88,21 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     ...dependencies,
   })
 
-  /** The command that starts an agent by a script, and what that agent is told from then on. */
+  /**
+   * The command that starts an agent by a script, and what that agent hears from then on. Where the script waits for
+   * `told()`, it goes on once the test calls `tell`.
+   */
   const agentCommand = (agent: string, script = '') => {
     const name = join(mkdtempSync(join(folder, 'agent-')), 'heard')
     writeFileSync(name, '')
     writeFileSync(
       `${name}.mjs`,
-      `import { appendFileSync } from 'node:fs'
+      `import { appendFileSync, existsSync, rmSync } from 'node:fs'
+      import { setTimeout as sleep } from 'node:timers/promises'
+      const told = async () => {
+        while (!existsSync('${name}.told')) await sleep(20)
+        rmSync('${name}.told')
+      }
       const hear = text => appendFileSync('${name}', JSON.stringify(text) + '\\n')
       export default async agent => {
         ${script}
@@ -109,7 +117,8 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
         .split('\n')
         .filter(Boolean)
         .map(line => JSON.parse(line))
-    return { command: `ORVANE_AGENT_SCRIPT=${name}.mjs ${agent}`, heard }
+    const tell = () => writeFileSync(`${name}.told`, '')
+    return { command: `ORVANE_AGENT_SCRIPT=${name}.mjs ${agent}`, heard, tell }
   }
 
   /** Opens a session in which only a shell runs. */
@@ -121,11 +130,11 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
 
   /** Opens a session with an agent that is ready for a message. */
   const openAgent = async (agent: string, script?: string) => {
-    const { command, heard } = agentCommand(agent, script)
+    const { command, heard, tell } = agentCommand(agent, script)
     const id = await openShell()
     host.writeInput(id, `${command}\r`)
     await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(READY))
-    return { id, heard }
+    return { id, heard, tell }
   }
   return {
     folder,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { AGENT_KINDS } from '../../shared/agents'
-import { eventually } from '../terminal/test-terminals'
 import { startChats } from './test-chat'
 
 beforeEach(() => {
@@ -8,9 +8,9 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
-/** An agent whose first turn takes so long, and the others a moment. */
-const working = (milliseconds: number) => `
-  for (let time = ${milliseconds}; ; time = 300) {
+/** An agent whose first turn ends when it is told to, and the others after a moment. */
+const WORKING = `
+  for (let time = told(); ; time = 100) {
     hear(await agent.message())
     if (await agent.work(time)) agent.answer('Done')
   }`
@@ -35,11 +35,12 @@ test('a message is sent, and the conversation shows it with the answer', async (
 
 test('messages to a working agent go out one after the other', async () => {
   const { chats, open } = startChats()
-  const { id, heard, shows } = await open('claude', working(2000))
+  const { id, heard, tell, shows } = await open('claude', WORKING)
   expect(await chats.send(id, 'first')).toEqual({ status: 'sent' })
   await shows({ working: true })
   for (const text of ['second', 'third']) expect(await chats.send(id, text)).toEqual({ status: 'queued' })
   expect((await chats.getConversation(id)).queued.map(({ text }) => text)).toEqual(['second', 'third'])
+  tell()
   await eventually(() => expect(heard()).toEqual(['first', 'second', 'third']))
   expect(await chats.getConversation(id)).toMatchObject({ queued: [], unsent: [] })
 })
@@ -75,7 +76,7 @@ test.each(AGENT_KINDS)('what %s says is neither taken for work nor for a questio
 
 test('messages that wait for an agent come back when its shell ends', async () => {
   const { chats, open, host } = startChats()
-  const { id, shows } = await open('claude', working(60_000))
+  const { id, shows } = await open('claude', WORKING)
   await chats.send(id, 'first')
   await shows({ working: true })
   for (const text of ['second', 'third']) await chats.send(id, text)
@@ -92,7 +93,7 @@ test('messages that wait for an agent come back when its shell ends', async () =
 
 test('what an agent left on the screen when it was killed keeps nothing waiting', async () => {
   const { chats, open, host } = startChats()
-  const { id, shows } = await open('claude', working(60_000))
+  const { id, shows } = await open('claude', WORKING)
   await chats.send(id, 'first')
   await shows({ working: true })
   await chats.send(id, 'second')

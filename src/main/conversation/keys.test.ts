@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { eventually } from '../terminal/test-terminals'
+import { eventually } from '../../../test/eventually'
 import { startChats } from './test-chat'
 
 beforeEach(() => {

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { AgentKind } from '../../shared/agents'
 import type { ConversationSnapshot } from '../../shared/conversation/snapshot'
 import { threadForkedAt } from '../../shared/organisation/relations'
@@ -10,7 +12,6 @@ import type { TerminalSession } from '../../shared/records/workspaces'
 import { PACE, startService } from '../control-api/test-service'
 import { Drafts } from '../drafts/drafts'
 import type { OpenForkInput } from '../new-sessions/fork-session'
-import { eventually, home } from '../terminal/test-terminals'
 import { TranscriptReader } from '../transcript/transcript-reader'
 import { ConversationService } from './conversation-service'
 import type { ConversationDependencies } from './dependencies'
@@ -18,6 +19,7 @@ import type { ConversationDependencies } from './dependencies'
 /** The service with the control API's typing, real terminals and agents' stand-ins in them. */
 export function startChats(dependencies: Partial<ConversationDependencies> = {}) {
   const api = startService()
+  const home = homedir()
   const { service, store, host, mirror, inputs, relations, activities, folder } = api
   const agentFiles = join(home, '.agents')
   for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'ANTIGRAVITY_APP_DATA_DIR']) {
@@ -82,7 +84,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     const logs = mkdtempSync(join(folder, 'keys-'))
     const conversation = randomUUID()
     const start = agent === 'claude' ? `claude --session-id ${conversation}` : agent
-    const { id, heard } = await api.openAgent(`ORVANE_AGENT_LOG=${logs} ${start}`, script)
+    const { id, heard, tell } = await api.openAgent(`ORVANE_AGENT_LOG=${logs} ${start}`, script)
     link(id, { cliToolName: agent, ...(agent === 'claude' && { cliSessionId: conversation }) })
     const keys = () =>
       readdirSync(logs)
@@ -92,7 +94,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
         .join('')
     const shows = (expected: Partial<Record<keyof ConversationSnapshot, unknown>>) =>
       eventually(async () => expect(await chats.getConversation(id)).toMatchObject(expected))
-    return { id, heard, keys, shows }
+    return { id, heard, tell, keys, shows }
   }
   return { ...api, chats, keeper, nextStart, changes, forks, link, open }
 }

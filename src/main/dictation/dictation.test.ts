@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { DictationEvent } from '../../shared/dictation'
 import { DictationLog, dictationLogDay } from './dictation-log'
 import { DictationService } from './dictation-service'
@@ -55,7 +56,7 @@ afterEach(async () => {
 const heard = () =>
   events.map(({ event }) => ('text' in event ? `${event.type}: ${event.text}` : event.type)).join(', ')
 const until = (type: DictationEvent['type']) =>
-  vi.waitFor(() => expect(events.map(({ event }) => event.type)).toContain(type), 10_000)
+  eventually(() => expect(events.map(({ event }) => event.type)).toContain(type))
 const lines = () => {
   const file = join(folder, `${dictationLogDay(new Date())}.jsonl`)
   return existsSync(file)
@@ -69,7 +70,7 @@ const lines = () => {
 test('words arrive as they are said, and the log keeps what was sent beside them', async () => {
   vi.stubEnv('ORVANE_TEST_SPEECH', 'set a|set a timer|thanks')
   expect(await service.start(1, { agent: 'codex' })).toEqual({ status: 'started', id: 1 })
-  await vi.waitFor(() => expect(heard()).toContain('set a timer thanks'), 10_000)
+  await eventually(() => expect(heard()).toContain('set a timer thanks'))
   expect(await service.start(2, {})).toMatchObject({ status: 'rejected', code: 'busy' })
   // Another page has no say in it.
   service.stop(2, 1)
@@ -136,7 +137,7 @@ test('a helper that can’t be started ends the run', async () => {
 test('after Escape nothing more is heard, and the next run waits for a helper that won’t end', async () => {
   vi.stubEnv('ORVANE_TEST_SPEECH', '<deaf>|hello')
   await service.start(1, {})
-  await vi.waitFor(() => expect(heard()).toContain('hello'), 10_000)
+  await eventually(() => expect(heard()).toContain('hello'))
   service.cancel(1, 1, 'cancelled')
   const count = events.length
   const next = service.start(2, {})
@@ -144,7 +145,7 @@ test('after Escape nothing more is heard, and the next run waits for a helper th
   expect(await service.start(3, {})).toMatchObject({ code: 'busy' })
   expect(await next).toEqual({ status: 'started', id: 2 })
   expect(events.slice(0, count).every(({ owner }) => owner === 1)).toBe(true)
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ owner: 2 }), 10_000)
+  await eventually(() => expect(events.at(-1)).toMatchObject({ owner: 2 }))
   expect(events.slice(count).every(({ owner }) => owner === 2)).toBe(true)
   expect(lines()).toMatchObject([{ outcome: 'cancelled' }])
 

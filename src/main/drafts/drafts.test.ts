@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -17,15 +18,16 @@ const found = () =>
   Object.fromEntries(Object.entries(new Drafts(file).all()).map(([key, it]) => [key, it.value]))
 
 test('what is written is in the file within a second, and what goes is out of it at once', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const drafts = new Drafts(file)
+  const saved = once(drafts, 'saved')
   drafts.write('chat:a', { text: 'half a sen' })
   drafts.write('chat:a', { text: 'half a sentence' })
   drafts.write('job:new', { prompt: '"quoted"\n' })
-  await vi.waitFor(
-    () =>
-      expect(found()).toEqual({ 'chat:a': { text: 'half a sentence' }, 'job:new': { prompt: '"quoted"\n' } }),
-    900,
-  )
+  vi.advanceTimersByTime(900)
+  vi.useRealTimers()
+  await saved
+  expect(found()).toEqual({ 'chat:a': { text: 'half a sentence' }, 'job:new': { prompt: '"quoted"\n' } })
   drafts.remove('chat:a')
   drafts.write('waiting:a', ['half a sentence'])
   await drafts.saved()

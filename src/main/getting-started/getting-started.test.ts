@@ -2,6 +2,7 @@ import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { gettingStartedReplayedDone, gettingStartedVisible } from '../../shared/getting-started'
 import type { Workspace } from '../../shared/records/workspaces'
 import { runProgram } from '../login-shell/run-command'
@@ -87,7 +88,7 @@ test('of checks that run at once, none undoes what another one or the person did
       answer = resolve
     })
   const slow = checklist.check()
-  await vi.waitFor(() => expect(answer.length).toBe(1))
+  await eventually(() => expect(answer.length).toBe(1))
   now.workspaces = () => [workspace()]
   now.agentStarted = () => false
   await checklist.check()

@@ -160,7 +160,7 @@ describe('a whole reading', () => {
     expect(info.disk).toEqual({ total: '-', used: '-', available: '-', usagePercent: '-' })
     expect(info.cpu.coreSummary).toBe(`${cpus().length} cores`)
     expect(info.terminal).toMatchObject({ activeSessionCount: 2, workingCount: 0, waitingCount: 0 })
-    expect(log).toHaveBeenCalledTimes(2)
+    expect(log.mock.calls.filter(([text]) => text.startsWith('[SystemMonitor]'))).toHaveLength(2)
   })
 
   test('Linux tells of its battery in files', async () => {

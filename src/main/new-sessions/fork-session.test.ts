@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { findSession } from '../../shared/records/lists'
 import { startService } from '../control-api/test-service'
-import { eventually } from '../terminal/test-terminals'
 import type { OpenForkInput } from './fork-session'
 
 beforeEach(() => {
@@ -17,7 +17,7 @@ const fork: Omit<OpenForkInput, 'parentId' | 'command'> = {
   watchCodex: true,
 }
 
-test('a fork opens behind its parent and gets its first message', { timeout: 30_000 }, async () => {
+test('a fork opens behind its parent and gets its first message', async () => {
   const started = startService({ watchCodexStart: vi.fn() })
   const { service, store, agentCommand, openShell, relations, events, inputs, sessionFolders } = started
   const parentId = await openShell()
@@ -48,7 +48,7 @@ test.each([
   ['asks a question', `await agent.choose('trust', { folder: '/' })`, true, /is asking a question/],
   ['loses every Enter', 'agent.loseEnters(3)', true, /in the new session's input box/],
   ['outlives the device that asked', '', false, null],
-])('a fork whose agent %s says so', { timeout: 40_000 }, async (_what, script, allowed, note) => {
+])('a fork whose agent %s says so', async (_what, script, allowed, note) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { service, agentCommand, openShell } = startService()
   const { command, heard } = agentCommand('claude', script)

@@ -1,17 +1,16 @@
 import { mkdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { findSession } from '../../shared/records/lists'
 import { PACE, startService } from '../control-api/test-service'
-import { eventually, home } from '../terminal/test-terminals'
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 
-test('a session opened in a new folder gets its prompt once its agent is ready', {
-  timeout: 60_000,
-}, async () => {
+test('a session opened in a new folder gets its prompt once its agent is ready', async () => {
   const { service, folder, agentCommand, inputs, relations, events, openShell } = startService()
   const { work } = service
   const caller = await openShell()
@@ -101,7 +100,7 @@ test('a session is stored as it was asked for', async () => {
     client: 'me',
     caller: 'nobody',
   })
-  await vi.waitFor(() => expect(store.get('workspaces')).toHaveLength(2))
+  await eventually(() => expect(store.get('workspaces')).toHaveLength(2))
   await vi.advanceTimersByTimeAsync(15_000)
   vi.useRealTimers()
   const { session, note, terminalStarted, createdFolder } = await opening
@@ -147,9 +146,7 @@ test.each([
   expect([store.get('workspaces'), store.get('folders')]).toEqual(before)
 })
 
-test('a first prompt waits for the agent that was asked for, and comes back when it can’t go', {
-  timeout: 60_000,
-}, async () => {
+test('a first prompt waits for the agent that was asked for, and comes back when it can’t go', async () => {
   const { service, agentCommand, host, mirror, store } = startService()
   const open = async (command: string, prompt: string, typed = '') => {
     const opening = service.work.openSession({
@@ -192,10 +189,8 @@ test.each([
   expect(store.get('workspaces')![0]!.sessions).toEqual([])
 })
 
-test('a first prompt for the shell waits until its start file has run, and answers nothing there', {
-  timeout: 30_000,
-}, async () => {
-  const profile = join(home, '.bash_profile')
+test('a first prompt for the shell waits until its start file has run, and answers nothing there', async () => {
+  const profile = join(homedir(), '.bash_profile')
   const before = readFileSync(profile, 'utf8')
   onTestFinished(() => writeFileSync(profile, before))
   writeFileSync(profile, `read -t 4 -p "Update? [y/n] "; echo; ${before}`)

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type {
   PluginInstallPreview,
   PluginPreviewAnswer,
@@ -164,7 +165,7 @@ test('the next server starts once the last has ended and has left its port', asy
   )
   await manager.setGlobal(true)
   await install(folder)
-  const isUp = () => vi.waitFor(async () => expect((await row()).log).toEqual(['up']), 10_000)
+  const isUp = () => eventually(async () => expect((await row()).log).toEqual(['up']))
   await isUp()
   await manager.restart('deploys')
   await isUp()
@@ -181,7 +182,7 @@ test('a server that ends again and again turns its plugin off', async () => {
   writeFileSync(join(folder, 'server.js'), 'console.log("no"); process.exit(7)')
   await manager.setGlobal(true)
   await install(folder)
-  await vi.waitFor(async () => expect((await row()).state).toBe('crashed'), 15_000)
+  await eventually(async () => expect((await row()).state).toBe('crashed'))
   const reason = 'Turned off: its server stopped 4 times within a minute (last: exited with code 7)'
   expect(await row()).toMatchObject({ reason, enabled: false })
   expect((await row()).log.filter(line => line === '[app] exited with code 7')).toHaveLength(4)

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { Workspace } from '../../shared/records/workspaces'
 import { openRecords, type Records } from './test-records'
 import { parseWorktreeListPorcelain } from './worktree-list'
@@ -57,7 +58,7 @@ function slowHook() {
   writeFileSync(hook, `#!/bin/sh\ntouch '${started}'\nwhile [ ! -e '${released}' ]; do sleep 0.02; done\n`)
   chmodSync(hook, 0o755)
   return {
-    running: () => vi.waitUntil(() => existsSync(started), { timeout: 10_000 }),
+    running: () => eventually(() => expect(existsSync(started)).toBe(true)),
     release: () => writeFileSync(released, ''),
   }
 }

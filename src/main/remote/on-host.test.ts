@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { hasSshHost, SshHost, until } from '../../../test/ssh-host'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { checkRemoteHost, readFindings } from './host-check'
@@ -9,7 +10,7 @@ import { KeptConnections } from './kept-connections'
 import { listTmuxSessions, RemoteEnds } from './tmux-sessions'
 import { TranscriptCopies } from './transcript-copies'
 
-describe.runIf(hasSshHost)('on a host', { timeout: 60_000 }, () => {
+describe.runIf(hasSshHost)('on a host', () => {
   let host: SshHost
   let ssh: string
   let connections: KeptConnections
@@ -131,10 +132,7 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     await host.stopServer()
     ends.end(sessionId, 'Logs', target)
     ends.end('other', 'Tests', target)
-    await vi.waitFor(
-      () => expect(left).toHaveBeenCalledWith({ host: 'build-box', names: ['Logs', 'Tests'] }),
-      9000,
-    )
+    await eventually(() => expect(left).toHaveBeenCalledWith({ host: 'build-box', names: ['Logs', 'Tests'] }))
     await host.startServer()
   })
 

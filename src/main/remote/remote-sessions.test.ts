@@ -1,4 +1,5 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { hasSshHost, SshHost } from '../../../test/ssh-host'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
@@ -11,7 +12,7 @@ import { TranscriptCopies } from './transcript-copies'
 const ID = '0123-4567-89ab'
 const TARGET: RemoteTarget = { host: 'build-box' }
 
-describe.runIf(hasSshHost)('a session on another machine', { timeout: 60_000 }, () => {
+describe.runIf(hasSshHost)('a session on another machine', () => {
   let host: SshHost
   let terminals: TerminalManager
   let mirror: TerminalMirror
@@ -72,10 +73,8 @@ describe.runIf(hasSshHost)('a session on another machine', { timeout: 60_000 }, 
   })
 
   const type = (line: string) => terminals.writeInput(ID, `${line}\r`)
-  const shows = (text: string) =>
-    vi.waitFor(() => expect(mirror.screen(ID).join('\n')).toContain(text), { timeout: 20_000, interval: 50 })
-  const isIn = (state: string) =>
-    vi.waitFor(() => expect(sessions.state(ID)).toBe(state), { timeout: 15_000, interval: 50 })
+  const shows = (text: string) => eventually(() => expect(mirror.screen(ID).join('\n')).toContain(text))
+  const isIn = (state: string) => eventually(() => expect(sessions.state(ID)).toBe(state))
   const isTheSame = async () => {
     await isIn('connected')
     type('echo "it is still $answer"')
@@ -103,7 +102,7 @@ describe.runIf(hasSshHost)('a session on another machine', { timeout: 60_000 }, 
 
   test('comes back when a network does that fell silent without a word, and says what may be lost', async () => {
     copies.start([])
-    await vi.waitFor(() => expect(hasAnswered).toBe(true), { timeout: 5000 })
+    await eventually(() => expect(hasAnswered).toBe(true))
     host.network.fallSilent()
     type('echo nobody hears this')
     expect(await sessions.reachesHost(ID)).toBe(false)

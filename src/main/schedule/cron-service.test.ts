@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { AutocronInput, AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
 import type { LoopSession } from '../../shared/schedule/loops'
 import { openStore, type RecordStore } from '../records/store'
@@ -208,7 +209,7 @@ test('a job runs once at a time, and its session is left alone while it opens', 
   create()
   const first = service.runNow('Plan')
   expect(await service.runNow('Plan')).toMatchObject({ note: 'the previous run was still starting' })
-  await vi.waitFor(() => expect(hidden.has('new')).toBe(true))
+  await eventually(() => expect(hidden.has('new')).toBe(true))
   await tickAfter(0)
   expect([reveal.mock.calls, notify.mock.calls]).toEqual([[], []])
   opened({ sessionId: 'new', terminalStarted: true, promptSent: true })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../test/processor-time'
 import type { LoopDetectionConfig } from '../../shared/records/settings'
 import type { LoopStatus } from '../../shared/schedule/loops'
 import { LoopCounter } from './loop-counter'
@@ -67,9 +68,10 @@ test('lines count once they are whole', () => {
 
 test('an unlucky pattern and endless lines hold nothing up', () => {
   const { counter: loops, rounds } = counter({ customPattern: '(a+)+$' })
-  const begun = performance.now()
-  for (let chunk = 0; chunk < 200; chunk++) loops.recordOutput('a', 'a'.repeat(65_536), chunk)
-  loops.recordOutput('a', 'b\n', 200)
-  expect(performance.now() - begun).toBeLessThan(1000)
+  const taken = processorTime(() => {
+    for (let chunk = 0; chunk < 200; chunk++) loops.recordOutput('a', 'a'.repeat(65_536), chunk)
+    loops.recordOutput('a', 'b\n', 200)
+  })
+  expect(taken).toBeLessThan(1000)
   expect(rounds).toEqual([])
 })

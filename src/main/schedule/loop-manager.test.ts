@@ -1,31 +1,33 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { DEFAULT_LOOP_DETECTION, type LoopDetectionConfig } from '../../shared/records/settings'
 import { ConversationFiles } from '../agent-links/conversations/conversation-files'
 import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
 import { readOpenFiles } from '../agent-programs/processes/open-files'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { openStore, type RecordStore } from '../records/store'
-import { eventually, home, startHost } from '../terminal/test-terminals'
+import { startHost } from '../terminal/test-terminals'
 import { freeShell } from './free-shell'
 import { LoopManager } from './loop-manager'
 
 const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
-writeFileSync(join(home, '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\n`)
+writeFileSync(join(homedir(), '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\n`)
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 
 const conversations = new ConversationFiles({
-  claudeConfigDir: () => join(home, '.claude'),
-  codexHome: () => join(home, '.codex'),
+  claudeConfigDir: () => join(homedir(), '.claude'),
+  codexHome: () => join(homedir(), '.codex'),
 })
 
 function newStore(): RecordStore {
-  const folder = mkdtempSync(join(home, 'loops-'))
+  const folder = mkdtempSync(join(homedir(), 'loops-'))
   const store = openStore(join(folder, 'config.json'), folder)
   const workspaces = ['a', 'b'].map(id => {
     mkdirSync(join(folder, id))
@@ -68,7 +70,7 @@ function startLoops(store: RecordStore) {
   const text = (terminalId: string) => mirror.logicalTail(terminalId, 200).join('\n')
   /** Runs a program there that decides itself what comes of an interruption. */
   const occupy = async (terminalId: string, interrupted: string) => {
-    const file = join(mkdtempSync(join(home, 'program-')), 'program.mjs')
+    const file = join(mkdtempSync(join(homedir(), 'program-')), 'program.mjs')
     const script = `let at = 0; process.on('SIGINT', () => { ${interrupted} }); setInterval(() => {}, 1000)`
     writeFileSync(file, `${script}; console.log('begun')`)
     host.writeInput(terminalId, `node ${file}\r`)
@@ -77,7 +79,7 @@ function startLoops(store: RecordStore) {
   return { host, mirror, loops, push, open, stored, text, occupy }
 }
 
-test('a loop restarts in its conversation, wherever it was left', { timeout: 90_000 }, async () => {
+test('a loop restarts in its conversation, wherever it was left', async () => {
   const store = newStore()
   const run = startLoops(store)
   const { host, mirror, loops } = run
@@ -171,7 +173,7 @@ test('a loop goes on in the folder in which its conversation ran', async () => {
 test('nothing is typed into a program that won’t leave, and the loop stays as it was', async () => {
   const { host, loops, open, stored, text, occupy } = startLoops(newStore())
   const { id, terminalId } = open('a')
-  const { attachToken } = await host.attachView(terminalId, home, 80, 30, 'bash')
+  const { attachToken } = await host.attachView(terminalId, homedir(), 80, 30, 'bash')
   host.releaseHold(terminalId, attachToken)
   await occupy(terminalId, `console.log('interrupted')`)
   loops.noteCliSession({ terminalId, cliSessionId: 'x', cliToolName: 'claude', baseCommand: 'claude' })

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { RequestAnswer, RequestArgs, RequestName, WindowRequests } from '../../bridge/types'
 import type { SignInPrompt } from '../../shared/source-control/github'
 import { registerGitHubRequests } from './github-requests'
@@ -340,7 +341,7 @@ fi
   expect(created.url).toBe('pr|create|--title|"$(x)"|--body|`a`\n\'b|')
 
   const cancelled = ask('ghAuthLogin')
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(prompts).toEqual([{ code: '12AB-CD34', address: 'https://github.com/login/device' }]),
   )
   await ask('ghCancelLogin')

@@ -1,12 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { emulatorInternals } from '../../shared/emulator/internals'
 import { isAlive } from '../agent-programs/processes/process-table'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { announceShellEnds } from './shell-end'
-import { eventually, home, linesOf, showsLine, startHost } from './test-terminals'
+import { linesOf, showsLine, startHost } from './test-terminals'
+
+const home = homedir()
 
 test('Views that attach while a program prints show every line once', async () => {
   const { mirror, openView, run } = startHost()

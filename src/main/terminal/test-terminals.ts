@@ -1,18 +1,12 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import headless, { type Terminal } from '@xterm/headless'
-import { afterAll, expect, onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { TerminalMirror } from './mirror/terminal-mirror'
 import type { WindowOutput } from './output/window-output'
 import { type InputTracker, TerminalManager } from './terminal-manager'
-
-/** The shells' home folder. Its start-up file makes them quick and alike everywhere. */
-export const home = mkdtempSync(join(tmpdir(), 'orvane-terminals-'))
-writeFileSync(join(home, '.bash_profile'), "PS1='$ '; bind 'set enable-bracketed-paste off' 2>/dev/null")
-// A killed shell may write its history for a moment longer.
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
-process.env['HOME'] = home
 
 /** A window whose page can be told to take its time. */
 class TestWindow implements WindowOutput {
@@ -41,8 +35,13 @@ class TestWindow implements WindowOutput {
   }
 }
 
+/** Makes the shells quick and alike everywhere. */
+const PROFILE = "PS1='$ '; bind 'set enable-bracketed-paste off' 2>/dev/null"
+
 /** A host with real shells and a mirror of them, until the test ends. */
 export function startHost(tracker?: InputTracker) {
+  const profile = join(homedir(), '.bash_profile')
+  if (!existsSync(profile)) writeFileSync(profile, PROFILE)
   const window = new TestWindow()
   const host = new TerminalManager(window, tracker)
   const mirror = new TerminalMirror(host)
@@ -56,7 +55,7 @@ export function startHost(tracker?: InputTracker) {
     mirror.disposeAll()
   })
 
-  const attach = (id: string) => host.attachView(id, home, 80, 30, 'bash')
+  const attach = (id: string) => host.attachView(id, homedir(), 80, 30, 'bash')
   /** Attaches as a page does, and answers the emulator that shows the terminal there. */
   const openView = async (id = 'a'): Promise<Terminal> => {
     const { snapshot, snapshotSize, attachToken } = await attach(id)
@@ -81,11 +80,6 @@ export function linesOf({ buffer }: Terminal): string[] {
   return Array.from({ length: buffer.active.length }, (_, index) =>
     buffer.active.getLine(index)!.translateToString(true).trimEnd(),
   )
-}
-
-/** Waits until an assertion holds; shells take their time on a busy machine. */
-export function eventually(assertion: () => unknown): Promise<unknown> {
-  return vi.waitFor(assertion, { timeout: 15_000, interval: 20 })
 }
 
 export async function showsLine(view: Terminal, line: string): Promise<void> {

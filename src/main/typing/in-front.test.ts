@@ -1,14 +1,15 @@
 import { spawnSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { startChats } from '../conversation/test-chat'
-import { eventually, home } from '../terminal/test-terminals'
 
 beforeEach(() => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  writeFileSync(join(home, '.zshrc'), "PS1='%~ %# '\n")
+  writeFileSync(join(homedir(), '.zshrc'), "PS1='%~ %# '\n")
 })
 
 const isInstalled = (program: string) => spawnSync(program, ['-c', 'exit']).error === undefined
@@ -25,9 +26,7 @@ const STARTS: readonly [string, (command: string, name: string) => string[]][] =
   ['tmux', (command, name) => [`tmux -L ${name} -f /dev/null new bash`, command]],
 ]
 
-test('a text for an agent reaches it, wherever it was started, and nobody else once it has ended', {
-  timeout: 60_000,
-}, async () => {
+test('a text for an agent reaches it, wherever it was started, and nobody else once it has ended', async () => {
   const { chats, service, host, mirror, openShell, agentCommand, link } = startChats()
   const run = async (agent: AgentKind, [where, start]: (typeof STARTS)[number]) => {
     const what = `${agent} in ${where}`
@@ -81,7 +80,7 @@ const STANDS_NOT: typeof STANDS = [
   ['arrows that a program took', ['less notes\r', '\x1b[B', '\x1b[A', 'q']],
 ]
 
-test('no text is added to what stands behind a prompt', { timeout: 60_000 }, async () => {
+test('no text is added to what stands behind a prompt', async () => {
   const { service, host, openShell, mirror, folder } = startChats()
   writeFileSync(join(folder, 'notes'), 'line\n'.repeat(200))
   const type = async (shell: string, [what, keys, prompt]: (typeof STANDS)[number]) => {

@@ -1,29 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
-import { PACE, startService } from '../control-api/test-service'
-import { eventually } from '../terminal/test-terminals'
+import { eventually } from '../../../test/eventually'
+import { startService } from '../control-api/test-service'
+import { forEachAgent, LONG_TEXT } from './test-typing'
 import type { TypingInput } from './typing'
-
-const LONG_TEXT = Array.from({ length: 30 }, (_, index) => `Line ${index} of a long text`).join('\n')
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
-
-/** Each agent gets a terminal of its own, all at the same time. */
-async function forEachAgent(
-  script: string,
-  run: (
-    agent: { id: string; heard(): unknown[]; name: AgentKind },
-    started: ReturnType<typeof startService>,
-  ) => Promise<void>,
-) {
-  const started = startService()
-  await Promise.all(
-    AGENT_KINDS.map(async name => run({ ...(await started.openAgent(name, script)), name }, started)),
-  )
-}
 
 test('texts at once arrive one after another, also when one of them fails', async () => {
   await forEachAgent('', async ({ id, heard, name }, { service }) => {
@@ -58,70 +42,6 @@ test('a plain shell runs each text as a command of its own', async () => {
     'two[D2',
     'three3',
   ])
-})
-
-test('a lost Enter is pressed again', { timeout: 30_000 }, async () => {
-  await forEachAgent('agent.loseEnters(2)', async ({ id, heard, name }, { service }) => {
-    expect(await service.typing.typeForChat(id, 'Hello'), name).toBe(true)
-    expect(heard(), name).toEqual(['Hello'])
-  })
-})
-
-test('a text that stays in the box was not sent, folded or not', { timeout: 40_000 }, async () => {
-  const stays = (text: string) =>
-    forEachAgent('agent.loseEnters(3)', async ({ id, heard, name }, { service, inputs }) => {
-      const answer = await service.work.sendInput(id, { text, keys: ['Enter'] })
-      expect(answer.submitted, name).toBe(false)
-      expect(heard(), name).toEqual([])
-      expect(inputs.entries(id), name).toEqual([])
-    })
-  await Promise.all([stays('\n \nÉté ✔️ 你好 e\u0301\nthere'), stays(LONG_TEXT)])
-})
-
-const ASK = `hear(await agent.choose('permission', { command: 'rm -rf build' }))`
-
-test.each([
-  ['before the text', ASK],
-  ['between the text and its Enter', `await agent.draft(); ${ASK}`],
-  [
-    'after a lost Enter',
-    `agent.loseEnters(1); await agent.draft(); await new Promise(done => setTimeout(done, ${2000 * PACE})); ${ASK}`,
-  ],
-])('no message answers a question that appears %s', { timeout: 30_000 }, async (when, script) => {
-  await forEachAgent(`await agent.message(); ${script}`, async ({ id, heard, name }, started) => {
-    const { service, mirror } = started
-    const isAsked = () => eventually(() => expect(mirror.asksQuestion(id), name).toBe(true))
-    await service.typing.typeForChat(id, 'Go on')
-    if (when === 'before the text') {
-      await isAsked()
-      const refusal = { code: 'awaiting_input' }
-      await expect(service.typing.typeForChat(id, 'npm test'), name).rejects.toMatchObject(refusal)
-      await expect(service.work.sendInput(id, { text: '' }), name).rejects.toMatchObject(refusal)
-    } else {
-      expect(await service.typing.typeForChat(id, 'npm test'), name).toBe(false)
-      await isAsked()
-    }
-    expect(heard(), name).toEqual([])
-
-    await service.work.sendInput(id, { keys: ['down', 'enter'] })
-    await eventually(() => expect(heard(), name).toEqual([1]))
-  })
-})
-
-test('a message is sent, and answers nothing, when the agent asks at once below one that was killed at work', async () => {
-  const { service, host, mirror, openAgent, agentCommand } = startService()
-  const { id } = await openAgent('claude', 'await agent.message(); await agent.work(60_000)')
-  await service.typing.typeForChat(id, 'Work')
-  await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
-  process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL')
-  await eventually(async () => expect((await host.foregroundAgent(id)).kind).toBe('shell'))
-
-  const { command, heard } = agentCommand('claude', `await agent.message(); ${ASK}`)
-  host.writeInput(id, `${command}\r`)
-  await eventually(() => expect(mirror.screen(id).join().split('? for shortcuts')).toHaveLength(3))
-  expect(await service.typing.typeForChat(id, 'Go on')).toBe(true)
-  expect(mirror.asksQuestion(id)).toBe(true)
-  expect(heard()).toEqual([])
 })
 
 test.each(['1. Do you want to proceed?\n2. Enter to confirm', 'Press enter to continue'])(
@@ -169,7 +89,7 @@ test('a clock that was set back holds up nobody', async () => {
   await eventually(() => expect(heard()).toEqual(['Work']))
 })
 
-test('no text is added to one that the person has begun', { timeout: 30_000 }, async () => {
+test('no text is added to one that the person has begun', async () => {
   const busy = { code: 'input_busy' }
   await forEachAgent('', async ({ id, heard, name }, { service, host, mirror }) => {
     const { sendInput } = service.work
@@ -277,7 +197,7 @@ test('only the same client goes on with its draft, and none that has gone types 
   })
 })
 
-test('what people type meanwhile stays apart from a text', { timeout: 60_000 }, async () => {
+test('what people type meanwhile stays apart from a text', async () => {
   await forEachAgent('', async ({ id, heard, name }, { service, host }) => {
     const typing = service.typing.typeForChat(id, 'From the chat')
     for (const letter of 'mine') {

@@ -1,13 +1,11 @@
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
 import { startChats } from '../conversation/test-chat'
-import { eventually } from '../terminal/test-terminals'
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
-test('the chat, agents, a schedule and a person who type at the same time never mix a word', {
-  timeout: 60_000,
-}, async () => {
+test('the chat, agents, a schedule and a person who type at the same time never mix a word', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const { chats, service, host, open } = startChats()
   const run = async (agent: AgentKind) => {

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { DEFAULT_USAGE_ALERTS, type UsageAlertSettings } from '../../shared/records/settings'
 import { appUsageForPhone } from './app-usage'
 import { parseCodexUsage } from './codex-usage'
@@ -152,6 +153,6 @@ describe('Codex', () => {
     expect(updates).not.toHaveBeenCalled()
     rollout('2026/01/02/rollout-new.jsonl', 20, 6)
     vi.advanceTimersByTime(60_000)
-    await vi.waitFor(() => expect(updates).toHaveBeenCalledOnce())
+    await eventually(() => expect(updates).toHaveBeenCalledOnce())
   })
 })

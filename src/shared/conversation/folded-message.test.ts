@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../test/processor-time'
 import { foldUserMessage, shouldFoldUserMessage } from './folded-message'
 
 const link = (label: string, target: string) => `[${label}](${target})`
@@ -27,7 +28,11 @@ test('a folded message shows whole words of its first lines', () => {
 })
 
 test('no brackets take long', () => {
-  const start = performance.now()
-  for (const text of ['[', '](', '[](', '[](<', '![a](b ']) shouldFoldUserMessage(text.repeat(100_000))
-  expect(performance.now() - start).toBeLessThan(1000)
+  for (const part of ['[', '](', '[](', '[](<', '![a](b ']) {
+    const text = part.repeat(100_000)
+    expect(
+      processorTime(() => shouldFoldUserMessage(text)),
+      part,
+    ).toBeLessThan(1000)
+  }
 })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../test/processor-time'
 import { replyQuote, threadQuote } from './thread-quote'
 import { hasEarlierThreadReplies, threadDisplayName, threadStatus, turnsAfterFork } from './threads'
 import type { ConversationTurn, TurnPart } from './turns'
@@ -22,9 +23,13 @@ test.each([
 })
 
 test('an answer’s quote takes no time, whatever the answer', () => {
-  const begunAt = performance.now()
-  for (const unit of ['[', '`', 'a\t', '[\n']) threadQuote(unit.repeat(200_000))
-  expect(performance.now() - begunAt).toBeLessThan(2000)
+  for (const unit of ['[', '`', 'a\t', '[\n']) {
+    const text = unit.repeat(200_000)
+    expect(
+      processorTime(() => threadQuote(text)),
+      unit,
+    ).toBeLessThan(1000)
+  }
 })
 
 test('quotes the answers of a turn, not its work', () => {

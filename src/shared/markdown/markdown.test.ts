@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../test/processor-time'
 import { parseMarkdown } from './blocks'
 import { parseInline } from './inline'
 import { plainText } from './plain-text'
@@ -276,12 +277,7 @@ test('a text made to be hard to read takes as long as any other', () => {
     .concat(`${'>'.repeat(33)}\n`, `${'> '.repeat(40)}a\n`, '**a _b ~~c ', '😀_', ')', 'https://a)')
   // Far above what it takes, so that a slow machine passes; quadratic time would be minutes.
   const LINEAR_MS = 3000
-  // The processor's own time: others may share the machine.
-  const timeOf = (text: string) => {
-    const start = process.cpuUsage()
-    parseMarkdown(text)
-    return process.cpuUsage(start).user / 1000
-  }
+  const timeOf = (text: string) => processorTime(() => parseMarkdown(text))
   for (const opener of openers) {
     expect(timeOf(opener.repeat(250_000 / opener.length)), JSON.stringify(opener)).toBeLessThan(LINEAR_MS)
   }

@@ -1,13 +1,10 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextRun, parseCron } from './cron'
 import { type MissedRunSetting, planTick } from './missed-runs'
 
-const zone = process.env['TZ']
-const setZone = (name: string) => {
-  process.env['TZ'] = name
-}
+const setZone = (name: string) => vi.stubEnv('TZ', name)
 beforeEach(() => setZone('UTC'))
-afterEach(() => (zone === undefined ? delete process.env['TZ'] : setZone(zone)))
+afterEach(() => vi.unstubAllEnvs())
 
 function schedule(expression: string) {
   const parsed = parseCron(expression)

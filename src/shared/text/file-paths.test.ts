@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../test/processor-time'
 import { codeIsFilePath, splitFilePaths } from './file-paths'
 
 test.each([
@@ -47,9 +48,10 @@ test('inline code is a path when it names one file', () => {
 test('long texts are searched at once', () => {
   for (const part of ['a', 'a/', '/', 'a.b/', '.', 'a/b.c ', 'a b/', '가a', '+~/', '-a/b']) {
     const text = part.repeat(256 * (1024 / part.length))
-    const start = process.cpuUsage()
-    splitFilePaths(text)
-    codeIsFilePath(text)
-    expect(process.cpuUsage(start).user / 1000, part).toBeLessThan(500)
+    const taken = processorTime(() => {
+      splitFilePaths(text)
+      codeIsFilePath(text)
+    })
+    expect(taken, part).toBeLessThan(500)
   }
 })

@@ -1,8 +1,8 @@
 import { readShellsInFront } from '../../agent-programs/shells/shell-in-front'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 
-/** How long a line may take to show itself after its last key. */
-const ECHO_MS = 300
+/** How long a line may take to show itself after its last key. On a busy machine, shells are slow to echo it. */
+const ECHO_MS = 2000
 const LOOK_MS = 10
 
 type Screens = Pick<TerminalMirror, 'flush' | 'hasAtPrompt' | 'bracketedPaste'>
@@ -15,11 +15,8 @@ export async function isTypedCommand(
   screens: Screens,
 ): Promise<boolean> {
   if (shellPid === undefined) return false
-  const [atPrompt, inFront] = await Promise.all([
-    showsAtPrompt(terminalId, line, screens),
-    readShellsInFront(new Map([[shellPid, terminalId]])),
-  ])
-  return atPrompt && inFront?.get(terminalId) === true
+  const inFront = await readShellsInFront(new Map([[shellPid, terminalId]]))
+  return inFront?.get(terminalId) === true && showsAtPrompt(terminalId, line, screens)
 }
 
 async function showsAtPrompt(terminalId: string, line: string, screens: Screens): Promise<boolean> {

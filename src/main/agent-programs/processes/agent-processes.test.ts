@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import { codexResumeFromArgv, parseCodexResumePosition } from '../codex/arguments'
 import { isInteractiveShell } from '../shells/is-shell'
 import { agentExecutable, selectForegroundAgentProcess } from './agent-processes'
@@ -54,7 +55,7 @@ test.runIf(process.platform === 'linux')(
     )
     expect([isAlive(child), isAlive(process.pid)]).toEqual([true, true])
     process.kill(child, 'SIGKILL')
-    await vi.waitFor(() => expect(isAlive(child)).toBe(false))
+    await eventually(() => expect(isAlive(child)).toBe(false))
   },
 )
 

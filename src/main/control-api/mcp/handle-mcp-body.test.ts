@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import { startApi } from '../test-api'
 import { formatScreen } from './format-screen'
 
@@ -119,7 +120,7 @@ test('a client that waits for long hears that its answer is on the way', async (
     headers: { authorization: `Bearer ${token}` },
     body: JSON.stringify(rpc(1, 'tools/call', params)),
   })
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1))
+  await eventually(() => expect(vi.getTimerCount()).toBe(1))
   vi.advanceTimersByTime(60_000)
   const answer = await asked
   const text = await answer.text()

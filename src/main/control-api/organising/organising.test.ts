@@ -1,8 +1,8 @@
 import { mkdtempSync, symlinkSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { RemoteHost } from '../../../shared/remote/hosts'
-import { home } from '../../terminal/test-terminals'
 import { startService } from '../test-service'
 import { checkLabels } from './check-labels'
 import type { RemoteHosts } from './host-edits'
@@ -17,7 +17,7 @@ function startWith(ids: string, dependencies?: Parameters<typeof startService>[0
   const workspaces = [...ids].map(id => ({
     id: `project-${id}`,
     name: `Project ${id}`,
-    path: mkdtempSync(join(home, 'project-')),
+    path: mkdtempSync(join(homedir(), 'project-')),
     createdAt: 0,
     sessions: [{ id, name: `Session ${id}`, cwd: '/', type: 'regular' as const }],
   }))
@@ -148,7 +148,7 @@ test('a request reaches the inbox in the name of a session', () => {
 test('checklists are kept by title and number, for projects found in any way', async () => {
   const { service, store, workspaces } = startWith('ab')
   const { checklists } = service
-  const link = join(mkdtempSync(join(home, 'link-')), 'project')
+  const link = join(mkdtempSync(join(homedir(), 'link-')), 'project')
   symlinkSync(workspaces[1]!.path, link)
   const create = (fields: object) => checklists.createChecklist({ title: 'Ship', client: 'me', ...fields })
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { eventually } from '../../terminal/test-terminals'
+import { eventually } from '../../../../test/eventually'
 import { startService } from '../test-service'
 
 beforeEach(() => {
@@ -7,19 +7,17 @@ beforeEach(() => {
 })
 
 const AGENTS = ['claude', 'codex', 'opencode', 'agy']
-const WORK = 'await agent.message(); hear(await agent.work(1500))'
+const WORK = 'await agent.message(); hear(await agent.work(told()))'
 
-test('waiting ends when the agent has finished, was stopped or was killed, or its shell is gone', {
-  timeout: 30_000,
-}, async () => {
+test('waiting ends when the agent has finished, was stopped or was killed, or its shell is gone', async () => {
   const { service, host, openAgent } = startService()
   const killAgent = async (id: string) => {
     const { kind, pid } = await host.foregroundAgent(id)
     expect(kind).not.toBe('shell')
     process.kill(pid!, 'SIGKILL')
   }
-  const ends: [string, (id: string) => unknown, string][] = [
-    ['finished', () => {}, 'idle'],
+  const ends: [string, (id: string, tell: () => void) => unknown, string][] = [
+    ['finished', (_, tell) => tell(), 'idle'],
     ['stopped', id => host.writeInput(id, '\x1b'), 'idle'],
     ['killed', id => eventually(() => killAgent(id)), 'idle'],
     ['without a shell', id => process.kill(host.shellPid(id)!, 'SIGKILL'), 'exited'],
@@ -27,11 +25,11 @@ test('waiting ends when the agent has finished, was stopped or was killed, or it
   await Promise.all(
     AGENTS.flatMap(agent =>
       ends.map(async ([how, end, state]) => {
-        const { id } = await openAgent(agent, how === 'finished' ? WORK : WORK.replace('1500', '600_000'))
+        const { id, tell } = await openAgent(agent, WORK)
         await service.work.sendInput(id, { text: 'Work' })
         const waiting = service.screens.waitForIdle(id, { timeoutMs: 20_000 })
         await eventually(() => expect(service.descriptions.getSession(id).state).toBe('busy'))
-        await end(id)
+        await end(id, tell)
         expect(await waiting, `${agent} ${how}`).toMatchObject({ timedOut: false, session: { state } })
       }),
     ),

@@ -2,7 +2,7 @@ import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFi
 import { type AddressInfo, createServer } from 'node:net'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { eventually } from '../../terminal/test-terminals'
+import { eventually } from '../../../../test/eventually'
 import { buildRoutes } from '../routes/routes'
 import { createApi, startApi } from '../test-api'
 

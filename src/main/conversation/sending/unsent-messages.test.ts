@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import { AGENT_KINDS } from '../../../shared/agents'
 import type { ChatSender } from '../../../shared/conversation/chat-result'
-import { eventually } from '../../terminal/test-terminals'
 import { startChats } from '../test-chat'
 
 beforeEach(() => {
@@ -9,21 +9,22 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
-/** Works for a while, and then no Enter helps until one is counted that nobody presses any more. */
+/** Works until it is told to end, and then no Enter helps until one is counted that nobody presses any more. */
 const DEAF = `
   hear(await agent.message())
   agent.loseEnters(3)
-  if (await agent.work(1500)) agent.answer('Done')
+  if (await agent.work(told())) agent.answer('Done')
   for (;;) hear(await agent.message())`
 
 test.each(['codex', 'opencode'] as const)(
   'a waiting message that stays in the input box of %s is not sent twice',
   async agent => {
     const { chats, open, host } = startChats()
-    const { id, heard, shows } = await open(agent, DEAF)
+    const { id, heard, tell, shows } = await open(agent, DEAF)
     await chats.send(id, 'first')
     await shows({ working: true })
     await chats.send(id, 'second\nand more')
+    tell()
     await shows({ queued: [], unsent: [{ text: 'second\nand more', reason: 'not_submitted' }] })
     const [row] = (await chats.getConversation(id)).unsent
     // It still stands there.
@@ -38,15 +39,13 @@ test.each(['codex', 'opencode'] as const)(
     expect(chats.discardQueued(id, row!.id)).toBe(false)
     expect(heard()).toHaveLength(2)
   },
-  // Three Enters are given their time.
-  40_000,
 )
 
 test('messages belong to who sent them, and to the conversation that they were written in', async () => {
   const { chats, open, link } = startChats()
-  const { id, heard, shows } = await open(
+  const { id, heard, tell, shows } = await open(
     'claude',
-    `hear(await agent.message()); if (await agent.work(2000)) agent.answer('Done')`,
+    `hear(await agent.message()); if (await agent.work(told())) agent.answer('Done')`,
   )
   let isPaired = true
   const phone: ChatSender = { origin: 'device:1', allowed: () => isPaired }
@@ -60,6 +59,7 @@ test('messages belong to who sent them, and to the conversation that they were w
   expect(await chats.send(id, 'again', phone)).toMatchObject({ reason: 'revoked' })
   expect(await chats.interrupt(id, phone)).toMatchObject({ reason: 'revoked' })
   link(id, { cliSessionId: '0a1b2c3d-0000-4000-8000-000000000002' })
+  tell()
   await shows({ queued: [], unsent: [{ text: 'from the desk', reason: 'conversation_changed' }] })
   const [row] = (await chats.getConversation(id)).unsent
   expect(await chats.sendQueuedNow(id, row!.id)).toEqual({ status: 'sent' })
@@ -69,9 +69,9 @@ test('messages belong to who sent them, and to the conversation that they were w
 
 test('what waits behind /clear is for the conversation that this one opens', async () => {
   const { chats, open, link } = startChats()
-  const { id, heard, shows } = await open(
+  const { id, heard, tell, shows } = await open(
     'claude',
-    `for (let time = 3000; ; time = 100) {
+    `for (let time = told(); ; time = 100) {
       hear(await agent.message())
       if (await agent.work(time)) agent.answer('Done')
     }`,
@@ -80,6 +80,7 @@ test('what waits behind /clear is for the conversation that this one opens', asy
   await shows({ working: true })
   await chats.send(id, '/clear')
   await chats.send(id, 'second')
+  tell()
   await eventually(async () =>
     expect((await chats.getConversation(id)).queued.map(({ text }) => text)).toEqual(['second']),
   )
@@ -121,9 +122,9 @@ test('a message can go while the agent works, and says when it needs the termina
   const { chats, open } = startChats({
     listCommands: () => [{ name: 'config', description: '', source: 'builtin', terminal: 'always' }],
   })
-  const { id, heard, shows } = await open(
+  const { id, heard, tell, shows } = await open(
     'claude',
-    `for (let time = 2000; ; time = 300) {
+    `for (let time = told(); ; time = 100) {
       hear(await agent.message())
       if (await agent.work(time)) agent.answer('Done')
     }`,
@@ -134,6 +135,7 @@ test('a message can go while the agent works, and says when it needs the termina
   const { queued } = await chats.getConversation(id)
   expect(await chats.sendQueuedNow(id, queued[2]!.id)).toEqual({ status: 'sent' })
   expect(await chats.sendQueuedNow(id, queued[2]!.id)).toMatchObject({ reason: 'empty' })
+  tell()
   await eventually(() => expect(heard()).toEqual(['first', 'third', 'second', '/config theme']))
   await shows({ terminalOpened: { id: queued[1]!.id, command: '/config' } })
 })

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { KnownTurns } from '../../../shared/conversation/changes'
-import { home } from '../../terminal/test-terminals'
 import { startChats } from '../test-chat'
 
 beforeEach(() => {
@@ -34,7 +34,7 @@ function writeConversation(outputs: number[][]): void {
       ]
     }),
   ])
-  const folder = join(home, '.agents', 'projects', '-app')
+  const folder = join(homedir(), '.agents', 'projects', '-app')
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, `${ID}.jsonl`), `${lines.join('\n')}\n`)
 }
@@ -77,7 +77,12 @@ test('sessions without a conversation, and those on other machines, say so', asy
   const { chats, store, link, openShell } = startChats()
   const id = await openShell()
   const read = () => chats.getConversation(id)
-  expect(await read()).toMatchObject({ agent: null, unavailable: 'no-conversation', turns: [], home })
+  expect(await read()).toMatchObject({
+    agent: null,
+    unavailable: 'no-conversation',
+    turns: [],
+    home: homedir(),
+  })
   link(id, { cliToolName: 'claude', cliSessionId: ID.replace('0a', '0b') })
   expect(await read()).toMatchObject({ agent: 'claude', unavailable: 'not-found' })
   store.set('workspaces', [])

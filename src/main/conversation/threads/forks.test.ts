@@ -1,9 +1,10 @@
 import { mkdirSync, readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import { THREAD_BRIEF, withThreadBrief } from '../../../shared/conversation/thread-brief'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
-import { eventually, home } from '../../terminal/test-terminals'
 import { startChats } from '../test-chat'
 import { forkFirstMessage } from './first-message'
 import { forkBaseCommand, forkCommand, withPermissionMode } from './fork-command'
@@ -14,7 +15,7 @@ beforeEach(() => {
 
 /** The conversation that the only Codex of a test began. */
 function codexConversation(): string {
-  const names = readdirSync(join(home, '.agents', 'sessions'), { recursive: true, encoding: 'utf8' })
+  const names = readdirSync(join(homedir(), '.agents', 'sessions'), { recursive: true, encoding: 'utf8' })
   return /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/.exec(names.find(name => name.endsWith('.jsonl'))!)![0]
 }
 

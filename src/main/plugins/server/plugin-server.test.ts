@@ -10,7 +10,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import { PluginServer } from './plugin-server'
 import { RestartBudget } from './restart-budget'
 
@@ -48,7 +49,7 @@ function start(code = ECHO, name = 'server.cjs', env: NodeJS.ProcessEnv = {}): P
 }
 
 const call = (method: string, params?: unknown, timeout = 10_000) => server.call(method, params, timeout)
-const hasLogged = (line: unknown) => vi.waitFor(() => expect(server.log).toContainEqual(line), 10_000)
+const hasLogged = (line: unknown) => eventually(() => expect(server.log).toContainEqual(line))
 const isAlive = (pid: number) => {
   try {
     process.kill(pid, 0)
@@ -58,9 +59,9 @@ const isAlive = (pid: number) => {
     return false
   }
 }
-const hasEnded = (pid: number) => vi.waitFor(() => expect(isAlive(pid)).toBe(false), 10_000)
+const hasEnded = (pid: number) => eventually(() => expect(isAlive(pid)).toBe(false))
 const pidIn = (file: string) =>
-  vi.waitFor(() => Number(readFileSync(join(folder, file), 'utf8').match(/^\d+\n/)![0]), 10_000)
+  eventually(() => Number(readFileSync(join(folder, file), 'utf8').match(/^\d+\n/)![0]))
 
 test('calls are answered, whatever the order, and so are mistakes', async () => {
   start()
@@ -136,7 +137,7 @@ test('a server that won’t end is killed, with all that it has started', async 
 test('what a server has started ends with it', async () => {
   start(`${STUBBORN}\nprocess.exit()`)
   const child = await pidIn('child')
-  await vi.waitFor(() => expect(exits).toEqual(['exited with code 0']), 10_000)
+  await eventually(() => expect(exits).toEqual(['exited with code 0']))
   await hasEnded(child)
 })
 

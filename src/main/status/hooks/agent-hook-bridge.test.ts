@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import { AgentHookBridge } from './agent-hook-bridge'
 import type { AgentHookEvent } from './agent-hook-event'
 
@@ -125,5 +126,5 @@ test('hears of new files by itself, also in a folder that it makes', async () =>
   bridge.start()
   expect(existsSync(spool)).toBe(true)
   leave('ev-1', stop('a'))
-  await vi.waitFor(() => expect(ids()).toEqual(['a']), 5000)
+  await eventually(() => expect(ids()).toEqual(['a']))
 })

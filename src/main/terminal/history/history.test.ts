@@ -8,14 +8,18 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import type { TerminalSnapshot } from '../../../shared/terminal'
 import { TerminalEventBus } from '../terminal-event-bus'
-import { eventually, home, linesOf, showsLine, startHost } from '../test-terminals'
+import { linesOf, showsLine, startHost } from '../test-terminals'
 import { restoreGate } from './restore-gate'
 import { ScrollbackStore } from './scrollback-store'
 import { TerminalHistory } from './terminal-history'
+
+const home = homedir()
 
 const folder = join(home, 'user-data', 'scrollback')
 const SAVED_AT = new Date(2026, 2, 7, 9, 5)

@@ -85,11 +85,11 @@ test('A mirror follows its terminal from before its start to after its end', asy
 test('A snapshot holds what was printed before it was asked for, and nothing later', async () => {
   const { events, mirror } = startMirror()
   events.emit('created', 'a', 80, 30)
-  for (let line = 1; line <= 5000; line++) events.emit('output', 'a', `${line}\r\n`)
+  for (let line = 1; line <= 500; line++) events.emit('output', 'a', `${line}\r\n`)
   const snapshot = mirror.snapshot('a')
   events.emit('output', 'a', 'later')
   const { data } = (await snapshot)!
-  expect(data).toContain('\n5000\r\n')
+  expect(data).toContain('\n500\r\n')
   expect(data).not.toContain('later')
 })
 

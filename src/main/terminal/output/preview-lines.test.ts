@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../../test/processor-time'
 import { PreviewLines } from './preview-lines'
 
 function preview(...chunks: string[]): string[] {
@@ -59,10 +60,11 @@ test('The preview keeps the last ten lines, and stays small and quick whatever i
   expect(lines.last(2)).toEqual(['Step ] done', 'Step ^ done'])
   expect(lines.last(0)).toEqual([])
 
-  const start = performance.now()
   for (const endless of ['spinning ', '—'.repeat(4000), '\x1bP', '* '.repeat(2000), '\x1b]8;;x']) {
-    for (let index = 0; index < 5000; index++) lines.add(endless)
+    const taken = processorTime(() => {
+      for (let index = 0; index < 5000; index++) lines.add(endless)
+    })
+    expect(taken, endless).toBeLessThan(2000)
     expect(lines.last(1)[0]!.length).toBeLessThanOrEqual(1000)
   }
-  expect(performance.now() - start).toBeLessThan(5000)
 })

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { processorTime } from '../../../../test/processor-time'
 import {
   bashStreams,
   capNotice,
@@ -84,9 +85,10 @@ test.each([
 })
 
 test('text that looks like many unfinished blocks is read in one go', () => {
-  const started = performance.now()
-  unwrapPastes('<pasted_content id="p">\n'.repeat(100_000))
-  unwrapPastes(`${paste('a')}${'\n'.repeat(300_000)}b`)
-  taggedStreams(out('</local-command-stdout> x'.repeat(100_000)), 'local-command')
-  expect(performance.now() - started).toBeLessThan(2000)
+  const taken = processorTime(() => {
+    unwrapPastes('<pasted_content id="p">\n'.repeat(100_000))
+    unwrapPastes(`${paste('a')}${'\n'.repeat(300_000)}b`)
+    taggedStreams(out('</local-command-stdout> x'.repeat(100_000)), 'local-command')
+  })
+  expect(taken).toBeLessThan(2000)
 })

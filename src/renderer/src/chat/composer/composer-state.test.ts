@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../../test/eventually'
 import type { AttachResult, SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
 import type { DictationEvent } from '../../../../shared/dictation'
@@ -101,7 +102,7 @@ test('files wait in the box while another session is on screen, also one that is
   other.close()
   const again = chat.open()
   arrive({ status: 'attached', path: '/files/plan.md' })
-  await vi.waitFor(() => expect(again.contents().attachments).toMatchObject([{ state: 'ready' }]))
+  await eventually(() => expect(again.contents().attachments).toMatchObject([{ state: 'ready' }]))
   again.box.submit()
   expect(chat.sent.map(({ text }) => text)).toEqual(['@/files/plan.md'])
   again.close()
@@ -119,7 +120,7 @@ test('a refused message comes back with its files, before what was written meanw
   box.write('later')
   await box.addFiles([new File([], 'c')])
   chat.sent[0]!.answer(refusal)
-  await vi.waitFor(() => expect(contents().text).toBe('first\n\nlater'))
+  await eventually(() => expect(contents().text).toBe('first\n\nlater'))
   expect(contents().attachments.map(file => [file.name, file.state])).toEqual([
     ['a b.txt', 'ready'],
     ['bad', 'error'],
@@ -138,7 +139,7 @@ test('what is refused after the person has gone to another session comes back wh
   const second = chat.open('two')
   second.box.write('for two')
   chat.sent[0]!.answer(new Error('No connection'))
-  await vi.waitFor(() => expect(readDraft('one')).toBe('for one'))
+  await eventually(() => expect(readDraft('one')).toBe('for one'))
   expect(second.contents()).toMatchObject({ text: 'for two', attachments: [], notice: null })
   expect(chat.open().contents()).toMatchObject({
     text: 'for one',
@@ -155,7 +156,7 @@ test('who has come back before the refusal reads in the new box why the message 
   first.close()
   const again = chat.open()
   chat.sent[0]!.answer(refusal)
-  await vi.waitFor(() => expect(again.contents().text).toBe('for one'))
+  await eventually(() => expect(again.contents().text).toBe('for one'))
   expect(again.contents().notice?.text).toBe('Answer it first.')
 })
 
@@ -170,18 +171,18 @@ test('a text in the way in the terminal is cleared only with its own words', asy
   box.write('go')
   box.submit()
   chat.sent[0]!.answer(busy)
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(contents()).toMatchObject({ text: 'go', busy: { draft: 'ls' }, notice: null }),
   )
   box.clearAndSend()
   expect(chat.sent[1]).toMatchObject({ text: 'go', options: { clearDraft: 'ls' } })
   chat.sent[1]!.answer({ status: 'queued' })
-  await vi.waitFor(() => expect(contents().notice?.text).toMatch(/^Claude is working — it gets this/))
+  await eventually(() => expect(contents().notice?.text).toMatch(/^Claude is working — it gets this/))
 
   // A quick reply was never in the box, and still is what the person agreed to send.
   void box.sendQuickReply('yes', [])
   chat.sent[2]!.answer(busy)
-  await vi.waitFor(() => expect(contents()).toMatchObject({ text: '', busy: { draft: 'ls' } }))
+  await eventually(() => expect(contents()).toMatchObject({ text: '', busy: { draft: 'ls' } }))
   box.clearAndSend()
   expect(chat.sent[3]).toMatchObject({ text: 'yes', options: { clearDraft: 'ls' } })
 })
@@ -191,10 +192,10 @@ test('one quick reply goes at a time, named as the agent knows it, and never int
   chat.host.codex = true
   void box.sendQuickReply('/review', null)
   void box.sendQuickReply('yes', null)
-  await vi.waitFor(() => expect(chat.sent).toHaveLength(1))
+  await eventually(() => expect(chat.sent).toHaveLength(1))
   expect(chat.sent[0]!.text).toBe('$review')
   chat.sent[0]!.answer(refusal)
-  await vi.waitFor(() => expect(contents()).toMatchObject({ text: '', quickReply: null }))
+  await eventually(() => expect(contents()).toMatchObject({ text: '', quickReply: null }))
 })
 
 test('while a question is on screen, only its numbers are taken', () => {
@@ -294,10 +295,10 @@ test('dictated words stand where the caret was, and it is told what became of th
 
   box.submit()
   chat.sent[0]!.answer(refusal)
-  await vi.waitFor(() => expect(contents().text).toBe('abc hello there def'))
+  await eventually(() => expect(contents().text).toBe('abc hello there def'))
   box.submit()
   chat.sent[1]!.answer({ status: 'sent' })
-  await vi.waitFor(() => expect(chat.dictated).toEqual(['stop 7', 'sent 7 abc hello there def']))
+  await eventually(() => expect(chat.dictated).toEqual(['stop 7', 'sent 7 abc hello there def']))
 })
 
 test('Escape brings back what dictation replaced, also before it has begun', async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../../../test/processor-time'
 import type { ChatCommand } from '../../../../shared/conversation/chat-command'
 import { mayNameCommand, rankCommands, skillTriggerFor } from './commands'
 import { composerPieces } from './tokens'
@@ -109,10 +110,11 @@ test('the longest message is read at once while it is typed', () => {
   const options = { commands: [command('a')], codex: false, sessionName: () => null }
   for (const part of ['/a ', '$', '@', '/', 'a', '(orvane://session/', ' /a.b:c-d', '\n']) {
     const text = part.repeat(100_000 / part.length)
-    const start = performance.now()
-    activeTrigger(text, text.length, false)
-    composerPieces(text, options)
-    // Far less, but others may share the machine.
-    expect(performance.now() - start, part).toBeLessThan(1000)
+    const taken = processorTime(() => {
+      activeTrigger(text, text.length, false)
+      composerPieces(text, options)
+    })
+    // Far less, but machines differ.
+    expect(taken, part).toBeLessThan(1000)
   }
 })

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../../../test/eventually'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { ConversationReader } from './conversation-reader'
 
@@ -24,7 +25,7 @@ function start() {
   }
   const answer = async (revision: number) => {
     reads.at(-1)!.resolve({ revision } as ConversationSnapshot)
-    await vi.waitFor(() => expect(shown).toContain(revision))
+    await eventually(() => expect(shown).toContain(revision))
   }
   return { reader, reads, listeners, shown, notice, answer }
 }
@@ -46,7 +47,7 @@ test('a read that fails is followed by the next notice only, and none by the end
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { reader, reads, listeners, notice, shown } = start()
   reads[0]!.reject(new Error('gone'))
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(log).toHaveBeenCalledWith('[chat] conversation read failed', expect.any(Error)),
   )
   expect(reads).toHaveLength(1)

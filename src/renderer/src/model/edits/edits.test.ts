@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../../test/eventually'
 import { withNewSession } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
 import type { WorktreeLoss } from '../../../../shared/records/worktree-loss'
@@ -114,7 +115,7 @@ test('a deleted workspace takes its terminals with it; its worktrees stay', asyn
   handleRemoveWorkspace('w')
   expect(calls).toEqual([])
   readModel().confirmation!.onConfirm()
-  await vi.waitFor(() => expect(readModel().workspaces).toEqual([tree]))
+  await eventually(() => expect(readModel().workspaces).toEqual([tree]))
   expect(calls).toEqual([
     ['killTerminal', 'a'],
     ['killTerminal', 'b'],
@@ -175,17 +176,17 @@ test('what agents add to a worktree while the question is open is asked about, a
   await handleRemoveWorkspace(tree.id)
   loss = { ...noLoss, commits: 1 }
   confirm()
-  await vi.waitFor(() => expect(questionText()).toMatch(/^Work went on there meanwhile. 1 commit /))
+  await eventually(() => expect(questionText()).toMatch(/^Work went on there meanwhile. 1 commit /))
 
   loss = { ...noLoss, others: ['/t/.agent/inner'] }
   confirm()
-  await vi.waitFor(() => expect(calls.at(-1)).toMatchObject(['showMessageBox', { title: 'Delete Worktree' }]))
+  await eventually(() => expect(calls.at(-1)).toMatchObject(['showMessageBox', { title: 'Delete Worktree' }]))
   expect(calls.map(([name]) => name)).not.toContain('killTerminal')
 
   loss = noLoss
   await handleRemoveWorkspace(tree.id)
   confirm()
-  await vi.waitFor(() => expect(readModel().workspaces).toHaveLength(1))
+  await eventually(() => expect(readModel().workspaces).toHaveLength(1))
 })
 
 test('a workspace whose terminals cannot be ended stays, and the person hears why', async () => {
@@ -193,7 +194,7 @@ test('a workspace whose terminals cannot be ended stays, and the person hears wh
   changeModel({ workspaces: [testWorkspace('w', ['a'])] })
   handleRemoveWorkspace('w')
   readModel().confirmation!.onConfirm()
-  await vi.waitFor(() => expect(calls.at(-1)![0]).toBe('showMessageBox'))
+  await eventually(() => expect(calls.at(-1)![0]).toBe('showMessageBox'))
   expect(calls.map(([name]) => name)).not.toContain('removeWorkspace')
   expect(readModel().workspaces).toHaveLength(1)
 })

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../../test/eventually'
 import type { RemoteStateNotice } from '../../../../shared/remote/connection'
 import { readRemoteStates, startRemoteSessionStates } from './remote-states'
 
@@ -25,7 +26,7 @@ test('a pushed state is newer than the answer to the first request', async () =>
   push({ sessionId: 'pushed', info: info('connected') })
   push({ sessionId: 'gone', info: null })
   answer({ pushed: info('failing'), gone: info('waiting'), other: info('waiting') })
-  await vi.waitFor(() => expect(readRemoteStates().other).toEqual(info('waiting')))
+  await eventually(() => expect(readRemoteStates().other).toEqual(info('waiting')))
   expect(readRemoteStates()).toMatchObject({ pushed: info('connected'), gone: undefined })
 
   page.dispatchEvent(new Event('online'))

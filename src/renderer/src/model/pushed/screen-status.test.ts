@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../../test/eventually'
 import type { SessionScreenStatusMessage } from '../../../../shared/session-screen-status'
 import {
   apply,
@@ -83,7 +84,7 @@ test('follows the main process while anybody reads', async () => {
   }
   vi.stubGlobal('window', { api })
   const leave = [subscribe(() => {}), subscribe(() => {})]
-  await vi.waitFor(() => expect(shownState('a')).toBe('working'))
+  await eventually(() => expect(shownState('a')).toBe('working'))
   expect(api.onSessionScreenStatus).toHaveBeenCalledOnce()
 
   leave[0]!()

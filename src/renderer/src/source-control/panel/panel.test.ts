@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../../test/eventually'
 import type { GitStatus } from '../../../../shared/source-control/status'
 import { openTestWindow } from '../../model/test-window'
 import { splitPath } from '../split-path'
@@ -44,7 +45,7 @@ test('another folder shows nothing of the one before, also when that answers lat
   })
   showFolder('/a')
   const first = loadFolder()
-  await vi.waitFor(() => expect(readPanel().commits).toMatchObject([{ hash: '/a' }]))
+  await eventually(() => expect(readPanel().commits).toMatchObject([{ hash: '/a' }]))
   showFolder('/b')
   expect(readPanel()).toMatchObject({ status: null, commits: [] })
   await loadFolder()

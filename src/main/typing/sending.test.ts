@@ -1,0 +1,76 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
+import { PACE, startService } from '../control-api/test-service'
+import { forEachAgent, LONG_TEXT } from './test-typing'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+test('a lost Enter is pressed again', async () => {
+  await forEachAgent('agent.loseEnters(2)', async ({ id, heard, name }, { service }) => {
+    expect(await service.typing.typeForChat(id, 'Hello'), name).toBe(true)
+    expect(heard(), name).toEqual(['Hello'])
+  })
+})
+
+test('a text that stays in the box was not sent, folded or not', async () => {
+  const stays = (text: string) =>
+    forEachAgent('agent.loseEnters(3)', async ({ id, heard, name }, { service, inputs }) => {
+      const answer = await service.work.sendInput(id, { text, keys: ['Enter'] })
+      expect(answer.submitted, name).toBe(false)
+      expect(heard(), name).toEqual([])
+      expect(inputs.entries(id), name).toEqual([])
+    })
+  await Promise.all([stays('\n \nÉté ✔️ 你好 e\u0301\nthere'), stays(LONG_TEXT)])
+})
+
+const ASK = `hear(await agent.choose('permission', { command: 'rm -rf build' }))`
+
+test.each([
+  ['before the text', ASK, PACE],
+  ['between the text and its Enter', `await agent.draft(); ${ASK}`, PACE],
+  [
+    'after a lost Enter',
+    // One second after the Enter it counts as lost, after three it is pressed again.
+    `agent.loseEnters(1); await agent.lostEnter(); await new Promise(done => setTimeout(done, 2000)); ${ASK}`,
+    1,
+  ],
+])('no message answers a question that appears %s', async (when, script, pace) => {
+  const run: Parameters<typeof forEachAgent>[1] = async ({ id, heard, name }, started) => {
+    const { service, mirror } = started
+    const isAsked = () => eventually(() => expect(mirror.asksQuestion(id), name).toBe(true))
+    await service.typing.typeForChat(id, 'Go on')
+    if (when === 'before the text') {
+      await isAsked()
+      const refusal = { code: 'awaiting_input' }
+      await expect(service.typing.typeForChat(id, 'npm test'), name).rejects.toMatchObject(refusal)
+      await expect(service.work.sendInput(id, { text: '' }), name).rejects.toMatchObject(refusal)
+    } else {
+      expect(await service.typing.typeForChat(id, 'npm test'), name).toBe(false)
+      await isAsked()
+    }
+    expect(heard(), name).toEqual([])
+
+    await service.work.sendInput(id, { keys: ['down', 'enter'] })
+    await eventually(() => expect(heard(), name).toEqual([1]))
+  }
+  await forEachAgent(`await agent.message(); ${script}`, run, pace)
+})
+
+test('a message is sent, and answers nothing, when the agent asks at once below one that was killed at work', async () => {
+  const { service, host, mirror, openAgent, agentCommand } = startService()
+  const { id } = await openAgent('claude', 'await agent.message(); await agent.work(60_000)')
+  await service.typing.typeForChat(id, 'Work')
+  await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
+  process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL')
+  await eventually(async () => expect((await host.foregroundAgent(id)).kind).toBe('shell'))
+
+  const { command, heard } = agentCommand('claude', `await agent.message(); ${ASK}`)
+  host.writeInput(id, `${command}\r`)
+  await eventually(() => expect(mirror.screen(id).join().split('? for shortcuts')).toHaveLength(3))
+  expect(await service.typing.typeForChat(id, 'Go on')).toBe(true)
+  expect(mirror.asksQuestion(id)).toBe(true)
+  expect(heard()).toEqual([])
+})

@@ -1,0 +1,15 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, vi } from 'vitest'
+
+// Test files share processes, but neither modules nor what lies in the home folder.
+vi.resetModules()
+const before = process.env['HOME']
+const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+process.env['HOME'] = home
+afterAll(() => {
+  process.env['HOME'] = before
+  // A killed shell may write its history for a moment longer.
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+})
