@@ -1,10 +1,10 @@
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
+import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { PRIMARY } from './keys'
+import { PRIMARY, pressShortcut } from './keys'
 import { newHome, removeHome } from './test-home'
 
 const NAMES = [
@@ -102,10 +102,20 @@ async function drag(from: string, to: string, aside = 0): Promise<void> {
   await page.mouse.up()
 }
 
-async function chord(key: KeyInput): Promise<void> {
-  for (const modifier of [PRIMARY, 'Shift'] as const) await page.keyboard.down(modifier)
-  await page.keyboard.press(key)
-  for (const modifier of [PRIMARY, 'Shift'] as const) await page.keyboard.up(modifier)
+/** What the page hears of a tab that is let go before the browser has looked what lies below it. */
+async function throwTab(name: string, onto: string): Promise<void> {
+  const [thrown, target] = [await page.waitForSelector(tab(name)), await page.waitForSelector(tab(onto))]
+  await page.evaluate(
+    (thrown, target) => {
+      const { left, right, top } = target.getBoundingClientRect()
+      // Beyond its middle, seen from where the tab comes from.
+      const clientX = thrown.getBoundingClientRect().left < left ? right - 5 : left + 5
+      const options = { dataTransfer: new DataTransfer(), clientX, clientY: top + 5, bubbles: true }
+      for (const type of ['dragstart', 'dragend']) thrown.dispatchEvent(new DragEvent(type, options))
+    },
+    thrown!,
+    target!,
+  )
 }
 
 async function hasKeyboard(name: string): Promise<void> {
@@ -132,6 +142,10 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await drag(tab('Notes'), tab('Counter'), -20)
   await see(tabs, 'Notes!, Counter')
   await hasKeyboard('Notes')
+  await throwTab('Notes', 'Counter')
+  await see(tabs, 'Counter, Notes!')
+  await throwTab('Notes', 'Counter')
+  await see(tabs, 'Notes!, Counter')
 
   // The same with the keyboard.
   await page.focus(tab('Notes'))
@@ -155,7 +169,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await see(tabs, 'Notes, Counter, System Monitor!')
   const pageHasKeyboard = () => document.activeElement?.matches('[data-system-monitor-page]')
   await page.waitForFunction(pageHasKeyboard)
-  await chord('r')
+  await pressShortcut(page, 'renameSession')
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Session name')
   await page.keyboard.press('Escape')
   await page.waitForFunction(pageHasKeyboard)
@@ -214,7 +228,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await see(inGrid, 'Build, Counter, Diary, Lead')
   await page.waitForFunction(() => document.body.textContent.includes('Viewing in Grid Window'))
   await page.locator('[title="Remove from split"]').click()
-  await chord('t')
+  await pressShortcut(page, 'newSession')
   // It takes the active pane.
   await see(inGrid, 'Counter, Diary, Terminal')
   await drag(row('Build'), '[data-session-id][data-visible="true"]')

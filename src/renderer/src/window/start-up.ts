@@ -23,7 +23,7 @@ import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
 import { followUpdates } from '../settings/version/update-state'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
-import { takeDragsAnywhere } from '../ui/drop-target'
+import { dropWhatIsThrown, takeDragsAnywhere } from '../ui/drop-target'
 import { loadLaterParts } from '../ui/later-part'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { keepMiddlePressesFromPasting } from './middle-press'
@@ -59,6 +59,7 @@ export async function startWindow(): Promise<void> {
 function followScreen(): void {
   answerShortcuts()
   takeDragsAnywhere()
+  dropWhatIsThrown()
   followEndedPanes()
   followDocPanes()
   followPageTabs()
