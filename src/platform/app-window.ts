@@ -61,7 +61,7 @@ const PATIENCE_MS = 10_000
 /** One that hangs must not hold up the application's end. */
 const FAREWELL_MS = 1000
 
-const SHRUNK_WITHIN_MS = 3000
+const CHANGED_WITHIN_MS = 3000
 
 const ABORTED = -3
 const FAILED = -2
@@ -202,18 +202,23 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   /** macOS leaves a window that fills the screen where it is, until it has shrunk. */
   private async leaveFullScreen(): Promise<void> {
-    const fillsScreen = async () => (await this.readBounds())?.windowState === 'fullscreen'
-    if (!(await fillsScreen())) return
+    if ((await this.readBounds())?.windowState !== 'fullscreen') return
     this.filledScreen = true
     await this.setBounds({ windowState: 'normal' })
-    const end = Date.now() + SHRUNK_WITHIN_MS
-    while (Date.now() < end && (await fillsScreen())) await wait(50)
+    await this.isNoLonger('fullscreen')
   }
 
   private async fillScreenAgain(): Promise<void> {
     if (!this.filledScreen) return
     this.filledScreen = false
+    await this.isNoLonger('minimized')
     await this.setBounds({ windowState: 'fullscreen' })
+  }
+
+  /** The system takes its time to change a window, and refuses the next change until then. */
+  private async isNoLonger(state: Protocol.Browser.WindowState): Promise<void> {
+    const end = Date.now() + CHANGED_WITHIN_MS
+    while (Date.now() < end && (await this.readBounds())?.windowState === state) await wait(50)
   }
 
   async focus(): Promise<void> {
