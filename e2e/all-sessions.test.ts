@@ -6,7 +6,7 @@ import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, expect, test } from 'vitest'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { TestApplication } from './application'
-import { PRIMARY } from './keys'
+import { pressShortcut } from './keys'
 
 let app: TestApplication
 let page: Page
@@ -33,12 +33,6 @@ const becomes = (expected: string[]) =>
     .catch(async error => {
       throw new Error(`${error.message}\nThere are ${(await rows()).join(', ')}`)
     })
-
-async function chord(key: string): Promise<void> {
-  await page.keyboard.down(PRIMARY)
-  await page.keyboard.press(key as 'A')
-  await page.keyboard.up(PRIMARY)
-}
 
 async function answer(title: string, button: string): Promise<string> {
   const dialog = async () =>
@@ -136,7 +130,7 @@ test('sessions are found, narrowed, filed and shown side by side, and a restart 
   expect(await holder()).toBe('Search projects and sessions')
   await page.keyboard.press('Escape')
 
-  await chord('2')
+  await pressShortcut(page, 'viewList')
   await becomes(['refunds', 'prices', 'webhooks', 'cents', 'typos'])
   await (await named('More')).click()
   await (await named('New Session Folder', 'menuitem')).click()
@@ -158,9 +152,7 @@ test('sessions are found, narrowed, filed and shown side by side, and a restart 
   }
   await showLeads()
   // The session on screen is renamed in its row, which has to be there for that.
-  await page.keyboard.down('Shift')
-  await chord('r')
-  await page.keyboard.up('Shift')
+  await pressShortcut(page, 'renameSession')
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Session name')
   await page.keyboard.press('Escape')
   await becomes(['Today', 'notes', 'prices', 'No folder', 'refunds', 'webhooks', 'cents', 'typos'])
@@ -175,7 +167,7 @@ test('sessions are found, narrowed, filed and shown side by side, and a restart 
     page.$$eval('[data-terminal-slot]', slots => slots.map(slot => slot.getAttribute('data-terminal-slot')))
   await app.until(async () => (await panes()).join() === 'typos-000000,refunds-000000', 'two panes')
 
-  await chord('3')
+  await pressShortcut(page, 'viewTree')
   await (await named('Filter: Lead')).click()
   await (await named('Clear filter', 'menuitem')).click()
   await (await page.waitForSelector('[aria-label="Fold what is below"]'))!.click()

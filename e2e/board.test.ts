@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { PRIMARY } from './keys'
+import { pressShortcut } from './keys'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome, removeHome } from './test-home'
 
@@ -61,12 +61,6 @@ const peeked = () => page.evaluate(() => document.querySelector('[data-session-p
 const onScreen = () =>
   page.$$eval('[data-session-id][data-visible="true"]', boxes => boxes.map(box => box.ariaLabel).join())
 
-async function chord(key: string): Promise<void> {
-  await page.keyboard.down(PRIMARY)
-  await page.keyboard.press(key as 'A')
-  await page.keyboard.up(PRIMARY)
-}
-
 test('a person finds who waits among all sessions, looks in, and goes there', async () => {
   const screenHas = (text: string) =>
     app.until(
@@ -78,7 +72,7 @@ test('a person finds who waits among all sessions, looks in, and goes there', as
   await page.evaluate(id => api.sendTextToTerminal(id, 'claude\r'), idOf('Prices'))
   await screenHas('? for shortcuts')
   await page.evaluate(id => api.sendTextToTerminal(id, 'go\r'), idOf('Prices'))
-  await chord('4')
+  await pressShortcut(page, 'openBoard')
   await page.waitForSelector(`${card('Prices')}[data-state="waiting"]`)
   expect(await page.$eval(card('Prices'), card => card.textContent)).toContain('Do you want to proceed?')
   // Checkout leads its lane and Release stands above all of them.
@@ -123,7 +117,7 @@ test('a person finds who waits among all sessions, looks in, and goes there', as
 })
 
 test('the menu of a card renames and ends sessions, and the board stays', async () => {
-  await chord('4')
+  await pressShortcut(page, 'openBoard')
   await page.locator(card('Notes')).click({ button: 'right' })
   await (await named('Rename', 'menuitem')).click()
   await (await named('Session name', 'textbox')).evaluate(field => field.matches(':focus'))
@@ -136,9 +130,7 @@ test('the menu of a card renames and ends sessions, and the board stays', async 
   await page.click(card('Notes'))
   await shows(peeked, 'Session: Minutes')
   // With a session beside the board, the shortcut that closes sessions means that one.
-  await page.keyboard.down('Alt')
-  await chord('w')
-  await page.keyboard.up('Alt')
+  await pressShortcut(page, 'closeSession')
   await shows(cards, 'Prices,Refunds,Server')
   await shows(peeked, undefined)
   expect(await page.$eval('[data-board-page]', page => page.ariaHidden)).toBe('false')
@@ -154,7 +146,7 @@ test('the menu of a card renames and ends sessions, and the board stays', async 
   const { userData } = app
   await app.quit()
   await start(userData)
-  await chord('4')
+  await pressShortcut(page, 'openBoard')
   await page.waitForSelector(card('Server'))
   expect(await page.$eval(card('Server'), card => card.textContent)).toContain('#6000')
 })

@@ -4,7 +4,7 @@ import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { isMac, PRIMARY } from './keys'
+import { edit, pressShortcut } from './keys'
 import { newHome, removeHome } from './test-home'
 
 /** What the agent does with a message depends on its first word. */
@@ -113,9 +113,7 @@ test('a person does a whole task without the terminal', async () => {
   await setTimeout(500)
   await press('[aria-label="Edit queued message"]')
   await app.until(async () => (await boxText()) === 'One', 'the message in the box')
-  await page.keyboard.down(PRIMARY)
-  await page.keyboard.press('a')
-  await page.keyboard.up(PRIMARY)
+  await edit(page, 'SelectAll')
   await page.keyboard.press('Backspace')
   await shows('You said: Two')
   // Until the chat has noticed that, Escape would stop nothing.
@@ -144,10 +142,7 @@ test('a thread has a memo of its own', async () => {
   await page.$$eval('[aria-label="Reply in thread"]', all => (all.at(-1) as HTMLElement).click())
   await press('::-p-xpath(//button[contains(., "No replies yet")])')
   await page.waitForSelector('aside[aria-label^="Thread:"]:focus')
-  const chord = isMac ? (['Meta'] as const) : (['Control', 'Alt'] as const)
-  for (const key of chord) await page.keyboard.down(key)
-  await page.keyboard.press('j')
-  for (const key of chord) await page.keyboard.up(key)
+  await pressShortcut(page, 'toggleMemo')
   await page.waitForSelector('aside textarea[aria-label="Memo"]:focus')
   await page.keyboard.type('Ask support')
   const memos = () =>

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { PRIMARY } from './keys'
+import { pressShortcut } from './keys'
 
 let app: TestApplication
 let page: Page
@@ -22,11 +22,7 @@ const PANEL = '[data-testid="checklist-panel"]'
 
 /** The shortcut, which also works from a field. */
 async function toggle(): Promise<void> {
-  await page.keyboard.down(PRIMARY)
-  await page.keyboard.down('Shift')
-  await page.keyboard.press('J')
-  await page.keyboard.up('Shift')
-  await page.keyboard.up(PRIMARY)
+  await pressShortcut(page, 'toggleChecklists')
 }
 
 const stored = () =>

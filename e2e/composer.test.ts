@@ -1,6 +1,6 @@
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { PRIMARY } from './keys'
+import { edit, PRIMARY } from './keys'
 import { openPiecePage, type PiecePage } from './piece-page'
 
 /** The chat's message box in a real browser, on the page that shows it with an example conversation behind it. */
@@ -43,9 +43,7 @@ test('a message of many lines is written, finds a command, a session and a file,
   await part('[role="option"]')
   await page.keyboard.press('Enter')
   await holds('/review ')
-  await page.keyboard.down(PRIMARY)
-  await page.keyboard.press('z')
-  await page.keyboard.up(PRIMARY)
+  await edit(page, 'Undo')
   await holds(/^\/rev$/)
   await page.keyboard.press('End')
   await part('[role="option"]')

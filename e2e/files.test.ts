@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Frame, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
-import { isMac, PRIMARY } from './keys'
+import { edit, PRIMARY, pressShortcut, pressTogether } from './keys'
 import { newHome, removeHome } from './test-home'
 
 const SCRIPT = `export default async agent => {
@@ -111,13 +111,6 @@ const press = async (selector: string) => (await page.waitForSelector(selector))
 
 const boxText = () => page.$eval('[data-testid="chat-composer"]', box => (box as HTMLTextAreaElement).value)
 
-async function chord(...keys: Parameters<Page['keyboard']['press']>[0][]): Promise<void> {
-  const last = keys.pop()!
-  for (const key of keys) await page.keyboard.down(key)
-  await page.keyboard.press(last)
-  for (const key of keys.reverse()) await page.keyboard.up(key)
-}
-
 /** The frame of a document, once it is drawn. */
 async function documentFrame(name: string): Promise<Frame> {
   const frame = await page.waitForFrame(frame => frame.url().endsWith(`/${name}`))
@@ -142,16 +135,16 @@ async function turnTo(frame: Frame, selector: string): Promise<void> {
 }
 
 test('one key finds a file by its name or by what stands in it, shows it, and opens it at its line', async () => {
-  await (isMac ? chord('Meta', 'p') : chord(PRIMARY, 'Alt', 'p'))
+  await pressShortcut(page, 'fileSearch')
   await page.keyboard.type('ref')
   await page.waitForSelector('::-p-text(refund.ts)')
-  await chord(PRIMARY, 'Shift', 'f')
+  await pressShortcut(page, 'contentSearch')
   await press('[aria-label="Search for"] [aria-label="Content"]')
   await page.focus('input[placeholder="Search in files..."]')
-  await chord(PRIMARY, 'a')
+  await edit(page, 'SelectAll')
   await page.keyboard.type('payBack')
   await page.waitForSelector('::-p-text(:401)')
-  await chord(PRIMARY, 'Enter')
+  await pressTogether(page, PRIMARY, 'Enter')
   await page.waitForSelector('[data-file-preview] [data-line="401"]')
   const isInSight = () =>
     page.$eval('[data-line="401"]', line => {
@@ -209,9 +202,9 @@ test('a document from a chat is commented on beside it, and no comment gets lost
   await press('[data-doc-pane] [title="Remove from split"]')
   await page.waitForSelector('[data-doc-pane]', { hidden: true })
   await page.focus('[data-testid="chat-composer"]')
-  await chord(PRIMARY, 'v')
+  await edit(page, 'Paste')
   expect(await boxText()).toBe('Comment: Who got no mail?')
-  await chord(PRIMARY, 'a')
+  await edit(page, 'SelectAll')
   await page.keyboard.press('Backspace')
 })
 

@@ -1,7 +1,7 @@
-import type { KeyInput, Page } from 'puppeteer-core'
+import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { PRIMARY } from './keys'
+import { PRIMARY, pressShortcut, pressTogether } from './keys'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome, removeHome } from './test-home'
 
@@ -28,12 +28,6 @@ const node = (name: Name) => `[data-map-node="${idOf(name)}"]`
 const row = (name: Name) => `[data-related-session="${idOf(name)}"]`
 const button = (name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`)
 
-async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
-  for (const modifier of modifiers) await page.keyboard.down(modifier)
-  await page.keyboard.press(key)
-  for (const modifier of modifiers) await page.keyboard.up(modifier)
-}
-
 const shows = (read: () => Promise<unknown>, expected: unknown) =>
   app
     .until(async () => (await read()) === expected, String(expected))
@@ -52,7 +46,7 @@ const onScreen = () =>
   page.$$eval('[data-session-id][data-visible="true"]', boxes => boxes.map(box => box.ariaLabel).join())
 
 test('a person follows who opened whom, looks into a session, and finds the way back', async () => {
-  await chord('5', PRIMARY)
+  await pressShortcut(page, 'openMap')
   // The second click calls off what the first one would do.
   await page.locator(node('Checkout')).click({ count: 2 })
   await shows(middle, 'Checkout')
@@ -64,13 +58,13 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await page.keyboard.press('Backspace')
   await shows(middle, undefined)
 
-  await chord('f', PRIMARY)
+  await pressTogether(page, PRIMARY, 'f')
   await page.keyboard.type('re')
   await page.keyboard.press('Enter')
   await page.waitForSelector(`${node('Refunds')}[data-find="current"]`)
   await page.keyboard.press('ArrowDown')
   await shows(focused, 'Refunds — Idle')
-  await chord('=', PRIMARY)
+  await pressTogether(page, PRIMARY, '=')
   await button('Zoom 110% — back to 100%').click()
   // It empties the field first.
   await page.focus('[aria-label="Find a session in the map"]')
@@ -87,7 +81,7 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await shows(onScreen, 'Prices')
   expect(await isInFront()).toBe(false)
 
-  await chord('5', PRIMARY)
+  await pressShortcut(page, 'openMap')
   await page.keyboard.down('Alt')
   await page.locator(node('Server')).click()
   await page.keyboard.up('Alt')
@@ -100,7 +94,7 @@ test('the list around a session takes in others, starts new ones and opens some 
     rows.find(row => row.textContent.includes(id))!.click()
   }, 'Checkout')
   await shows(onScreen, 'Checkout')
-  await chord('L', PRIMARY, 'Shift')
+  await pressShortcut(page, 'toggleRelated')
   await shows(rows, 'Refunds,Prices,Release')
 
   await page.locator('[aria-label="Add a session"]').click()
@@ -122,7 +116,7 @@ test('the list around a session takes in others, starts new ones and opens some 
     document.activeElement?.closest('[data-session-id][data-visible="true"][aria-label="Fresh"]'),
   )
 
-  await chord('L', PRIMARY, 'Shift')
+  await pressShortcut(page, 'toggleRelated')
   await shows(rows, 'Release,Checkout,Refunds,Prices')
   // It is here by way of Checkout only.
   expect(
@@ -133,12 +127,12 @@ test('the list around a session takes in others, starts new ones and opens some 
   await button('Open side by side').click()
   await app.until(async () => (await onScreen()).split(',').length === 3, 'three sessions')
 
-  await chord('L', PRIMARY, 'Shift')
+  await pressShortcut(page, 'toggleRelated')
   await page.locator('[title^="Sessions above this one"]').click()
   const { userData } = app
   await app.quit()
   await start(userData)
-  await chord('5', PRIMARY)
+  await pressShortcut(page, 'openMap')
   await page.locator(node('Checkout')).click({ count: 2 })
   await shows(() => page.$$eval('[data-map-node]', nodes => nodes.length), 2)
 })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { isMac, PRIMARY } from './keys'
+import { pressShortcut } from './keys'
 
 let app: TestApplication
 let page: Page
@@ -24,13 +24,6 @@ async function show(): Promise<void> {
   page = await app.page()
 }
 
-async function press(...keys: Parameters<Page['keyboard']['press']>[0][]): Promise<void> {
-  const last = keys.pop()!
-  for (const key of keys) await page.keyboard.down(key)
-  await page.keyboard.press(last)
-  for (const key of keys.reverse()) await page.keyboard.up(key)
-}
-
 const click = async (name: string) =>
   (await page.waitForSelector(`[data-visible="true"] [aria-label="${name}"]`))!.click()
 
@@ -45,7 +38,7 @@ const storedPages = () =>
 test('a memo takes notes beside a terminal and keeps them', async () => {
   await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
   await page.waitForSelector('.xterm-helper-textarea:focus')
-  await (isMac ? press(PRIMARY, 'j') : press(PRIMARY, 'Alt', 'j'))
+  await pressShortcut(page, 'toggleMemo')
   await writing()
   // An empty page that was left can be written in all the same.
   await page.click('.xterm')
@@ -53,7 +46,7 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
   await page.click('textarea[aria-label="Memo"]')
   const address = 'https://docs.example.com/payments/guides/idempotent-refunds'
   await page.keyboard.type(`First ${address}.`)
-  await press(PRIMARY, 'Alt', 'n')
+  await pressShortcut(page, 'memoNewPage')
   await page.waitForFunction(() => document.body.textContent.includes('2 / 2'))
   await writing()
   await page.keyboard.type('Second')
@@ -97,7 +90,7 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
   await page.waitForFunction(() =>
     document.querySelector('section[aria-label="Session Memo"]')?.textContent.includes('From an agent'),
   )
-  await press('Escape')
+  await page.keyboard.press('Escape')
   await page.waitForSelector('.xterm-helper-textarea:focus')
 
   await click('Session Memo')

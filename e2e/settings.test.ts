@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
-import { PRIMARY } from './keys'
+import { edit, isMac, keysOf, PRIMARY, pressShortcut, pressTogether, shortcutName } from './keys'
 import { newHome, removeHome } from './test-home'
 
 let home: string
@@ -33,12 +33,6 @@ const sessionCount = () => page.evaluate(async () => (await api.getWorkspaces())
 const isSettingsOpen = async () => (await page.$('[aria-modal][aria-label="Settings"]')) !== null
 const stored = () => page.evaluate(() => api.getSettings())
 
-/** Presses keys as a person does: the last one while the others are held. */
-async function chord(...keys: import('puppeteer-core').KeyInput[]): Promise<void> {
-  for (const key of keys) await page.keyboard.down(key)
-  for (const key of keys.reverse()) await page.keyboard.up(key)
-}
-
 async function openSettings(category: string): Promise<void> {
   await press('Settings')
   await press(category)
@@ -46,45 +40,46 @@ async function openSettings(category: string): Promise<void> {
 
 test('a chord is recorded, refused when it is taken, and works once it is saved', async () => {
   await openSettings('Keyboard')
-  await press('Toggle Sidebar: Ctrl+Shift+B')
+  await press(`Toggle Sidebar: ${shortcutName('toggleSidebar')}`)
   // No shortcut acts meanwhile, not even the one that closes the settings.
-  await chord(PRIMARY, 'Comma')
+  await pressShortcut(page, 'toggleSettings')
   await page.waitForSelector('::-p-text(Already used by "Toggle Settings")')
-  await chord(PRIMARY, 'Shift', 'KeyY')
-  await page.waitForSelector('::-p-aria([name="Toggle Sidebar: Ctrl+Shift+Y"])')
-  await press('Rename Tab: Ctrl+Shift+R')
+  await pressTogether(page, PRIMARY, 'Shift', 'KeyY')
+  await page.waitForSelector(`::-p-aria([name="Toggle Sidebar: ${isMac ? '⌘⇧Y' : 'Ctrl+Shift+Y'}"])`)
+  await press(`Rename Tab: ${shortcutName('renameSession')}`)
   await page.keyboard.press('Escape')
   expect(await isSettingsOpen()).toBe(true)
 
   const isSidebarOpen = async () => (await page.$('aside')) !== null
   await press('Cancel')
-  await chord(PRIMARY, 'Shift', 'KeyY')
+  await pressTogether(page, PRIMARY, 'Shift', 'KeyY')
   expect(await isSidebarOpen()).toBe(true)
 
   await openSettings('Keyboard')
-  await press('Toggle Sidebar: Ctrl+Shift+B')
-  await chord(PRIMARY, 'Shift', 'KeyY')
+  await press(`Toggle Sidebar: ${shortcutName('toggleSidebar')}`)
+  await pressTogether(page, PRIMARY, 'Shift', 'KeyY')
   await press('Save')
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
-  await chord(PRIMARY, 'Shift', 'KeyY')
+  await pressTogether(page, PRIMARY, 'Shift', 'KeyY')
   await page.waitForFunction(() => !document.querySelector('aside'))
   expect(Object.keys((await stored()).keyboard!.shortcuts!)).toHaveLength(47)
 })
 
 test('behind a dialog no shortcut acts, and New Tab held down opens one', async () => {
   const held = async () => {
-    for (const key of [PRIMARY, 'Shift'] as const) await page.keyboard.down(key)
-    for (let time = 0; time < 5; time++) await page.keyboard.down('KeyT')
-    for (const key of ['KeyT', 'Shift', PRIMARY] as const) await page.keyboard.up(key)
+    const keys = keysOf('newSession')
+    for (const key of keys) await page.keyboard.down(key)
+    for (let repeat = 0; repeat < 4; repeat++) await page.keyboard.down(keys.at(-1)!)
+    for (const key of keys.reverse()) await page.keyboard.up(key)
   }
   await held()
   await app.until(async () => (await sessionCount()) === 2, 'the new tab')
   await openSettings('General')
   await held()
-  await chord(PRIMARY, 'Alt', 'KeyW')
-  await chord(PRIMARY, 'Comma')
+  await pressShortcut(page, 'closeSession')
+  await pressShortcut(page, 'toggleSettings')
   await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
-  await chord(PRIMARY, 'Shift', 'KeyW')
+  await pressShortcut(page, 'closeTab')
   // Longer than New Tab waits for a digit.
   await new Promise(resolve => setTimeout(resolve, 700))
   expect(await sessionCount()).toBe(2)
@@ -188,7 +183,7 @@ test('what is chosen holds after Save, for terminals, ports and loops, and not a
     loopDetection: { countMode: 'settle', stoppedIdleMs: 300_000 },
   }
   expect(await stored()).toMatchObject(expected)
-  await chord(PRIMARY, 'Shift', 'KeyT')
+  await pressShortcut(page, 'newSession')
   await app.until(async () => (await sessionCount()) === 2, 'the new tab')
   await page.waitForFunction(() => document.activeElement?.matches('[data-visible="true"] textarea'))
   await page.keyboard.type('echo "it is $0"\n')
@@ -237,7 +232,7 @@ test('templates with logos are made, sorted, edited and deleted, and new session
   writeFileSync(notes, 'no picture')
   const add = async (name: string, command: string) => {
     await press('Add Template')
-    await chord(PRIMARY, 'KeyA')
+    await edit(page, 'SelectAll')
     await page.keyboard.type(name)
     for (let field = 0; field < 2; field++) await page.keyboard.press('Tab')
     await page.keyboard.type(command)
@@ -262,7 +257,7 @@ test('templates with logos are made, sorted, edited and deleted, and new session
   expect(second!.logo).toMatch(/^data:image\/png;base64,/)
 
   // The keys for a new tab, with the template's number, open a session from it.
-  await chord(PRIMARY, 'Shift', 'KeyT')
+  await pressShortcut(page, 'newSession')
   await page.keyboard.press('Digit1')
   await page.waitForSelector('[data-session-item] img')
 
@@ -275,7 +270,7 @@ test('templates with logos are made, sorted, edited and deleted, and new session
   await page.mouse.move(x, y + 60, { steps: 3 })
   await page.mouse.up()
   await press('Edit First')
-  await chord(PRIMARY, 'KeyA')
+  await edit(page, 'SelectAll')
   await page.keyboard.type('Former\n')
   await press('Delete Second')
   await save()
@@ -292,7 +287,7 @@ test('whatever the search finds leads to its row, which lights up', async () => 
     ['port', 'AI Control API'],
     ['board shortcut', 'Board Tab'],
   ]) {
-    await chord(PRIMARY, 'KeyF')
+    await pressTogether(page, PRIMARY, 'f')
     await page.keyboard.type(`${query}\n`)
     await page.waitForFunction(
       row => document.querySelector('[data-settings-found]')?.textContent?.includes(row),

@@ -5,7 +5,7 @@ import type { KeyInput, MouseClickOptions, Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { missingInternals } from '../src/shared/emulator/internals'
 import { TestApplication } from './application'
-import { isMac, PRIMARY } from './keys'
+import { edit, isMac, PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
 
 /** What a page offers with ORVANE_TERM_DEBUG set. */
@@ -18,7 +18,8 @@ declare const __termDebug: {
 let home: string
 let env: NodeJS.ProcessEnv
 /** Control alone belongs to the programs. */
-const COPY_AND_PASTE = isMac ? (['Meta'] as const) : (['Control', 'Shift'] as const)
+const copy = () => (isMac ? edit(page, 'Copy') : press('c', 'Control', 'Shift'))
+const paste = () => (isMac ? edit(page, 'Paste') : press('v', 'Control', 'Shift'))
 
 let app: TestApplication
 let page: Page
@@ -143,13 +144,13 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   await page.mouse.down()
   await page.mouse.move(to.x + 3, to.y, { steps: 4 })
   await page.mouse.up()
-  await press('c', ...COPY_AND_PASTE)
+  await copy()
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(file)
 
   await page.keyboard.type('clear\n')
   await shows('at-prompt>')
   await page.evaluate(() => navigator.clipboard.writeText('ls\x1b[201~\ntouch harm\n'))
-  await press('v', ...COPY_AND_PASTE)
+  await paste()
   await shows('touch harm')
   await press('c', 'Control')
 

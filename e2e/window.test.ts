@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { KeyInput, Page } from 'puppeteer-core'
+import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { PRIMARY } from './keys'
+import { pressShortcut, pressTogether } from './keys'
 import { newHome, removeHome } from './test-home'
 
 let app: TestApplication
@@ -24,11 +24,7 @@ afterEach(async () => {
   removeHome(home)
 })
 
-async function chord(key: KeyInput, ...modifiers: KeyInput[]): Promise<void> {
-  for (const modifier of [PRIMARY, ...modifiers] as const) await page.keyboard.down(modifier)
-  await page.keyboard.press(key)
-  for (const modifier of [PRIMARY, ...modifiers] as const) await page.keyboard.up(modifier)
-}
+const chord = (action: Parameters<typeof pressShortcut>[1]) => pressShortcut(page, action)
 
 const shown = async () => {
   const box = await page.waitForSelector('[data-session-id][data-visible="true"]')
@@ -55,7 +51,7 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
 
   // Whoever types on at once means the new terminal.
   const ahead = join(home, 'ahead')
-  await chord('t', 'Shift')
+  await chord('newSession')
   await page.keyboard.type(`echo $$ > ${ahead}\n`)
   await app.until(() => existsSync(ahead) && readFileSync(ahead, 'utf8') !== '', 'what was typed ahead')
   expect(await shown()).not.toBe(first)
@@ -83,7 +79,7 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
 
 /** From the search on to the row of the session on screen. */
 async function goToSidebar(): Promise<void> {
-  await chord('s', 'Shift')
+  await chord('searchSessions')
   await page.waitForFunction(() => document.activeElement?.closest('aside input'))
   await page.keyboard.press('ArrowDown')
   await page.waitForFunction(() => document.activeElement?.closest('[data-session-item]'))
@@ -94,20 +90,20 @@ test('the keys of the shell do their work in the shell', async () => {
   const shell = await typeIntoShell('first')
   // Each takes back what was typed before it.
   await page.keyboard.type('wrong')
-  await chord('w')
+  await pressTogether(page, 'Control', 'w')
   await page.keyboard.type('wrong too')
-  await chord('a')
-  await chord('k')
+  await pressTogether(page, 'Control', 'a')
+  await pressTogether(page, 'Control', 'k')
   await page.keyboard.type('wrong again')
-  await chord('/')
+  await pressTogether(page, 'Control', '/')
   expect(await typeIntoShell('second')).toBe(shell)
-  await chord('r')
+  await pressTogether(page, 'Control', 'r')
   await page.keyboard.type('second')
-  await chord('g')
+  await pressTogether(page, 'Control', 'g')
   expect(await typeIntoShell('third')).toBe(shell)
   expect(await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions.length)).toBe(1)
 
-  await chord('w', 'Shift')
+  await chord('closeTab')
   await click('Open Terminal')
   expect(await typeIntoShell('fourth')).toBe(shell)
 })
@@ -116,8 +112,8 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
   await click('Open Terminal')
   const first = (await shown())!
   await typeIntoShell('first')
-  await chord('p', 'Shift')
-  await chord('t', 'Shift')
+  await chord('toggleTabPin')
+  await chord('newSession')
   await app.until(async () => (await shown()) !== first, 'the second session')
   await typeIntoShell('second')
 
@@ -133,11 +129,11 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
     )
   for (let step = 0; step < 2; step++) {
     const before = await holder()
-    await chord('>', 'Shift')
+    await chord('nextTab')
     await app.until(async () => ![before, undefined].includes(await holder()), 'the other pane')
   }
   const ahead = join(home, 'ahead')
-  await chord('t', 'Shift')
+  await chord('newSession')
   await page.keyboard.type(`echo $$ > ${ahead}\n`)
   await app.until(() => existsSync(ahead) && readFileSync(ahead, 'utf8') !== '', 'what was typed ahead')
   expect(await panes()).toContain(await holder())
@@ -146,7 +142,7 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
   const inUse = await holder()
   await tab(first).click({ button: 'right' })
   await page.waitForSelector('[role="menu"]')
-  await chord('w', 'Alt')
+  await chord('closeSession')
   await page.waitForFunction(id => !document.querySelector(`[data-session-tab="${id}"]`), {}, first)
   expect(await holder()).toBe(inUse)
 })
@@ -191,17 +187,17 @@ test('what can not be saved is said, also when the person tries again', async ()
   rmSync(records)
   mkdirSync(records)
 
-  await chord('t', 'Shift')
+  await chord('newSession')
   const isTold = async () => (await app.tell({ do: 'dialogs' })).dialogs[0]?.title === 'Saving Failed'
   await app.until(isTold, 'the message box')
   await app.tell({ do: 'answer', button: 'OK' })
   await typeIntoShell('again')
-  await chord('t', 'Shift')
+  await chord('newSession')
   await page.waitForSelector('[role="status"] ::-p-text(That did not work)')
 
   rmSync(records, { recursive: true })
   writeFileSync(records, stored)
-  await chord('t', 'Shift')
+  await chord('newSession')
   await page.waitForFunction(() => document.querySelectorAll('[data-session-id]').length === 2)
 })
 

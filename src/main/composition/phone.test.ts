@@ -502,7 +502,7 @@ test('memos are written once and reach the window, and what isn’t there says s
   expect((await phone.ask('GET', PHONE_API.docOpen)).status).toBe(405)
 })
 
-test.runIf(process.getuid?.() === 0)(
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'another account on this computer can’t pass for the owner',
   async () => {
     const { port } = await startPhone()
