@@ -5,14 +5,14 @@ import type { Page } from 'puppeteer-core'
 
 declare const axe: {
   configure(spec: { rules: { id: string; selector: string }[] }): void
-  run(context: { exclude: string[] }, options: RunOptions): Promise<AxeResults>
+  run(context: { include: string[]; exclude: string[] }, options: RunOptions): Promise<AxeResults>
 }
 
 const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 const MEASURE = ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa', 'best-practice']
 
 /** What on the page keeps people out who see little, hear it, or have no mouse. Each says what is wrong, and where. */
-export async function hindrances(page: Page): Promise<string[]> {
+export async function hindrances(page: Page, within = 'html'): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in globalThis))) {
     // What fades in is hard to read until it is there.
     await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
@@ -23,10 +23,10 @@ export async function hindrances(page: Page): Promise<string[]> {
       axe.configure({ rules: [{ id: 'label-content-name-mismatch', selector }] })
     })
   }
-  return page.evaluate(async tags => {
+  const look = async (tags: string[], within: string) => {
     // Programs choose the colours of what they print.
     const { violations } = await axe.run(
-      { exclude: ['.xterm'] },
+      { include: [within], exclude: ['.xterm'] },
       { runOnly: tags, resultTypes: ['violations'], preload: false, iframes: false },
     )
     return violations
@@ -34,5 +34,6 @@ export async function hindrances(page: Page): Promise<string[]> {
       .flatMap(({ help, nodes }) =>
         nodes.map(({ html, failureSummary }) => `${help}: ${html}\n${failureSummary}`),
       )
-  }, MEASURE)
+  }
+  return page.evaluate(look, MEASURE, within)
 }

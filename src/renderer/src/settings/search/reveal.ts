@@ -14,7 +14,7 @@ export function revealSoon(page: HTMLElement, title: string): () => void {
 
 let darken = () => {}
 
-/** Scrolls to the row or heading that says exactly this, and lights it for a moment. */
+/** Scrolls to the row or heading that says exactly this, gives it the keyboard and lights it for a moment. */
 function revealSetting(page: HTMLElement, title: string): boolean {
   const texts = [...page.querySelectorAll<HTMLElement>('h3, h4, p, label, span')]
   const text = texts.find(({ textContent }) => textContent?.trim() === title)
@@ -22,6 +22,7 @@ function revealSetting(page: HTMLElement, title: string): boolean {
   const row = text.closest<HTMLElement>('[data-setting], h3, h4') ?? text
   darken()
   row.scrollIntoView({ block: 'center' })
+  row.querySelector<HTMLElement>('input, select, textarea, button')?.focus({ preventScroll: true })
   row.dataset.settingsFound = 'true'
   row.classList.add('settings-found')
   const timer = setTimeout(() => darken(), LIT_MS)
