@@ -6,7 +6,12 @@ import { defineConfig } from 'vitest/config'
 // Tests start login shells. Whatever the person's own profile does, it must not slow them down or change them.
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
+/** Most of what fails on a Mac only, fails on Linux with its rules, too. */
+const asMac =
+  process.env.ORVANE_TEST_AS_MAC === '1' ? `--import=${new URL('test/as-mac.mjs', import.meta.url)}` : null
+const execArgv = asMac ? [asMac] : []
 const env = {
+  ...(asMac && { NODE_OPTIONS: asMac }),
   HOME: home,
   // Orvane asks the person's login shell for programs and variables; the tests write start files for this one.
   SHELL: '/bin/bash',
@@ -35,6 +40,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           env,
+          execArgv,
         },
       },
       // Whole applications with a browser each: a few at a time, or they would starve one another.
@@ -46,6 +52,7 @@ export default defineConfig({
           hookTimeout: 90_000,
           maxWorkers: 4,
           env,
+          execArgv,
         },
       },
     ],

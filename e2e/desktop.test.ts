@@ -172,7 +172,7 @@ test('a folder is found, made and chosen with the keyboard alone', async () => {
 })
 
 test('on macOS, the dock brings a closed window back and quits Orvane, and the person keeps their browser', async () => {
-  const onMac = `--import=data:text/javascript,Object.defineProperty(process,'platform',{value:'darwin'})`
+  const onMac = `--import=${new URL('../test/as-mac.mjs', import.meta.url)}`
   app = await TestApplication.start({ env: { NODE_OPTIONS: onMac } })
   const page = await app.page()
   const browser = page.browser()

@@ -1,4 +1,5 @@
 import { closeSync, constants, openSync } from 'node:fs'
+import { type } from 'node:os'
 import { type IPty, spawn } from 'node-pty'
 import type { TerminalSize } from '../../shared/terminal'
 import { loginArguments } from '../agent-programs/shells/shell-choice'
@@ -75,11 +76,12 @@ function shellEnvironment(id: string): NodeJS.ProcessEnv {
 
 /**
  * On Linux, Node.js takes a pty for finished as soon as the last program has closed it, and drops what it has not
- * read by then: the end of a program's output. So we keep it open ourselves until the program's end is reported.
+ * read by then: the end of a program's output. So we keep it open ourselves until the program's end is reported. That is the
+ * kernel's doing, whose rules a test can't change.
  */
 function keepReadable(pty: IPty): void {
   const { ptsName } = pty as IPty & { ptsName?: string }
-  if (process.platform !== 'linux' || !ptsName) return
+  if (type() !== 'Linux' || !ptsName) return
   const descriptor = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY)
   pty.onExit(() => closeSync(descriptor))
 }
