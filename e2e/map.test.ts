@@ -63,7 +63,7 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await page.keyboard.press('Enter')
   await page.waitForSelector(`${node('Refunds')}[data-find="current"]`)
   await page.keyboard.press('ArrowDown')
-  await shows(focused, 'Refunds — Idle')
+  await shows(focused, 'Refunds — Idle, opened by Checkout')
   await pressTogether(page, PRIMARY, '=')
   await button('Zoom 110% — back to 100%').click()
   // It empties the field first.
@@ -75,7 +75,7 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await shows(peeked, 'Session: Prices')
   await page.keyboard.press('Escape')
   await shows(peeked, undefined)
-  await shows(focused, 'Prices — Idle')
+  await shows(focused, 'Prices — Idle, opened by Checkout')
   expect(await isInFront()).toBe(true)
   await page.keyboard.press('Enter')
   await shows(onScreen, 'Prices')

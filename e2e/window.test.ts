@@ -193,7 +193,7 @@ test('what can not be saved is said, also when the person tries again', async ()
   await app.tell({ do: 'answer', button: 'OK' })
   await typeIntoShell('again')
   await chord('newSession')
-  await page.waitForSelector('[role="status"] ::-p-text(That did not work)')
+  await page.waitForSelector('[role="log"] ::-p-text(That did not work)')
 
   rmSync(records, { recursive: true })
   writeFileSync(records, stored)

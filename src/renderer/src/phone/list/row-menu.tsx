@@ -118,7 +118,8 @@ function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & 
   const FolderArrow = areFoldersOpen ? ChevronDown : ChevronRight
 
   return (
-    <div aria-busy={isBusy}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu
+    <div role="group" aria-busy={isBusy}>
       <MenuItem icon={<Pencil size={18} />} onChoose={() => props.onRename(session)}>
         Rename
       </MenuItem>
