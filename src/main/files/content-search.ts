@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ContentMatch } from '../../shared/files'
 import { ContentMatches, cutLine } from './content-matches'
 import { runRipgrep } from './ripgrep'
@@ -8,6 +9,8 @@ import { AS_WALKED, LEFT_OUT, walkFiles } from './walk'
 const MAX_MATCHES = 200
 const MAX_FILE_BYTES = 1024 * 1024
 const MAX_MATCHES_IN_LINE = 10
+/** What isn't there keeps both searches busy to their ends, so the second one doesn't wait for the first in a large project. */
+const HEAD_START_MS = 100
 
 const NO_TEXT = '.png .jpg .jpeg .gif .ico .svg .woff .woff2 .ttf .eot .zip .tar .gz'.split(' ')
 
@@ -31,15 +34,27 @@ interface Search {
 /** The lines below a folder that hold a pattern, or else a text. */
 export async function searchContent(folder: string, query: string): Promise<Search> {
   if (query === '') return { results: [], method: '' }
-  const asPattern = await searchWith(AS_PATTERN, folder, query)
+  const isFound = new AbortController()
+  const pattern = searchWith(AS_PATTERN, folder, query)
+  const text = Promise.race([pattern, sleep(HEAD_START_MS)]).then(early =>
+    early?.results.length ? null : searchWith(AS_TEXT, folder, query, isFound.signal),
+  )
+  const asPattern = await pattern
   if (!asPattern) return { results: await searchByWalk(folder, query), method: 'built-in search' }
-  if (asPattern.results.length > 0) return asPattern
-  return (await searchWith(AS_TEXT, folder, query)) ?? asPattern
+  if (asPattern.results.length === 0) return (await text) ?? asPattern
+  isFound.abort()
+  return asPattern
 }
 
-async function searchWith(options: string[], folder: string, query: string): Promise<Search | null> {
+async function searchWith(
+  options: string[],
+  folder: string,
+  query: string,
+  signal?: AbortSignal,
+): Promise<Search | null> {
   const matches = new ContentMatches(folder, MAX_MATCHES)
-  const method = await runRipgrep(folder, [...options, '--', query, '.'], chunk => matches.take(chunk))
+  const take = (chunk: Buffer) => matches.take(chunk)
+  const method = await runRipgrep(folder, [...options, '--', query, '.'], take, signal)
   return method === null ? null : { results: await matches.all(), method }
 }
 

@@ -28,9 +28,10 @@ export async function runRipgrep(
   folder: string,
   args: readonly string[],
   take: (chunk: Buffer) => boolean,
+  signal?: AbortSignal,
 ): Promise<string | null> {
   for (const { program, method } of PROGRAMS) {
-    if (await run(program, folder, args, take)) return method
+    if (await run(program, folder, args, take, signal)) return method
   }
   return null
 }
@@ -40,17 +41,21 @@ async function run(
   folder: string,
   args: readonly string[],
   take: (chunk: Buffer) => boolean,
+  signal?: AbortSignal,
 ): Promise<boolean> {
   // The person's own options could change what is searched, and how it is told.
   const env = { ...process.env, RIPGREP_CONFIG_PATH: '' }
   const limits = {
     timeoutMs: PATIENCE_MS,
+    signal,
     take: (chunk: Buffer) => (take(chunk) ? ('enough' as const) : ('more' as const)),
   }
   try {
     await runWithLimits({ program, args, cwd: folder, env }, limits)
     return true
-  } catch {
-    return false
+  } catch (error) {
+    // The system has a word for why a program can't be started.
+    if ((error as NodeJS.ErrnoException).code) return false
+    throw error
   }
 }
