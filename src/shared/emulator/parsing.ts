@@ -1,12 +1,13 @@
 import { changeParsing, limitJoinedCharacters, watchNumbers } from './internals'
 
-/** Both the page and Node.js have it; the types of this folder know neither. */
+/** Both the page and Node.js have them; the types of this folder know neither. */
 declare const performance: { now(): number }
+declare const setTimeout: (task: () => void, ms: number) => unknown
 
-/** The emulator itself rests after this time, but only between two writes. */
-const TURN_MS = 12
-/** In characters. The dearest sequences of two or three take some ten milliseconds for so many. */
-const STEP_LENGTH = 512
+/** Whoever waits for the thread often needs it several times before something is done, and waits for a turn each time. */
+const TURN_MS = 6
+/** In characters. The dearest sequences of two or three take some five milliseconds for so many. */
+const STEP_LENGTH = 256
 /** In code units. No writing has half as many, and one with thousands of accents takes seconds to draw. */
 const LONGEST_CHARACTER = 64
 
@@ -50,14 +51,14 @@ export function parseInTurns(emulator: ParsingEmulator, report: (error: unknown)
           report(error)
         }
         done += STEP_LENGTH
-        if (done < text.length && isOver()) return Promise.resolve(true)
+        if (done < text.length && isOver()) return nextTurn(true)
       }
       done = 0
       return undefined
     }
   })
 
-  const waitIfOver = (): false | Promise<false> => isOver() && Promise.resolve(false as const)
+  const waitIfOver = () => isOver() && nextTurn(false as const)
   // It makes everything anew, in a page also what is around the screen.
   emulator.parser.registerEscHandler({ final: 'c' }, waitIfOver)
   // These the emulator does as often as their number says, which may be two thousand million times.
@@ -77,6 +78,10 @@ export function parseInTurns(emulator: ParsingEmulator, report: (error: unknown)
   limit('b', () => Math.ceil((emulator.rows * emulator.cols) / Math.max(1, lengthBeforeCursor(emulator) - 1)))
   limitJoinedCharacters(emulator, LONGEST_CHARACTER)
 }
+
+/** The emulator goes on at once after a promise that was kept already: by itself, it rests only after twelve milliseconds. */
+const nextTurn = <Answer>(answer: Answer) =>
+  new Promise<Answer>(resolve => setTimeout(() => resolve(answer), 0))
 
 /** Of the last two cells, since a character may take both; otherwise the one before it counts as well. */
 function lengthBeforeCursor({ buffer: { active } }: ParsingEmulator): number {
