@@ -1,4 +1,4 @@
-import { type ReactElement, useMemo, useRef } from 'react'
+import { type ReactElement, useDeferredValue, useMemo, useRef } from 'react'
 import { can } from '../../../../shared/agents'
 import { type ConversationSnapshot, MOST_TURNS } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
@@ -29,7 +29,12 @@ interface TurnsProps extends Pick<ChatTurnProps, 'foldWork' | 'onFork' | 'onOpen
   hideOtherSessions: boolean
   /** The place of a turn that somebody was led to. */
   litTurn: number | null
+  /** Drawing all of them at once takes long here, and the person wants to see the end. */
+  endFirst: boolean
 }
+
+/** So many turns fill a phone's screen. */
+const SCREENFUL = 8
 
 /** A conversation from its first loaded turn to its last. */
 export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps) {
@@ -44,6 +49,10 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
     answerTotal: answerNumbers?.size,
   }))!
   const canFork = can(agent, 'fork')
+  // What stands above the end is drawn right afterwards.
+  const hasDrawnEnd = useDeferredValue(true, false)
+  const isWhole = hasDrawnEnd || !props.endFirst || props.litTurn !== null
+  const firstDrawn = isWhole ? 0 : turns.length - SCREENFUL
   return (
     <>
       <EarlierNote {...props} snapshot={snapshot} />
@@ -52,7 +61,7 @@ export function Turns({ snapshot, answerNumbers, threads, ...props }: TurnsProps
         const isLeftOut = onlyMine
           ? turn.role !== 'user' || turn.via !== undefined
           : fromOtherSession && hideOtherSessions
-        if (isLeftOut || hiddenTurns.has(index)) return null
+        if (isLeftOut || hiddenTurns.has(index) || index < firstDrawn) return null
         const place = first + index
         return (
           <ChatTurn

@@ -237,6 +237,7 @@ function SessionChat(props: ChatViewProps) {
                 threads={threads}
                 onOpenThread={openThread}
                 litTurn={scrolling.litTurn}
+                endFirst={touch && scrolling.isAtEnd}
               />
             </div>
           </div>

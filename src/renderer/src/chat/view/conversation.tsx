@@ -12,7 +12,7 @@ import { SentMessages } from './sent-messages'
 import type { Chat } from './use-chat'
 
 interface ConversationProps
-  extends Pick<Parameters<typeof Turns>[0], 'onFork' | 'threads' | 'onOpenThread' | 'litTurn'> {
+  extends Pick<Parameters<typeof Turns>[0], 'onFork' | 'threads' | 'onOpenThread' | 'litTurn' | 'endFirst'> {
   chat: Chat
   view: ChatViewProps
   queue: Ref<QueueHandle>
