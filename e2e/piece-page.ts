@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { createServer } from 'vite'
 import { findBrowser } from '../src/platform/browser-location'
+import { isMac } from './keys'
 
 export interface PiecePage {
   page: Page
@@ -19,6 +20,12 @@ export async function openPiecePage(file: string): Promise<PiecePage> {
   const browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
   const page = await browser.newPage()
   await page.setViewport({ width: 1440, height: 1000 })
+  // On Linux, tests may run with the rules of macOS, of which this browser hasn't heard.
+  if (isMac) {
+    await page.evaluateOnNewDocument(() =>
+      Object.defineProperty(Navigator.prototype, 'platform', { value: 'MacIntel' }),
+    )
+  }
   await page.goto(address)
   const close = async () => {
     await browser.close()

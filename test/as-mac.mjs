@@ -4,16 +4,26 @@
  */
 import { ChildProcess } from 'node:child_process'
 import fs from 'node:fs'
-import { createRequire, syncBuiltinESMExports } from 'node:module'
+import Module, { syncBuiltinESMExports } from 'node:module'
 
-const RIPGREP = `@vscode/ripgrep-${process.platform}-${process.arch}/bin/rg`
 Object.defineProperty(process, 'platform', { value: 'darwin' })
 
-/** Where this machine has what a Mac has elsewhere. */
-const PROGRAMS = { '/usr/sbin/lsof': 'lsof', rg: createRequire(import.meta.url).resolve(RIPGREP) }
+// Packages with native parts have those of this machine only.
+const { _resolveFilename: resolve } = Module
+Module._resolveFilename = function (name, ...options) {
+  const own = name.replace(/darwin-(x64|arm64)/, 'linux-$1')
+  if (own === name) return resolve.call(this, name, ...options)
+  try {
+    return resolve.call(this, own, ...options)
+  } catch {
+    return resolve.call(this, own.replace(/linux-\w+/, '$&-gnu'), ...options)
+  }
+}
+
 const { spawn } = ChildProcess.prototype
 ChildProcess.prototype.spawn = function (options) {
-  return spawn.call(this, { ...options, file: PROGRAMS[options.file] ?? options.file })
+  const file = options.file === '/usr/sbin/lsof' ? 'lsof' : options.file
+  return spawn.call(this, { ...options, file })
 }
 
 // The pages ask the browser, which can't be told otherwise. This script is in each of them before their own code.
