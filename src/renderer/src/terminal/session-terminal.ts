@@ -69,8 +69,8 @@ export class SessionTerminal {
   /** Called when the emulator has room for more than it was given, or will never parse it. */
   private readonly untaken = new Set<() => void>()
 
-  /** A person may type before there is a shell to read it. */
-  private typedEarly = ''
+  /** A person may type before there is a shell to read it. Kept key by key: Enter alone starts a new shell. */
+  private typedEarly: string[] = []
   private readonly earlyTyping: { dispose(): void }
 
   private isVisible: boolean
@@ -93,7 +93,7 @@ export class SessionTerminal {
     this.openEmulator = open
     this.feed = new OutputFeed(terminal)
     this.earlyTyping = terminal.onData(data => {
-      this.typedEarly += data
+      this.typedEarly.push(data)
     })
     debugRegisterTerminal(id, terminal)
     this.resizing = new TerminalResizeManager({
@@ -238,7 +238,7 @@ export class SessionTerminal {
     if (this.gone.signal.aborted) return
     this.offer(`The terminal could not be opened: ${error.message} · Press Enter to try again`, () => {
       this.emulator.reset()
-      this.typedEarly = ''
+      this.typedEarly = []
       this.attachOrStart()
     })
   }
@@ -266,7 +266,7 @@ export class SessionTerminal {
       if (this.isVisible || !this.props().disablePtyResize) window.api.writeTerminal(id, data)
     }
     this.earlyTyping.dispose()
-    if (this.typedEarly) type(this.typedEarly)
+    for (const data of this.typedEarly) type(data)
     emulator.onData(type)
     // The old way to report the mouse. Beyond column 95 it takes bytes that are no text, which would be misread.
     emulator.onBinary(data => /^[\0-\x7f]*$/.test(data) && type(data))
