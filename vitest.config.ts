@@ -43,14 +43,14 @@ export default defineConfig({
           execArgv,
         },
       },
-      // Whole applications with a browser each: a few at a time, or they would starve one another.
+      // Whole applications with a browser each: with one for every core they would starve one another.
       {
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           testTimeout: 90_000,
           hookTimeout: 90_000,
-          maxWorkers: 4,
+          maxWorkers: '75%',
           env,
           execArgv,
         },

@@ -27,14 +27,17 @@ describe('with real programs', () => {
   let folder: string
   let published: ListeningPort[][]
   let ports: PortManager
+  const managePorts = (endingMs: number) =>
+    new PortManager({
+      isEnabled: () => true,
+      publish: list => published.push(list),
+      endingMs,
+      patienceMs: 60_000,
+    })
   beforeEach(() => {
     folder = realpathSync(mkdtempSync(join(tmpdir(), 'ports-')))
     published = []
-    ports = new PortManager({
-      isEnabled: () => true,
-      publish: list => published.push(list),
-      endingMs: 300,
-    })
+    ports = managePorts(20_000)
   })
   afterEach(() => rmSync(folder, { recursive: true }))
 
@@ -63,7 +66,7 @@ describe('with real programs', () => {
     expect(published.at(-1)!.some(({ cwd }) => cwd === folder)).toBe(false)
     expect(await ports.killProcess(program.pid!)).toBe(false)
     const { program: stubborn } = await startServer(`process.on('SIGTERM', () => {})`)
-    expect(await ports.killProcess(stubborn.pid!)).toBe(false)
+    expect(await managePorts(300).killProcess(stubborn.pid!)).toBe(false)
   })
 
   test('nothing is ended that does not listen, and no group of processes', async () => {

@@ -16,6 +16,7 @@ interface PortManagerDependencies {
   publish(ports: ListeningPort[]): void
   readListeners?(): Promise<Listener[]>
   endingMs?: number
+  patienceMs?: number
 }
 
 /** Watches which processes listen on local ports. */
@@ -51,7 +52,7 @@ export class PortManager {
   }
 
   async refresh(): Promise<void> {
-    await soon(this.checkPorts())
+    await this.soon(this.checkPorts())
   }
 
   /**
@@ -59,7 +60,7 @@ export class PortManager {
    * ended.
    */
   async killProcess(pid: number): Promise<boolean> {
-    const ports = await soon(this.checkPorts())
+    const ports = await this.soon(this.checkPorts())
     if (!ports?.some(port => port.pid === pid)) return false
     try {
       process.kill(pid)
@@ -71,6 +72,15 @@ export class PortManager {
     while (isAlive(pid) && Date.now() < deadline) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
     void this.checkPorts()
     return !isAlive(pid)
+  }
+
+  /** Undefined when it takes too long. */
+  private soon<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
+    let timer: NodeJS.Timeout | undefined
+    const tooLate = new Promise<undefined>(resolve => {
+      timer = setTimeout(() => resolve(undefined), this.deps.patienceMs ?? PATIENCE_MS)
+    })
+    return Promise.race([work, tooLate]).finally(() => clearTimeout(timer))
   }
 
   private checkNow(): Promise<ListeningPort[]> {
@@ -105,13 +115,4 @@ export class PortManager {
     for (const pid of this.cwdByPid.keys()) if (!listening.has(pid)) this.cwdByPid.delete(pid)
     return ports.sort((one, other) => one.port - other.port)
   }
-}
-
-/** Undefined when it takes too long. */
-function soon<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
-  let timer: NodeJS.Timeout | undefined
-  const tooLate = new Promise<undefined>(resolve => {
-    timer = setTimeout(() => resolve(undefined), PATIENCE_MS)
-  })
-  return Promise.race([work, tooLate]).finally(() => clearTimeout(timer))
 }

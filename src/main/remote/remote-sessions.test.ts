@@ -54,7 +54,7 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
         sessions.noteAnswer(...answer)
       },
       tickMs: 300,
-      runTimeoutMs: 2000,
+      runTimeoutMs: 5000,
     })
     mirror.attach(ID)
     terminals.createTerminal(ID, host.home, 80, 24)

@@ -89,7 +89,7 @@ test('a tool that is called wrongly does nothing, and one that fails says why', 
 })
 
 test('typing answers what became of the text, and the screen if somebody waits for it', async () => {
-  const { ask, openShell } = await startApi()
+  const { ask, openShell, host } = await startApi()
   const session_id = await openShell()
   const call = async (name: string, args: object) => {
     const params = { name, arguments: { session_id, ...args } }
@@ -104,8 +104,11 @@ test('typing answers what became of the text, and the screen if somebody waits f
   expect(lines.slice(2)).toEqual(
     expect.arrayContaining([expect.stringMatching(/^--- screen \(\d+ lines, 100x30\) ---$/), 'one1', 'two2']),
   )
-  expect(await call('wait_for_idle', { timeout_seconds: 0 })).toContain(
-    '\nwaited 0s · TIMED OUT (still busy)\n',
+  host.writeInput(session_id, 'while sleep 0.1; do echo x; done\r')
+  await eventually(async () =>
+    expect(await call('wait_for_idle', { timeout_seconds: 0 })).toContain(
+      '\nwaited 0s · TIMED OUT (still busy)\n',
+    ),
   )
 })
 
