@@ -35,8 +35,9 @@ export async function startUp(services: Services): Promise<void> {
     crons.start()
     usage.start()
     organisation.showUnread()
-    void startProgramsAside(join(app.paths.resources, 'main/starter.js'))
   })
+  // That takes a moment, too, so it happens while the page loads: no terminal is there yet.
+  void startProgramsAside(join(app.paths.resources, 'main/starter.js'))
   if (!app.isUnattended) showNotices()
   desktop.power.on('resume', () => crons.tick())
   desktop.power.on('unlock-screen', () => crons.tick())

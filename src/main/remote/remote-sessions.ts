@@ -6,13 +6,14 @@ import type { RemoteTarget } from '../../shared/records/workspaces'
 import type { RemoteConnectionInfo, RemoteConnectionState } from '../../shared/remote/connection'
 import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
 import { type AgentProcessRow, readAgentProcesses } from '../agent-programs/processes/process-table'
-import { gently } from '../disk/steps'
 import { KEEPALIVE_COUNT, KEEPALIVE_SECONDS, launcherScript } from './launcher'
 import { MarkerReader, type StateMarker } from './state-markers'
 
 /** ssh has given up on a connection that was silent for so long. */
 export const STALE_AFTER_MS = KEEPALIVE_SECONDS * KEEPALIVE_COUNT * 1000
 const STALE_RETRY_COOLDOWN_MS = 5000
+/** Many that log in at the same moment keep every processor busy, and the terminals waiting. */
+const RETRY_SPACING_MS = 25
 /** An ssh that was interrupted ends within this time, and the launcher says so. */
 const STALE_CONFIRM_MS = 3000
 
@@ -171,14 +172,17 @@ export class RemoteSessions {
     return true
   }
 
-  /** With one look at the processes for all of them, and one session at a turn of the event loop. */
+  /** One after the other, with one look at the processes for all of them. */
   async retryAll(reason: RetryReason): Promise<void> {
     let processes: ReturnType<typeof readAgentProcesses> | undefined
     const readProcesses = () => {
       processes ??= readAgentProcesses()
       return processes
     }
-    for await (const id of gently([...this.connections.keys()])) await this.retry(id, reason, readProcesses)
+    for (const id of [...this.connections.keys()]) {
+      const isRetried = await this.retry(id, reason, readProcesses)
+      await sleep(isRetried ? RETRY_SPACING_MS : 0)
+    }
   }
 
   /** After a long sleep no connection is alive, though ssh hasn't noticed. */
