@@ -37,6 +37,8 @@ function isUntouched(line: IBufferLine): boolean {
 }
 
 class Pen {
+  private readonly lines: string[] = []
+  /** Since the last whole line. */
   private drawn = ''
   /** Where the emulator's cursor stands in its row. */
   private column = 0
@@ -52,7 +54,7 @@ class Pen {
   }
 
   text(): string {
-    return this.drawn
+    return this.lines.join('') + this.drawn
   }
 
   drawLine(line: IBufferLine, below: IBufferLine | undefined): void {
@@ -70,6 +72,10 @@ class Pen {
       this.setStyle(undefined)
       this.drawn += '\r\n'
     }
+    // A text that grew letter by letter takes thirty bytes for each until somebody reads in it.
+    this.drawn.charCodeAt(0)
+    this.lines.push(this.drawn)
+    this.drawn = ''
   }
 
   placeCursor(): void {
