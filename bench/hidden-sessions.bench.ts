@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { TestApplication } from '../e2e/application'
 import type { Measurement } from './measurement'
@@ -9,20 +11,25 @@ import type { Measurement } from './measurement'
 declare const __termDebug: { ids(): string[]; text(id: string, maxLines: number): string | null }
 
 const STARTED = 300
+const FILLED = 100
+const LINES = 11_000
+/** The browser gives back what it no longer needs once it has been idle for a while. */
+const SETTLE_MS = 40_000
+const idOf = (index: number) => `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`
 
 /** What the sessions cost that nobody looks at. */
 export default async function hiddenSessions(): Promise<Measurement[]> {
-  return [...(await start())]
+  return [...(await start()), await fullHistories()]
 }
 
-/** From the first prompt on screen until every hidden session has its own, while the person is already typing. */
+/** From the first prompt on screen until every hidden session has its own, while the person may be typing. */
 async function start(): Promise<Measurement[]> {
   const { app, page } = await openWith(STARTED)
   try {
     const { seconds, longest } = await page.evaluate(waitForPrompts, STARTED)
     return [
       {
-        name: `${STARTED} sessions: every terminal ready after the first`,
+        name: `${STARTED} sessions: from the first prompt to the last`,
         value: seconds,
         unit: 's',
         atMost: 5,
@@ -34,43 +41,94 @@ async function start(): Promise<Measurement[]> {
   }
 }
 
-/** Runs in the page. */
+/** Asks the main process something again and again, as keys do, which both can hold up. Runs in the page. */
 async function waitForPrompts(count: number): Promise<{ seconds: number; longest: number }> {
   const begin = performance.now()
-  const waiting = () => __termDebug.ids().filter(id => !__termDebug.text(id, 100)?.includes('ready>'))
+  const waiting = new Set(Array.from({ length: count }, (_, index) => index))
   let longest = 0
-  let last = begin
-  let looked = begin
-  for (;;) {
+  while (waiting.size > 0) {
+    const asked = performance.now()
     await api.getTerminalPreview('', 1)
-    const now = performance.now()
-    longest = Math.max(longest, now - last)
-    last = now
-    if (now - looked < 100) continue
-    if (__termDebug.ids().length === count && waiting().length === 0)
-      return { seconds: (now - begin) / 1000, longest }
-    last = looked = performance.now()
+    longest = Math.max(longest, performance.now() - asked)
+    await new Promise(resolve => setTimeout(resolve, 5))
+    const [next] = waiting
+    const id = `00000000-0000-4000-8000-${String(next).padStart(12, '0')}`
+    if (__termDebug.text(id, 100)?.includes('ready>')) waiting.delete(next!)
+  }
+  return { seconds: (performance.now() - begin) / 1000, longest }
+}
+
+async function fullHistories(): Promise<Measurement> {
+  const { app, page, folder } = await openWith(FILLED)
+  try {
+    await page.evaluate(waitForPrompts, FILLED)
+    await wait(SETTLE_MS)
+    const before = memoryOf(app)
+    const output = join(folder, 'output')
+    writeFileSync(output, logLines(LINES))
+    for (let index = 0; index < FILLED; index++) {
+      await page.evaluate(
+        (id, output) => api.writeTerminal(id, `cat ${output}; echo filled\n`),
+        idOf(index),
+        output,
+      )
+      await page.waitForFunction(
+        id => __termDebug.text(id, 3)?.includes('\nfilled'),
+        { polling: 20 },
+        idOf(index),
+      )
+    }
+    await wait(SETTLE_MS)
+    const megabytes = (memoryOf(app) - before) / 1024
+    return {
+      name: `${FILLED} hidden sessions: memory of full histories`,
+      value: megabytes,
+      unit: 'MB',
+      atMost: 300,
+    }
+  } finally {
+    await app.dispose()
   }
 }
 
-async function openWith(count: number): Promise<{ app: TestApplication; page: Page }> {
-  const userData = mkdtempSync(join(tmpdir(), 'bench-'))
+function logLines(count: number): string {
+  const line = (index: number) =>
+    `\x1b[2m12:00:${String(index % 60).padStart(2, '0')}\x1b[0m \x1b[3${index % 8}mserver\x1b[0m GET /api/items/${index} 200 in ${index % 97} ms`
+  return `${Array.from({ length: count }, (_, index) => line(index)).join('\n')}\n`
+}
+
+/** What the application and its browser hold, in kilobytes. */
+function memoryOf(app: TestApplication): number {
+  const rows = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,rss=,comm=']).toString().trim().split('\n')
+  const processes = rows.map(row => {
+    const [pid, parent, memory, name] = row.trim().split(/\s+/)
+    return { pid: Number(pid), parent: Number(parent), memory: Number(memory), name: name! }
+  })
+  const sum = (pid: number): number =>
+    processes
+      .filter(({ parent, name }) => parent === pid && !/^-?bash$/.test(name))
+      .reduce((total, child) => total + sum(child.pid), processes.find(own => own.pid === pid)!.memory)
+  return sum(app.pid)
+}
+
+async function openWith(count: number): Promise<{ app: TestApplication; page: Page; folder: string }> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'))
   const sessions = Array.from({ length: count }, (_, index) => ({
-    id: `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`,
+    id: idOf(index),
     name: `Shell ${index + 1}`,
     cwd: tmpdir(),
     type: 'regular',
   }))
-  const shown = sessions[count >> 1]!.id
+  const shown = idOf(count >> 1)
   const document = {
     workspaces: [{ id: 'workspace', name: 'One', path: tmpdir(), createdAt: 1, sessions }],
     settings: { showHomeWorkspace: false, defaultShell: 'bash', hasCompletedOnboarding: true },
     sessionTabs: { ids: [shown], activeId: shown, previewIds: [] },
   }
-  writeFileSync(join(userData, 'config.json'), JSON.stringify(document))
-  writeFileSync(join(userData, '.bash_profile'), 'PS1="ready> "\n')
-  const app = await TestApplication.start({ userData, env: { HOME: userData, ORVANE_TERM_DEBUG: '1' } })
+  writeFileSync(join(folder, 'config.json'), JSON.stringify(document))
+  writeFileSync(join(folder, '.bash_profile'), 'PS1="ready> "\n')
+  const app = await TestApplication.start({ userData: folder, env: { HOME: folder, ORVANE_TERM_DEBUG: '1' } })
   const page = await app.page()
   await page.waitForFunction(id => __termDebug.text(id, 100)?.includes('ready>'), {}, shown)
-  return { app, page }
+  return { app, page, folder }
 }

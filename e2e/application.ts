@@ -120,6 +120,11 @@ export class TestApplication {
     return (await startInVain(this.userData)).stdout
   }
 
+  /** The main process. */
+  get pid(): number {
+    return this.process.pid!
+  }
+
   get hasEnded(): boolean {
     return this.process.exitCode !== null || this.process.signalCode !== null
   }

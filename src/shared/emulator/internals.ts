@@ -5,7 +5,7 @@
 interface Core {
   buffers?: {
     active?: Partial<EmulatorInternals['buffer']>
-    normal?: { savedY?: number; lines?: { get(row: number): object | undefined } }
+    normal?: { ybase?: number; savedY?: number; lines?: LineList }
     alt?: { lines?: { length: number; maxLength: number } }
     _activeBuffer?: unknown
   }
@@ -54,7 +54,10 @@ const PARTS = [
   'coreService.isCursorHidden',
   'coreMouseService.activeEncoding',
   'unicodeService._activeProvider.charProperties',
+  'buffers.normal.ybase',
   'buffers.normal.lines.get',
+  'buffers.normal.lines.set',
+  'buffers.normal.lines.recycle',
   '_inputHandler._curAttrData',
   '_inputHandler._parser.reset',
   '_inputHandler._parser.registerCsiHandler',
@@ -142,9 +145,24 @@ export function watchNumbers(
   coreOf(emulator)?._inputHandler?._parser?.registerCsiHandler({ final }, ({ params }) => see(params))
 }
 
+interface LineList {
+  readonly length: number
+  get(row: number): Line | undefined
+  set(row: number, line: Line): void
+  /** Drops the first line and answers it, to be written over as the last one. */
+  recycle(): Line
+}
+
 interface Line {
   getString(column: number): string
   addCodepointToCell(column: number, character: number, cells: number): void
+  /** Three numbers for each cell. */
+  _data: Uint32Array
+  /** What finds no room there, by column. */
+  _combined: Readonly<Record<number, string>>
+  _extendedAttrs: Readonly<Record<number, unknown>>
+  length: number
+  isWrapped: boolean
 }
 
 const limitedLines = new WeakSet<Line>()
@@ -183,6 +201,76 @@ export function limitJoinedCharacters(emulator: object, most: number): void {
   lines.addCodepointToCell = function (column, character, cells) {
     if (this.getString(column).length < most) add.call(this, column, character, cells)
   }
+}
+
+/** All that makes a line. */
+export type LineParts = Pick<Line, '_data' | '_combined' | '_extendedAttrs' | 'isWrapped'>
+
+/** Stands in a history for one of its lines, until the emulator or anybody else asks for that. */
+export abstract class RestingLine {
+  abstract awaken(): LineParts
+}
+
+let isOnlyRead = false
+
+/** Reads lines without waking them. What they are read from must not change meanwhile. */
+export function onlyRead<Reading>(read: () => Reading): Reading {
+  isOnlyRead = true
+  try {
+    return read()
+  } finally {
+    isOnlyRead = false
+  }
+}
+
+/** How each kind of list gives its lines without waking them. */
+const plainGets = new Map<object, LineList['get']>()
+
+/**
+ * Puts others in place of lines that have left the screen, at most so many. Answers whether there may be more. All that
+ * reads or changes lines asks the list for them, and gets them as they were.
+ */
+export function letLinesRest(
+  emulator: object,
+  most: number,
+  rest: (line: LineParts) => RestingLine,
+): boolean {
+  const { ybase = 0, lines } = coreOf(emulator)?.buffers?.normal ?? {}
+  if (!lines?.recycle) return false
+  const get = plainGets.get(Object.getPrototypeOf(lines)) ?? wakeOnRequest(lines)
+  let count = 0
+  // The newest come last, so most often the first of these rests already.
+  for (let row = ybase - 1; row >= 0 && count < most; row--) {
+    const line = get.call(lines, row) as Line | RestingLine
+    if (line instanceof RestingLine) continue
+    lines.set(row, rest(line) as unknown as Line)
+    count++
+  }
+  return count === most
+}
+
+/** This holds for all emulators that were made alike. */
+function wakeOnRequest(list: LineList): LineList['get'] {
+  const lists: LineList = Object.getPrototypeOf(list)
+  const { get, recycle } = lists
+  const { constructor: EmulatorLine } = Object.getPrototypeOf(get.call(list, 0))
+  const awaken = (list: LineList, row: number, resting: RestingLine) => {
+    const line: Line = new EmulatorLine(0)
+    Object.assign(line, resting.awaken())
+    line.length = line._data.length / NUMBERS_PER_CELL
+    if (!isOnlyRead) list.set(row, line)
+    return line
+  }
+  lists.get = function (row) {
+    const line = get.call(this, row)
+    return line instanceof RestingLine ? awaken(this, row, line) : line
+  }
+  lists.recycle = function () {
+    const line = recycle.call(this)
+    return line instanceof RestingLine ? awaken(this, this.length - 1, line) : line
+  }
+  plainGets.set(lists, get)
+  return get
 }
 
 export interface Link {

@@ -1,5 +1,5 @@
 import type { IBufferCell, IBufferLine, Terminal } from '@xterm/headless'
-import { quickText } from '../../../shared/emulator/internals'
+import { onlyRead, quickText } from '../../../shared/emulator/internals'
 import {
   type Cell,
   DEFAULT_COLOR,
@@ -39,11 +39,10 @@ export class EmulatorScreen implements TerminalScreen {
   }
 
   private linesBetween(start: number, end: number): ScreenLine[] {
-    const lines: ScreenLine[] = []
-    for (let index = start; index < end; index++) {
-      lines.push(new EmulatorLine(this.terminal.buffer.active.getLine(index)))
-    }
-    return lines
+    const { active } = this.terminal.buffer
+    return onlyRead(() =>
+      Array.from({ length: end - start }, (_, index) => new EmulatorLine(active.getLine(start + index))),
+    )
   }
 }
 

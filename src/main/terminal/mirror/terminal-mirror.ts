@@ -1,10 +1,11 @@
 import headless, { type Terminal } from '@xterm/headless'
 import { screenRowText } from '../../../shared/emulator/emulator'
-import { clearLines, keepProgramsFromScrolling } from '../../../shared/emulator/internals'
+import { clearLines, keepProgramsFromScrolling, onlyRead } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { keepLinks } from '../../../shared/emulator/links'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
 import { parseInTurns } from '../../../shared/emulator/parsing'
+import { restingHistory } from '../../../shared/emulator/resting-lines'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import type { TerminalSize, TerminalSnapshot } from '../../../shared/terminal'
 import type { ScreenStatus } from '../../agent-programs/screen/screen-status'
@@ -92,6 +93,7 @@ export class TerminalMirror extends ScreenReaders {
     keepProgramsFromScrolling(terminal)
     keepLinks(terminal)
     parseInTurns(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
+    restingHistory(terminal)
     const mirror: Mirror = {
       terminal,
       feed: new OutputFeed(terminal),
@@ -144,7 +146,9 @@ export class TerminalMirror extends ScreenReaders {
     const unfinished = mirror.unfinished.text
     return this.afterParsing(mirror, () => {
       if (this.mirrors.get(id) !== mirror) return null
-      return forDisk ? diskSnapshot(mirror.terminal) : liveSnapshot(mirror.terminal, unfinished)
+      return onlyRead(() =>
+        forDisk ? diskSnapshot(mirror.terminal) : liveSnapshot(mirror.terminal, unfinished),
+      )
     })
   }
 

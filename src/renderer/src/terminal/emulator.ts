@@ -1,5 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit'
-import { Terminal } from '@xterm/xterm'
+import { type ITheme, Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { drawSelectionOnlyIfAny, measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
 import { keepProgramsFromScrolling } from '../../../shared/emulator/internals'
@@ -16,6 +16,7 @@ const SCROLLBACK_LINES = 10_000
 /** The parameter of "erase in display" for all that was scrolled away. */
 const ERASE_HISTORY = 3
 const BACKGROUND = '#0f0f12'
+let theme: ITheme | undefined
 
 interface TerminalFont {
   fontSize?: number
@@ -35,7 +36,8 @@ export function createEmulator(font: TerminalFont): {
   terminal: Terminal
   open(host: HTMLElement, font: TerminalFont): FitAddon
 } {
-  const theme = {
+  // To read them takes as long as to make the emulator.
+  theme ??= {
     ...terminalColours(),
     background: `${BACKGROUND}00`,
     foreground: '#e0e0e0',

@@ -4,6 +4,7 @@ import { drawSeldomWhile } from '../../../shared/emulator/drawing'
 import { clearLines, drawNow, measureScrollArea, noteOnScreen } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
+import { restingHistory } from '../../../shared/emulator/resting-lines'
 import type { TerminalAttachResult, TerminalSize } from '../../../shared/terminal'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import {
@@ -60,6 +61,7 @@ export class SessionTerminal {
 
   private readonly feed: OutputFeed
   private readonly openEmulator: (host: HTMLElement, props: TerminalViewProps) => FitAddon
+  private readonly restLater: () => void
   /** Null until the emulator has its place in the page. */
   private fit: FitAddon | null = null
   private readonly resizing: TerminalResizeManager
@@ -92,6 +94,8 @@ export class SessionTerminal {
     this.emulator = terminal
     this.openEmulator = open
     this.feed = new OutputFeed(terminal)
+    // A person may scroll.
+    this.restLater = restingHistory(terminal, () => !this.isVisible)
     this.earlyTyping = terminal.onData(data => {
       this.typedEarly.push(data)
     })
@@ -151,6 +155,7 @@ export class SessionTerminal {
       const { viewportY, length } = this.emulator.buffer.active
       this.wasNearBottom = viewportY + this.emulator.rows >= length - BOTTOM_SLACK_ROWS
       noteHidden(this.emulator)
+      this.restLater()
       return
     }
     this.takePlace()
