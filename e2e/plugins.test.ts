@@ -14,11 +14,12 @@ writeFileSync(process.env.ORVANE_PLUGIN_DATA + '/pid', String(process.pid))
 const notes = []
 const methods = {
   add: note => notes.push(note),
+  wait: ms => new Promise(resolve => setTimeout(resolve, ms, 'late')),
   'mentions.search': () => [{ label: 'Release plan', text: 'the plan of release 4.2' }],
 }
 for await (const line of createInterface({ input: process.stdin })) {
   const { id, method, params } = JSON.parse(line)
-  console.log(JSON.stringify({ id, result: methods[method](params) }))
+  console.log(JSON.stringify({ id, result: await methods[method](params) }))
 }`
 
 const PANEL = `<!doctype html><input id="note"><button id="add">Add</button><output id="count"></output>
@@ -201,6 +202,9 @@ test('a person installs plugins after reading what they may do, works with them 
   await press('[data-plugin-tab-page] [title="Open beside the session"]')
   const pane = await frameIn('[data-doc-pane]')
   await addNote(pane, '2')
+  // The next page in the frame gets no answer that was meant for this one.
+  await Promise.all([pane.waitForNavigation(), pane.evaluate("orvane.call('wait', 500); location.reload()")])
+  await addNote(await frameIn('[data-doc-pane]'), '3')
 
   await press('[data-session-id] .xterm')
   await page.keyboard.type('claude\n')

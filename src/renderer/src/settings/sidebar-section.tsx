@@ -30,7 +30,7 @@ import { Button, IconButton } from '../ui/button'
 import { TextField } from '../ui/field'
 import { isMac } from '../ui/mac'
 import { NumberField } from './number-field'
-import { BlockTitle, FieldLine, Lead, PageTitle, Remark, Setting, SwitchSetting, Under } from './rows'
+import { BlockTitle, FieldLine, GroupName, Lead, PageTitle, Setting, SwitchSetting, Under } from './rows'
 import type { SectionProps } from './section'
 import styles from './sidebar-section.module.css'
 
@@ -230,7 +230,7 @@ function PluginButtonsSetting({ settings, change }: PartProps) {
   if (withPanel.length === 0) return null
   return (
     <>
-      <Remark>Plugins — a button that opens the plugin's page as a tab</Remark>
+      <GroupName>Plugins — a button that opens the plugin's page as a tab</GroupName>
       {withPanel.map(plugin => {
         const { id, name, panel } = plugin
         return (

@@ -1,5 +1,5 @@
 import { Folder, SquareArrowOutUpRight } from 'lucide-react'
-import { type FormEvent, useEffect, useEffectEvent, useState } from 'react'
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type {
   PluginInstallPreview,
   PluginPreviewAnswer,
@@ -120,11 +120,24 @@ export function PluginSettings({ onOpenAsTab }: PluginSettingsProps) {
 function useInstall(onInstalled: () => void) {
   const [isLoading, setIsLoading] = useState(false)
   const [message, setMessage] = useState<string | null>(null)
-  const [preview, setPreview] = useState<PluginInstallPreview | null>(null)
+  // One after the other: nothing takes the place of what the person is reading.
+  const [previews, setPreviews] = useState<readonly PluginInstallPreview[]>([])
   const [isApproving, setIsApproving] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
-  const dropOpen = useEffectEvent(() => preview && drop(preview))
-  useEffect(() => () => void dropOpen(), [])
+  const isGone = useRef(false)
+  const dropAll = useEffectEvent(() => previews.forEach(drop))
+  useEffect(() => {
+    isGone.current = false
+    return () => {
+      isGone.current = true
+      dropAll()
+    }
+  }, [])
+  const [preview] = previews
+  const showNext = () => {
+    setProblem(null)
+    setPreviews(([_, ...others]) => others)
+  }
 
   /** Whoever asks quietly says by themselves what came of it. */
   const take = async <Answer extends PluginPreviewAnswer | PluginUpdateAnswer>(
@@ -136,8 +149,9 @@ function useInstall(onInstalled: () => void) {
     const answer = await asked.catch(({ message }: Error) => ({ status: 'refused', message }) as const)
     setIsLoading(false)
     if (answer.status === 'ok') {
-      setProblem(null)
-      setPreview(answer.preview)
+      const { preview } = answer
+      if (isGone.current) drop(preview)
+      else setPreviews(others => [...others, preview])
     } else if (!quiet) setMessage(answer.status === 'refused' ? answer.message : 'Up to date')
     return answer
   }
@@ -148,7 +162,7 @@ function useInstall(onInstalled: () => void) {
       .catch(({ message }: Error) => ({ status: 'refused', message }) as const)
     setIsApproving(false)
     if (answer.status === 'refused') return setProblem(answer.message)
-    setPreview(null)
+    showNext()
     onInstalled()
     setMessage(`${kind === 'install' ? 'Installed' : 'Updated'} ${manifest.name}`)
   }
@@ -159,7 +173,7 @@ function useInstall(onInstalled: () => void) {
     onApprove: () => approve(preview),
     onCancel: () => {
       drop(preview)
-      setPreview(null)
+      showNext()
     },
   }
   return { isLoading, message, take, dialog }
