@@ -7,19 +7,22 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
 import { newHome, removeHome } from './test-home'
 
-/** Keeps notes, and its own number where the test finds it. */
+/** Keeps notes, and its own number where the test finds it. It answers "hold" once it hears the next call. */
 const SERVER = `import { writeFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 writeFileSync(process.env.ORVANE_PLUGIN_DATA + '/pid', String(process.pid))
 const notes = []
 const methods = {
   add: note => notes.push(note),
-  wait: ms => new Promise(resolve => setTimeout(resolve, ms, 'late')),
   'mentions.search': () => [{ label: 'Release plan', text: 'the plan of release 4.2' }],
 }
+const answer = (id, result) => console.log(JSON.stringify({ id, result }))
+let held
 for await (const line of createInterface({ input: process.stdin })) {
   const { id, method, params } = JSON.parse(line)
-  console.log(JSON.stringify({ id, result: await methods[method](params) }))
+  if (held) answer(held, 'late')
+  held = method === 'hold' ? id : undefined
+  if (!held) answer(id, methods[method](params))
 }`
 
 const PANEL = `<!doctype html><input id="note"><button id="add">Add</button><output id="count"></output>
@@ -203,7 +206,8 @@ test('a person installs plugins after reading what they may do, works with them 
   const pane = await frameIn('[data-doc-pane]')
   await addNote(pane, '2')
   // The next page in the frame gets no answer that was meant for this one.
-  await Promise.all([pane.waitForNavigation(), pane.evaluate("orvane.call('wait', 500); location.reload()")])
+  await pane.evaluate("void orvane.call('hold')")
+  await Promise.all([pane.waitForNavigation(), pane.evaluate('location.reload()')])
   await addNote(await frameIn('[data-doc-pane]'), '3')
 
   await press('[data-session-id] .xterm')

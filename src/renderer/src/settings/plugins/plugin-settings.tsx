@@ -126,13 +126,13 @@ function useInstall(onInstalled: () => void) {
   const [problem, setProblem] = useState<string | null>(null)
   const isGone = useRef(false)
   const dropAll = useEffectEvent(() => previews.forEach(drop))
-  useEffect(() => {
-    isGone.current = false
-    return () => {
+  useEffect(
+    () => () => {
       isGone.current = true
       dropAll()
-    }
-  }, [])
+    },
+    [],
+  )
   const [preview] = previews
   const showNext = () => {
     setProblem(null)
