@@ -204,11 +204,10 @@ test('a person installs plugins after reading what they may do, works with them 
   expect(await tab.$eval('output', count => count.value)).toBe('1')
   await press('[data-plugin-tab-page] [title="Open beside the session"]')
   const pane = await frameIn('[data-doc-pane]')
-  await addNote(pane, '2')
-  // The next page in the frame gets no answer that was meant for this one.
+  // The next page in the frame begins to count its calls anew, and gets no answer that was meant for this one.
   await pane.evaluate("void orvane.call('hold')")
   await Promise.all([pane.waitForNavigation(), pane.evaluate('location.reload()')])
-  await addNote(await frameIn('[data-doc-pane]'), '3')
+  await addNote(await frameIn('[data-doc-pane]'), '2')
 
   await press('[data-session-id] .xterm')
   await page.keyboard.type('claude\n')
