@@ -9,7 +9,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
 import { startInVain, TestApplication, tell } from './application'
 import { PRIMARY } from './keys'
@@ -18,10 +18,10 @@ import { newHome, removeHome } from './test-home'
 let app: TestApplication
 
 describe('one application', () => {
-  beforeEach(async () => {
+  beforeAll(async () => {
     app = await TestApplication.start()
   })
-  afterEach(() => app.dispose())
+  afterAll(() => app.dispose())
 
   test('keeps local storage over a restart, also of a machine that got another name, and with another browser', async () => {
     await (await app.page()).evaluate(() => localStorage.setItem('kept', 'yes'))
@@ -45,27 +45,6 @@ describe('one application', () => {
     expect(await app.tell({ do: 'answer', button: 'No such button' })).toMatchObject({ ok: false })
     await app.tell({ do: 'answer', path: app.userData })
     expect(await chosen).toBe(app.userData)
-  })
-
-  test('brings a crashed page back, three times within a minute', async () => {
-    const page = await app.page()
-    await page.evaluate(() => localStorage.setItem('before', 'crash'))
-    const count = (text: string) => app.output.split(text).length - 1
-    const isBack = async () => {
-      const [next] = await app.pages()
-      const found = () => document.readyState === 'complete' && localStorage.getItem('before')
-      return !!next && (await next.evaluate(found).catch(() => '')) === 'crash'
-    }
-    for (let crash = 1; crash <= 4; crash++) {
-      await app.until(isBack, 'the page')
-      const [next] = await app.pages()
-      next!.goto('chrome://crash').catch(() => {})
-      await app.until(() => count('[renderer] gone: ') === crash, 'the report of the crash')
-    }
-    await app.until(
-      () => app.output.includes('[renderer] crashed repeatedly; not reloading again'),
-      'the end',
-    )
   })
 
   test('is not harmed by the keys of a browser', async () => {
@@ -95,6 +74,27 @@ describe('one application', () => {
     await ended
     app = next
     expect(await (await app.page()).evaluate(() => api.getWorkspaces())).toHaveLength(1)
+  })
+
+  test('brings a crashed page back, three times within a minute', async () => {
+    const page = await app.page()
+    await page.evaluate(() => localStorage.setItem('before', 'crash'))
+    const count = (text: string) => app.output.split(text).length - 1
+    const isBack = async () => {
+      const [next] = await app.pages()
+      const found = () => document.readyState === 'complete' && localStorage.getItem('before')
+      return !!next && (await next.evaluate(found).catch(() => '')) === 'crash'
+    }
+    for (let crash = 1; crash <= 4; crash++) {
+      await app.until(isBack, 'the page')
+      const [next] = await app.pages()
+      next!.goto('chrome://crash').catch(() => {})
+      await app.until(() => count('[renderer] gone: ') === crash, 'the report of the crash')
+    }
+    await app.until(
+      () => app.output.includes('[renderer] crashed repeatedly; not reloading again'),
+      'the end',
+    )
   })
 })
 

@@ -1,17 +1,17 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
 
 let app: TestApplication
 let page: Page
 
-beforeEach(async () => {
+beforeAll(async () => {
   app = await TestApplication.start()
   page = await app.page()
 })
-afterEach(() => app.dispose())
+afterAll(() => app.dispose())
 
 const named = (name: string, role = 'button') =>
   page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`) as Promise<ElementHandle<HTMLElement>>

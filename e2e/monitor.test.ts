@@ -3,18 +3,18 @@ import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
 import { newHome, removeHome } from './test-home'
 
 let home: string
 let app: TestApplication
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
   writeCodexConversation()
   app = await TestApplication.start({ env: { HOME: home, CODEX_HOME: '' } })
 })
-afterEach(async () => {
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
@@ -81,23 +81,6 @@ test('the System Monitor shows the machine and the queues of the person’s own 
   expect(await text()).toMatch(/CPU[\d.]+%.*RAM[\d.]+ \/ [\d.]+ GB.*0 working · 0 waiting.*1 blocked/)
 })
 
-test('a status command ends with the application', async () => {
-  const pipe = join(home, 'pipe')
-  execFileSync('mkfifo', [pipe])
-  // Reads until the last program that could write has ended.
-  const reader = spawn('cat', [pipe])
-  const ended = once(reader, 'exit')
-  const begun = once(reader.stdout, 'data')
-  await (await app.page()).evaluate(async () => {
-    const statusCommand = 'exec > ~/pipe; echo begun; sleep 600'
-    await api.saveSettings({ ...(await api.getSettings()), statusCommand })
-    void api.getStatusReport()
-  })
-  await begun
-  await app.quit()
-  expect(await ended).toEqual([0, null])
-})
-
 test('what the agents tell of their limits is known, and each limit alerts once', async () => {
   const page = await app.page()
   const usage = () => page.evaluate(() => api.getUsageSnapshot())
@@ -130,6 +113,23 @@ test('what the agents tell of their limits is known, and each limit alerts once'
     { title: 'Codex usage at 91%', body: body('weekly limit passed your 80%') },
     { title: 'Claude Code usage at 55%', body: body('5-hour limit passed your 50%') },
   ])
+})
+
+test('a status command ends with the application', async () => {
+  const pipe = join(home, 'pipe')
+  execFileSync('mkfifo', [pipe])
+  // Reads until the last program that could write has ended.
+  const reader = spawn('cat', [pipe])
+  const ended = once(reader, 'exit')
+  const begun = once(reader.stdout, 'data')
+  await (await app.page()).evaluate(async () => {
+    const statusCommand = 'exec > ~/pipe; echo begun; sleep 600'
+    await api.saveSettings({ ...(await api.getSettings()), statusCommand })
+    void api.getStatusReport()
+  })
+  await begun
+  await app.quit()
+  expect(await ended).toEqual([0, null])
 })
 
 const RESETS_AT = Math.floor(Date.now() / 1000) + 100_000

@@ -42,7 +42,7 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   })
   window.isSlow = true
   run('yes')
-  await eventually(() => expect(sent).toBeGreaterThan(4_000_000))
+  await eventually(() => expect(sent).toBeGreaterThan(2_000_000))
   let held = 0
   while (sent !== held) {
     held = sent

@@ -119,6 +119,7 @@ test('no text is added to one that the person has begun', async () => {
   await sendInput(id, { text: 'read -sn1' })
   host.writeInput(id, 'x')
   await sendInput(id, { text: 'clear' })
+  await eventually(() => expect(mirror.screen(id)).toEqual(['$']))
   host.writeInput(id, 'echo my')
   await eventually(() => expect(mirror.screen(id)).toEqual(['$ echo my']))
   await expect(sendInput(id, { text: 'rm -rf build' })).rejects.toMatchObject(busy)

@@ -22,6 +22,8 @@ const DEFAULT_COLS = 80
 const DEFAULT_ROWS = 30
 /** The longest wait for the emulator to finish parsing. */
 const FLUSH_TIMEOUT_MS = 1000
+/** A view would never show what its snapshot lacks, so on a busy machine it had better come late. */
+const VIEW_TIMEOUT_MS = 10_000
 /** The parameter of erase in display that deletes the history. */
 const ERASE_SCROLLBACK_PARAM = 3
 
@@ -144,12 +146,13 @@ export class TerminalMirror extends ScreenReaders {
     if (!mirror) return Promise.resolve(null)
     // The emulator has taken it in, but shows nothing of it yet.
     const unfinished = mirror.unfinished.text
-    return this.afterParsing(mirror, () => {
+    const draw = () => {
       if (this.mirrors.get(id) !== mirror) return null
       return onlyRead(() =>
         forDisk ? diskSnapshot(mirror.terminal) : liveSnapshot(mirror.terminal, unfinished),
       )
-    })
+    }
+    return this.afterParsing(mirror, draw, forDisk ? FLUSH_TIMEOUT_MS : VIEW_TIMEOUT_MS)
   }
 
   /** What takes the terminal back from a program that has ended without doing so: see `leaveProgram`. */
@@ -318,8 +321,12 @@ export class TerminalMirror extends ScreenReaders {
     })
   }
 
-  /** Runs `then` when all that was written so far is parsed, before anything later is; after a second regardless. */
-  private afterParsing<Result>(mirror: Mirror, then: () => Result): Promise<Result> {
+  /** Runs `then` when all that was written so far is parsed, before anything later is; after that time regardless. */
+  private afterParsing<Result>(
+    mirror: Mirror,
+    then: () => Result,
+    timeoutMs = FLUSH_TIMEOUT_MS,
+  ): Promise<Result> {
     return new Promise((resolve, reject) => {
       let finished = false
       const finish = () => {
@@ -333,7 +340,7 @@ export class TerminalMirror extends ScreenReaders {
           reject(error)
         }
       }
-      const timer = setTimeout(finish, FLUSH_TIMEOUT_MS)
+      const timer = setTimeout(finish, timeoutMs)
       mirror.feed.afterParsing(finish)
     })
   }
