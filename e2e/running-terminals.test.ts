@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readAgentProcesses } from '../src/main/agent-programs/processes/process-table'
 import { TestApplication } from './application'
+import { isMac } from './keys'
 import { newHome, removeHome } from './test-home'
 
 declare global {
@@ -62,8 +63,9 @@ test('terminals go on in the background until they are terminated, and then noth
   await page.keyboard.type('sleep 98765 & sleep 98766\n')
   await app.until(async () => (await processes()).includes('sleep 98766'), 'the program')
 
-  // As its own button does. The question comes while the last window still stands.
-  await page.close({ runBeforeUnload: true })
+  // As its own button does. The question comes while the last window still stands. On macOS, Orvane goes on without windows.
+  if (isMac) await app.tell({ do: 'quit' })
+  else await page.close({ runBeforeUnload: true })
   await isAsked()
   expect(await app.pages()).toHaveLength(1)
   expect(await openDialog()).toMatchObject({
