@@ -1,13 +1,16 @@
 import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 
+/** While one starts its shell, the page makes the next. */
+const MOST_HIDDEN = 3
+
 /** How many terminals are being opened. */
-let opening = 0
+const opening = { shown: 0, hidden: 0 }
 const waiting = new Set<() => void>()
 
 /**
  * Whether a view may open its terminal. Each takes the page's time, and its shell the machine's, so those on screen go
- * first. The others follow one by one, once nobody waits for one that can be seen.
+ * first. The others follow a few at a time, once nobody waits for one that can be seen.
  */
 export function useTurnToOpen(visible: boolean): boolean {
   const [isDue, setDue] = useState(visible)
@@ -24,16 +27,18 @@ export function useTurnToOpen(visible: boolean): boolean {
 }
 
 /** Lets the others wait until the terminal is attached, or can't be. */
-export async function holdTurns(attached: Promise<void>): Promise<void> {
-  opening++
+export async function holdTurns(attached: Promise<void>, visible: boolean): Promise<void> {
+  const kind = visible ? 'shown' : 'hidden'
+  opening[kind]++
+  setTimeout(openNext)
   await attached
-  opening--
+  opening[kind]--
   openNext()
 }
 
 function openNext(): void {
   const [open] = waiting
-  if (opening > 0 || !open) return
+  if (opening.shown > 0 || opening.hidden >= MOST_HIDDEN || !open) return
   waiting.delete(open)
   // It counts as being opened before anybody else asks for a turn.
   flushSync(open)
