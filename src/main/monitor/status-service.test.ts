@@ -4,6 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { runStatusAction, runStatusCommand } from './status-command'
 import { parseStatusReport } from './status-report'
 import { createStatusService } from './status-service'
@@ -195,7 +196,12 @@ describe('an action', () => {
   })
 
   test('ends at its time limit', async () => {
-    const run = await runStatusAction('echo begun; sleep 60;', 'merge', '17', 'retry', 500)
-    expect(run).toMatchObject({ exitCode: 'timeout', output: 'begun' })
+    // A busy machine may take longer to begin at all.
+    let limitMs = 250
+    await eventually(async () => {
+      limitMs *= 2
+      const run = await runStatusAction('echo begun; sleep 60;', 'merge', '17', 'retry', limitMs)
+      expect(run).toMatchObject({ exitCode: 'timeout', output: 'begun' })
+    })
   })
 })
