@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { freePort, TestApplication } from './application'
+import { hindrances } from './hindrances'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome, removeHome } from './test-home'
 
@@ -136,6 +137,20 @@ test('a person answers an agent, reads a file it names, and finds the way back',
   await phone.waitForSelector('section[aria-label="Board"]')
   await phone.goBack()
   await phone.waitForSelector('section[aria-label="Board"]', { hidden: true })
+})
+
+test('no screen keeps anybody out', async () => {
+  const found: Record<string, string[]> = { List: await hindrances(phone) }
+  for (const name of ['Phone settings', 'Alerts', 'Board', 'Usage', 'More for Prices']) {
+    await phone.goto(address)
+    await tap(name)
+    found[name] = await hindrances(phone)
+  }
+  for (const view of ['Chat', 'Terminal'] as const) {
+    await openSession('Refunds', view)
+    found[view] = await hindrances(phone)
+  }
+  expect(Object.entries(found).filter(([, problems]) => problems.length > 0)).toEqual([])
 })
 
 test('a message goes with a picture', async () => {
