@@ -5,6 +5,8 @@ import { afterAll, vi } from 'vitest'
 
 // Test files share processes, but neither modules nor what lies in the home folder.
 vi.resetModules()
+// Each file's modules note the end of the process for themselves.
+process.setMaxListeners(0)
 const before = process.env['HOME']
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.env['HOME'] = home

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
@@ -66,7 +66,10 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
   /** The chats as the next start finds them, if this one ends now. */
   const nextStart = async () => {
     await keeper.saved()
-    return new ConversationService({ ...all, keeper: new Drafts(keptIn) })
+    // This one goes on writing to its own.
+    const copy = join(mkdtempSync(join(folder, 'next-')), 'drafts.json')
+    copyFileSync(keptIn, copy)
+    return new ConversationService({ ...all, keeper: new Drafts(copy) })
   }
   onTestFinished(() => {
     chats.stop()
