@@ -24,6 +24,12 @@ const OUTPUTS = [
 
 export default async function costlyOutput(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'))
+  // Writing them takes a while, and would count as a pause of the application.
+  const files = OUTPUTS.map((output, index) => {
+    const file = join(folder, String(index))
+    writeFileSync(file, output)
+    return file
+  })
   const app = await TestApplication.start({ env: { ORVANE_TERM_DEBUG: '1' } })
   let isDone = false
   let looks: Promise<number> | undefined
@@ -35,9 +41,7 @@ export default async function costlyOutput(): Promise<Measurement[]> {
     await wait(1000)
     looks = longestAnswer(app, () => isDone)
     let inPage = 0
-    for (const [index, output] of OUTPUTS.entries()) {
-      const file = join(folder, String(index))
-      writeFileSync(file, output)
+    for (const [index, file] of files.entries()) {
       inPage = Math.max(inPage, await longestPauseInPage(page, id, file, index))
     }
     isDone = true
