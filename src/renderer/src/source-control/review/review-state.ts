@@ -37,6 +37,7 @@ const change = useReview.setState
 
 /** Shows what changed in a workspace. */
 export function openReview({ id, baseBranch }: Workspace): void {
+  asked = { path: null }
   change({ ...CLOSED, workspaceId: id, base: baseBranch ? 'base-branch' : 'head' })
   void loadSummary()
 }

@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { Workspace } from '../../../../shared/records/workspaces'
 import type { DiffLine } from '../../../../shared/source-control/review'
 import { NO_PICKS, pickedLines, toggleLine } from './picks'
 import { buildReviewPrompt } from './prompt'
+import { closeReview, openReview, useReview } from './review-state'
 
 const line = (
   type: DiffLine['type'],
@@ -47,4 +49,19 @@ test('lines are picked one by one, or with Shift in a row within their hunk', ()
   }))
   const picks = { keys: new Set(['1:0', '0:1']), last: null }
   expect(pickedLines(hunks, picks).map(({ content }) => content)).toEqual(['0:1', '1:0'])
+})
+
+test('a review that is opened again shows its first file again', async () => {
+  const answer = (data: object) => async () => ({ success: true, data })
+  const api = {
+    getDiffSummary: answer({ files: [{ path: 'a' }] }),
+    getFileDiff: answer({ path: 'a', hunks: [] }),
+  }
+  vi.stubGlobal('window', { api })
+  for (const id of ['shop', 'shop', 'docs']) {
+    openReview({ id } as Workspace)
+    await vi.waitFor(() => expect(useReview.getState().fileDiff?.path).toBe('a'))
+    closeReview()
+  }
+  vi.unstubAllGlobals()
 })
