@@ -110,7 +110,7 @@ export function ThreadPanel({ sessionId, name, status, kind = 'thread', ...props
             <Button
               kind="quiet"
               size="small"
-              icon={<SquareArrowOutUpRight size={14} />}
+              icon={kind === 'thread' && <SquareArrowOutUpRight size={14} />}
               title={words.openHint}
               onClick={props.onOpenAsSession}
             >
