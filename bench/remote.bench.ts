@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { constants, setPriority } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { KeptConnections } from '../src/main/remote/kept-connections'
 import { RemoteSessions } from '../src/main/remote/remote-sessions'
@@ -17,6 +19,8 @@ export default async function remote(): Promise<Measurement[]> {
   if (!hasSshHost) return []
   await startAside()
   const host = await SshHost.start()
+  // What the other machine does isn't to take this one's processors from the terminals.
+  setPriority(Number(readFileSync(`${host.folder}/sshd.pid`, 'utf8')), constants.priority.PRIORITY_LOW)
   const ssh = `${host.bin}/ssh`
   const terminals = new TerminalManager({ terminalData: (_id, _texts, taken) => taken(), terminalClear() {} })
   const sessions = new RemoteSessions({

@@ -12,8 +12,8 @@ import { MarkerReader, type StateMarker } from './state-markers'
 /** ssh has given up on a connection that was silent for so long. */
 export const STALE_AFTER_MS = KEEPALIVE_SECONDS * KEEPALIVE_COUNT * 1000
 const STALE_RETRY_COOLDOWN_MS = 5000
-/** Many that log in at the same moment keep every processor busy, and the terminals waiting. */
-const RETRY_SPACING_MS = 25
+/** A login costs a processor more than this. Many at the same moment keep all of them busy, and the terminals waiting. */
+const RETRY_SPACING_MS = 100
 /** An ssh that was interrupted ends within this time, and the launcher says so. */
 const STALE_CONFIRM_MS = 3000
 
@@ -110,12 +110,9 @@ export class RemoteSessions {
     if (silentSince === 0) return
     const backAt = Date.now()
     // Connections that have outlived the silence show it by then. The others would notice for themselves much later.
-    setTimeout(() => {
-      for (const [id, connection] of this.connections) {
-        const isSilent = connection.host === host && connection.printed.at < Math.max(silentSince, backAt)
-        if (isSilent) void this.retry(id, 'stale')
-      }
-    }, OUTLIVED_MS).unref()
+    const isSilent = ({ host: its, printed }: Connection) =>
+      its === host && printed.at < Math.max(silentSince, backAt)
+    setTimeout(() => void this.retryAll('stale', isSilent), OUTLIVED_MS).unref()
   }
 
   /** Whether what was just typed reaches its host, as far as can be told. */
@@ -173,13 +170,18 @@ export class RemoteSessions {
   }
 
   /** One after the other, with one look at the processes for all of them. */
-  async retryAll(reason: RetryReason): Promise<void> {
+  async retryAll(
+    reason: RetryReason,
+    isMeant: (connection: Connection) => boolean = () => true,
+  ): Promise<void> {
     let processes: ReturnType<typeof readAgentProcesses> | undefined
     const readProcesses = () => {
       processes ??= readAgentProcesses()
       return processes
     }
     for (const id of [...this.connections.keys()]) {
+      const connection = this.connections.get(id)
+      if (!connection || !isMeant(connection)) continue
       const isRetried = await this.retry(id, reason, readProcesses)
       await sleep(isRetried ? RETRY_SPACING_MS : 0)
     }
