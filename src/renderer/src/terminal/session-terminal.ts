@@ -161,8 +161,11 @@ export class SessionTerminal {
     this.takePlace()
     drawWithGpu(this.emulator)
     const takesKeyboard = this.props().shouldFocusOnShow?.() ?? true
+    const holder = document.activeElement
     this.nextFrame(() => {
-      if (takesKeyboard) this.emulator.focus()
+      // Whoever has turned to something else meanwhile goes on there.
+      const isFree = [holder, document.body].includes(document.activeElement)
+      if (takesKeyboard && isFree) this.emulator.focus()
       if (!this.isInitialised) return
       applyFont(this.emulator, this.props())
       // Another view may have given the program its own size, and the box may have another one by now.
