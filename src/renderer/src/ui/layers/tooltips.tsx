@@ -62,7 +62,8 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
     text = next.getAttribute('title')!
     next.removeAttribute('title')
     timer = setTimeout(() => {
-      isShown = next.isConnected
+      // A menu that opened beside its entry says more, and is in use.
+      isShown = next.isConnected && !next.matches('[role="menuitem"][aria-expanded="true"]')
       if (isShown) show({ text, owner: next, x: clientX })
     }, delay)
   }
