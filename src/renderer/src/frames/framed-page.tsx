@@ -2,6 +2,7 @@ import { type ComponentProps, useEffect, useEffectEvent, useRef, useState } from
 import { flushSync } from 'react-dom'
 import { Button } from '../ui/button'
 import { EmptyPlace } from '../ui/places'
+import { contentSize } from './content-size'
 import { FrameKeyboard } from './frame-keyboard'
 import styles from './framed-page.module.css'
 import { MessageBudget } from './message-budget'
@@ -56,7 +57,7 @@ function Frame({ url, onTurnedTo, onMessage, onStopped, ...props }: FrameProps) 
       const begun = performance.now()
       heard(event.data, message => page.postMessage(message, '*'))
       const now = performance.now()
-      if (!budget.isOverWith(now, now - begun)) return
+      if (!budget.isOverWith(now, now - begun, contentSize(event.data))) return
       // Many more wait already.
       window.removeEventListener('message', listen)
       flushSync(() => stop('flood'))

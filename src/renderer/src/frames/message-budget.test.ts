@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { contentSize } from './content-size'
 import { MessageBudget } from './message-budget'
 
 test.each([
@@ -9,6 +10,16 @@ test.each([
   ['one that does', 1, 0, 200, false],
 ])('a page may say %s: %#', (_, messages, everyMs, tookMs, isOver) => {
   const budget = new MessageBudget()
-  const verdicts = Array.from({ length: messages }, (_, index) => budget.isOverWith(index * everyMs, tookMs))
+  const verdicts = Array.from({ length: messages }, (_, index) =>
+    budget.isOverWith(index * everyMs, tookMs, 0),
+  )
   expect(verdicts.includes(true)).toBe(isOver)
+})
+
+test('however few its messages are, there is a limit to what they hold', () => {
+  const budget = new MessageBudget()
+  const message: Record<string, unknown> = { data: new Map([['rows', new Uint16Array(2_000_000)]]) }
+  message['itself'] = message
+  expect(budget.isOverWith(0, 0, contentSize(message))).toBe(false)
+  expect(budget.isOverWith(1, 0, contentSize(['x'.repeat(5_000_000)]))).toBe(true)
 })
