@@ -118,6 +118,7 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
           'Collapse work': 'collapse fold tools work',
           'Messages from other sessions': 'other session api control autocron dim hide from mine',
           'Keep my last message on top': 'pin last message top',
+          'Open files in the app': 'file files preview open',
           'Quick replies': 'quick reply replies chip chips phrase colour color',
           ...(isMac && {
             'Keep dictation log': 'dictation voice microphone mic speech log',

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { type ChatPreferences, DEFAULT_QUICK_REPLIES } from '../../../../shared/conversation/preferences'
 import { Segments } from '../../ui/choices'
-import { isMac } from '../../ui/mac'
+import { computerWord, isMac } from '../../ui/mac'
 import { Lead, PageTitle, Setting, SwitchSetting, Under } from '../rows'
 import type { SectionProps } from '../section'
 import { DictationLogSettings } from './dictation-log-settings'
@@ -58,6 +58,12 @@ export function ChatViewSettings({ settings, change }: SectionProps) {
         note="Once it has scrolled out of view, your last message stays over the chat. Click it to go back there. A phone follows this until you set it on the phone."
         checked={chat.pinLastMessage === true}
         onChange={pinLastMessage => update({ pinLastMessage })}
+      />
+      <SwitchSetting
+        name="Open files in the app"
+        note={`On: a file path in the chat opens in the app's preview. Off: it opens in the ${computerWord}'s default app for that file.`}
+        checked={chat.openFilesInApp !== false}
+        onChange={openFilesInApp => update({ openFilesInApp })}
       />
       <SwitchSetting
         name="Quick replies"
