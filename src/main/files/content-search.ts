@@ -10,7 +10,7 @@ const MAX_MATCHES = 200
 const MAX_FILE_BYTES = 1024 * 1024
 const MAX_MATCHES_IN_LINE = 10
 /** What isn't there keeps both searches busy to their ends, so the second one doesn't wait for the first in a large project. */
-const HEAD_START_MS = 50
+const HEAD_START_MS = 20
 
 const NO_TEXT = '.png .jpg .jpeg .gif .ico .svg .woff .woff2 .ttf .eot .zip .tar .gz'.split(' ')
 
