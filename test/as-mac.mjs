@@ -26,6 +26,21 @@ ChildProcess.prototype.spawn = function (options) {
   return spawn.call(this, { ...options, file })
 }
 
+// macOS takes away at once what ended without its parent. Here, such a process may still be listed for a while.
+const { kill } = process
+process.kill = (pid, signal) => {
+  if (signal === 0 && /\) Z/.test(statOf(pid)))
+    throw Object.assign(new Error('kill ESRCH'), { code: 'ESRCH' })
+  return kill.call(process, pid, signal)
+}
+function statOf(pid) {
+  try {
+    return fs.readFileSync(`/proc/${pid}/stat`, 'latin1')
+  } catch {
+    return ''
+  }
+}
+
 // The pages ask the browser, which can't be told otherwise. This script is in each of them before their own code.
 const PAGE_SCRIPT = /\/platform\/channel\.js$/
 const AS_MAC = `Object.defineProperty(Navigator.prototype, 'platform', { value: 'MacIntel' });\n`
