@@ -194,9 +194,10 @@ test('settings that lack a part have its usual value', () => {
 test('a loop’s rounds follow from its output, which nothing holds up', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.useFakeTimers({ now: 0 })
-  onTestFinished(() => void vi.useRealTimers())
   const store = newStore()
   const { host, loops, push, open, stored } = startLoops(store)
+  // The last is done first: the end of the host takes time.
+  onTestFinished(() => void vi.useRealTimers())
   const { id, terminalId, loopProjectId } = open('a')
   loops.setConfig({ countMode: 'settle', debounceMs: 0, stoppedIdleMs: 10_000 })
   const writes = vi.spyOn(store, 'change')
