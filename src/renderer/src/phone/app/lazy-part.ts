@@ -28,7 +28,7 @@ function Picked<Props extends object>({ pick, props }: { pick(): Part<Props>; pr
 
 /** The connection was gone, or Orvane was updated since this page came: its parts have other names then. */
 async function loadPageAnew(error: unknown): Promise<never> {
-  await repeatUntilAnswered(getMe, { until: Infinity })
+  await repeatUntilAnswered(getMe, Infinity)
   const wasLately = Date.now() - Number(sessionStorage.getItem(RELOADED_KEY)) < RELOADED_LATELY_MS
   if (wasLately) throw error
   sessionStorage.setItem(RELOADED_KEY, String(Date.now()))

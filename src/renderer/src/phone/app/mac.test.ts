@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
 import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
-import { PhoneApiError } from '../requests/client'
+import { NoAnswer, PhoneApiError } from '../requests/client'
+import { onConnectionReturn } from '../requests/page-return'
 import { Mac } from './mac'
 
 const ME = { access: 'full', role: 'drive', via: 'device' } as PhoneMeResponse
@@ -55,6 +56,23 @@ test('an older list never takes the place of a newer one', async () => {
   answers[0]!(list('older'))
   await pass(0)
   expect(mac.state.getState().sessions).toEqual(list('newer'))
+})
+
+test('a reading that fails behind a newer one tells of a connection, not of the Mac', async () => {
+  const asked: { resolve(data: PhoneSessionsResponse): void; reject(error: Error): void }[] = []
+  const getSessions = () =>
+    new Promise<PhoneSessionsResponse>((resolve, reject) => asked.push({ resolve, reject }))
+  const mac = new Mac({ getMe: async () => ME, getSessions })
+  mac.start()
+  await pass(3000)
+  const renewed = vi.fn()
+  onConnectionReturn(renewed)
+  asked[1]!.resolve(list('newer'))
+  await pass(0)
+  asked[0]!.reject(new NoAnswer())
+  await pass(0)
+  expect(mac.state.getState().isOffline).toBe(false)
+  expect(renewed).toHaveBeenCalledOnce()
 })
 
 test('a phone that was disconnected learns why', async () => {

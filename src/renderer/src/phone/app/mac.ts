@@ -134,11 +134,14 @@ export class Mac {
   }
 
   private async readOrNote(): Promise<PhoneSessionRow[] | null> {
+    const number = this.issued + 1
     try {
       return await this.readSessions()
     } catch (error) {
       const isShutOut = error instanceof PhoneApiError && (error.status === 401 || error.status === 403)
       if (isShutOut) await this.readMe()
+      // What was asked later got through: only this connection has died, and others may have with it.
+      else if (number < this.shown) tellConnectionBack()
       else this.state.setState({ isOffline: true })
       return null
     }

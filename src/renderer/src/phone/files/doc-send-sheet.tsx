@@ -34,8 +34,8 @@ async function sendComment(
   const request = jsonPost({ text, requestId, ...(clearDraft !== undefined && { clearDraft }) })
   try {
     const result = await repeatUntilAnswered(
-      signal => askFor<SendResult>(chatPath(target.id, 'send'), { ...request, signal }),
-      { until: Date.now() + AT_ONCE_MS },
+      () => askFor<SendResult>(chatPath(target.id, 'send'), request),
+      Date.now() + AT_ONCE_MS,
     )
     return sendOutcome(result, target)
   } catch (error) {

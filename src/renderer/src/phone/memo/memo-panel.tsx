@@ -266,7 +266,5 @@ async function saveMemo(path: string, memo: object, isLeaving: boolean): Promise
       // There was no room for it, or no connection.
     }
   }
-  return repeatUntilAnswered(signal => askFor<PhoneMemoSaved>(path, { ...request, signal }), {
-    until: Date.now() + AT_ONCE_MS,
-  })
+  return repeatUntilAnswered(() => askFor<PhoneMemoSaved>(path, request), Date.now() + AT_ONCE_MS)
 }

@@ -69,9 +69,7 @@ function PairForm({ onPaired }: { onPaired(): void }) {
     if (attempt.current.code !== code) attempt.current = { code, requestId: newRequestId() }
     try {
       const { requestId } = attempt.current
-      const answer = await repeatUntilAnswered(signal => pair(code, label, requestId, signal), {
-        until: Date.now() + AT_ONCE_MS,
-      })
+      const answer = await repeatUntilAnswered(() => pair(code, label, requestId), Date.now() + AT_ONCE_MS)
       if (answer.status === 'paired') onPaired()
       else setProblem(PROBLEMS[answer.reason] ?? PROBLEMS.disabled)
     } catch (error) {

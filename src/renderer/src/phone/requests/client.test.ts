@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { askFor, chatPath, NoAnswer, PhoneApiError, read } from './client'
 
-afterEach(() => void vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
 
 const answer = (status: number, body: string) =>
   vi.stubGlobal('fetch', async () => new Response(body, { status }))
@@ -51,4 +54,15 @@ test.each([
 
 test('an id stays one part of a path', () => {
   expect(chatPath('a/b', 'send')).toBe('/api/phone/chat/a%2Fb/send')
+})
+
+test('nobody waits for ever on a line that died', async () => {
+  const limit = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal)
+  vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) => {
+    return new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)))
+  })
+  const asked = outcome(askFor('/'))
+  limit.abort()
+  expect(await asked).toBe(NoAnswer)
 })

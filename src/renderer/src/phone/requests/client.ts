@@ -19,6 +19,11 @@ export class NoAnswer extends Error {
   }
 }
 
+/** A request on a connection that died tells nothing, and would wait for ever. */
+const ANSWER_MS = 20_000
+/** The list is asked for all the time, and tells the person when the line is gone. */
+const LIST_MS = 10_000
+
 type JsonObject = Readonly<Record<string, unknown>>
 
 interface Exchange {
@@ -29,7 +34,10 @@ interface Exchange {
 }
 
 async function exchange(path: string, init?: RequestInit): Promise<Exchange> {
-  const response = await fetch(path, { ...init, credentials: 'same-origin' })
+  const signal = init?.signal ?? AbortSignal.timeout(ANSWER_MS)
+  const response = await fetch(path, { ...init, signal, credentials: 'same-origin' }).catch(error => {
+    throw signal.aborted ? new NoAnswer() : error
+  })
   const body: unknown = await response.json().catch(() => null)
   return {
     status: response.status,
@@ -75,11 +83,13 @@ export const jsonPost = (body: object): RequestInit => ({
 
 export const getMe = () => read<PhoneMeResponse>(PHONE_API.me, ['access'])
 export const getSessions = () =>
-  read<PhoneSessionsResponse>(PHONE_API.sessions, ['sessions', 'sessionFolders'])
+  read<PhoneSessionsResponse>(PHONE_API.sessions, ['sessions', 'sessionFolders'], {
+    signal: AbortSignal.timeout(LIST_MS),
+  })
 
 /** With the same `requestId`, a phone whose answer was lost gets it again. */
-export const pair = (code: string, label: string, requestId: string, signal: AbortSignal) =>
-  askFor<PhonePairingResponse>(PHONE_API.pair, { ...jsonPost({ code, label, requestId }), signal })
+export const pair = (code: string, label: string, requestId: string) =>
+  askFor<PhonePairingResponse>(PHONE_API.pair, jsonPost({ code, label, requestId }))
 
 /** A route for one session, such as `PHONE_API.rename`. */
 export const sessionPath = (route: string, sessionId: string) => `${route}/${encodeURIComponent(sessionId)}`

@@ -11,28 +11,20 @@ export const reconnectDelay = (retry: number) => Math.min(RECONNECT_MAX_MS, RECO
 export const REMEMBERED_MS = 9 * 60_000
 /** For what must not be done late: by then the person has gone on. */
 export const AT_ONCE_MS = 10_000
-/** A request on a connection that died tells nothing. */
-const ATTEMPT_MS = 20_000
 
 export const newRequestId = () => crypto.randomUUID()
-
-interface RepeatOptions {
-  /** Until when to go on. */
-  until: number
-  attemptMs?: number
-}
 
 /**
  * Asks until the Mac answers. Whatever is asked must carry a `requestId`, so that the Mac does it once, however often it
  * hears of it.
  */
 export async function repeatUntilAnswered<Answer>(
-  ask: (signal: AbortSignal) => Promise<Answer>,
-  { until, attemptMs = ATTEMPT_MS }: RepeatOptions,
+  ask: () => Promise<Answer>,
+  until: number,
 ): Promise<Answer> {
   for (let retry = 0; ; retry++) {
     try {
-      return await ask(AbortSignal.timeout(attemptMs))
+      return await ask()
     } catch (error) {
       if (error instanceof PhoneApiError) throw error
       if (Date.now() + reconnectDelay(retry) > until) throw new NoAnswer()
@@ -61,7 +53,5 @@ export function changeAtOnce<Answer extends object>(
   fields: readonly (keyof Answer & string)[],
 ): Promise<Answer> {
   const request = jsonPost({ ...body, requestId: newRequestId() })
-  return repeatUntilAnswered(signal => read<Answer>(path, fields, { ...request, signal }), {
-    until: Date.now() + AT_ONCE_MS,
-  })
+  return repeatUntilAnswered(() => read<Answer>(path, fields, request), Date.now() + AT_ONCE_MS)
 }

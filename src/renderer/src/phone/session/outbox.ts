@@ -33,9 +33,7 @@ function deliver<Result extends { status: string }>(kept: KeptRequest): Promise<
   writeStorage(key, JSON.stringify(kept))
   const request = jsonPost({ ...body, requestId })
   const ask = () =>
-    repeatUntilAnswered(signal => askFor<Result>(chatPath(sessionId, action), { ...request, signal }), {
-      until: at + REMEMBERED_MS,
-    })
+    repeatUntilAnswered(() => askFor<Result>(chatPath(sessionId, action), request), at + REMEMBERED_MS)
   const answer = (lanes.get(sessionId) ?? Promise.resolve()).then(ask, ask)
   lanes.set(sessionId, answer)
   return answer.finally(() => {

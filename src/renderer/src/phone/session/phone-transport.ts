@@ -11,8 +11,9 @@ import { AT_ONCE_MS, newRequestId, REMEMBERED_MS, repeatUntilAnswered } from '..
 import { sendMessage, takeDraft } from './outbox'
 
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
-/** A large file takes its time on a slow line. */
-const ATTACH_ATTEMPT_MS = 120_000
+/** What may be large takes its time on a slow line. */
+const LARGE_MS = 120_000
+const forLarge = (): RequestInit => ({ signal: AbortSignal.timeout(LARGE_MS) })
 
 /** Does something in a chat once, and asks again until the Mac answers. */
 function act<Result extends { status: string }>(
@@ -22,9 +23,7 @@ function act<Result extends { status: string }>(
   forMs = REMEMBERED_MS,
 ): Promise<Result> {
   const request = jsonPost({ ...body, requestId: newRequestId() })
-  return repeatUntilAnswered(signal => askFor<Result>(chatPath(sessionId, action), { ...request, signal }), {
-    until: Date.now() + forMs,
-  })
+  return repeatUntilAnswered(() => askFor<Result>(chatPath(sessionId, action), request), Date.now() + forMs)
 }
 
 const failed =
@@ -38,9 +37,10 @@ async function readField<Value>(
   action: string,
   field: string,
   query: Record<string, string> = {},
+  init?: RequestInit,
 ): Promise<Value> {
   const path = `${chatPath(sessionId, action)}?${new URLSearchParams(query)}`
-  return (await read<Record<string, Value>>(path, [field]))[field]!
+  return (await read<Record<string, Value>>(path, [field], init))[field]!
 }
 
 const or =
@@ -135,9 +135,9 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
       }
     },
     getImage: (sessionId, ref) =>
-      readField<string | null>(sessionId, 'image', 'image', { ref }).catch(or(null)),
+      readField<string | null>(sessionId, 'image', 'image', { ref }, forLarge()).catch(or(null)),
     getToolOutput: (sessionId, ref) =>
-      readField<string | null>(sessionId, 'tool-output', 'output', { ref }).catch(or(null)),
+      readField<string | null>(sessionId, 'tool-output', 'output', { ref }, forLarge()).catch(or(null)),
     listCommands: sessionId => readField<[]>(sessionId, 'commands', 'commands').catch(or([])),
     listBackgroundTasks: sessionId =>
       read<BackgroundTasks>(chatPath(sessionId, 'background'), ['tasks', 'serverTime']),
@@ -162,8 +162,8 @@ async function attachFile(sessionId: string, file: ChatFile): Promise<AttachResu
       body: await file.arrayBuffer(),
     }
     return await repeatUntilAnswered(
-      signal => askFor<AttachResult>(`${chatPath(sessionId, 'attach')}?${query}`, { ...request, signal }),
-      { until: Date.now() + REMEMBERED_MS, attemptMs: ATTACH_ATTEMPT_MS },
+      () => askFor<AttachResult>(`${chatPath(sessionId, 'attach')}?${query}`, { ...request, ...forLarge() }),
+      Date.now() + REMEMBERED_MS,
     )
   } catch (error) {
     return { status: 'rejected', reason: 'unreadable', message: errorWords(error) }
