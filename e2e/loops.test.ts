@@ -173,8 +173,7 @@ test('a person plans a prompt, runs it at once, and talks with its agent', { tim
   await click('Talk here')
   await pageHas('The plan stands.')
   // It is closed some time after the person has left. The talk goes on in another session.
-  // The chat may still take the keyboard if nobody has it, and there Escape is the agent's.
-  await page.waitForFunction(() => document.activeElement !== document.body)
+  await page.waitForSelector('[data-testid="chat-composer"]:focus')
   await page.focus('[data-loop-page]')
   await page.keyboard.press('Escape')
   await app.until(async () => {

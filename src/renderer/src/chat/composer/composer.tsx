@@ -119,7 +119,7 @@ function SessionComposer(props: ComposerProps) {
     box.current!.setSelectionRange(caretWanted.at, caretWanted.at)
   }, [caretWanted, touch])
   const takeFreeKeyboard = useEffectEvent(() => {
-    if (!touch && autoFocus && isKeyboardFree(sessionId)) box.current!.focus()
+    if (!touch && autoFocus && isKeyboardFree(box.current!, sessionId)) box.current!.focus()
   })
   useEffect(() => {
     const timer = setTimeout(takeFreeKeyboard, FOCUS_DELAY_MS)
@@ -414,10 +414,10 @@ function focusFromBeside(event: React.MouseEvent, box: HTMLTextAreaElement): voi
   box.focus()
 }
 
-/** Nothing else has it, or this session's terminal behind the chat. */
-function isKeyboardFree(sessionId: string): boolean {
+/** Only what lies around the message box has it, such as a page as a whole, or this session's terminal behind the chat. */
+function isKeyboardFree(box: HTMLElement, sessionId: string): boolean {
   const holder = document.activeElement
-  if (!holder || holder === document.body) return true
+  if (!holder || holder.contains(box)) return true
   const isTerminal = holder.matches('.xterm-helper-textarea')
   return isTerminal && holder.closest<HTMLElement>('[data-session-id]')?.dataset['sessionId'] === sessionId
 }
