@@ -56,7 +56,7 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Section: GeneralSection,
         rows: {
           Appearance: 'theme light dark colour color',
-          'Feedback Mode': 'feedback tester report button password',
+          'Feedback Mode': 'feedback report widget bug',
           'Show Welcome Screen': 'onboarding welcome tutorial getting started',
           'Status Command': 'status queues queue command monitor',
         },
@@ -164,9 +164,9 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Section: RemoteHostsSection,
         isPreview: true,
         rows: {
-          'Remote hosts': 'remote ssh server machine',
-          Hosts: 'host ssh alias check tmux',
-          'Claude account': 'oxsw ostrel token login',
+          'Remote hosts': 'remote host hosts ssh server machine mac mini linux tmux where connect',
+          Hosts: 'add host edit turn off disable delete check tmux claude login',
+          'Claude account': 'claude account token setup-token oxsw ostrel login oauth work personal',
         },
       },
       {
