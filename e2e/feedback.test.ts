@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
 import { freePort, TestApplication } from './application'
 import { FeedbackService, PASSWORD } from './feedback-service'
+import { pressShortcut } from './keys'
 import { idOf, storeReleaseSessions } from './release-sessions'
 
 const BUTTON = '#tellwick-floating-button'
@@ -146,7 +147,8 @@ test('a whole report has a priority and a picture of one’s own, and asks befor
   service.answers.push(response => response.writeHead(503).end())
   await (await page.waitForSelector(BUTTON))!.click()
   await page.click('[data-twk-pick-whole]')
-  await page.waitForSelector('.twk-preview img')
+  // A press beside the fields doesn't end the writing.
+  await (await page.waitForSelector('.twk-preview img'))!.click()
   await page.keyboard.type('everything')
   await page.select('#tellwick-priority', 'high')
   await page.evaluate(async () => {
@@ -167,6 +169,9 @@ test('a whole report has a priority and a picture of one’s own, and asks befor
   const send = '.twk-report [type="submit"]'
   await page.click(send)
   await page.waitForSelector('.twk-state[data-status="pending"]')
+  // No field can be written in now, and nothing behind the form hears of keys either.
+  await pressShortcut(page, 'openBoard')
+  expect(await page.$('[data-board-page]')).toBeNull()
   await page.click('.twk-state button')
   await app.until(() => service.comments.length === 2, 'the second attempt')
   await page.waitForSelector('::-p-text(보냈습니다)')
@@ -210,7 +215,7 @@ test('in a build for others, a password shows the button, and nothing of it is l
   await page.waitForSelector('::-p-text(Wrong password.)')
   expect(await isLoaded()).toBe(false)
   await page.type('[type="password"]', ` ${PASSWORD} `)
-  await press('Unlock')
+  await page.keyboard.press('Enter')
   await page.waitForSelector(BUTTON)
   expect(await isLoaded()).toBe(true)
   await press('Turn Off')

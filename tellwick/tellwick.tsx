@@ -1,4 +1,12 @@
-import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { DevMode } from './dev/dev-mode'
 import { isValidComment } from './report/report'
@@ -110,7 +118,12 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
   const isDocked = isNarrow && isPicking
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: keys that are pressed in it are not the page's
-    <div className="twk" data-tellwick="" onKeyDown={event => event.stopPropagation()}>
+    <div
+      className="twk"
+      data-tellwick=""
+      onKeyDown={event => event.stopPropagation()}
+      onMouseDown={keepKeyboard}
+    >
       {isDocked && !popup && (
         <PickDock
           {...pickActions}
@@ -180,6 +193,12 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
     </div>,
     document.body,
   )
+}
+
+/** A press on something that is no field leaves the keyboard where it is: whoever writes goes on writing. */
+function keepKeyboard(event: MouseEvent): void {
+  const isOnField = event.target instanceof Element && event.target.closest('input, textarea, select')
+  if (!isOnField) event.preventDefault()
 }
 
 /** Before anything of the page hears of it. */

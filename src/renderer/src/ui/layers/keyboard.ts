@@ -33,9 +33,14 @@ export const isCovered = () => layers.length > 0
 
 /** Marks the feedback kit, which lies over the page and all its layers: people report on those, too. */
 const KIT = '[data-tellwick]'
+const KIT_FORM = `${KIT}:has([aria-modal="true"])`
 
+/** What is pressed while nothing has the keyboard is meant for the kit's form, as long as that is open. */
 export const isInKit = (target: EventTarget | null) =>
-  target instanceof Element && target.closest(KIT) !== null
+  target instanceof Element &&
+  (target === document.body
+    ? [...target.children].some(layer => layer.matches(KIT_FORM))
+    : target.closest(KIT) !== null)
 
 /** Message boxes of the desktop lie above the page, in an element of their own kind, and keep their keys. */
 const isElsewhere = (target: EventTarget | null) =>
@@ -60,7 +65,7 @@ export function returnKeyboardFrom(layer: Element | null, holder: Element | null
   if (activeElement === document.body || layer?.contains(activeElement)) returnKeyboard(holder)
 }
 
-const DIALOG = `[data-file-preview], [aria-modal="true"], ${KIT}:has([aria-modal="true"])`
+const DIALOG = `[data-file-preview], [aria-modal="true"], ${KIT_FORM}`
 
 /**
  * Whether a dialog keeps the keyboard from everything behind it. Dialogs lie beside the page: to look for one inside, among
