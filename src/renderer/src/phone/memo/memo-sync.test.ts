@@ -126,6 +126,16 @@ test('a save whose answer is lost is no conflict', async () => {
   expect([now().saveState, now().conflict, mac.saves, kept()]).toEqual(['saved', null, 1, null])
 })
 
+test('a Mac that was started anew is no conflict', async () => {
+  const { mac, open } = start(['a'])
+  const { memo, now } = open()
+  await pass(0)
+  memo.write(['a b'])
+  mac.revision++
+  await pass(800)
+  expect([now().saveState, now().conflict, mac.pages]).toEqual(['saved', null, ['a b']])
+})
+
 test('a phone that only watches follows the Mac', async () => {
   const { open, writeOnMac } = start(['a'])
   const { now } = open({ canWrite: false })

@@ -187,10 +187,16 @@ export class MemoSync {
       const answer = await this.deps.save(pages, this.revision, isLeaving)
       this.isSaving = false
       this.generation++
-      const hasLanded =
-        answer.status === 'saved' ||
-        (answer.status === 'memo_changed' && textOfPages(memoPagesShown(answer.pages)) === text)
-      if (!hasLanded) return this.refused(answer)
+      if (answer.status === 'memo_changed') {
+        const onMac = textOfPages(memoPagesShown(answer.pages))
+        if (onMac === base) {
+          // Nobody wrote there: the Mac was only started anew, which gives the same pages another revision.
+          this.revision = answer.revision
+          return this.save(isLeaving)
+        }
+        // It may have what was written here, from a save whose answer got lost.
+        if (onMac !== text) return this.clash(answer, 'changed')
+      } else if (answer.status !== 'saved') return this.fail(answer.message ?? NO_ANSWER)
       this.revision = answer.revision
       this.saved = text
       this.lastWrite = base === null ? null : { base: JSON.parse(base), mine: pages }
@@ -203,11 +209,6 @@ export class MemoSync {
     if (this.shown() !== text) return this.save()
     this.state.setState({ saveState: 'saved' })
     this.closeIfAsked()
-  }
-
-  private refused(answer: Exclude<PhoneMemoSaved, { status: 'saved' }>): void {
-    if (answer.status === 'memo_changed') this.clash(answer, 'changed')
-    else this.fail(answer.message ?? NO_ANSWER)
   }
 
   private fail(saveError: string): void {
