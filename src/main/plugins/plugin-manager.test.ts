@@ -285,6 +285,13 @@ test('a small repository whose files would fill the disk is refused before they 
   git(['update-index', '--index-info'], copies.join(''))
   git(['-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '-m', 'x'])
   expect(await refusalOf('owner/large')).toMatch('holds more than a plugin may')
+
+  const pointing = write('owner/pointing')
+  const pointer = (bytes: number) =>
+    `version https://git-lfs.github.com/spec/v1\noid sha256:${'0'.repeat(64)}\nsize ${bytes}\n`
+  for (const name of ['one', 'two']) writeFileSync(join(pointing, name), pointer(600 * 1024 * 1024))
+  commit(pointing)
+  expect(await refusalOf('owner/pointing')).toMatch('holds more than a plugin may')
   expect(readdirSync(userData('plugin-staging'))).toEqual([])
 })
 
