@@ -1,4 +1,5 @@
-import { Puzzle, SquareArrowOutUpRight, X } from 'lucide-react'
+import { Puzzle, SquareArrowOutUpRight } from 'lucide-react'
+import { FramePane } from '../frames/frame-pane'
 import { closePluginPane, holdForRestart, movePaneToTab } from '../model/plugins/plugin-places'
 import { activatePane } from '../model/split/split'
 import { IconButton } from '../ui/button'
@@ -16,30 +17,26 @@ interface PluginSplitPaneProps {
 export function PluginSplitPane({ paneId, plugin, isActive }: PluginSplitPaneProps) {
   const { id, title } = plugin
   const controls = usePanelControls(id, phase => holdForRestart(id, phase))
-  const activate = () => activatePane(paneId)
   return (
-    <section
-      className={styles.pane}
-      aria-label={title}
-      tabIndex={-1}
-      data-doc-pane={paneId}
-      onMouseDownCapture={activate}
-      onFocus={activate}
+    <FramePane
+      paneId={paneId}
+      isActive={isActive}
+      label={title}
+      head={
+        <>
+          <span className={styles.name} title={`${title} — a plugin's panel`}>
+            <Puzzle size={14} />
+            <span className="truncate">{title}</span>
+          </span>
+          <IconButton size="small" title="Open as a tab" onClick={() => movePaneToTab(paneId, plugin)}>
+            <SquareArrowOutUpRight size={14} />
+          </IconButton>
+          <PanelControls controls={controls} size="small" />
+        </>
+      }
+      onClose={() => closePluginPane(paneId, id)}
     >
-      <header className={styles.header} data-active={isActive}>
-        <span className={styles.name} title={`${title} — a plugin's panel`}>
-          <Puzzle size={14} />
-          <span className="truncate">{title}</span>
-        </span>
-        <IconButton size="small" title="Open as a tab" onClick={() => movePaneToTab(paneId, plugin)}>
-          <SquareArrowOutUpRight size={14} />
-        </IconButton>
-        <PanelControls controls={controls} size="small" />
-        <IconButton size="small" title="Remove from split" onClick={() => closePluginPane(paneId, id)}>
-          <X size={14} />
-        </IconButton>
-      </header>
-      <PluginPanelView key={controls.reloadKey} pluginId={id} onFrameFocus={activate} />
-    </section>
+      <PluginPanelView key={controls.reloadKey} pluginId={id} onFrameFocus={() => activatePane(paneId)} />
+    </FramePane>
   )
 }
