@@ -13,14 +13,3 @@ export const KeyHint = ({ keys, children }: { keys: string; children: string }) 
     {children}
   </span>
 )
-
-/** The folder in grey, then the name. */
-export const PathWords = ({ path }: { path: string }) => {
-  const at = path.lastIndexOf('/') + 1
-  return (
-    <>
-      <span className={styles.folder}>{path.slice(0, at)}</span>
-      {path.slice(at)}
-    </>
-  )
-}

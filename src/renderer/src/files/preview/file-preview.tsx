@@ -8,6 +8,7 @@ import { Button, IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
 import { classes } from '../../ui/classes'
 import { Dialog } from '../../ui/layers/dialog'
+import { PathWords } from '../../ui/path-words'
 import { FileLines } from '../code/file-lines'
 import { getLanguageFromPath, isImageFile } from '../code/languages'
 import { HtmlDocView } from '../documents/html-doc-view'
@@ -135,10 +136,13 @@ function Head(props: HeadProps) {
   return (
     <header className={styles.head} onPointerDown={props.onPressed}>
       <Icon size={16} />
-      <span className={`truncate ${styles.path}`} title={filePath}>
-        {relativePath ?? filePath.split('/').filter(Boolean).slice(-SHOWN_SEGMENTS).join('/')}
+      <PathWords
+        path={relativePath ?? filePath.split('/').filter(Boolean).slice(-SHOWN_SEGMENTS).join('/')}
+        className={styles.path}
+        title={filePath}
+      >
         {line !== undefined && !isImage && <span className={styles.line}>:{line}</span>}
-      </span>
+      </PathWords>
       {source !== null && (
         <Segments
           label="Preview or source"

@@ -9,9 +9,10 @@ import { hasPrimaryModifier } from '../../shortcuts/platform-keys'
 import { IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
 import { Dialog } from '../../ui/layers/dialog'
+import { PathWords } from '../../ui/path-words'
 import { Problem } from '../place'
 import { FilePreview } from '../preview/file-preview'
-import { KeyHint, PathWords, ViewerFoot } from '../viewer'
+import { KeyHint, ViewerFoot } from '../viewer'
 import styles from './file-search.module.css'
 import { closeFileSearch, moveSelection, type SearchMode, setMode, setQuery, useSearch } from './search-state'
 import { placesOf, truncateAroundMatch } from './snippet'
@@ -157,10 +158,9 @@ function ContentWords({ match }: { match: ContentMatch }) {
   const snippet = truncateAroundMatch(match.text, match.matches)
   return (
     <>
-      <span className="truncate">
-        <PathWords path={match.relativePath} />
+      <PathWords path={match.relativePath}>
         <span className={styles.number}>:{match.line}</span>
-      </span>
+      </PathWords>
       <code className="truncate">
         <Marked {...snippet} />
       </code>

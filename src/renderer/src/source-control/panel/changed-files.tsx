@@ -25,9 +25,9 @@ import { Menu, MenuItem } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointOf } from '../../ui/layers/menu-point'
 import { LongList } from '../../ui/long-list'
 import { showToast } from '../../ui/notices/toast'
+import { PathWords } from '../../ui/path-words'
 import { Banner } from '../../ui/places'
 import { inNextRow, useKeptKeyboard } from '../../ui/rows/kept-keyboard'
-import { splitPath } from '../split-path'
 import { type ChangeKind, stagedChanges, unstagedFiles } from './file-sections'
 import styles from './git-panel.module.css'
 import {
@@ -229,13 +229,13 @@ function FileRow({ row, rowTitle, isStaged = false, onRow, onMenu }: FileRowProp
       onContextMenu={event => onMenu(event, row)}
     >
       <Icon size={14} />
-      <span className="truncate">
+      <span className={styles.names}>
         {from !== undefined && (
           <>
-            <Path path={from} /> →{' '}
+            <PathWords path={from} />→
           </>
         )}
-        <Path path={path} />
+        <PathWords path={path} />
       </span>
       <span className={styles.over}>
         <IconButton
@@ -249,16 +249,6 @@ function FileRow({ row, rowTitle, isStaged = false, onRow, onMenu }: FileRowProp
         </IconButton>
       </span>
     </div>
-  )
-}
-
-function Path({ path }: { path: string }) {
-  const [folder, name] = splitPath(path)
-  return (
-    <>
-      <span className={styles.folder}>{folder}</span>
-      {name}
-    </>
   )
 }
 

@@ -1,7 +1,7 @@
 import { ArrowLeftRight, FileDiff, FileMinus, FilePlus, type LucideIcon } from 'lucide-react'
 import type { DiffFile } from '../../../../shared/source-control/review'
 import { LongList } from '../../ui/long-list'
-import { splitPath } from '../split-path'
+import { splitPath } from '../../ui/split-path'
 import { Counts } from './counts'
 import styles from './review-dialog.module.css'
 import { selectFile, useReview } from './review-state'
