@@ -78,6 +78,13 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await app.until(async () => (await sessions()).some(({ remote }) => remote), 'a session there')
   const { id } = (await sessions()).find(({ remote }) => remote)!
   await screenShows(id, '? for shortcuts')
+  // A file of this machine may have the same path.
+  const screen = (await page.waitForSelector(`[data-session-id="${id}"] .xterm-screen`))!
+  const words = { offset: { x: 60, y: 62 } }
+  await screen.click({ ...words, count: 2 })
+  await screen.click({ ...words, button: 'right' })
+  await page.waitForSelector('[title="Files on build-box can’t be opened here"]:disabled')
+  await page.keyboard.press('Escape')
 
   const conversation = async () =>
     (await sessions()).some(session => session.id === id && session.remote?.conversation)

@@ -13,19 +13,24 @@ export interface TerminalSelection extends MenuPoint {
 interface SelectionMenuProps {
   selection: TerminalSelection
   cwd: string
+  /** The machine that the paths are on, if that isn't this one. */
+  remoteHost: string | undefined
   onClose: () => void
 }
 
+export const filesElsewhere = (host: string) => `Files on ${host} can’t be opened here`
+
 /** What can be done with the selected text of a terminal. */
-export function SelectionMenu({ selection, cwd, onClose }: SelectionMenuProps) {
+export function SelectionMenu({ selection, cwd, remoteHost, onClose }: SelectionMenuProps) {
   const { text, candidates } = selection
   const address = /^https?:\/\//i.test(text) ? text : `https://${text}`
+  const path = remoteHost ? { disabled: true, title: filesElsewhere(remoteHost) } : {}
   return (
     <Menu kind="selection" label="Selected text" at={selection} width={184} onClose={onClose}>
-      <MenuItem icon={<CodeXml size={14} />} onChoose={() => openInEditor(candidates, cwd)}>
+      <MenuItem {...path} icon={<CodeXml size={14} />} onChoose={() => openInEditor(candidates, cwd)}>
         Open in Editor
       </MenuItem>
-      <MenuItem icon={<Folder size={14} />} onChoose={() => revealInFinder(candidates, cwd)}>
+      <MenuItem {...path} icon={<Folder size={14} />} onChoose={() => revealInFinder(candidates, cwd)}>
         {fileManagerWords().reveal}
       </MenuItem>
       <MenuItem icon={<ExternalLink size={14} />} onChoose={() => openAddress(address)}>

@@ -17,13 +17,14 @@ import { IconButton } from '../ui/button'
 import { classes } from '../ui/classes'
 import { bringsFiles, dropTarget } from '../ui/drop-target'
 import { isMac } from '../ui/mac'
+import { showToast } from '../ui/notices/toast'
 import over from '../ui/over-session.module.css'
 import type { ObservedStatus } from './agents/hidden-status'
 import { pathsForShell } from './dropped-files'
 import { useTurnToOpen } from './opening-turns'
 import { onTerminalKilled, onTerminalRequests } from './page-events'
 import { joinedPathForCopy, selectedPathCandidates } from './paths/wrapped-paths'
-import { SelectionMenu, type TerminalSelection } from './selection-menu'
+import { filesElsewhere, SelectionMenu, type TerminalSelection } from './selection-menu'
 import { SessionTerminal } from './session-terminal'
 import styles from './terminal-view.module.css'
 import { useHiddenStatus } from './use-hidden-status'
@@ -41,6 +42,8 @@ export interface TerminalViewProps {
   id: string
   /** Where the shell starts, and what relative paths in the output start from. */
   cwd: string
+  /** The machine that paths in the output are on, if that isn't this one. */
+  remoteHost?: string
   visible?: boolean
   /** The keys that lead out of it, for the Tab key is the shell's. */
   wayOut?: string
@@ -74,7 +77,7 @@ export interface TerminalViewProps {
 
 /** A session's terminal. It fills the box that it stands in; the shell outlives it. */
 export function TerminalView(props: TerminalViewProps) {
-  const { id, cwd, visible = false, fontSize, fontFamily, keyboardSettings, onFocus } = props
+  const { id, cwd, remoteHost, visible = false, fontSize, fontFamily, keyboardSettings, onFocus } = props
   const latestProps = useRef(props)
   useLayoutEffect(() => {
     latestProps.current = props
@@ -130,12 +133,15 @@ export function TerminalView(props: TerminalViewProps) {
       target => {
         const selected = emulator.getSelection().trim()
         const candidates = selectedPathCandidates(emulator) ?? (selected ? [selected] : null)
+        if (candidates && remoteHost) {
+          return showToast({ tone: 'failed', text: `${filesElsewhere(remoteHost)}.` })
+        }
         if (target === 'finder') return revealInFinder(candidates ?? [cwd], cwd)
         return candidates ? openInEditor(candidates, cwd) : handleOpenInEditor(cwd)
       },
       direction => emulator.scrollLines(direction * Math.max(1, emulator.rows - 1)),
     )
-  }, [terminal, id, cwd])
+  }, [terminal, id, cwd, remoteHost])
 
   // React's own events of these kinds come after the emulator's.
   useEffect(() => {
@@ -218,7 +224,9 @@ export function TerminalView(props: TerminalViewProps) {
           </IconButton>
         </div>
       )}
-      {selection && <SelectionMenu selection={selection} cwd={cwd} onClose={closeMenu} />}
+      {selection && (
+        <SelectionMenu selection={selection} cwd={cwd} remoteHost={remoteHost} onClose={closeMenu} />
+      )}
     </div>
   )
 }

@@ -6,16 +6,20 @@ import { detectLinks, handleHyperlinks, openLinkExternally } from './links'
 import { registerFilePathLinks } from './paths/path-links'
 import type { TerminalViewProps } from './terminal-view'
 
-type LinkProps = Pick<TerminalViewProps, 'cwd' | 'fileLinksEnabled' | 'linkSchemes' | 'onSessionLink'>
+type LinkProps = Pick<
+  TerminalViewProps,
+  'cwd' | 'remoteHost' | 'fileLinksEnabled' | 'linkSchemes' | 'onSessionLink'
+>
 
 /** What can be clicked in a terminal's output. */
 export function useTerminalLinks(
   terminal: Terminal | undefined,
-  { cwd, fileLinksEnabled = true, linkSchemes, onSessionLink }: LinkProps,
+  { cwd, remoteHost, fileLinksEnabled = true, linkSchemes, onSessionLink }: LinkProps,
 ): void {
   const openExternally = useEffectEvent((uri: string) => openLinkExternally(uri, linkSchemes))
   const openSession = useEffectEvent((link: string) => onSessionLink?.(link))
   const findsSessions = onSessionLink !== undefined
+  const findsFiles = fileLinksEnabled && !remoteHost
   const ownSchemes = buildLinkSchemeRegex(linkSchemes)?.source
 
   useEffect(() => {
@@ -29,10 +33,10 @@ export function useTerminalLinks(
   }, [terminal])
 
   useEffect(() => {
-    if (!terminal || !fileLinksEnabled) return
+    if (!terminal || !findsFiles) return
     const links = registerFilePathLinks(terminal, cwd)
     return () => links.dispose()
-  }, [terminal, cwd, fileLinksEnabled])
+  }, [terminal, cwd, findsFiles])
 
   useEffect(() => {
     if (!terminal || !findsSessions) return

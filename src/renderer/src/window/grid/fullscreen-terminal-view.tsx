@@ -1,5 +1,6 @@
 import { type CSSProperties, useEffect } from 'react'
 import { findSession } from '../../../../shared/records/lists'
+import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { refreshWorkspacesFromStore } from '../../model/edits/workspaces'
 import { changeModel, readModel, useWindow } from '../../model/model'
 import { focusSessionInput, keyboardIsLost } from '../../model/session-view/input-focus'
@@ -105,6 +106,7 @@ function Cell({ sessionId, place, onRemove }: CellProps) {
         <TerminalView
           id={sessionId}
           cwd={session.cwd}
+          remoteHost={session.remote && remoteHostLabel(session.remote.host)}
           visible
           shouldFocusOnShow={() => false}
           fontSize={fontSize}

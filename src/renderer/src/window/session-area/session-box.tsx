@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import type { AgentStatus } from '../../../../shared/agent-status'
 import { canResume } from '../../../../shared/agents'
 import { findSession } from '../../../../shared/records/lists'
+import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { useWindow, type WindowModel } from '../../model/model'
 import { onScreenSessionIds } from '../../model/on-screen'
 import { isAgentSession, useAgentPendingVersion } from '../../model/session-view/agent-sessions'
@@ -49,6 +50,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
       <TerminalView
         id={sessionId}
         cwd={session.cwd}
+        remoteHost={session.remote && remoteHostLabel(session.remote.host)}
         visible={visible}
         wayOut={wayOut}
         shouldFocusOnShow={() => shouldFocusOnShow(sessionId) && !showsChat(sessionId)}
