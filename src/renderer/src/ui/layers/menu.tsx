@@ -261,7 +261,7 @@ export function MenuItem({
       end={
         <>
           {hint && (
-            <span className={styles.hint} aria-hidden>
+            <span className={`truncate ${styles.hint}`} aria-hidden>
               {hint}
             </span>
           )}
@@ -372,7 +372,7 @@ export function Submenu({ icon, hint, label, title, width = 160, children }: Sub
         onClick={({ detail }) => (detail === 0 ? enter() : show(true))}
         end={
           <>
-            {hint && <span className={styles.hint}>{hint}</span>}
+            {hint && <span className={`truncate ${styles.hint}`}>{hint}</span>}
             <ChevronRight size={14} className={styles.mark} />
           </>
         }
