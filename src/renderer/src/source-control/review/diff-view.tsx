@@ -29,8 +29,12 @@ export function DiffView() {
       {/* Each file begins at its top. */}
       <div key={path} className={styles.diff}>
         {isLoading && <p className={styles.remark}>Loading diff…</p>}
-        {!isLoading && diff?.binary && <p className={styles.remark}>Binary file — no textual diff.</p>}
-        {!isLoading && diff && <Hunks key={diff.path} hunks={diff.hunks} />}
+        {!isLoading && diff && diff.hunks.length > 0 && <Hunks key={diff.path} hunks={diff.hunks} />}
+        {!isLoading && diff?.hunks.length === 0 && (
+          <p className={styles.remark}>
+            {diff.binary ? 'Binary file — no textual diff.' : 'No changed lines.'}
+          </p>
+        )}
         {!isLoading && diff?.truncated && (
           <p className={styles.remark}>Diff truncated — this file changed too much to display in full.</p>
         )}
