@@ -7,6 +7,7 @@ import {
 } from '../../../../shared/documents'
 import { FramedPage } from '../../frames/framed-page'
 import type { LeaveGuard } from '../../model/split/doc-panes'
+import { isMac } from '../../ui/mac'
 import { nextDocZoom } from '../../ui/zoom-steps'
 import { FileLines } from '../code/file-lines'
 import { Problem, Waiting } from '../place'
@@ -150,7 +151,7 @@ function ZoomedFrame({ path, ...frame }: ZoomedFrameProps) {
         <button
           type="button"
           className={styles.zoom}
-          title="Zoom — ⌘0 or click for 100%"
+          title={`Zoom — ${isMac ? '⌘0' : 'Ctrl+0'} or click for 100%`}
           onClick={() => {
             keepZoom(path, 1)
             setZoom(1)

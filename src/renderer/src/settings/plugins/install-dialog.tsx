@@ -58,12 +58,18 @@ export function PluginInstallDialog({ preview, busy, error, onApprove, onCancel 
           </Fold>
         </div>
         <dl className={styles.facts}>
-          <dt>Server:</dt>
-          <dd>{manifest.server ?? 'none'}</dd>
-          <dt>Panel:</dt>
-          <dd>{manifest.panel?.title ?? 'none'}</dd>
-          <dt>@ menu:</dt>
-          <dd>{manifest.mentions?.title ?? 'none'}</dd>
+          <div>
+            <dt>Server:</dt>
+            <dd>{manifest.server ?? 'none'}</dd>
+          </div>
+          <div>
+            <dt>Panel:</dt>
+            <dd>{manifest.panel?.title ?? 'none'}</dd>
+          </div>
+          <div>
+            <dt>@ menu:</dt>
+            <dd>{manifest.mentions?.title ?? 'none'}</dd>
+          </div>
         </dl>
         {diff !== null && (
           <section>
