@@ -80,7 +80,7 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await screenShows(id, '? for shortcuts')
   // A file of this machine may have the same path.
   const screen = (await page.waitForSelector(`[data-session-id="${id}"] .xterm-screen`))!
-  const words = { offset: { x: 60, y: 62 } }
+  const words = { offset: { x: 90, y: 62 } }
   await screen.click({ ...words, count: 2 })
   await screen.click({ ...words, button: 'right' })
   await page.waitForSelector('[title="Files on build-box can’t be opened here"]:disabled')
