@@ -9,6 +9,7 @@ import { withStatusSeen } from '../session-status'
 import { removeFromSplit } from '../split/split'
 import { keepPageDuring } from '../tabs/page-tabs'
 import { endChoice, endSessionPrompt } from './end-prompt'
+import { endsPrograms } from './ends-programs'
 import { type Landing, landingAfter } from './landing'
 import { sessionsUnder } from './sessions-under'
 
@@ -93,8 +94,8 @@ async function readRelations(): Promise<SessionRelation[]> {
 }
 
 async function askToEnd(sessionId: string, below: readonly SessionEntry[], unasked: Unasked) {
-  const running = !unasked && (await window.api.hasRunningProcess(sessionId))
   const session = findSession(readModel().workspaces, sessionId)?.session
+  const running = !unasked && session !== undefined && (await endsPrograms(session))
   const memos = {
     own: unasked !== 'processes and memo' && session !== undefined && hasMemoWords(session),
     below: below.filter(({ session }) => hasMemoWords(session)).length,

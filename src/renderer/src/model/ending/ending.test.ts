@@ -89,6 +89,15 @@ test('asks once however often it is pressed, and a cancelled question ends nothi
   expect(readModel()).toMatchObject({ activeSessionId: 'a' })
 })
 
+test('letting go of the person’s own tmux on another machine ends nothing there, and asks nothing', async () => {
+  const { calls } = openTestWindow({ ...answers, hasRunningProcess: () => true })
+  const workspace = testWorkspace('w', ['a'])
+  workspace.sessions[0]!.remote = { host: 'build-box', tmux: { socket: 'default', name: 'nightly' } }
+  changeModel({ workspaces: [workspace] })
+  expect(await handleRemoveSession('w', 'a')).toBe(true)
+  expect(calls.map(([name]) => name)).not.toContain('showMessageBox')
+})
+
 test.each([
   ['the shortcut', handleCloseSession],
   ['the bin', handleRemoveSession],

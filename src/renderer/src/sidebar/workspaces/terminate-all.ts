@@ -1,6 +1,7 @@
 import { hasMemoWords } from '../../../../shared/memo'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { handleRemoveSession } from '../../model/ending/end-sessions'
+import { endsPrograms } from '../../model/ending/ends-programs'
 import { showMessageBox } from '../../model/message-box'
 
 /**
@@ -8,7 +9,7 @@ import { showMessageBox } from '../../model/message-box'
  * about one of them keeps the rest.
  */
 export async function terminateAll({ id, sessions }: Workspace): Promise<void> {
-  const running = await Promise.all(sessions.map(session => window.api.hasRunningProcess(session.id)))
+  const running = await Promise.all(sessions.map(endsPrograms))
   const memos = sessions.filter(hasMemoWords).length
   if ((running.includes(true) || memos > 0) && !(await isConfirmed(running.includes(true), memos))) return
   for (const session of sessions) {
