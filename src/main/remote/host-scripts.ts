@@ -34,8 +34,9 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
     'if command -v tmux >/dev/null 2>&1; then',
     `exec ${OWN_TMUX} -f /dev/null start-server \\; ` +
       'set-option -s escape-time 0 \\; ' +
-      // What is printed stays in the terminal's own history.
-      "set-option -g terminal-overrides ',*:smcup@:rmcup@' \\; " +
+      // What is printed stays in the terminal's own history: no other screen, and no scrolling by several lines at once,
+      // for which terminals keep none of them.
+      "set-option -g terminal-overrides ',*:smcup@:rmcup@:indn@' \\; " +
       `new-session -A -s ${name}${start} \\; ` +
       'set-option status off \\; set-option mouse off \\; set-option prefix None \\; ' +
       "if-shell -F '#{pane_in_mode}' 'send-keys -X cancel'",

@@ -122,6 +122,15 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     await isTheSame()
   })
 
+  test('keeps what was printed in one go in the history', async () => {
+    for (const part of ['first', 'second', 'third']) {
+      type(`seq -f '${part} %g' 20`)
+      await shows(`${part} 20`)
+    }
+    const history = mirror.tail(ID, 100)
+    expect(history.filter(row => /^first \d+$/.test(row))).toHaveLength(20)
+  })
+
   test('ends with its shell there, and Enter connects again', async () => {
     type('exit')
     await shows('The session on build-box ended · Press Enter to connect again')
