@@ -1,8 +1,13 @@
-import { readdir, readlink } from 'node:fs/promises'
+import { readdirSync, readlinkSync } from 'node:fs'
 import { type CommandFailure, runProgram } from '../../login-shell/run-command'
 
 const LSOF_TIMEOUT_MS = 10_000
 const LSOF_OUTPUT_BYTES = 8 * 1024 * 1024
+/**
+ * A link of Linux's process table is there at once, and to wait for it would be five times the work. The terminals are
+ * served after so many.
+ */
+const LINKS_IN_A_ROW = 100
 
 export interface OpenFiles {
   /** The process's working folder, when it can be told. */
@@ -13,17 +18,30 @@ export interface OpenFiles {
 /** What a process has open; whatever part of it could be listed. */
 export async function readOpenFiles(pid: number): Promise<OpenFiles> {
   if (process.platform !== 'linux') return parseOpenFiles(await lsof(pid))
-  const [cwd, files] = await Promise.all([
-    readlink(`/proc/${pid}/cwd`).catch(() => null),
-    descriptors(`/proc/${pid}/fd`).catch(() => []),
-  ])
-  return { cwd, files }
+  const files: string[] = []
+  for (const [index, name] of descriptors(pid).entries()) {
+    if (index % LINKS_IN_A_ROW === 0) await new Promise(setImmediate)
+    files.push(linkOf(`${pid}/fd/${name}`) ?? '')
+  }
+  return { cwd: linkOf(`${pid}/cwd`), files }
 }
 
-async function descriptors(folder: string): Promise<string[]> {
-  const names = await readdir(folder)
-  // A descriptor closed since the listing has no link any more.
-  return Promise.all(names.map(name => readlink(`${folder}/${name}`).catch(() => '')))
+/** None when the process has ended, or belongs to somebody else. */
+function descriptors(pid: number): string[] {
+  try {
+    return readdirSync(`/proc/${pid}/fd`)
+  } catch {
+    return []
+  }
+}
+
+/** Null when there is no such link, as of a descriptor that was closed since they were listed. */
+function linkOf(path: string): string | null {
+  try {
+    return readlinkSync(`/proc/${path}`)
+  } catch {
+    return null
+  }
 }
 
 async function lsof(pid: number): Promise<string> {
