@@ -14,13 +14,13 @@ let pieces: PiecePage
 let page: Page
 
 beforeAll(async () => {
-  pieces = await openPiecePage('conversation.html?empty')
+  pieces = await openPiecePage('conversation')
   page = pieces.page
 })
 afterAll(() => pieces?.close())
 
 async function show(scene: string): Promise<void> {
-  await page.goto(pieces.address.replace('empty', scene))
+  await page.goto(`${pieces.address}?${scene}`)
   await page.evaluate(() => localStorage.clear())
   await page.waitForSelector('[data-turn]')
   await page.waitForFunction(() => document.activeElement?.matches('.chat-view textarea'))

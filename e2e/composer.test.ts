@@ -9,7 +9,7 @@ let pieces: PiecePage
 let page: Page
 
 beforeAll(async () => {
-  pieces = await openPiecePage('chat-pieces.html')
+  pieces = await openPiecePage('chat-pieces')
   page = pieces.page
 })
 afterAll(() => pieces?.close())
@@ -77,12 +77,13 @@ test('a message of many lines is written, finds a command, a session and a file,
 })
 
 test('drafts stay with their sessions, also over a reload, and a refused message comes back to its own', async () => {
-  let { box, press, holds } = await face('Two sessions')
-  await box.focus()
+  const before = await face('Two sessions')
+  await before.box.focus()
   await page.keyboard.type('refuse this')
-  await page.keyboard.press('Enter')
-  await press('fieldset[aria-label="Session"] button:last-child')
-  ;({ box, press, holds } = await face('Two sessions'))
+  const other = await (await before.part('fieldset[aria-label="Session"] button:last-child')).clickablePoint()
+  // The refusal comes after this, also on a busy machine.
+  await Promise.all([page.keyboard.press('Enter'), page.mouse.click(other.x, other.y)])
+  const { box, press, holds } = await face('Two sessions')
   await box.focus()
   await page.keyboard.type('for the mails')
   await new Promise(resolve => setTimeout(resolve, 500))

@@ -1,6 +1,10 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
 import puppeteer, { type Page } from 'puppeteer-core'
-import { createServer } from 'vite'
+import { build, preview } from 'vite'
 import { findBrowser } from '../src/platform/browser-location'
 import { isMac } from './keys'
 
@@ -10,12 +14,17 @@ export interface PiecePage {
   close(): Promise<void>
 }
 
-/** One of the pages that show pieces of the application, in a real browser. */
-export async function openPiecePage(file: string): Promise<PiecePage> {
-  const configFile = fileURLToPath(new URL('../vite.config.ts', import.meta.url))
-  const server = await createServer({ configFile, logLevel: 'error', server: { port: 0, hmr: false } })
-  await server.listen()
-  const address = `${server.resolvedUrls!.local[0]}${file}`
+/** One of the pages that show pieces of the application, built like the application's own, in a real browser. */
+export async function openPiecePage(name: string): Promise<PiecePage> {
+  const root = fileURLToPath(new URL('../src/renderer', import.meta.url))
+  const outDir = mkdtempSync(join(tmpdir(), 'orvane-pieces-'))
+  // The test runner has set it to "test", and React would check everything.
+  process.env['NODE_ENV'] = 'production'
+  const input = join(root, `${name}.html`)
+  const options = { root, configFile: false, logLevel: 'error' } as const
+  await build({ ...options, plugins: [react()], build: { outDir, rolldownOptions: { input } } })
+  const server = await preview({ ...options, build: { outDir }, preview: { port: 0 } })
+  const address = `${server.resolvedUrls!.local[0]}${name}.html`
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
   const page = await browser.newPage()
@@ -30,6 +39,7 @@ export async function openPiecePage(file: string): Promise<PiecePage> {
   const close = async () => {
     await browser.close()
     await server.close()
+    rmSync(outDir, { recursive: true })
   }
   return { page, address, close }
 }
