@@ -20,6 +20,12 @@ const START_TIMEOUT_MS = 60_000
 const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
 const LIFELINE = new URL('../test/lifeline.mjs', import.meta.url).href
 
+/**
+ * Its terminals run one shell on every machine, whatever is installed there: tests know how to set that one up. The
+ * welcome screen was accepted.
+ */
+const FIRST_SETTINGS = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+
 interface StartOptions {
   /** The user-data folder of an earlier run; a new one by default. */
   userData?: string
@@ -102,6 +108,23 @@ export class TestApplication {
     return page!
   }
 
+  /**
+   * Has everything as after the first start, for the next test: the home folder's session with a shell that nobody used, and
+   * a page that was loaded anew. What lies in the home folder stays. A start costs the processors several times as much.
+   */
+  async startOver(): Promise<Page> {
+    const page = await this.page()
+    await page.evaluate(async settings => {
+      await api.saveSettings({ ...settings, showHomeWorkspace: false })
+      for (const { id } of await api.getWorkspaces()) await api.removeWorkspace(id)
+      await api.saveTemplates([])
+      await api.saveSettings(settings)
+      localStorage.clear()
+    }, FIRST_SETTINGS)
+    await page.reload()
+    return this.page()
+  }
+
   /** One command to the test channel. */
   tell(command: Record<string, unknown>) {
     return tell(this.userData, command)
@@ -111,7 +134,7 @@ export class TestApplication {
     const end = Date.now() + timeout
     while (!(await condition())) {
       if (Date.now() > end) throw new Error(`Waited in vain for ${what}.\n${this.output}`)
-      await new Promise(resolve => setTimeout(resolve, 25))
+      await new Promise(resolve => setTimeout(resolve, 50))
     }
   }
 
@@ -181,14 +204,9 @@ export function tell(folder: string, command: Record<string, unknown>): Promise<
   })
 }
 
-/**
- * Its terminals run one shell on every machine, whatever is installed there: tests know how to set that one up. The
- * welcome screen was accepted.
- */
 function newUserData(): string {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
-  const settings = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
-  writeFileSync(join(folder, 'config.json'), JSON.stringify({ settings }))
+  writeFileSync(join(folder, 'config.json'), JSON.stringify({ settings: FIRST_SETTINGS }))
   return folder
 }
 

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
 import { PRIMARY, pressShortcut } from './keys'
 import { newHome, removeHome } from './test-home'
@@ -34,7 +34,7 @@ async function start(userData: string): Promise<void> {
   await page.setViewport({ width: 1440, height: 900 })
 }
 
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
   const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const sessions = NAMES.map(name => ({ id: idOf(name), name, cwd: home, type: 'regular' }))
@@ -47,7 +47,7 @@ beforeEach(async () => {
   writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
   await start(userData)
 })
-afterEach(async () => {
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
@@ -311,7 +311,8 @@ test('after a start, the session on screen gets its shell before all others, and
       .split('\n')
       .sort((one, other) => Number.parseInt(one, 10) - Number.parseInt(other, 10))
       .map(line => line.replace(/^\d+ /, ''))
-  await app.until(() => existsSync(begun) && shells().length === NAMES.length, 'all shells')
+  const { sessions } = records.workspaces[0]
+  await app.until(() => existsSync(begun) && shells().length === sessions.length, 'all shells')
   expect(shells()[0]).toBe(`${idOf('Mail')} 22 77`)
   expect(shells().filter(line => line.endsWith(' 22 77'))).toHaveLength(1)
 })

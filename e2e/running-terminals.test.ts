@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { readAgentProcesses } from '../src/main/agent-programs/processes/process-table'
 import { TestApplication } from './application'
 import { isMac } from './keys'
@@ -15,8 +15,9 @@ declare global {
 let home: string
 let env: NodeJS.ProcessEnv
 let app: TestApplication
+let page: Page
 
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
   env = {
     HOME: home,
@@ -27,7 +28,10 @@ beforeEach(async () => {
   }
   app = await TestApplication.start({ env })
 })
-afterEach(async () => {
+beforeEach(async () => {
+  page = await app.startOver()
+})
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
@@ -57,8 +61,116 @@ const isAsked = () => app.until(async () => !!(await openDialog()), 'the questio
 
 const processes = async () => (await readAgentProcesses())!.map(({ argv }) => argv)
 
+test.each(['ended', 'hidden with its workspace'])(
+  'nothing is kept of a session that was %s, and nothing goes on in it',
+  async how => {
+    const id = await openTerminal(page)
+    const history = join(app.userData, 'scrollback', `${id}.ans`)
+    await app.until(() => existsSync(history), 'its history on disk')
+    await page.keyboard.type('sleep 4321\n')
+    await app.until(async () => (await processes()).includes('sleep 4321'), 'its program')
+    if (how === 'ended') {
+      await page.evaluate(async id => {
+        const workspace = (await api.getWorkspaces())[0]!
+        await api.removeSession(workspace.id, id)
+      }, id)
+    } else {
+      await page.evaluate(async () => {
+        await api.saveSettings({ ...(await api.getSettings()), showHomeWorkspace: false })
+        await api.getWorkspaces()
+      })
+    }
+    await app.until(async () => !(await processes()).includes('sleep 4321'), 'the end of its program')
+    expect(existsSync(history)).toBe(false)
+    const kept = await page.evaluate(
+      async id => [await api.feedbackTerminalContext(id), await api.getRecentSessions()] as const,
+      id,
+    )
+    expect(kept).toEqual([expect.objectContaining({ terminal: null }), []])
+  },
+)
+
+/** The number of the first process whose command line fits. */
+const processOf = async (fits: (argv: string) => boolean): Promise<number> =>
+  (await readAgentProcesses())!.find(({ argv }) => fits(argv))!.pid
+
+test('an agent works on while the browser ends, and is on screen again with the next one', async () => {
+  const id = await openTerminal(page)
+  await page.keyboard.type('claude\n')
+  await shows(page, id, '? for shortcuts')
+  const conversation = await page.evaluate(
+    async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId,
+  )
+  const isAgent = (argv: string) => argv.includes(`claude --session-id ${conversation}`)
+  const agent = await processOf(isAgent)
+  const screen = await page.evaluate(id => __termDebug.text(id), id)
+
+  const isBrowser = (argv: string) =>
+    ['--remote-debugging-pipe', app.userData].every(part => argv.includes(part)) && !argv.includes('--type=')
+  process.kill(await processOf(isBrowser), 'SIGKILL')
+  const isBack = async () => {
+    try {
+      page = await app.page()
+      return (await page.evaluate(id => __termDebug.text(id), id)).includes('? for shortcuts')
+    } catch {
+      return false
+    }
+  }
+  await app.until(isBack, 'the window')
+  expect(await page.evaluate(id => __termDebug.text(id), id)).toBe(screen)
+  expect(await processOf(isAgent)).toBe(agent)
+
+  await page.mouse.click(700, 400)
+  await page.keyboard.type('Still there\r')
+  await shows(page, id, 'You said: Still there')
+})
+
+test('a restart shows the session again, with its agent in its conversation', async () => {
+  const id = await openTerminal(page)
+  await page.keyboard.type('claude\n')
+  await shows(page, id, '? for shortcuts')
+  await page.keyboard.type('Remember this\r')
+  await shows(page, id, 'You said: Remember this')
+  const linked = () => page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId)
+  const conversation = await linked()
+  expect(conversation).toMatch(/^[0-9a-f-]{36}$/)
+
+  await app.quit()
+  app = await TestApplication.start({ userData: app.userData, env })
+  page = await app.page()
+  await app.until(
+    async () => (await processes()).some(line => line.includes(`claude --resume ${conversation}`)),
+    'the agent',
+  )
+  expect(await linked()).toBe(conversation)
+  const text = await page.evaluate(id => __termDebug.text(id), id)
+  expect(text).toMatch(/You said: Remember this.+Restored from previous session/s)
+  await page.waitForSelector('header ::-p-text(Main)')
+})
+
+test('what a script ran in a session stands at the prompt after a restart, and does not run again', async () => {
+  const ran = join(home, 'ran')
+  const command = `echo published | tee -a ${ran}`
+  const { url, token } = await page.evaluate(() =>
+    api.setControlApi({ enabled: true, port: 0, aiFolderName: '' }),
+  )
+  const answer = await fetch(`${url}/v1/sessions`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ path: home, command }),
+  })
+  const { id } = (await answer.json()).session
+  await app.until(() => existsSync(ran), 'the command')
+
+  await app.quit()
+  app = await TestApplication.start({ userData: app.userData, env })
+  page = await app.page()
+  await shows(page, id, `at-prompt> ${command}`)
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect(readFileSync(ran, 'utf8')).toBe('published\n')
+})
+
 test('terminals go on in the background until they are terminated, and then nothing is left', async () => {
-  const page = await app.page()
   const id = await openTerminal(page)
   await page.keyboard.type('sleep 98765 & sleep 98766\n')
   await app.until(async () => (await processes()).includes('sleep 98766'), 'the program')
@@ -93,116 +205,3 @@ test('terminals go on in the background until they are terminated, and then noth
     'the end of every process',
   )
 })
-
-/** The number of the first process whose command line fits. */
-const processOf = async (fits: (argv: string) => boolean): Promise<number> =>
-  (await readAgentProcesses())!.find(({ argv }) => fits(argv))!.pid
-
-test('an agent works on while the browser ends, and is on screen again with the next one', async () => {
-  let page = await app.page()
-  const id = await openTerminal(page)
-  await page.keyboard.type('claude\n')
-  await shows(page, id, '? for shortcuts')
-  const conversation = await page.evaluate(
-    async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId,
-  )
-  const isAgent = (argv: string) => argv.includes(`claude --session-id ${conversation}`)
-  const agent = await processOf(isAgent)
-  const screen = await page.evaluate(id => __termDebug.text(id), id)
-
-  const isBrowser = (argv: string) =>
-    ['--remote-debugging-pipe', app.userData].every(part => argv.includes(part)) && !argv.includes('--type=')
-  process.kill(await processOf(isBrowser), 'SIGKILL')
-  const isBack = async () => {
-    try {
-      page = await app.page()
-      return (await page.evaluate(id => __termDebug.text(id), id)).includes('? for shortcuts')
-    } catch {
-      return false
-    }
-  }
-  await app.until(isBack, 'the window')
-  expect(await page.evaluate(id => __termDebug.text(id), id)).toBe(screen)
-  expect(await processOf(isAgent)).toBe(agent)
-
-  await page.mouse.click(700, 400)
-  await page.keyboard.type('Still there\r')
-  await shows(page, id, 'You said: Still there')
-})
-
-test('a restart shows the session again, with its agent in its conversation', async () => {
-  let page = await app.page()
-  const id = await openTerminal(page)
-  await page.keyboard.type('claude\n')
-  await shows(page, id, '? for shortcuts')
-  await page.keyboard.type('Remember this\r')
-  await shows(page, id, 'You said: Remember this')
-  const linked = () => page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.cliSessionId)
-  const conversation = await linked()
-  expect(conversation).toMatch(/^[0-9a-f-]{36}$/)
-
-  await app.quit()
-  app = await TestApplication.start({ userData: app.userData, env })
-  page = await app.page()
-  await app.until(
-    async () => (await processes()).some(line => line.includes(`claude --resume ${conversation}`)),
-    'the agent',
-  )
-  expect(await linked()).toBe(conversation)
-  const text = await page.evaluate(id => __termDebug.text(id), id)
-  expect(text).toMatch(/You said: Remember this.+Restored from previous session/s)
-  await page.waitForSelector('header ::-p-text(Main)')
-})
-
-test('what a script ran in a session stands at the prompt after a restart, and does not run again', async () => {
-  const ran = join(home, 'ran')
-  const command = `echo published | tee -a ${ran}`
-  let page = await app.page()
-  const { url, token } = await page.evaluate(() =>
-    api.setControlApi({ enabled: true, port: 0, aiFolderName: '' }),
-  )
-  const answer = await fetch(`${url}/v1/sessions`, {
-    method: 'POST',
-    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-    body: JSON.stringify({ path: home, command }),
-  })
-  const { id } = (await answer.json()).session
-  await app.until(() => existsSync(ran), 'the command')
-
-  await app.quit()
-  app = await TestApplication.start({ userData: app.userData, env })
-  page = await app.page()
-  await shows(page, id, `at-prompt> ${command}`)
-  await new Promise(resolve => setTimeout(resolve, 500))
-  expect(readFileSync(ran, 'utf8')).toBe('published\n')
-})
-
-test.each(['ended', 'hidden with its workspace'])(
-  'nothing is kept of a session that was %s, and nothing goes on in it',
-  async how => {
-    const page = await app.page()
-    const id = await openTerminal(page)
-    const history = join(app.userData, 'scrollback', `${id}.ans`)
-    await app.until(() => existsSync(history), 'its history on disk')
-    await page.keyboard.type('sleep 4321\n')
-    await app.until(async () => (await processes()).includes('sleep 4321'), 'its program')
-    if (how === 'ended') {
-      await page.evaluate(async id => {
-        const workspace = (await api.getWorkspaces())[0]!
-        await api.removeSession(workspace.id, id)
-      }, id)
-    } else {
-      await page.evaluate(async () => {
-        await api.saveSettings({ ...(await api.getSettings()), showHomeWorkspace: false })
-        await api.getWorkspaces()
-      })
-    }
-    await app.until(async () => !(await processes()).includes('sleep 4321'), 'the end of its program')
-    expect(existsSync(history)).toBe(false)
-    const kept = await page.evaluate(
-      async id => [await api.feedbackTerminalContext(id), await api.getRecentSessions()] as const,
-      id,
-    )
-    expect(kept).toEqual([expect.objectContaining({ terminal: null }), []])
-  },
-)

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
 import { edit, isMac, keysOf, PRIMARY, pressShortcut, pressTogether, shortcutName } from './keys'
 import { newHome, removeHome } from './test-home'
@@ -16,14 +16,16 @@ const env = () => ({
   ORVANE_HOME: join(home, '.orvane'),
 })
 
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
   app = await TestApplication.start({ env: env() })
-  page = await app.page()
+})
+beforeEach(async () => {
+  page = await app.startOver()
   await press('Open Terminal')
   await page.waitForSelector('[data-session-id][data-visible="true"] .xterm-helper-textarea')
 })
-afterEach(async () => {
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
@@ -83,41 +85,6 @@ test('behind a dialog no shortcut acts, and New Tab held down opens one', async 
   // Longer than New Tab waits for a digit.
   await new Promise(resolve => setTimeout(resolve, 700))
   expect(await sessionCount()).toBe(2)
-})
-
-test('what acts at once outlasts Cancel, other changes and a restart', async () => {
-  await openSettings('Agents')
-  await press('Enable AI Control API')
-  const port = await freePort()
-  await (await page.waitForSelector('::-p-aria([name="Port"])'))!.click({ clickCount: 3 })
-  await page.keyboard.type(`${port}\n`)
-  await page.waitForSelector(`::-p-text(Listening on http://127.0.0.1:${port})`)
-  await press('Enable Official Integration')
-  await page.waitForSelector('::-p-text(Connected)')
-  await press('Enable usage alerts')
-  await press('Enable Session Monitoring')
-  await press('Cancel')
-
-  await openSettings('Sidebar')
-  await press('Show Session Count')
-  await press('Save')
-  await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
-  const expected = {
-    controlApi: { enabled: true, port },
-    agentHooks: { enabled: true },
-    usageAlerts: { enabled: false },
-    hooks: { enabled: true },
-    showSessionCount: true,
-  }
-  expect(await stored()).toMatchObject(expected)
-  expect(readFileSync(join(home, '.claude', 'settings.json'), 'utf8')).toContain(join(home, '.orvane'))
-
-  const { userData } = app
-  await app.quit()
-  app = await TestApplication.start({ userData, env: env() })
-  page = await app.page()
-  expect(await stored()).toMatchObject(expected)
-  expect(await page.evaluate(() => api.getControlApiState())).toMatchObject({ running: true, port })
 })
 
 test('settings that cannot be saved stay in the dialog, which says so', async () => {
@@ -342,3 +309,38 @@ async function pickWhateverIsFound(): Promise<{ found: number; dark: string[] }>
   }
   return { found: found.size, dark }
 }
+
+test('what acts at once outlasts Cancel, other changes and a restart', async () => {
+  await openSettings('Agents')
+  await press('Enable AI Control API')
+  const port = await freePort()
+  await (await page.waitForSelector('::-p-aria([name="Port"])'))!.click({ clickCount: 3 })
+  await page.keyboard.type(`${port}\n`)
+  await page.waitForSelector(`::-p-text(Listening on http://127.0.0.1:${port})`)
+  await press('Enable Official Integration')
+  await page.waitForSelector('::-p-text(Connected)')
+  await press('Enable usage alerts')
+  await press('Enable Session Monitoring')
+  await press('Cancel')
+
+  await openSettings('Sidebar')
+  await press('Show Session Count')
+  await press('Save')
+  await page.waitForFunction(() => !document.querySelector('[aria-modal]'))
+  const expected = {
+    controlApi: { enabled: true, port },
+    agentHooks: { enabled: true },
+    usageAlerts: { enabled: false },
+    hooks: { enabled: true },
+    showSessionCount: true,
+  }
+  expect(await stored()).toMatchObject(expected)
+  expect(readFileSync(join(home, '.claude', 'settings.json'), 'utf8')).toContain(join(home, '.orvane'))
+
+  const { userData } = app
+  await app.quit()
+  app = await TestApplication.start({ userData, env: env() })
+  page = await app.page()
+  expect(await stored()).toMatchObject(expected)
+  expect(await page.evaluate(() => api.getControlApiState())).toMatchObject({ running: true, port })
+})

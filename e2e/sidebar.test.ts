@@ -1,20 +1,27 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 
 let app: TestApplication
 let page: Page
+let projects: string
 
-async function start(userData?: string): Promise<void> {
+beforeAll(async () => {
+  app = await TestApplication.start()
+})
+beforeEach(async () => {
+  page = await app.startOver()
+  projects = mkdtempSync(join(app.userData, 'projects-'))
+})
+afterAll(() => app.dispose())
+
+async function start(userData: string): Promise<void> {
   app = await TestApplication.start({ userData })
   page = await app.page()
 }
-
-beforeEach(() => start())
-afterEach(() => app.dispose())
 
 /** The sidebar from top to bottom; sessions are indented, and the one on screen has a star. */
 const sidebar = () =>
@@ -42,7 +49,7 @@ const git = (path: string, ...args: string[]) => execFileSync('git', ['-C', path
 
 /** A git repository, added as the person would do it. */
 async function addProject(name: string): Promise<void> {
-  const path = join(app.userData, 'projects', name)
+  const path = join(projects, name)
   mkdirSync(path, { recursive: true })
   git(path, 'init', '--quiet', '--initial-branch=main')
   git(
@@ -62,6 +69,35 @@ async function addProject(name: string): Promise<void> {
   await app.tell({ do: 'answer', path })
   await named(name)
 }
+
+test('a session that another is dragged past leaves no preview behind', async () => {
+  await addProject('shop')
+  await page.evaluate(async () => {
+    const settings = await api.getSettings()
+    await api.saveSettings({ ...settings, terminalPreview: { enabled: true, lineCount: 5 } })
+    const shop = (await api.getWorkspaces()).at(-1)!
+    for (const name of ['One', 'Two']) await api.addSession(shop.id, 'regular', undefined, undefined, name)
+  })
+  await page.reload()
+  const dragged = await named('Two')
+  const handle = await dragged.evaluateHandle(
+    row => row.closest('[data-session-item]')!.querySelector('[data-reorder-handle]')!,
+  )
+  const { x, y } = await handle.clickablePoint()
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(x, y - 28)
+  await page.mouse.up()
+  expect((await sidebar()).slice(-2)).toEqual(['  Two', '  One'])
+
+  await page.mouse.move(600, 300)
+  await dragged.hover()
+  const hint = 'Disable in Settings → Terminal'
+  const previews = () =>
+    page.$$eval(`::-p-text(${hint})`, hints => hints.map(hint => hint.parentElement?.textContent))
+  await app.until(async () => (await previews()).includes(`Two${hint}`), 'the preview')
+  expect(await previews()).toEqual([`Two${hint}`])
+})
 
 test('a day’s work with the mouse, found again after a restart', async () => {
   await addProject('shop')
@@ -101,10 +137,10 @@ test('a day’s work with the mouse, found again after a restart', async () => {
   await app.quit()
 
   // Meanwhile, somebody moves the worktree and makes another one.
-  const shop = join(app.userData, 'projects', 'shop')
-  const moved = join(app.userData, 'projects', 'cart')
-  git(shop, 'worktree', 'move', join(app.userData, 'projects', 'shop-worktrees', 'feature-cart'), moved)
-  git(shop, 'worktree', 'add', '-q', '-b', 'feature/new', join(app.userData, 'projects', 'new'))
+  const shop = join(projects, 'shop')
+  const moved = join(projects, 'cart')
+  git(shop, 'worktree', 'move', join(projects, 'shop-worktrees', 'feature-cart'), moved)
+  git(shop, 'worktree', 'add', '-q', '-b', 'feature/new', join(projects, 'new'))
   await start(app.userData)
   await named('feature/new')
   expect((await sidebar()).slice(-6).map(row => row?.replace(' *', ''))).toEqual([
@@ -162,33 +198,4 @@ test('the same with the keyboard', async () => {
   await start(app.userData)
   await named('blog')
   expect(await workspaces()).toEqual(['blog', 'shop'])
-})
-
-test('a session that another is dragged past leaves no preview behind', async () => {
-  await addProject('shop')
-  await page.evaluate(async () => {
-    const settings = await api.getSettings()
-    await api.saveSettings({ ...settings, terminalPreview: { enabled: true, lineCount: 5 } })
-    const shop = (await api.getWorkspaces()).at(-1)!
-    for (const name of ['One', 'Two']) await api.addSession(shop.id, 'regular', undefined, undefined, name)
-  })
-  await page.reload()
-  const dragged = await named('Two')
-  const handle = await dragged.evaluateHandle(
-    row => row.closest('[data-session-item]')!.querySelector('[data-reorder-handle]')!,
-  )
-  const { x, y } = await handle.clickablePoint()
-  await page.mouse.move(x, y)
-  await page.mouse.down()
-  await page.mouse.move(x, y - 28)
-  await page.mouse.up()
-  expect((await sidebar()).slice(-2)).toEqual(['  Two', '  One'])
-
-  await page.mouse.move(600, 300)
-  await dragged.hover()
-  const hint = 'Disable in Settings → Terminal'
-  const previews = () =>
-    page.$$eval(`::-p-text(${hint})`, hints => hints.map(hint => hint.parentElement?.textContent))
-  await app.until(async () => (await previews()).includes(`Two${hint}`), 'the preview')
-  expect(await previews()).toEqual([`Two${hint}`])
 })

@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import headless from '@xterm/headless'
 import type { KeyInput, MouseClickOptions, Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { missingInternals } from '../src/shared/emulator/internals'
 import { TestApplication } from './application'
 import { edit, isMac, PRIMARY } from './keys'
@@ -25,7 +25,7 @@ let app: TestApplication
 let page: Page
 let id: string
 
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
   appendFileSync(join(home, '.bash_profile'), 'cd ~\n')
   env = {
@@ -34,16 +34,16 @@ beforeEach(async () => {
     ORVANE_TERM_DEBUG: '1',
     ORVANE_CLAUDE_SYNC_MS: '100',
   }
-  await start()
+  app = await TestApplication.start({ env })
 })
-afterEach(async () => {
+beforeEach(async () => showTerminal(await app.startOver()))
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
 
-async function start(options: { userData?: string; env?: NodeJS.ProcessEnv } = {}): Promise<void> {
-  app = await TestApplication.start({ ...options, env: { ...env, ...options.env } })
-  page = await app.page()
+async function showTerminal(of: Page): Promise<void> {
+  page = of
   id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
   await openTerminal()
   await shows('at-prompt>')
@@ -279,7 +279,9 @@ test('a full-screen program fits its view after each change, and a resumed agent
       await agent.message()
     }`,
   )
-  await start({ userData: app.userData, env: { ORVANE_AGENT_SCRIPT: script } })
+  const { userData } = app
+  app = await TestApplication.start({ userData, env: { ...env, ORVANE_AGENT_SCRIPT: script } })
+  await showTerminal(await app.page())
   await shows('claude --resume')
   await shows('Chosen: 0')
 })

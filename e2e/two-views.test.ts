@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 
 /** What a page offers with ORVANE_TERM_DEBUG set. */
@@ -10,13 +10,15 @@ let first: Page
 /** The terminal that both windows show. */
 let id: string
 
-beforeEach(async () => {
+beforeAll(async () => {
   app = await TestApplication.start({ env: { ORVANE_TERM_DEBUG: '1' } })
-  first = await app.page()
+})
+beforeEach(async () => {
+  first = await app.startOver()
   id = await first.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
   await showsPrompt(first)
 })
-afterEach(() => app.dispose())
+afterAll(() => app.dispose())
 
 const showsPrompt = (page: Page) =>
   app.until(
@@ -59,6 +61,7 @@ test('windows that attach at different moments show every line of a running prog
   const seen = await numbers(second)
   expect(seen.length).toBeGreaterThan(2000)
   expect(seen).toEqual(expected.slice(-seen.length))
+  await second.close()
 })
 
 test('a window that hangs holds up no program, and shows where it is when it answers again', async () => {

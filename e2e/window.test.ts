@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 import { pressShortcut, pressTogether } from './keys'
 import { newHome, removeHome } from './test-home'
@@ -9,17 +9,18 @@ import { newHome, removeHome } from './test-home'
 let app: TestApplication
 let page: Page
 let home: string
+/** What the shells of one case write. */
+let folder: string
 
-async function start(userData?: string): Promise<void> {
-  app = await TestApplication.start({ userData, env: { HOME: home } })
-  page = await app.page()
-}
-
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
-  await start()
+  app = await TestApplication.start({ env: { HOME: home } })
 })
-afterEach(async () => {
+beforeEach(async () => {
+  page = await app.startOver()
+  folder = mkdtempSync(join(home, 'case-'))
+})
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
@@ -36,7 +37,7 @@ async function typeIntoShell(name: string): Promise<number> {
   const id = (await shown())!
   await page.waitForFunction(id => document.activeElement?.closest(`[data-session-id="${id}"]`), {}, id)
 
-  const file = join(home, name)
+  const file = join(folder, name)
   await page.keyboard.type(`echo $$ > ${file}\n`)
   await app.until(() => existsSync(file) && readFileSync(file, 'utf8') !== '', `${name} to be written`)
   return Number(readFileSync(file, 'utf8'))
@@ -50,7 +51,7 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   const firstShell = await typeIntoShell('first')
 
   // Whoever types on at once means the new terminal.
-  const ahead = join(home, 'ahead')
+  const ahead = join(folder, 'ahead')
   await chord('newSession')
   await page.keyboard.type(`echo $$ > ${ahead}\n`)
   await app.until(() => existsSync(ahead) && readFileSync(ahead, 'utf8') !== '', 'what was typed ahead')
@@ -61,7 +62,8 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   expect(secondShell).not.toBe(firstShell)
 
   await app.quit()
-  await start(app.userData)
+  app = await TestApplication.start({ userData: app.userData, env: { HOME: home } })
+  page = await app.page()
   expect(await shown()).toBe(second)
   await typeIntoShell('again')
 
@@ -132,7 +134,7 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
     await chord('nextTab')
     await app.until(async () => ![before, undefined].includes(await holder()), 'the other pane')
   }
-  const ahead = join(home, 'ahead')
+  const ahead = join(folder, 'ahead')
   await chord('newSession')
   await page.keyboard.type(`echo $$ > ${ahead}\n`)
   await app.until(() => existsSync(ahead) && readFileSync(ahead, 'utf8') !== '', 'what was typed ahead')
@@ -164,7 +166,7 @@ test('a page that can not be drawn leaves the terminals as they are', async () =
 })
 
 test('a deleted workspace ends what runs in it', async () => {
-  const path = join(home, 'shop')
+  const path = join(folder, 'shop')
   mkdirSync(path)
   await click('Add Folder…')
   await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the folder dialog')
