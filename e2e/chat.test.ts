@@ -166,6 +166,22 @@ test('a thread goes on beside its chat, which stays as it is', async () => {
   expect(await page.$eval('.chat-view', chat => chat.textContent)).not.toContain('And the mails?')
   expect(await boxText()).toBe('Wait for me no longer than needed')
   await page.waitForSelector('[data-testid="chat-composer"]:focus')
+
+  // The list of all threads leads to it, and to where it is written.
+  await pressShortcut(page, 'viewList')
+  await press('[aria-label="Threads"]')
+  await press(`[aria-label$="beside its parent's chat"]`)
+  await page.waitForSelector('aside[aria-label^="Thread:"]:focus')
+  await page.keyboard.type('Thanks')
+  await page.waitForFunction(() =>
+    document
+      .querySelector<HTMLTextAreaElement>('aside [data-testid="chat-composer"]')
+      ?.value.includes('Thanks'),
+  )
+  expect(await boxText()).toBe('Wait for me no longer than needed')
+  for (let letter = 0; letter < 6; letter++) await page.keyboard.press('Backspace')
+  await page.keyboard.press('Escape')
+  await pressShortcut(page, 'viewFolders')
 })
 
 test('side by side with a terminal, a chat that is used is what shortcuts mean', async () => {

@@ -7,7 +7,7 @@ import { renameSessionById } from '../../model/edits/sessions'
 import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { readModel, useWindow } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
-import { chooseSession } from '../../model/select-session'
+import { chooseSession, handleSelect } from '../../model/select-session'
 import { switchSessionView } from '../../session-chat/switch-session-view'
 import { IconButton } from '../../ui/button'
 import { StatusDot } from '../../ui/marks/status-dot'
@@ -73,7 +73,8 @@ function openThreadBeside({ childId, parentId }: ListedThread): void {
   requestThreadReveal(parentId, childId)
   setOpenThread(parentId, childId)
   switchSessionView(parentId, 'chat')
-  chooseSession(parent.workspace.id, parentId)
+  // The thread takes the keyboard, not the chat that it stands beside.
+  handleSelect(parent.workspace, parent.session)
 }
 
 interface ThreadRowProps {
