@@ -55,6 +55,7 @@ export default async function chats(): Promise<Measurement[]> {
     terminals: host,
     typing: { typeForChat: async () => true, inTypingLane: (_, work) => work(), isTyping: () => false },
     inFront: () => Promise.reject(new Error('Nobody types here')),
+    agentStarts: async () => false,
     isShellInFront: () => false,
     keeper: new Drafts(join(folder, 'drafts.json')),
     resolveAlias: () => undefined,

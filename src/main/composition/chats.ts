@@ -60,6 +60,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     terminals: terminals.host,
     typing: controlApi.service.typing,
     inFront: controlApi.service.inFront,
+    agentStarts: controlApi.service.agentStarts,
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
     resolveAlias: agents.tracker.resolveAlias,

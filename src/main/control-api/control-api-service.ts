@@ -78,6 +78,7 @@ export class ControlApiService {
   readonly listings: Listings
   readonly conversations: ConversationConnections
   readonly inFront: InFrontReader['read']
+  readonly agentStarts: TerminalStarts['agentStarts']
   readonly typing: Typing
   readonly screens: Screens
   readonly turns: Turns
@@ -117,6 +118,7 @@ export class ControlApiService {
     this.aiControl = aiControl
     this.descriptions = descriptions
     this.inFront = inFront.read
+    this.agentStarts = starts.agentStarts
     this.typing = typing
     this.listings = new Listings(shared)
     this.conversations = new ConversationConnections(deps.conversations, aiControl)

@@ -33,6 +33,16 @@ test('a message is sent, and the conversation shows it with the answer', async (
   expect(changes.length).toBeGreaterThan(0)
 })
 
+test('a message to a new session waits for its agent to start', async () => {
+  const { chats, openShell, agentCommand, host, link } = startChats()
+  const { command, heard } = agentCommand('claude')
+  const id = await openShell()
+  link(id, { cliToolName: 'claude' })
+  host.writeInput(id, `${command}\r`)
+  expect(await chats.send(id, 'Mend it')).toEqual({ status: 'sent' })
+  await eventually(() => expect(heard()).toEqual(['Mend it']))
+})
+
 test('messages to a working agent go out one after the other', async () => {
   const { chats, open } = startChats()
   const { id, heard, tell, shows } = await open('claude', WORKING)

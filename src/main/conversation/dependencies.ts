@@ -44,6 +44,8 @@ export interface ConversationDependencies {
   typing: Pick<Typing, 'typeForChat' | 'inTypingLane' | 'isTyping'>
   /** Who reads what is typed there now. */
   inFront(id: string): Promise<InFront>
+  /** Waits for the agent that a new session may begin with. Answers whether it came. */
+  agentStarts(id: string): Promise<boolean>
   /** The agent has ended, whatever its screen still shows. */
   isShellInFront(id: string): boolean
   /** Why nothing may be typed into the session now, as a sentence. */

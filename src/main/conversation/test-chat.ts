@@ -48,6 +48,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     terminals: host,
     typing: service.typing,
     inFront: service.inFront,
+    agentStarts: service.agentStarts,
     isShellInFront: id => activities.isShellInFront(id),
     resolveAlias: () => undefined,
     openFork: input => {

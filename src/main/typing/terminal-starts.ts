@@ -13,6 +13,8 @@ const STARTUP_MIN_MS = 1500
 /** A program without output for so long has started. */
 const STARTUP_QUIET_MS = 2000
 const STARTUP_TIMEOUT_MS = 60_000
+/** An agent that isn't there so long after its terminal was started is no longer waited for. */
+const AGENT_START_MS = 15_000
 /** Between two programs of one command, the shell is back for less. */
 const BACK_AT_PROMPT_MS = 1000
 const POLL_MS = 200
@@ -42,14 +44,19 @@ interface ExpectedStart {
 
 /** The main window starts the terminals of new sessions. Whoever wants to type there waits for them here. */
 export class TerminalStarts {
+  private readonly created = new Map<string, number>()
   private readonly entered = new Map<string, number>()
 
   constructor(private readonly deps: TerminalStartsDependencies) {
     const { events } = deps.terminals
+    events.on('created', id => this.created.set(id, Date.now()))
     events.on('typed', (id, data) => {
       if (data.endsWith('\r') || data.endsWith('\n')) this.entered.set(id, Date.now())
     })
-    events.on('exited', id => this.entered.delete(id))
+    events.on('exited', id => {
+      this.created.delete(id)
+      this.entered.delete(id)
+    })
   }
 
   /** Whether the session has a terminal before the time is up. */
@@ -70,6 +77,14 @@ export class TerminalStarts {
     })
   }
 
+  /** Waits for the agent that a new terminal may begin with. Answers whether it came. */
+  readonly agentStarts = async (sessionId: string): Promise<boolean> => {
+    const age = Date.now() - (this.created.get(sessionId) ?? 0)
+    if (age >= AGENT_START_MS) return false
+    const start = await this.waitForStartup(sessionId, { startsAgent: true, timeoutMs: AGENT_START_MS - age })
+    return start === 'ready'
+  }
+
   /** Waits until the shell, or what it was started with, takes input. */
   async waitForStartup(
     sessionId: string,
@@ -86,7 +101,8 @@ export class TerminalStarts {
       promptSeenAt = isAtPrompt ? promptSeenAt || now : 0
       programSeenAt = isShell ? 0 : programSeenAt || now
       const backSince = Math.max(promptSeenAt, this.enteredAt(sessionId))
-      if (command && promptSeenAt > 0 && now - backSince >= BACK_AT_PROMPT_MS * pace) return 'ended'
+      if ((command || startsAgent) && promptSeenAt > 0 && now - backSince >= BACK_AT_PROMPT_MS * pace)
+        return 'ended'
       const asksToLogIn = LOGIN.test(mirror.inputLine(sessionId).before)
       const isThere = startsAgent
         ? agent !== null

@@ -38,7 +38,7 @@ const QUEUE_QUIET_MS = 1500
 const RETRY_RECHECK_MS = 250
 
 interface MessagesDependencies
-  extends Pick<ConversationDependencies, 'session' | 'mirror' | 'terminals' | 'pace'> {
+  extends Pick<ConversationDependencies, 'session' | 'mirror' | 'terminals' | 'agentStarts' | 'pace'> {
   agents: AgentTerminals
   watches: Watches
   unsent: UnsentMessages
@@ -89,7 +89,7 @@ export class Messages {
   ): Promise<{ result: SendResult | Promise<SendResult> }> {
     const { text, sender } = message
     try {
-      const front = await this.deps.agents.inFront(sessionId)
+      const front = await this.reader(sessionId)
       if (!front.agent) return { result: noAgent() }
       const refusal = await this.prepare(sessionId, sender, clearDraft, front)
       if (refusal) return { result: refusal }
@@ -103,6 +103,13 @@ export class Messages {
     } finally {
       this.deps.watches.release(sessionId)
     }
+  }
+
+  /** Who reads what is typed. Whoever opens a session and writes at once need not wait until its agent is there. */
+  private async reader(sessionId: string): Promise<InFront> {
+    const { agents, agentStarts } = this.deps
+    const front = await agents.inFront(sessionId)
+    return front.agent || !(await agentStarts(sessionId)) ? front : agents.inFront(sessionId)
   }
 
   /** Types the next waiting message if the agent's turn is over. */
