@@ -82,10 +82,12 @@ afterAll(async () => {
 
 beforeEach(() => phone.goto(address))
 
+const UPRIGHT = { width: 390, height: 844, hasTouch: true, isMobile: true }
+
 async function openPhone(path = ''): Promise<Page> {
   const opened = await browser.newPage()
   opened.setDefaultTimeout(15_000)
-  await opened.setViewport({ width: 390, height: 844, hasTouch: true, isMobile: true })
+  await opened.setViewport(UPRIGHT)
   await opened.goto(address + path)
   return opened
 }
@@ -151,6 +153,31 @@ test('no screen keeps anybody out', async () => {
     found[view] = await hindrances(phone)
   }
   expect(Object.entries(found).filter(([, problems]) => problems.length > 0)).toEqual([])
+})
+
+test('nothing lies beyond the edge of a small phone, or of one that is held sideways', async () => {
+  const beyond = () =>
+    phone.$$eval('button, a', all =>
+      all
+        .filter(one => one.getBoundingClientRect().right > innerWidth + 1)
+        .map(one => one.ariaLabel ?? one.textContent),
+    )
+  const found: string[] = []
+  for (const size of [
+    { width: 360, height: 640 },
+    { width: 844, height: 300 },
+  ]) {
+    await phone.setViewport({ ...UPRIGHT, ...size })
+    await phone.goto(address)
+    await tap('Board')
+    await phone.waitForSelector('section[aria-label="Board"] ::-p-text(Refunds)')
+    found.push(...(await beyond()))
+    await openSession('Refunds', 'Terminal')
+    await tap('Type')
+    found.push(...(await beyond()))
+  }
+  await phone.setViewport(UPRIGHT)
+  expect(found).toEqual([])
 })
 
 test('a message goes with a picture', async () => {

@@ -14,10 +14,12 @@ interface HeadMenuProps {
 }
 
 const WIDTH_PX = 324
+const MARGIN_PX = 8
 
 /** A button in the head of the list, with what it opens. */
 export function HeadMenu({ title, heading = title, hint = title, icon, children }: HeadMenuProps) {
   const [at, setAt] = useState<MenuPoint | null>(null)
+  const width = Math.min(WIDTH_PX, window.innerWidth - 2 * MARGIN_PX)
   return (
     <>
       <IconButton
@@ -31,7 +33,7 @@ export function HeadMenu({ title, heading = title, hint = title, icon, children 
         {icon}
       </IconButton>
       {at && (
-        <Menu kind="phone-head" label={title} at={at} width={WIDTH_PX} onClose={() => setAt(null)}>
+        <Menu kind="phone-head" label={title} at={at} width={width} onClose={() => setAt(null)}>
           <MenuHeading>{heading}</MenuHeading>
           {children}
         </Menu>
