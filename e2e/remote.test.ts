@@ -66,6 +66,7 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await pressButton('Remote hosts')
   await pressButton('build-box')
   await press('form button[type="submit"]')
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Add host')
   await pressButton('Check')
   await shows('Connected (')
   await pressButton('Close')

@@ -1,5 +1,17 @@
 import type { ReactNode } from 'react'
+import { useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import styles from './entry.module.css'
+
+/** A list that people add to, and take from: the keyboard stays in it. */
+export function Entries({ children }: { children: ReactNode }) {
+  // Not on another entry: a key that is held too long would do something with that, too.
+  const keyboard = useKeptKeyboard((_, place) => () => place)
+  return (
+    <div tabIndex={-1} {...keyboard}>
+      {children}
+    </div>
+  )
+}
 
 interface EntryProps {
   icon: ReactNode
@@ -17,7 +29,7 @@ interface EntryProps {
   children?: ReactNode
 }
 
-/** One thing of a list that people add to: a machine, a plugin. */
+/** One thing of such a list: a machine, a plugin. */
 export const Entry = ({ icon, name, beside, control, buttons, more, isOff, children }: EntryProps) => (
   <article className={styles.entry} data-off={isOff || undefined}>
     {icon}

@@ -14,7 +14,7 @@ import { Select } from '../../ui/layers/select'
 import { GitHubMark } from '../../ui/marks/github-mark'
 import { Chip } from '../../ui/marks/labels'
 import { PreviewMark } from '../../ui/marks/preview-mark'
-import { Entry } from '../entry'
+import { Entries, Entry } from '../entry'
 import { BlockTitle, Lead } from '../rows'
 import { ClearingField } from './clearing-field'
 import styles from './plugins.module.css'
@@ -93,16 +93,18 @@ export function PluginBrowse({ installed, onInstall }: PluginBrowseProps) {
             </Button>
           </form>
           <Found answer={search.answer} isSearching={search.isRunning} />
-          {!search.isRunning &&
-            search.answer?.status === 'ok' &&
-            search.answer.items.map(item => (
-              <BrowseRow
-                key={item.repo}
-                item={item}
-                installed={installed.has(item.repo.toLowerCase())}
-                onInstall={onInstall}
-              />
-            ))}
+          {!search.isRunning && search.answer?.status === 'ok' && (
+            <Entries>
+              {search.answer.items.map(item => (
+                <BrowseRow
+                  key={item.repo}
+                  item={item}
+                  installed={installed.has(item.repo.toLowerCase())}
+                  onInstall={onInstall}
+                />
+              ))}
+            </Entries>
+          )}
         </>
       )}
     </>

@@ -9,6 +9,7 @@ import { refreshPlugins, usePlugins } from '../../model/plugins/plugins'
 import { Button } from '../../ui/button'
 import { Switch } from '../../ui/choices'
 import { computerWord } from '../../ui/mac'
+import { Entries } from '../entry'
 import { BlockTitle, Lead, PageTitle } from '../rows'
 import { ClearingField } from './clearing-field'
 import { GithubSpecPreview } from './github-spec-preview'
@@ -103,14 +104,16 @@ export function PluginSettings({ onOpenAsTab }: PluginSettingsProps) {
 
       <BlockTitle>Installed</BlockTitle>
       {plugins.length === 0 && <Lead>No plugins yet.</Lead>}
-      {plugins.map(plugin => (
-        <PluginRow
-          key={plugin.id}
-          plugin={plugin}
-          globalOn={enabled}
-          onPreview={answer => install.take(answer, true)}
-        />
-      ))}
+      <Entries>
+        {plugins.map(plugin => (
+          <PluginRow
+            key={plugin.id}
+            plugin={plugin}
+            globalOn={enabled}
+            onPreview={answer => install.take(answer, true)}
+          />
+        ))}
+      </Entries>
       {install.dialog && <PluginInstallDialog key={install.dialog.preview.token} {...install.dialog} />}
     </>
   )

@@ -16,7 +16,8 @@ const SURE_MS = 4000
 
 export function RemoteHostRow({ host }: { host: RemoteHost }) {
   const { id, name, target, enabled, defaultCwd, claudeAccount, addedBy } = host
-  const [isEditing, setIsEditing] = useState(false)
+  /** False once that has ended. */
+  const [isEditing, setIsEditing] = useState<boolean>()
   const check = useCheck(host)
   if (isEditing) {
     return (
@@ -69,7 +70,12 @@ export function RemoteHostRow({ host }: { host: RemoteHost }) {
           >
             {check.isRunning ? 'Checking…' : 'Check'}
           </Button>
-          <Button kind="quiet" size="small" onClick={() => setIsEditing(true)}>
+          <Button
+            kind="quiet"
+            size="small"
+            autoFocus={isEditing === false}
+            onClick={() => setIsEditing(true)}
+          >
             Edit
           </Button>
           <DeleteButton onDelete={() => act(window.api.removeRemoteHost(id))} />

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useRemoteHosts } from '../../model/remote-hosts'
 import { Button } from '../../ui/button'
+import { Entries } from '../entry'
 import { BlockTitle, Lead, PageTitle } from '../rows'
 import { RemoteHostForm } from './remote-host-form'
 import { RemoteHostRow } from './remote-host-row'
@@ -11,8 +12,8 @@ import styles from './remote-hosts.module.css'
 export function RemoteHostsSection() {
   const hosts = useRemoteHosts()
   const aliases = useImportableAliases(hosts)
-  /** What the form for a new host starts from: an alias, or nothing. */
-  const [adding, setAdding] = useState<string | null>(null)
+  /** What the form for a new host starts from: an alias, or nothing. Null once it is closed again. */
+  const [adding, setAdding] = useState<string | null>()
   const close = () => setAdding(null)
 
   return (
@@ -25,8 +26,14 @@ export function RemoteHostsSection() {
       </Lead>
       <BlockTitle
         action={
-          adding === null && (
-            <Button kind="quiet" size="small" icon={<Plus size={14} />} onClick={() => setAdding('')}>
+          adding == null && (
+            <Button
+              kind="quiet"
+              size="small"
+              icon={<Plus size={14} />}
+              autoFocus={adding === null}
+              onClick={() => setAdding('')}
+            >
               Add host
             </Button>
           )
@@ -34,7 +41,7 @@ export function RemoteHostsSection() {
       >
         Hosts
       </BlockTitle>
-      {adding !== null && (
+      {adding != null && (
         <RemoteHostForm
           key={adding}
           alias={adding}
@@ -42,12 +49,14 @@ export function RemoteHostsSection() {
           onClose={close}
         />
       )}
-      {hosts?.length === 0 && adding === null && (
+      {hosts?.length === 0 && adding == null && (
         <p className={styles.text}>No hosts yet. Add one, or import an alias from your ssh config below.</p>
       )}
-      {hosts?.map(host => (
-        <RemoteHostRow key={host.id} host={host} />
-      ))}
+      <Entries>
+        {hosts?.map(host => (
+          <RemoteHostRow key={host.id} host={host} />
+        ))}
+      </Entries>
       <BlockTitle>Claude account</BlockTitle>
       <p className={styles.text}>
         Over ssh a Mac's keychain is locked, so Claude there logs in with a setup token. Make one with{' '}

@@ -17,6 +17,7 @@ import { readDraftText, useDraftText } from '../../ui/drafts'
 import { FieldNote, TextArea, TextField } from '../../ui/field'
 import { GitHubMark } from '../../ui/marks/github-mark'
 import { Spinner } from '../../ui/measures'
+import { useKeptKeyboard } from '../../ui/rows/kept-keyboard'
 import styles from './git-panel.module.css'
 import { cancelGitHubLogin, handleCreatePR, handleGitHubLogin, refreshWorkflows } from './github-steps'
 import { changePanel, usePanel } from './panel-state'
@@ -27,8 +28,10 @@ const RECENT = 5
 export function GitHubSection() {
   const isSignedIn = usePanel(panel => panel.isSignedIn)
   const repository = usePanel(panel => panel.repository)
+  // The steps of signing in replace each other.
+  const keyboard = useKeptKeyboard((_, place) => () => place)
   return (
-    <section className={`${styles.part} ${styles.github}`} aria-label="GitHub">
+    <section className={`${styles.part} ${styles.github}`} aria-label="GitHub" tabIndex={-1} {...keyboard}>
       <h3 className={styles.gitHubHead}>
         GitHub
         {isSignedIn && repository && (
