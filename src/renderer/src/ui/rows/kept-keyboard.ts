@@ -16,8 +16,9 @@ export function useKeptKeyboard(successorOf: (focused: HTMLElement, place: HTMLE
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       holder.current = { element: target, successor: successorOf(target, currentTarget) }
     },
-    onBlur() {
-      holder.current = null
+    onBlur({ target }: FocusEvent<HTMLElement>) {
+      // What is disabled while it works loses the keyboard before it goes.
+      if (!target.matches(':disabled')) holder.current = null
     },
   }
 }
