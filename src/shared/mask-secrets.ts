@@ -57,19 +57,36 @@ const PRIVATE_KEY_END = /-----END (?:[^-]+ )?PRIVATE KEY-----/
  * than were given.
  */
 export function maskSecretLines(lines: readonly string[], options: MaskOptions = {}): MaskedLines {
+  const work = maskInSteps(lines, options)
+  for (;;) {
+    const { done, value } = work.next()
+    if (done) return value
+  }
+}
+
+const STEP_LINES = 500
+
+/** The same for long texts, a few lines at a time. */
+export function* maskInSteps(
+  lines: readonly string[],
+  options: MaskOptions = {},
+): Generator<void, MaskedLines> {
   const whole = options.joinLines === false ? lines : joinSplitSecrets(lines, options)
   let masked = 0
   let inPrivateKey = false
-  const result = whole.map(line => {
+  const result: string[] = []
+  for (const line of whole) {
     if (inPrivateKey || PRIVATE_KEY_BEGIN.test(line)) {
       inPrivateKey = leavesPrivateKeyOpen(line)
       masked++
-      return MASK
+      result.push(MASK)
+    } else {
+      const maskedLine = maskLine(line, options)
+      masked += maskedLine.masked
+      result.push(maskedLine.text)
     }
-    const maskedLine = maskLine(line, options)
-    masked += maskedLine.masked
-    return maskedLine.text
-  })
+    if (result.length % STEP_LINES === 0) yield
+  }
   return { lines: result, masked }
 }
 

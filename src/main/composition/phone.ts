@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { maskSecretLines } from '../../shared/mask-secrets'
+import { maskInSteps, maskSecretLines } from '../../shared/mask-secrets'
 import { memoPagesOf } from '../../shared/memo'
 import type { PhoneUsageResponse } from '../../shared/phone/api'
 import { findSession, sessionFolder } from '../../shared/records/lists'
 import { chatAttachmentRoot } from '../conversation/files/attachments'
+import { finishGently } from '../disk/steps'
 import { execAsync } from '../login-shell/run-command'
 import { maskOptions } from '../mask-options'
 import { isDeviceOwner } from '../phone/access/access'
@@ -83,7 +84,6 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
   const { host, mirror, eventLog } = terminals
   const { env } = process
   const mask = maskOptions(home)
-  const maskLines = (lines: readonly string[]) => maskSecretLines(lines, { ...mask, joinLines: false })
   const maskLine = (text: string) => maskSecretLines([text], mask).lines[0] ?? ''
   const record = (sessionId: string, detail: string) => eventLog.record(sessionId, 'phone-input', detail)
 
@@ -132,7 +132,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
       return document?.kind === 'file' ? document : null
     },
     attachmentRoot,
-    maskLines,
+    maskLines: lines => finishGently(maskInSteps(lines, { ...mask, joinLines: false })),
     record: (sessionId, detail) => eventLog.record(sessionId, 'phone-file', detail),
     downloads,
   })
@@ -173,7 +173,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
         return session ? memoPagesOf(session.memo, session.memoPages) : null
       },
       write: controlApi.service.edits.setSessionMemo,
-      mask: lines => maskLines(lines).lines,
+      mask: lines => maskSecretLines(lines, { ...mask, joinLines: false }).lines,
       record,
     }),
     documents,

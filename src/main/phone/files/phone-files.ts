@@ -47,7 +47,7 @@ export interface PhoneFileDependencies {
   /** A document of the dock, by its key there. */
   dockFile(key: string): { path: string; sessionId?: string | undefined } | null
   attachmentRoot(): string
-  maskLines(lines: readonly string[]): MaskedLines
+  maskLines(lines: readonly string[]): Promise<MaskedLines>
   /** Notes in a session's log what a phone did with files. */
   record(sessionId: string, detail: string): void
   downloads: Held
@@ -160,7 +160,7 @@ export class PhoneFiles {
     if (size > limit) return { ...facts, kind: 'download', why: 'too_large_to_preview' }
     if (kind === 'image') return { ...facts, kind }
     const text = (await readStart(handle, size)).toString()
-    const { lines, masked } = this.deps.maskLines(text.split('\n'))
+    const { lines, masked } = await this.deps.maskLines(text.split('\n'))
     return { ...facts, kind, content: lines.join('\n'), maskedValues: masked, language: extension || null }
   }
 
