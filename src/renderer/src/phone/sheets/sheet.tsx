@@ -1,9 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { classes } from '../../ui/classes'
-import { turnAround } from '../../ui/layers/dialog'
+import { putRestBehind, turnAround } from '../../ui/layers/dialog'
 import { returnKeyboardFrom, useKeyLayer } from '../../ui/layers/keyboard'
 import { isHeldPress, useOnePress } from '../../ui/one-press'
+import { useWide } from '../app/use-wide'
 import styles from './sheet.module.css'
 import { useSheetDrag } from './use-sheet-drag'
 
@@ -49,12 +50,17 @@ export function Sheet({
     if (event.key === 'Escape') close()
     return event.key === 'Escape'
   })
+  const isListBeside = useWide() && leavesList
   useLayoutEffect(() => {
     const holder = document.activeElement
     const layer = sheet.current!
+    const bringBack = isListBeside ? null : putRestBehind(layer.parentElement!)
     layer.querySelector<HTMLElement>('[data-autofocus]')?.focus()
-    return () => returnKeyboardFrom(layer, holder)
-  }, [])
+    return () => {
+      bringBack?.()
+      returnKeyboardFrom(layer, holder)
+    }
+  }, [isListBeside])
   return createPortal(
     <div className={classes(styles.layer, leavesList && styles.leavesList)}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves with Escape */}

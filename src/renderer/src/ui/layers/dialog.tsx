@@ -112,20 +112,28 @@ function putBehind(element: Element, dialogs: number): void {
   element.toggleAttribute('inert', count > 0)
 }
 
+/** Nothing but a layer can be reached until the answered function is called. */
+export function putRestBehind(layer: Element): () => void {
+  const behind = [...document.body.children].filter(
+    element => element !== layer && !isInKit(element) && !element.hasAttribute(ALWAYS_READ),
+  )
+  for (const element of behind) putBehind(element, 1)
+  return () => {
+    for (const element of behind) putBehind(element, -1)
+  }
+}
+
 /** Takes the keyboard from the page while the dialog is shown, and gives it back. */
 function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const holder = document.activeElement
-    const behind = [...document.body.children].filter(
-      element => element !== cover.current && !isInKit(element) && !element.hasAttribute(ALWAYS_READ),
-    )
-    for (const element of behind) putBehind(element, 1)
+    const bringBack = putRestBehind(cover.current!)
     const start = ['[data-autofocus]', FIELDS, STOPS].map(kind =>
       box.current!.querySelector<HTMLElement>(kind),
     )
     start.find(Boolean)?.focus()
     return () => {
-      for (const element of behind) putBehind(element, -1)
+      bringBack()
       // A dialog that opened later may still have it.
       returnKeyboardFrom(cover.current, holder)
     }
