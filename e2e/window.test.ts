@@ -119,8 +119,17 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
   await app.until(async () => (await shown()) !== first, 'the second session')
   await typeIntoShell('second')
 
-  // Side by side, the pane that a key turns to has the keyboard.
+  // A double click names another tab's session, which is then there to be typed into.
+  const second = (await shown())!
   const tab = (id: string) => page.locator(`[data-session-tab="${id}"]`)
+  await tab(first).click({ count: 2 })
+  await page.waitForSelector('[aria-label="Session name"]:focus')
+  await page.keyboard.type('named\n')
+  await typeIntoShell('named')
+  await chord('sessionHistoryBack')
+  await app.until(async () => (await shown()) === second, 'the second session again')
+
+  // Side by side, the pane that a key turns to has the keyboard.
   await tab(first).click({ button: 'right' })
   await click('Open Side by Side')
   const holder = () =>

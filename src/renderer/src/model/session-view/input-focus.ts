@@ -2,6 +2,7 @@ import { findSession } from '../../../../shared/records/lists'
 import { sendChatCommand } from '../../chat/chat-commands'
 import { dialogInFront, returnKeyboard, setKeyboardHome } from '../../ui/layers/keyboard'
 import { readModel } from '../model'
+import { viewedSessionId } from '../on-screen'
 import { isAgentSession } from './agent-sessions'
 import { getSessionViewMode } from './view-modes'
 
@@ -157,7 +158,11 @@ export function onScreen(element: unknown): element is Element {
 }
 
 function inputToReturnTo(): HTMLElement | null {
-  if (!onScreen(lastInput)) return null
+  if (!onScreen(lastInput)) {
+    // Whatever let go of the keyboard was opened together with another session, as a tab's name is by a double click.
+    const viewed = viewedSessionId(readModel())
+    return viewed !== null && viewed !== apiShownSession ? ownInput(viewed) : null
+  }
   const turnedElsewhere =
     activeSplitSession !== null &&
     activeSplitSession !== apiShownSession &&
