@@ -43,10 +43,7 @@ export async function openPlainTerminal(
   })
   new WebSocketServer({ server }).on('connection', connection => {
     const shell = spawn('bash', ['--norc'], { cols, rows, name: 'xterm-256color' })
-    const batches = new OutputBatcher(
-      () => false,
-      (_id, texts) => connection.send(texts.join('')),
-    )
+    const batches = new OutputBatcher((_id, texts) => connection.send(texts.join('')))
     shell.onData(text => batches.enqueue('', text))
     connection.on('message', data => shell.write(String(data)))
     connection.on('close', () => shell.kill())

@@ -85,8 +85,14 @@ async function flood(
   what: string,
   prepare: (host: TerminalManager) => void = () => {},
 ): Promise<Measurement[]> {
-  const { host, open, type, echoTime, close, received } = start()
+  const { host, open, type, echoTime, close, lastText } = start()
   prepare(host)
+  let printed = 0
+  const { onOutput } = host
+  host.onOutput = (id, data) => {
+    printed += data.length
+    onOutput(id, data)
+  }
   try {
     await open('typing')
     await open('flood')
@@ -95,15 +101,15 @@ async function flood(
     await wait(1000)
     const before = process.memoryUsage().rss
     const begin = performance.now()
-    const lengthBefore = received('flood')
+    const printedBefore = printed
     const echoes: number[] = []
     while (performance.now() - begin < FLOOD_SECONDS * 1000) echoes.push(await echoTime('typing'))
     const growth = process.memoryUsage().rss - before
-    const speed = (received('flood') - lengthBefore) / 1e3 / (performance.now() - begin)
+    const speed = (printed - printedBefore) / 1e3 / (performance.now() - begin)
 
     const interrupted = performance.now()
     type('flood', '\x03')
-    while (!received.last('flood').includes('^C')) await wait(1)
+    while (!lastText('flood').includes('^C')) await wait(1)
     return [
       { name: `${what}: memory growth`, value: megabytes(growth), unit: 'MB', atMost: 50 },
       { name: `${what}: throughput`, value: speed, unit: 'MB/s' },
@@ -151,14 +157,11 @@ function hearLoop(terminals: TerminalManager): void {
 }
 
 function start() {
-  const lengths = new Map<string, number>()
   const lastTexts = new Map<string, string>()
   let onData: (id: string) => void = () => {}
   const host = new TerminalManager({
     terminalData(id, texts, taken) {
-      const text = texts.join('')
-      lengths.set(id, (lengths.get(id) ?? 0) + text.length)
-      lastTexts.set(id, text)
+      lastTexts.set(id, texts.join(''))
       onData(id)
       setTimeout(taken, PAGE_MS)
     },
@@ -200,9 +203,7 @@ function start() {
       }
       return median(times)
     },
-    received: Object.assign((id: string) => lengths.get(id) ?? 0, {
-      last: (id: string) => lastTexts.get(id) ?? '',
-    }),
+    lastText: (id: string) => lastTexts.get(id) ?? '',
     close() {
       host.killAll()
       mirror.disposeAll()

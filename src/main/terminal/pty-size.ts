@@ -5,7 +5,7 @@ export const PTY_DEFAULT_ROWS = 30
 const PTY_MIN_COLS = 2
 const PTY_MAX_COLS = 1000
 const PTY_MIN_ROWS = 1
-const PTY_MAX_ROWS = 500
+export const PTY_MAX_ROWS = 500
 
 /** A size that a pty takes, from what a page asks for. */
 export function clampPtySize(cols: unknown, rows: unknown): TerminalSize {

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { emulatorInternals } from '../../shared/emulator/internals'
+import { HISTORY_LINES } from '../../shared/emulator/waiting-output'
 import { isAlive } from '../agent-programs/processes/process-table'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { announceShellEnds } from './shell-end'
@@ -15,20 +16,20 @@ const home = homedir()
 test('Views that attach while a program prints show every line once', async () => {
   const { mirror, openView, run } = startHost()
   const first = await openView()
-  run('for ((i = 1; i <= 20000; i++)); do echo $i; done')
+  run('for ((i = 1; i <= 9000; i++)); do echo $i; done')
   const printed = () => Math.max(0, ...mirror.screen('a').map(Number).filter(Number.isFinite))
   const views = [first]
-  for (const moment of [10, 3000, 9000, 15000]) {
+  for (const moment of [10, 1500, 4000, 6500]) {
     await eventually(() => expect(printed()).toBeGreaterThan(moment))
     views.push(await openView())
   }
   for (const view of views) {
-    await showsLine(view, '20000')
+    await showsLine(view, '9000')
     const numbers = linesOf(view)
       .filter(line => /^\d+$/.test(line))
       .map(Number)
     const start = numbers[0]!
-    expect(numbers).toEqual(Array.from({ length: 20000 - start + 1 }, (_, index) => start + index))
+    expect(numbers).toEqual(Array.from({ length: 9000 - start + 1 }, (_, index) => start + index))
   }
   expect(linesOf(first)).toContain('1')
 })
@@ -41,7 +42,7 @@ test('A program that prints faster than it is read waits, and loses nothing', as
     sent += text.length
   })
   window.isSlow = true
-  run('yes')
+  run('yes "$(printf %0200d)"')
   await eventually(() => expect(sent).toBeGreaterThan(2_000_000))
   let held = 0
   while (sent !== held) {
@@ -62,8 +63,10 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   setTimeout(() => window.catchUp(), 500)
   await eventually(() => expect(exited).toHaveBeenCalledWith('a', { by: 'program', exitCode: 0 }))
   await showsLine(view, '90000')
-  const numbers = linesOf(view).filter(line => /^\d+$/.test(line))
-  expect(numbers).toEqual(Array.from({ length: 90000 }, (_, index) => String(index + 1)))
+  const lines = linesOf(view)
+  const history = lines.slice(0, lines.lastIndexOf('90000') + 1)
+  expect(history.length).toBeGreaterThan(HISTORY_LINES)
+  expect(history).toEqual(history.map((_, index) => String(90000 - history.length + index + 1)))
 })
 
 test('A shell knows its own terminal, not the one that Orvane was started in', async () => {

@@ -80,7 +80,7 @@ interface Terminal {
  */
 export class TerminalManager {
   readonly events = new TerminalEventBus()
-  /** Called with every chunk of output, before the `output` event. Must not throw. */
+  /** Called with every chunk of output as it came. Must not throw. */
   onOutput: (id: string, data: string) => void = () => {}
   /** Whether restored input may be typed; without it, it may. */
   beforeRestoredInput: ((id: string) => boolean) | null = null
@@ -98,12 +98,9 @@ export class TerminalManager {
 
   private readonly holds = new OutputHolds(
     id => this.events.emit('attachTimedOut', id),
-    id => this.batches.flush(id),
+    (id, texts) => this.toViews(id, texts),
   )
-  private readonly batches = new OutputBatcher(
-    id => this.holds.isHeld(id),
-    (id, texts) => this.deliver(id, texts),
-  )
+  private readonly batches = new OutputBatcher((...batch) => this.deliver(...batch))
 
   constructor(
     private readonly windows: WindowOutput,
@@ -295,6 +292,7 @@ export class TerminalManager {
     pty.onExit(({ exitCode, signal }) => {
       terminal.exited = true
       if (this.terminals.get(id) !== terminal) return
+      this.batches.flush(id)
       this.events.emit('exited', id, {
         by: 'program',
         exitCode,
@@ -522,16 +520,25 @@ export class TerminalManager {
   private receive(id: string, terminal: Terminal, chunk: string): void {
     // A killed terminal may have a word left; the id can belong to a new shell by then.
     if (this.terminals.get(id) !== terminal) return
-    terminal.preview.add(chunk)
     terminal.backlog.add(chunk.length)
-    this.batches.enqueue(id, chunk)
     this.onOutput(id, chunk)
-    this.events.emit('output', id, chunk)
+    this.batches.enqueue(id, chunk)
   }
 
-  private deliver(id: string, texts: string[]): void {
+  private deliver(id: string, texts: string[], printed: number): void {
+    const terminal = this.terminals.get(id)
+    if (!terminal) return
+    for (const text of texts) {
+      terminal.preview.add(text)
+      this.events.emit('output', id, text)
+    }
+    terminal.backlog.remove(printed - lengthOf(texts))
+    this.holds.pass(id, texts)
+  }
+
+  private toViews(id: string, texts: string[]): void {
     const backlog = this.terminals.get(id)?.backlog
-    const length = texts.reduce((sum, text) => sum + text.length, 0)
+    const length = lengthOf(texts)
     this.windows.terminalData(id, texts, () => backlog?.remove(length))
     for (const sink of this.remoteSinks.get(id) ?? []) {
       try {
@@ -563,6 +570,8 @@ const TERMINAL_REPORT = /^\x1b(?:\[(?:[IO]|[?>]?[\d;]*(?:[Rcn]|\$y))$|[\]P])/
 
 /** What a program may leave without an answer. A paste begins likewise. */
 const KEY_OR_REPORT = /^\x1b(?!\[200~)/
+
+const lengthOf = (texts: string[]) => texts.reduce((sum, text) => sum + text.length, 0)
 
 function writeTo(terminal: Terminal, data: string): void {
   if (data === '\x1b') terminal.escapedAt = Date.now()

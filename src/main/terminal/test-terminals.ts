@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import headless, { type Terminal } from '@xterm/headless'
 import { expect, onTestFinished } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { HISTORY_LINES } from '../../shared/emulator/waiting-output'
 import { TerminalMirror } from './mirror/terminal-mirror'
 import type { WindowOutput } from './output/window-output'
 import { type InputTracker, TerminalManager } from './terminal-manager'
@@ -61,7 +62,7 @@ export function startHost(tracker?: InputTracker) {
     const { snapshot, snapshotSize, attachToken } = await attach(id)
     const view = new headless.Terminal({
       ...(snapshotSize ?? { cols: 80, rows: 30 }),
-      scrollback: 100_000,
+      scrollback: HISTORY_LINES,
       scrollOnEraseInDisplay: true,
       allowProposedApi: true,
     })

@@ -267,7 +267,11 @@ function wakeOnRequest(list: LineList): LineList['get'] {
   }
   lists.recycle = function () {
     const line = recycle.call(this)
-    return line instanceof RestingLine ? awaken(this, this.length - 1, line) : line
+    if (!(line instanceof RestingLine)) return line
+    // Nobody asks any more what stood there.
+    const blank: Line = new EmulatorLine(0)
+    this.set(this.length - 1, blank)
+    return blank
   }
   plainGets.set(lists, get)
   return get

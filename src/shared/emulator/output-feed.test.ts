@@ -47,8 +47,13 @@ test.each([
   },
   { what: 'a title in every line', text: '\x1b]0;title\x07line\r\n'.repeat(500), isShortened: false },
   { what: 'line feeds alone', text: 'a\n'.repeat(1000), isShortened: false },
-  { what: 'a scroll region', before: '\x1b[3;6r', text: numbers(0, 1000), isShortened: false },
-  { what: 'the other screen', before: '\x1b[?1049h', text: numbers(0, 1000), isShortened: false },
+  {
+    what: 'a count in place behind lines',
+    text: numbers(0, 65) + '\x1b[A50 %\r\n'.repeat(60),
+    isShortened: false,
+  },
+  { what: 'a scroll region', before: '\x1b[3;6r', text: numbers(0, 1000), isShortened: true },
+  { what: 'the other screen', before: '\x1b[?1049h', text: numbers(0, 1000), isShortened: true },
 ])(
   'an emulator ends up the same without lines that nobody could see: $what',
   async ({ before = '', text, isShortened }) => {
@@ -60,7 +65,7 @@ test.each([
       const waiting = new WaitingOutput()
       for (let start = 0; start < text.length; start += pieceLength)
         waiting.add(text.slice(start, start + pieceLength))
-      const shortened = waiting.takeSeen(spared).join('')
+      const shortened = waiting.takeSeen(spared.options.scrollback!, spared.rows).join('')
       expect(shortened.length < text.length).toBe(isShortened)
       await write(whole, text)
       await write(spared, shortened)

@@ -1,10 +1,12 @@
-import { type ScrollingEmulator, WaitingOutput } from './waiting-output'
+import type { Emulator } from './emulator'
+import { WaitingOutput } from './waiting-output'
 
 /** Both the page and Node.js have them; the types of this folder know neither. */
 declare const setTimeout: (task: () => void, ms: number) => unknown
 declare const clearTimeout: (timer: unknown) => void
 
-interface FedEmulator extends ScrollingEmulator {
+interface FedEmulator extends Emulator {
+  readonly options: { scrollback?: number }
   write(text: string, parsed: () => void): void
 }
 
@@ -70,8 +72,9 @@ export class OutputFeed {
     if (hasPaused || this.waiting.length === 0) this.lengthInARow = 0
     this.lengthInARow += this.waiting.length
     this.idleSince = 0
-    const isFlood = this.lengthInARow > FLOOD_LENGTH && this.waiting.isScrolling(this.emulator)
-    this.pass(this.waiting.takeSeen(this.emulator), isFlood)
+    const isFlood = this.lengthInARow > FLOOD_LENGTH && this.waiting.endsInLines
+    const { options, rows } = this.emulator
+    this.pass(this.waiting.takeSeen(options.scrollback ?? 0, rows), isFlood)
   }
 
   private pass(texts: string[], isFlood = false): void {

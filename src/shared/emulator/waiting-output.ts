@@ -1,9 +1,5 @@
-import type { Emulator } from './emulator'
-import { emulatorInternals } from './internals'
-
-export interface ScrollingEmulator extends Emulator {
-  readonly options: { scrollback?: number }
-}
+/** The most lines that a view's emulator keeps above its screen. */
+export const HISTORY_LINES = 10_000
 
 /** A place in the pieces: before the character at `offset`. */
 interface Position {
@@ -12,8 +8,8 @@ interface Position {
 }
 
 /**
- * Output that waits until an emulator has time for it. Kept in the pieces it came in: to join them costs more than
- * to look through them.
+ * Output that waits until there is time for it. Kept in the pieces it came in: to join them costs more than to look
+ * through them.
  */
 export class WaitingOutput {
   length = 0
@@ -37,37 +33,47 @@ export class WaitingOutput {
     return pieces
   }
 
-  /** Lines that only scroll by: if more of them wait for a little while, some need not be parsed. */
-  isScrolling(emulator: ScrollingEmulator): boolean {
-    return scrollsIntoHistory(emulator) && (this.pieces.at(-1) ?? '').search(OTHER_CONTROL) < 0
+  /** It ends with lines that only scroll by: if more of them wait for a little while, some need not be parsed. */
+  get endsInLines(): boolean {
+    return (this.pieces.at(-1) ?? '').search(OTHER_CONTROL) < 0
   }
 
   /**
-   * Answers everything but whole lines that the lines behind them push out of screen and history. Of what stands in
-   * them, only the colours last. What could change more is kept, with all before it. The emulator must have parsed
-   * all that came before.
+   * Answers everything but lines that nobody could ever see, since so many plain lines follow right behind them that they
+   * leave the screen and this long a history. Of what stands in them, only the colours last.
    */
-  takeSeen(emulator: ScrollingEmulator): string[] {
-    const linesKept = (emulator.options.scrollback ?? 0) + 2 * emulator.rows
-    const mayLeaveOut = this.length > 2 * linesKept && scrollsIntoHistory(emulator)
-    const pieces = this.take()
-    const end = mayLeaveOut && startOfLastLines(pieces, linesKept)
-    const start = end && harmlessLinesBefore(pieces, end)
-    if (!end || !start) return pieces
-    return [
-      ...between(pieces, { piece: 0, offset: 0 }, start),
-      coloursOf(between(pieces, start, end)),
-      ...between(pieces, end, { piece: pieces.length, offset: 0 }),
-    ]
+  takeSeen(history: number, rows: number): string[] {
+    if (this.length <= 2 * history) return this.take()
+    const seen: string[] = []
+    let plain: string[] = []
+    for (const piece of this.take()) {
+      const control = piece.search(OTHER_CONTROL)
+      if (control < 0) {
+        plain.push(piece)
+        continue
+      }
+      const rest = afterLast(OTHER_CONTROL, piece, control)
+      plain.push(piece.slice(0, control))
+      seen.push(...seenLines(plain, history, rows), piece.slice(control, rest))
+      plain = [piece.slice(rest)]
+    }
+    seen.push(...seenLines(plain, history, rows))
+    return seen
   }
 }
 
-/** On the normal screen, with nothing above or below that stays in place. */
-function scrollsIntoHistory(emulator: Emulator): boolean {
-  const internals = emulatorInternals(emulator)
-  if (!internals || emulator.buffer.active.type !== 'normal') return false
-  const { scrollTop, scrollBottom } = internals.buffer
-  return scrollTop === 0 && scrollBottom === emulator.rows - 1
+/** In place of most whole lines before the last ones, only their colours. */
+function seenLines(pieces: string[], history: number, rows: number): string[] {
+  const end = startOfLastLines(pieces, history + 2 * rows)
+  // The first ones may stay on the screen, above the part that scrolls.
+  const start = end && endOfFirstLines(pieces, rows)
+  if (!start || start.piece > end.piece || (start.piece === end.piece && start.offset >= end.offset))
+    return pieces
+  return [
+    ...between(pieces, { piece: 0, offset: 0 }, start),
+    coloursOf(between(pieces, start, end)),
+    ...between(pieces, end, { piece: pieces.length, offset: 0 }),
+  ]
 }
 
 /** Where at least so many last lines begin, behind a line that ends in CR LF. */
@@ -82,22 +88,13 @@ function startOfLastLines(pieces: string[], lines: number): Position | null {
   return null
 }
 
-/** Where the whole lines before `end` begin that change nothing but themselves and the colours of what follows. */
-function harmlessLinesBefore(pieces: string[], end: Position): Position | null {
-  let start = { piece: 0, offset: 0 }
-  for (let piece = end.piece; piece >= 0; piece--) {
-    const text = piece === end.piece ? pieces[piece]!.slice(0, end.offset) : pieces[piece]!
-    const offset = afterLast(OTHER_CONTROL, text)
-    if (offset === 0) continue
-    start = { piece, offset }
-    break
-  }
-  // The first line may have begun before, and only whole lines can go.
-  for (let { piece, offset } = start; piece <= end.piece; piece++, offset = 0) {
-    const lineEnd = pieces[piece]!.indexOf('\r\n', offset)
-    if (lineEnd < 0) continue
-    const isBefore = piece < end.piece || lineEnd + 2 < end.offset
-    return isBefore ? { piece, offset: lineEnd + 2 } : null
+/** Behind so many first lines, where one ends in CR LF. */
+function endOfFirstLines(pieces: string[], lines: number): Position | null {
+  let count = 0
+  for (const [piece, text] of pieces.entries()) {
+    for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) {
+      if (++count > lines && text.charAt(at - 1) === '\r') return { piece, offset: at + 1 }
+    }
   }
   return null
 }
@@ -106,6 +103,7 @@ function harmlessLinesBefore(pieces: string[], end: Position): Position | null {
 function coloursOf(texts: string[]): string {
   let colours = ''
   for (const text of texts.reverse()) {
+    if (!text.includes('\x1b')) continue
     const reset = Math.max(...RESETS.map(sequence => text.lastIndexOf(sequence)))
     colours = (text.slice(Math.max(0, reset)).match(COLOURS) ?? []).join('') + colours
     // It makes all before it pointless.
@@ -121,9 +119,9 @@ function between(pieces: string[], start: Position, end: Position): string[] {
   return texts
 }
 
-function afterLast(pattern: RegExp, text: string): number {
-  let end = 0
-  pattern.lastIndex = 0
+function afterLast(pattern: RegExp, text: string, from: number): number {
+  let end = from
+  pattern.lastIndex = from
   while (pattern.test(text)) end = pattern.lastIndex
   return end
 }

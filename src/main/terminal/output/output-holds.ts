@@ -9,13 +9,22 @@ export class OutputHolds {
   private nextToken = 1
   /** Terminal to its open holds, a time-out for each token. A terminal without holds has no entry. */
   private readonly open = new Map<string, Map<number, NodeJS.Timeout>>()
+  /** What was printed meanwhile. */
+  private readonly output = new Map<string, string[]>()
   private readonly waiting = new Map<string, (() => void)[]>()
 
   constructor(
     private readonly onTimeout: (id: string) => void,
-    /** The last hold of a terminal was released. */
-    private readonly onReleased: (id: string) => void,
+    private readonly deliver: (id: string, texts: string[]) => void,
   ) {}
+
+  /** Delivers output, at once or when the terminal's last hold is released. */
+  pass(id: string, texts: string[]): void {
+    const held = this.output.get(id)
+    if (held) for (const text of texts) held.push(text)
+    else if (this.isHeld(id)) this.output.set(id, [...texts])
+    else this.deliver(id, texts)
+  }
 
   isHeld(id: string): boolean {
     return this.open.has(id)
@@ -44,12 +53,15 @@ export class OutputHolds {
     holds.delete(token)
     if (holds.size > 0) return
     this.open.delete(id)
-    this.onReleased(id)
+    const texts = this.output.get(id)
+    this.output.delete(id)
+    if (texts) this.deliver(id, texts)
     this.wake(id)
   }
 
   /** Ends the terminal's holds without releasing its output. */
   drop(id: string): void {
+    this.output.delete(id)
     for (const timer of this.open.get(id)?.values() ?? []) clearTimeout(timer)
     this.open.delete(id)
     this.wake(id)

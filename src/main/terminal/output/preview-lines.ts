@@ -9,7 +9,7 @@ const LONGEST_LINE = 1000
 /** Output waits unread until somebody asks or this much has piled up, in characters. */
 const UNREAD_LENGTH = 16 * 1024
 /** Of a flood, only a part is read each time. */
-const READ_INTERVAL_MS = 100
+const READ_INTERVAL_MS = 500
 
 const CONTROL_SEQUENCES =
   /\x1b\[[\d;?]*[A-Za-z]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b[PX^_][^\n\x1b]*\x1b\\|\x1b\(B|\x1b[=>]|\x1b[\s\S]|\r|\x07/g

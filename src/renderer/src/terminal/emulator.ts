@@ -5,6 +5,7 @@ import { drawSelectionOnlyIfAny, measureScrollAreaOncePerFrame } from '../../../
 import { keepProgramsFromScrolling } from '../../../shared/emulator/internals'
 import { keepLinks } from '../../../shared/emulator/links'
 import { parseInTurns } from '../../../shared/emulator/parsing'
+import { HISTORY_LINES } from '../../../shared/emulator/waiting-output'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import { terminalColours } from '../design/terminal-colours'
 import { fontFamilies } from './font-families'
@@ -12,7 +13,6 @@ import { shareStyles } from './shared-styles'
 import { keepColours } from './unopened-colours'
 
 const DEFAULT_FONT_SIZE = 14
-const SCROLLBACK_LINES = 10_000
 /** The parameter of "erase in display" for all that was scrolled away. */
 const ERASE_HISTORY = 3
 const BACKGROUND = '#0f0f12'
@@ -51,7 +51,7 @@ export function createEmulator(font: TerminalFont): {
     cursorBlink: true,
     // The only way to select text on macOS while a program takes the mouse; elsewhere Shift does it.
     macOptionClickForcesSelection: true,
-    scrollback: SCROLLBACK_LINES,
+    scrollback: HISTORY_LINES,
     // Agents repaint their whole screen. What they clear stays in the history.
     scrollOnEraseInDisplay: true,
     theme,
