@@ -24,14 +24,17 @@ export function drawBuffer(buffer: IBuffer, rows: number, historyLines: number, 
 function lastRowToDraw(buffer: IBuffer, first: number, rows: number): number {
   let last = buffer.length - 1
   if (last - first >= rows) return last
-  while (last > first && isUntouched(buffer.getLine(last)!)) last--
+  const cell = buffer.getNullCell()
+  while (last > first && isUntouched(buffer.getLine(last)!, cell)) last--
   return last
 }
 
-function isUntouched(line: IBufferLine): boolean {
-  if (line.isWrapped || line.translateToString(true) !== '') return false
+/** Each cell is read into the given one: new ones would be half a megabyte for an empty screen. */
+function isUntouched(line: IBufferLine, cell: IBufferCell): boolean {
+  if (line.isWrapped) return false
   for (let column = 0; column < line.length; column++) {
-    if (!line.getCell(column)!.isBgDefault()) return false
+    line.getCell(column, cell)
+    if (cell.getCode() !== 0 || !cell.isBgDefault()) return false
   }
   return true
 }
