@@ -52,6 +52,14 @@ export class DocumentStore<Document extends object> extends EventEmitter<Documen
     return structuredClone(value) as Document[Key] | undefined
   }
 
+  /** A copy of what `pick` takes out of a value: to copy all of it for that takes much longer. */
+  getPart<Key extends keyof Document, Part>(
+    key: Key,
+    pick: (value: Document[Key] | undefined) => Part,
+  ): Part {
+    return structuredClone(pick(this.document[key] ?? this.options.defaults[key]))
+  }
+
   /** Whether records that the document lacks may come back to it, from a file that was damaged or is missing. */
   mayGetBack(): boolean {
     return this.found !== 'all' || this.file.hasDamaged()

@@ -4,10 +4,9 @@ import { commandIn } from '../../shared/commands/agent-folder'
 import { plainStartCommand } from '../../shared/commands/plain-start-command'
 import { withPreparationsOnly } from '../../shared/commands/preparations'
 import { startsAgent } from '../../shared/commands/starts-agent'
-import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { isFolder } from '../disk/paths'
-import { type RecordStore, storedWorkspaces } from '../records/store'
+import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
 
 /** Brings the sessions' agent conversations back after a start: which ones are due, and what to type for them. */
 export class SessionRestores {
@@ -34,7 +33,7 @@ export class SessionRestores {
   /** The command that resumes the session's conversation; null when it has none that can be resumed. */
   readonly getSessionResumeCommand = async (sessionId: string): Promise<string | null> => {
     await this.ensureShellAliases()
-    const session = findSession(storedWorkspaces(this.store), sessionId)?.session
+    const session = storedSession(this.store, sessionId)
     const command = session ? await this.resumeCommand(session) : null
     if (command === null) this.pendingSessionRestores.delete(sessionId)
     const folder = session?.cliFolder
@@ -48,7 +47,7 @@ export class SessionRestores {
   readonly firstCommandWaits = async (sessionId: string): Promise<boolean> => {
     if (!this.earlierSessions.has(sessionId)) return false
     await this.ensureShellAliases()
-    const session = findSession(storedWorkspaces(this.store), sessionId)?.session
+    const session = storedSession(this.store, sessionId)
     return !session?.templateId && !startsAgent(session?.initialCommand ?? '', this.resolveAlias)
   }
 

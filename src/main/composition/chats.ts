@@ -9,7 +9,7 @@ import type { ChatSession } from '../conversation/dependencies'
 import { attachmentsIn, chatAttachmentRoot } from '../conversation/files/attachments'
 import { registerChatRequests, registerChatWatches } from '../conversation/requests'
 import { dockLocation, openInDock } from '../phone/dock/open-in-dock'
-import { storedWorkspaces } from '../records/store'
+import { storedSession, storedWorkspaces } from '../records/store'
 import { createChatCommandLister } from '../transcript/commands/command-lister'
 import { TranscriptReader } from '../transcript/transcript-reader'
 import type { Phone } from './phone'
@@ -44,7 +44,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     claudeConfigDir: () => claudeConfigDir(env, home),
     codexHome: () => codexHome(env, home),
   }
-  const nameOf = (id: string) => findSession(storedWorkspaces(store), id)?.session.name
+  const nameOf = (id: string) => storedSession(store, id)?.name
   const attachmentRoot = () => chatAttachmentRoot(userData)
   keepTemporary(() => attachmentsIn(attachmentRoot(), JSON.stringify(drafts.all())))
   const chats = new ConversationService({

@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { findSession } from '../../shared/records/lists'
 import { ControlApiService } from '../control-api/control-api-service'
 import { registerControlApiRequests } from '../control-api/requests'
 import { ControlApiServer } from '../control-api/server/control-api-server'
@@ -7,7 +6,7 @@ import { controlApiSettings, registerServerRequests } from '../control-api/serve
 import { ControlApiToken } from '../control-api/server/token'
 import type { ConversationService } from '../conversation/conversation-service'
 import { orvaneFolder } from '../disk/orvane-folder'
-import { storedWorkspaces } from '../records/store'
+import { storedSession } from '../records/store'
 import type { CronService } from '../schedule/cron-service'
 import { ApiInputLog } from '../typing/input-log/api-input-log'
 import { startCommandReader } from './agents'
@@ -50,7 +49,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
   const { app, store, messages, agents, terminals, status, usage, organisation, agentConversations } =
     services
   const inputs = new ApiInputLog(join(app.paths.userData, 'api-inputs.json'))
-  const nameOf = (id: string | undefined) => id && findSession(storedWorkspaces(store), id)?.session.name
+  const nameOf = (id: string | undefined) => id && storedSession(store, id)?.name
   const service = new ControlApiService({
     store,
     broadcast: messages.broadcast,

@@ -30,7 +30,7 @@ import { PageFiles } from '../phone/server/page-files'
 import { PhoneServer } from '../phone/server/phone-server'
 import type { SocketHandlers } from '../phone/server/phone-sockets'
 import { PhoneSessions } from '../phone/sessions/phone-sessions'
-import { storedSettings, storedWorkspaces } from '../records/store'
+import { storedSession, storedSettings, storedWorkspaces } from '../records/store'
 import { personAtDesk } from '../status/unseen-done'
 import { buildFeedbackTerminalContext } from '../terminal/feedback-context'
 import { OstrelReader, runOstrelInLoginShell } from '../usage/account-switcher'
@@ -169,7 +169,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
     usage: usageReader(services),
     memos: new PhoneMemos({
       read: id => {
-        const session = findSession(storedWorkspaces(store), id)?.session
+        const session = storedSession(store, id)
         return session ? memoPagesOf(session.memo, session.memoPages) : null
       },
       write: controlApi.service.edits.setSessionMemo,

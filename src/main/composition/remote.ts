@@ -6,7 +6,7 @@ import { remoteHostDestination } from '../../shared/remote/host-name'
 import type { RemoteHosts } from '../control-api/organising/host-edits'
 import { orvaneFolder } from '../disk/orvane-folder'
 import type { RemoteSessionHosts } from '../records/add-session'
-import { type RecordStore, storedWorkspaces } from '../records/store'
+import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
 import { chooseClaudeAccount } from '../remote/claude-account'
 import { checkRemoteHost } from '../remote/host-check'
 import { HostCommands, notConnected } from '../remote/host-commands'
@@ -52,7 +52,7 @@ interface RemoteNeeds extends Pick<Services, 'app' | 'desktop' | 'store' | 'mess
 export function composeRemote({ app, desktop, store, messages, terminals, windows }: RemoteNeeds): Remote {
   const { home, userData } = app.paths
   const { host: terminalHost } = terminals
-  const stored = (id: string) => findSession(storedWorkspaces(store), id)?.session
+  const stored = (id: string) => storedSession(store, id)
   const hosts = new RemoteHostStore(store, list => messages.broadcast('remoteHostsChanged', list))
   const connections = new KeptConnections(SSH)
 

@@ -1,6 +1,5 @@
 import { can } from '../../shared/agents'
 import { CONVERSATION_ID } from '../../shared/conversation-ids'
-import { findSession } from '../../shared/records/lists'
 import type { RunConversation } from '../../shared/schedule/jobs'
 import { ConversationFiles } from '../agent-links/conversations/conversation-files'
 import { claudeConfigDir } from '../agent-programs/claude/files'
@@ -10,7 +9,7 @@ import { screenBackground } from '../agent-programs/screen/status-rows'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { controlApiSettings } from '../control-api/server/requests'
 import { isFolderInTime } from '../disk/paths'
-import { storedSettings, storedWorkspaces } from '../records/store'
+import { storedSession, storedSettings } from '../records/store'
 import type { BackgroundState } from '../schedule/background-sweep'
 import { CronService } from '../schedule/cron-service'
 import { CronStore } from '../schedule/cron-store'
@@ -138,7 +137,7 @@ export function composeCrons(services: CronNeeds): CronService {
     focusSession: async (sessionId, terminal) => {
       const isLoop = loops.getState().sessions.some(({ terminalId }) => terminalId === sessionId)
       if (isLoop) return loopPage.show(sessionId)
-      if (!findSession(storedWorkspaces(store), sessionId)) return false
+      if (!storedSession(store, sessionId)) return false
       service.focusSession(sessionId, { client: CLIENT, ...(terminal && { terminal }) })
       await application.bringMainWindowForward()
       return true
@@ -172,7 +171,7 @@ function backgroundState(
 
 /** Only Claude Code and Codex go on with a conversation by its id. */
 function resumableConversation(store: Services['store'], sessionId: string): RunConversation | null {
-  const session = findSession(storedWorkspaces(store), sessionId)?.session
+  const session = storedSession(store, sessionId)
   if (!session?.cliSessionId || !CONVERSATION_ID.test(session.cliSessionId)) return null
   const { cliToolName: agent, cliSessionId: id, cliCommand: command, cwd, name } = session
   if (!can(agent, 'keepFlags')) return null

@@ -1,6 +1,5 @@
-import { findSession } from '../../shared/records/lists'
 import { isFolderInTime } from '../disk/paths'
-import { type RecordStore, storedSettings, storedWorkspaces } from '../records/store'
+import { type RecordStore, storedSession, storedSettings } from '../records/store'
 import { clampPtySize } from '../terminal/pty-size'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import type { SessionTabs } from './session-tabs'
@@ -19,7 +18,7 @@ export class FirstTerminal {
   async start(): Promise<void> {
     const size = this.store.get('firstTerminalSize')
     const { showSessionTabs = true, defaultShell } = storedSettings(this.store)
-    const session = findSession(storedWorkspaces(this.store), this.tabs.get().activeId)?.session
+    const session = storedSession(this.store, this.tabs.get().activeId)
     if (!size || !showSessionTabs || !session || session.remote) return
     // A worktree may have been moved. The window knows where to before it starts a shell there.
     if (!(await isFolderInTime(session.cwd))) return

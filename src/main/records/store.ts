@@ -13,9 +13,15 @@ import {
 } from '../../shared/organisation/shapes'
 import type { StoredPlugins } from '../../shared/plugins/plugins'
 import { PLUGINS } from '../../shared/plugins/shapes'
+import { findSession } from '../../shared/records/lists'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import { CUSTOM_TEMPLATES, SETTINGS, SIDEBAR_FOLDERS, WORKSPACES } from '../../shared/records/shapes'
-import type { CustomTemplate, SidebarFolder, Workspace } from '../../shared/records/workspaces'
+import type {
+  CustomTemplate,
+  SidebarFolder,
+  TerminalSession,
+  Workspace,
+} from '../../shared/records/workspaces'
 import type { AutocronJob, AutocronRun } from '../../shared/schedule/jobs'
 import type { LoopProject, LoopSession } from '../../shared/schedule/loops'
 import {
@@ -88,6 +94,10 @@ export function openStore(file: string, downloadsFolder: string, ownShell?: stri
 
 export function storedWorkspaces(store: RecordStore): Workspace[] {
   return store.get('workspaces') ?? []
+}
+
+export function storedSession(store: RecordStore, id: string | null): TerminalSession | undefined {
+  return store.getPart('workspaces', workspaces => findSession(workspaces ?? [], id)?.session)
 }
 
 export function storedSessionIds(store: RecordStore): Set<string> {

@@ -1,7 +1,6 @@
 import { isSameId } from '../../../shared/conversation-ids'
-import { findSession } from '../../../shared/records/lists'
 import { codexResumeFromArgv } from '../../agent-programs/codex/arguments'
-import { type RecordStore, storedWorkspaces } from '../../records/store'
+import { type RecordStore, storedSession } from '../../records/store'
 
 const CHECK_TIMEOUT_MS = 4000
 const CHECK_INTERVAL_MS = 100
@@ -49,7 +48,7 @@ export class CodexResumeCheck {
   }
 
   private isLinked(sessionId: string, id: string): boolean {
-    const session = findSession(storedWorkspaces(this.dependencies.store), sessionId)?.session
+    const session = storedSession(this.dependencies.store, sessionId)
     return session?.cliToolName === 'codex' && isSameId(session.cliSessionId, id)
   }
 }
