@@ -7,6 +7,7 @@ import { keepLinks } from '../../../shared/emulator/links'
 import { parseInTurns } from '../../../shared/emulator/parsing'
 import { HISTORY_LINES } from '../../../shared/emulator/waiting-output'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
+import type { TerminalSize } from '../../../shared/terminal'
 import { terminalColours } from '../design/terminal-colours'
 import { fontFamilies } from './font-families'
 import { shareStyles } from './shared-styles'
@@ -18,7 +19,7 @@ const ERASE_HISTORY = 3
 const BACKGROUND = '#0f0f12'
 let theme: ITheme | undefined
 
-interface TerminalFont {
+export interface TerminalFont {
   fontSize?: number
   fontFamily?: string | null
 }
@@ -30,9 +31,12 @@ export async function loadTerminalFont(): Promise<void> {
 
 /**
  * An emulator that takes in output without a place in the page. `open` gives it one: what makes the elements costs
- * more than all the rest.
+ * more than all the rest. To change its size later costs as much as to make it.
  */
-export function createEmulator(font: TerminalFont): {
+export function createEmulator(
+  font: TerminalFont,
+  size?: TerminalSize,
+): {
   terminal: Terminal
   open(host: HTMLElement, font: TerminalFont): FitAddon
 } {
@@ -45,6 +49,7 @@ export function createEmulator(font: TerminalFont): {
     selectionBackground: 'rgba(255, 255, 255, 0.3)',
   }
   const terminal = new Terminal({
+    ...size,
     ...fontOptions(font),
     allowProposedApi: true,
     allowTransparency: true,
@@ -119,7 +124,7 @@ export function applyFont(terminal: Terminal, font: TerminalFont): void {
   shareStyles(terminal)
 }
 
-const fontOptions = ({ fontSize = DEFAULT_FONT_SIZE, fontFamily }: TerminalFont) => ({
+export const fontOptions = ({ fontSize = DEFAULT_FONT_SIZE, fontFamily }: TerminalFont) => ({
   fontSize,
   fontFamily: fontFamilies(fontFamily ?? ''),
 })

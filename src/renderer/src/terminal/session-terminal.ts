@@ -14,7 +14,7 @@ import {
   debugRegisterTerminal,
   debugUnregisterTerminal,
 } from './debug-registry'
-import { applyFont, createEmulator } from './emulator'
+import { applyFont, createEmulator, fontOptions, type TerminalFont } from './emulator'
 import { typeFirstCommand } from './first-command'
 import { drawWithGpu, endGpuDrawing, noteHidden } from './gpu-rendering'
 import { handleTerminalKey } from './keys'
@@ -41,6 +41,11 @@ const BOTTOM_SLACK_ROWS = 2
  * must be measured.
  */
 const knownSizes = new Map<string, TerminalSize>()
+
+function boxOf({ clientWidth, clientHeight }: HTMLElement, font: TerminalFont): string {
+  const { fontSize, fontFamily } = fontOptions(font)
+  return `${clientWidth} ${clientHeight} ${fontSize} ${fontFamily}`
+}
 
 interface ResizeOptions {
   /** Applied now, whatever the buffer's length. */
@@ -90,7 +95,7 @@ export class SessionTerminal {
     private readonly props: () => TerminalViewProps,
   ) {
     this.isVisible = props().visible === true
-    const { terminal, open } = createEmulator(props())
+    const { terminal, open } = createEmulator(props(), knownSizes.get(boxOf(host, props())))
     this.emulator = terminal
     this.openEmulator = open
     this.feed = new OutputFeed(terminal)
@@ -222,8 +227,7 @@ export class SessionTerminal {
   private sizeOfBox(): TerminalSize | null {
     const { clientWidth, clientHeight } = this.host
     if (clientWidth === 0 || clientHeight === 0) return null
-    const { fontSize, fontFamily } = this.emulator.options
-    const box = `${clientWidth} ${clientHeight} ${fontSize} ${fontFamily}`
+    const box = boxOf(this.host, this.props())
     const known = knownSizes.get(box)
     if (known && !this.fit) return known
     this.takePlace()
