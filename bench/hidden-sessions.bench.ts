@@ -51,9 +51,11 @@ async function waitForPrompts(count: number): Promise<{ seconds: number; longest
     await api.getTerminalPreview('', 1)
     longest = Math.max(longest, performance.now() - asked)
     await new Promise(resolve => setTimeout(resolve, 5))
-    const [next] = waiting
-    const id = `00000000-0000-4000-8000-${String(next).padStart(12, '0')}`
-    if (__termDebug.text(id, 100)?.includes('ready>')) waiting.delete(next!)
+    for (const next of waiting) {
+      const id = `00000000-0000-4000-8000-${String(next).padStart(12, '0')}`
+      if (!__termDebug.text(id, 100)?.includes('ready>')) break
+      waiting.delete(next)
+    }
   }
   return { seconds: (performance.now() - begin) / 1000, longest }
 }
