@@ -243,6 +243,22 @@ test('whatever is lost on its way, a message is typed once', async () => {
   expect(await countOnScreen('Refunds', 'You said: From a tunnel')).toBe(1)
 })
 
+test('a part of the page that the line kept comes once the line is back', async () => {
+  await phone.setRequestInterception(true)
+  let isKept = false
+  phone.on('request', request => {
+    const keeps = !isKept && request.url().includes('/phone-terminal-')
+    if (keeps) isKept = true
+    else void request.continue()
+  })
+  await tapWords('Server')
+  await app.until(() => isKept, 'the request for the terminal')
+  await phone.evaluate(() => dispatchEvent(new Event('online')))
+  await tap('Type')
+  await phone.close()
+  phone = await openPhone()
+})
+
 test('a terminal takes keys, lines and passwords, also when the line breaks', async () => {
   await openSession('Server', 'Terminal')
   await tap('Type')

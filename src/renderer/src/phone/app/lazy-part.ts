@@ -1,5 +1,6 @@
 import { type ComponentType, createElement, lazy, useState } from 'react'
-import { getMe } from '../requests/client'
+import { getMe, NoAnswer } from '../requests/client'
+import { onConnectionReturn } from '../requests/page-return'
 import { repeatUntilAnswered } from '../requests/repeating'
 
 const RELOADED_KEY = 'phone-reloaded-at'
@@ -15,7 +16,7 @@ export function lazyPart<Props extends object>(load: () => Promise<{ default: Pa
     loaded = part.default
     return part
   }
-  const later = lazy(() => fetchAhead().catch(loadPageAnew))
+  const later = lazy(() => Promise.race([fetchAhead(), lineBreak()]).catch(loadPageAnew))
   const pick = () => loaded ?? later
   return Object.assign((props: Props) => createElement(Picked<Props>, { pick, props }), { fetchAhead })
 }
@@ -24,6 +25,17 @@ export function lazyPart<Props extends object>(load: () => Promise<{ default: Pa
 function Picked<Props extends object>({ pick, props }: { pick(): Part<Props>; props: Props }) {
   const [part] = useState(pick)
   return createElement(part, props)
+}
+
+/** What was on its way when the line broke never comes, and the browser doesn't ask for it again. */
+function lineBreak(): Promise<never> {
+  return new Promise((_, reject) => {
+    const stop = onConnectionReturn(wasAway => {
+      if (!wasAway) return
+      stop()
+      reject(new NoAnswer())
+    })
+  })
 }
 
 /** The connection was gone, or Orvane was updated since this page came: its parts have other names then. */
