@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 // Tests start login shells. Whatever the person's own profile does, it must not slow them down or change them.
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
@@ -23,8 +24,21 @@ const env = {
 // These name start files outside the home folder.
 for (const name of ['ZDOTDIR', 'BASH_ENV', 'ENV']) delete process.env[name]
 
+/** The largest files begin first. These take longer than their size tells, and would go on alone at the end. */
+const LONG = ['schedule', 'desktop', 'loops', 'agent-status', 'installed', 'drafts']
+const isLong = ({ moduleId }: TestSpecification) =>
+  moduleId.includes('/e2e/') && LONG.includes(basename(moduleId, '.test.ts'))
+
+class LongFilesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const sorted = await super.sort(files)
+    return [...sorted.filter(isLong), ...sorted.filter(file => !isLong(file))]
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongFilesFirst },
     projects: [
       {
         test: {
@@ -51,6 +65,8 @@ export default defineConfig({
           testTimeout: 90_000,
           hookTimeout: 90_000,
           maxWorkers: '75%',
+          // A process for each file would load the browser's client anew, and share nothing else worth keeping apart.
+          isolate: false,
           env,
           execArgv,
         },
