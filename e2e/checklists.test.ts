@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
-import { afterEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './application'
 import { pressShortcut } from './keys'
 
@@ -14,7 +14,13 @@ async function start(userData: string): Promise<void> {
   page = await app.page()
   await page.setViewport({ width: 1440, height: 900 })
 }
-afterEach(() => app.dispose())
+beforeAll(async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
+  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+  writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
+  await start(userData)
+})
+afterAll(() => app.dispose())
 
 const named = (name: string, role = 'button') =>
   page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`) as Promise<ElementHandle<HTMLElement>>
@@ -39,11 +45,6 @@ const becomes = (expected: string[]) =>
     })
 
 test('a person works down a checklist that an agent writes meanwhile, by keyboard, and finds it again', async () => {
-  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
-  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
-  writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
-  await start(userData)
-
   await toggle()
   await page.waitForFunction(panel => document.activeElement?.closest(panel), {}, PANEL)
   await page.keyboard.type('Release\n')
@@ -91,7 +92,7 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await page.keyboard.type('Next\n')
   await page.waitForSelector(`${PANEL} ::-p-text(2 / 2)`)
   await app.quit()
-  await start(userData)
+  await start(app.userData)
   await named('Checklists — 0 of 0 done')
   await toggle()
   await (await named('Delete')).click()
@@ -106,11 +107,8 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
 })
 
 test('what a person writes in a checklist stays when somebody deletes it, and so does a half-typed deadline', async () => {
-  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
-  const settings = { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
-  writeFileSync(join(userData, 'config.json'), JSON.stringify({ settings }))
-  await start(userData)
   await page.evaluate(async () => {
+    for (const { id } of await api.getChecklists()) await api.removeChecklist(id)
     await api.createChecklist('Release')
     await api.createChecklist('Other')
     const [release] = await api.getChecklists()

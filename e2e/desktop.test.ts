@@ -99,12 +99,10 @@ describe('one application', () => {
 })
 
 test('a damaged or missing store costs no terminal history, and the person hears what was kept', async () => {
-  app = await TestApplication.start()
-  const { userData } = app
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const histories = join(userData, 'scrollback')
   const keptFolders = () => readdirSync(userData).filter(name => name.startsWith('scrollback.set-aside-'))
   for (const spoil of [(file: string) => writeFileSync(file, '{"workspaces": ['), rmSync]) {
-    await app.quit()
     mkdirSync(histories, { recursive: true })
     writeFileSync(join(histories, 'lost.ans'), 'work')
     spoil(join(userData, 'config.json'))
@@ -114,11 +112,11 @@ test('a damaged or missing store costs no terminal history, and the person hears
     expect(detail).toContain(join(userData, keptFolders().at(-1)!))
     // The notice holds nothing up.
     expect(await (await app.page()).evaluate(() => api.createFolder('New'))).toMatchObject({ name: 'New' })
+    await app.quit()
   }
   const damaged = readdirSync(userData).find(name => name.startsWith('config.json.damaged-'))
   expect(readFileSync(join(userData, damaged!), 'utf8')).toBe('{"workspaces": [')
 
-  await app.quit()
   app = await TestApplication.start({ userData })
   // The terminal of the home folder may have left its own beside it.
   const kept = keptFolders().map(name => readdirSync(join(userData, name)).includes('lost.ans'))

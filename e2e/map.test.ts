@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
 import { PRIMARY, pressShortcut, pressTogether } from './keys'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
@@ -15,11 +15,16 @@ async function start(userData: string): Promise<void> {
   await page.setViewport({ width: 1440, height: 900 })
 }
 
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
   await start(storeReleaseSessions(home))
 })
-afterEach(async () => {
+beforeEach(async () => {
+  await page.evaluate(() => localStorage.clear())
+  await page.reload()
+  page = await app.page()
+})
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import puppeteer, { type Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
 import { DOCUMENT_SANDBOX } from '../src/shared/documents'
 import { PHONE_API } from '../src/shared/phone/api'
@@ -15,7 +15,7 @@ let app: TestApplication
 let page: Page
 let port: number
 
-beforeEach(async () => {
+beforeAll(async () => {
   home = newHome()
   const tailscale = join(home, 'tailscale.json')
   const status = {
@@ -35,13 +35,15 @@ beforeEach(async () => {
       PALLORY_SOCKET: join(home, 'dock.sock'),
     },
   })
-  page = await app.page()
+})
+beforeEach(async () => {
+  page = await app.startOver()
   await page.evaluate(async port => {
     const settings = await api.getSettings()
     await api.saveSettings({ ...settings, phone: { port } })
   }, port)
 })
-afterEach(async () => {
+afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
