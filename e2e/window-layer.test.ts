@@ -26,8 +26,8 @@ let layer: WindowLayer
 let page = ''
 
 const startLayer = (profileFolder: string, isMac: boolean) => {
-  const start = async () => {
-    browser = await Browser.start({ program: findBrowser()!, profileFolder, headless: true })
+  const start = async (withWindow: boolean) => {
+    browser = await Browser.start({ program: findBrowser()!, profileFolder, withWindow, headless: true })
     return browser
   }
   return WindowLayer.over(start, {
@@ -80,6 +80,11 @@ const run = (window: AppWindow, expression: string) =>
     .send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true })
     .then(answer => answer.result.value)
 
+async function pageAddresses(): Promise<string[]> {
+  const { targetInfos } = await browser.devtools.send('Target.getTargets')
+  return targetInfos.filter(({ type }) => type === 'page').map(({ url }) => url)
+}
+
 const rest = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
 /** Asks again also when there is no answer: the browser may lose an input event to a frame that it replaces. */
@@ -90,6 +95,13 @@ const until = async (condition: () => unknown) => {
     await rest(10)
   }
 }
+
+test('the window that the browser comes up with is the first one, and has shown nothing before its page', async () => {
+  const { window } = await open('')
+  expect(await pageAddresses()).toEqual(['https://app.orvane.internal/index.html'])
+  const { entries } = await window.send('Page.getNavigationHistory')
+  expect(entries.map(({ url }) => url)).toEqual(['https://app.orvane.internal/index.html'])
+})
 
 test('32 MiB of bytes arrive whole, there and back, in order with what follows', async () => {
   const { window, heard } = await open('')
@@ -229,11 +241,7 @@ test('a page opens no window and does not leave the application', async () => {
       await window.send('Input.dispatchDragEvent', { type, data, x: 300, y: 300 })
   }
   await open('')
-  const { targetInfos } = await browser.devtools.send('Target.getTargets')
-  const pages = targetInfos.filter((target: { type: string }) => target.type === 'page')
-  expect(pages.map((target: { url: string }) => target.url)).toEqual(
-    Array(2).fill('https://app.orvane.internal/index.html'),
-  )
+  expect(await pageAddresses()).toEqual(Array(2).fill('https://app.orvane.internal/index.html'))
   const { entries } = await window.send('Page.getNavigationHistory')
   expect(entries.map((entry: { url: string }) => entry.url)).toEqual([
     'https://app.orvane.internal/index.html',

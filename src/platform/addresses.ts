@@ -10,6 +10,9 @@ export const APP_ORIGIN = 'https://app.orvane.internal'
  */
 export const NEW_WINDOW_ORIGIN = 'https://orvane'
 
+/** Where the window that a browser comes up with waits for its page, at a port of this machine: see `FirstWindow`. */
+export const FIRST_WINDOW_ORIGIN = 'http://orvane.localhost'
+
 /** Patterns of all addresses that we answer. */
 export const OWN_ADDRESSES = [
   `${APP_ORIGIN}/*`,

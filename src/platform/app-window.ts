@@ -140,11 +140,13 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     return this.place.page.send(method, ...params)
   }
 
-  /** Leads the new window's first request to its page. */
+  /** Leads the new window to its page. */
   enter({ answer }: FirstRequest): void {
-    answer({ status: 302, headers: { location: this.address }, body: '' }).catch(error =>
-      this.loadFailed(error.message),
-    )
+    if (!answer) this.reload()
+    else
+      answer({ status: 302, headers: { location: this.address }, body: '' }).catch(error =>
+        this.loadFailed(error.message),
+      )
   }
 
   /** Loads the window's page anew. */

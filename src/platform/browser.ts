@@ -6,6 +6,7 @@ import type { Readable, Writable } from 'node:stream'
 import { browserFailure } from './browser-failure'
 import { NoBrowser } from './cannot-start'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
+import { FirstWindow } from './first-window'
 import { keepTemporary, meetingPlace } from './kept-temporary'
 
 export interface BrowserOptions {
@@ -13,6 +14,8 @@ export interface BrowserOptions {
   /** Keeps local storage and permissions of the pages. */
   profileFolder: string
   headless: boolean
+  /** It comes up with a window, which somebody must take. */
+  withWindow?: boolean
   /** Lets an outside client attach to the pages. */
   devtoolsPort?: number
 }
@@ -23,7 +26,6 @@ const END_TIMEOUT_MS = 3000
 const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
-  '--no-startup-window',
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
@@ -71,6 +73,7 @@ export class Browser {
   readonly ended: Promise<number | null>
   readonly devtools: DevtoolsSession
   private isClosing = false
+  private firstWindow: Promise<{ targetId: string }> | undefined
   /** Programs that ask the running browser for a window. */
   private readonly requests = new Set<ChildProcess>()
 
@@ -78,11 +81,13 @@ export class Browser {
     private readonly options: BrowserOptions,
     private readonly process: ChildProcess,
     private readonly failed: Promise<never>,
+    firstWindow: FirstWindow | null,
   ) {
     const [, , , output, input] = process.stdio
     // One that no longer listens is about to end, or else would keep the profile from the next.
     const end = () => setTimeout(() => process.kill('SIGKILL'), END_TIMEOUT_MS).unref()
     this.devtools = new DevtoolsSession(new DevtoolsPipe(output as Writable, input as Readable, end))
+    this.firstWindow = firstWindow?.openedIn(this.devtools)
     const letGo = keepTemporary(() => meetingPlace(options.profileFolder))
     this.ended = new Promise(resolve =>
       process.once('exit', status => {
@@ -116,7 +121,9 @@ export class Browser {
 
   private static async launch(options: BrowserOptions): Promise<Browser> {
     neverConnectAhead(options.profileFolder)
-    const child = spawn(options.program, browserArguments(options), {
+    const firstWindow = options.withWindow ? await FirstWindow.prepare() : null
+    const opening = firstWindow ? `--app=${firstWindow.address}` : '--no-startup-window'
+    const child = spawn(options.program, [...browserArguments(options), opening], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in the terminal that Orvane was started from is for Orvane alone.
       detached: true,
@@ -138,7 +145,7 @@ export class Browser {
       ).unref()
     })
     failed.catch(() => {})
-    const browser = new Browser(options, child, failed)
+    const browser = new Browser(options, child, failed, firstWindow)
     await browser.begin(browser.devtools.send('Target.setDiscoverTargets', { discover: true }))
     return browser
   }
@@ -151,6 +158,13 @@ export class Browser {
       this.process.kill()
       throw await this.failed.catch(reason => reason ?? error)
     }
+  }
+
+  /** The window that it came up with, for whoever is the first to ask. */
+  takeFirstWindow(): Promise<{ targetId: string }> | undefined {
+    const { firstWindow } = this
+    this.firstWindow = undefined
+    return firstWindow
   }
 
   /** Asks for a window on an address, until it is given up. It is there when the address is asked for. */

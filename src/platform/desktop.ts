@@ -90,7 +90,7 @@ export class Desktop {
   static async start(app: Application, { folder, ...options }: DesktopOptions): Promise<Desktop> {
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
     if (app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
-    const windows = await WindowLayer.over(() => startBrowser(app, folder), {
+    const windows = await WindowLayer.over(withWindow => startBrowser(app, folder, withWindow), {
       ...options,
       pages: servePageFiles(
         join(app.paths.resources, 'renderer'),
@@ -136,7 +136,7 @@ const profileIn = (folder: string) => join(folder, 'browser')
 const ownBrowser = (app: Application, folder: string) =>
   findBrowser(process.env, app.system, profileOwner(profileIn(folder)))
 
-async function startBrowser(app: Application, folder: string): Promise<Browser> {
+async function startBrowser(app: Application, folder: string, withWindow: boolean): Promise<Browser> {
   // Looked for each time: it may have been updated meanwhile.
   const program = ownBrowser(app, folder)
   if (!program) throw new NoBrowser(missingBrowserMessage(process.env, app.system))
@@ -145,6 +145,7 @@ async function startBrowser(app: Application, folder: string): Promise<Browser> 
   return Browser.start({
     program,
     profileFolder,
+    withWindow,
     headless: app.showsNothing || app.isUnattended,
     devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
   })

@@ -19,7 +19,8 @@ export type AddressHandler = (request: PageRequest) => Promise<PageAnswer> | Pag
 export interface FirstRequest {
   /** The window's own. */
   targetId: string
-  answer(answer: Answer): Promise<void>
+  /** Missing when it came with its browser: such a window waits without having asked us for anything. */
+  answer?(answer: Answer): Promise<void>
 }
 
 type Answer = Omit<PageAnswer, 'body'> & { body: Uint8Array | string }
@@ -30,7 +31,7 @@ export class PageRequests {
   /** The frames that show one of our schemes, by frame id. */
   private readonly schemeFrames = new Map<string, string>()
   /** New windows that have not asked for anything yet, by the address that they will ask for. */
-  private readonly newWindows = new Map<string, (request: FirstRequest) => void>()
+  private readonly newWindows = new Map<string, (request: Required<FirstRequest>) => void>()
   private readonly largeAnswers = new LargeAnswers()
 
   constructor(
@@ -63,7 +64,7 @@ export class PageRequests {
   }
 
   /** An address for a new window to begin with, and the request for it once that comes. */
-  expectWindow(): { address: string; asked: Promise<FirstRequest> } {
+  expectWindow(): { address: string; asked: Promise<Required<FirstRequest>> } {
     const address = `${NEW_WINDOW_ORIGIN}/?${randomUUID()}`
     return { address, asked: new Promise(resolve => this.newWindows.set(address, resolve)) }
   }

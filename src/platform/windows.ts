@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
-import { APP_ORIGIN, NEW_WINDOW_ORIGIN } from './addresses'
+import { APP_ORIGIN, FIRST_WINDOW_ORIGIN, NEW_WINDOW_ORIGIN } from './addresses'
 import { AppWindow, type PageScripts } from './app-window'
 import type { Browser } from './browser'
 import { BrowserKeeper } from './browser-keeper'
@@ -44,6 +44,9 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'audioCapture',
 ]
 
+/** `withWindow`: one is about to be opened, so the browser comes up with it. */
+type StartBrowser = (withWindow: boolean) => Promise<Browser>
+
 interface WindowLayerEvents {
   opened: [window: AppWindow]
   /** The last window closed. */
@@ -70,7 +73,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   /** The browser that we end in favour of another. It closes its windows first, and they must not count as closed. */
   private replaced: Browser | null = null
 
-  private constructor(start: () => Promise<Browser>, options: WindowLayerOptions) {
+  private constructor(start: StartBrowser, options: WindowLayerOptions) {
     super()
     const guardSecret = randomUUID()
     const guard = { taken: options.takenKeys, isMac: options.isMac, secret: guardSecret }
@@ -84,8 +87,10 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       const window = this.windowAt(frameId)
       return window && (address => window.emit('open-request', address))
     })
+    let isFirst = true
     this.browsers = new BrowserKeeper(async () => {
-      const browser = await start()
+      const browser = await start(isFirst || this.windows.size > 0)
+      isFirst = false
       await browser.begin(this.attach(browser, options.isMac))
       return browser
     }, options.isMac)
@@ -99,7 +104,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   }
 
   /** Starts the browser, and another one whenever it ends by itself. */
-  static async over(start: () => Promise<Browser>, options: WindowLayerOptions): Promise<WindowLayer> {
+  static async over(start: StartBrowser, options: WindowLayerOptions): Promise<WindowLayer> {
     const layer = new WindowLayer(start, options)
     await layer.browsers.get()
     return layer
@@ -131,12 +136,14 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   /** Opens a small window with an empty page, for a dialog that has no window to lie over. */
   async openForDialog(width: number, height: number): Promise<AppWindow> {
-    const window = new AppWindow(this.nextId++, this.scripts, NEW_WINDOW_ORIGIN, { width, height })
-    const { answer } = await this.place(window, await this.askableBrowser())
+    const { address, asked } = this.requests.expectWindow()
+    const window = new AppWindow(this.nextId++, this.scripts, address, { width, height })
+    const request = await this.place(window, await this.askableBrowser())
     this.dialogWindows.add(window)
     window.once('closed', () => this.dialogWindows.delete(window))
     const ready = once(window, 'ready')
-    await answer(EMPTY_PAGE)
+    window.enter(request)
+    await (await asked).answer(EMPTY_PAGE)
     await ready
     return window
   }
@@ -199,17 +206,13 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       if (targetInfo.type === 'page' && targetInfo.openerId && this.windowAt(targetInfo.openerId)) {
         devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
       }
-      const isOurs = targetInfo.openerId || targetInfo.url.startsWith(`${NEW_WINDOW_ORIGIN}/`)
+      const isOurs =
+        targetInfo.openerId ||
+        targetInfo.url.startsWith(`${NEW_WINDOW_ORIGIN}/`) ||
+        targetInfo.url.startsWith(`${FIRST_WINDOW_ORIGIN}:`)
       if (isMac && targetInfo.type === 'page' && !isOurs) this.sendAway(devtools, targetInfo)
     })
-    await this.requests.attach(devtools)
-    // Large answers come over it. Browsers that don't know the permission don't ask for it either.
-    const network = PERMISSIONS.concat('loopbackNetwork')
-    await devtools
-      .send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: network })
-      .catch(() =>
-        devtools.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: PERMISSIONS }),
-      )
+    await Promise.all([this.requests.attach(devtools), grantPermissions(devtools)])
   }
 
   /**
@@ -227,17 +230,16 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     return this.all().find(window => window.targetId === targetId)
   }
 
-  /** Opens the window in the browser. It waits there for the answer to its first request. */
+  /** Opens the window in the browser. It waits there to enter its page. */
   private async place(window: AppWindow, browser: Browser): Promise<FirstRequest> {
-    const { address, asked } = this.requests.expectWindow()
     let timer: NodeJS.Timeout | undefined
     const givenUp = new AbortController()
     const fails = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error('The browser opened no window')), WINDOW_TIMEOUT_MS)
       void browser.ended.then(() => reject(new Error('The browser has ended')))
-      browser.openWindow(address, givenUp.signal).catch(reject)
     })
-    const request = await Promise.race([asked, fails])
+    const opened = browser.takeFirstWindow() ?? this.askForWindow(browser, givenUp.signal)
+    const request = await Promise.race([opened, fails])
       .catch(error => {
         // Left alone, it may have become a second browser on the same profile.
         givenUp.abort()
@@ -249,6 +251,14 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     // It fails only when the browser or the window ends meanwhile.
     window.once('loaded', () => void spareProcessors(browser.devtools, window).catch(() => {}))
     return request
+  }
+
+  private askForWindow(browser: Browser, givenUp: AbortSignal): Promise<FirstRequest> {
+    const { address, asked } = this.requests.expectWindow()
+    return new Promise((resolve, reject) => {
+      void asked.then(resolve)
+      browser.openWindow(address, givenUp).catch(reject)
+    })
   }
 
   private browserLost(): void {
@@ -291,4 +301,11 @@ async function spareProcessors(browser: DevtoolsSession, window: AppWindow): Pro
   if (!featureStatus?.gpu_compositing?.endsWith('software')) return
   const features = [{ name: 'prefers-reduced-transparency', value: 'reduce' }]
   await window.send('Emulation.setEmulatedMedia', { features })
+}
+
+/** Large answers come over the loopback network. Browsers that don't know the permission don't ask for it either. */
+function grantPermissions(browser: DevtoolsSession): Promise<void> {
+  const grant = (permissions: Protocol.Browser.PermissionType[]) =>
+    browser.send('Browser.grantPermissions', { origin: APP_ORIGIN, permissions })
+  return grant(PERMISSIONS.concat('loopbackNetwork')).catch(() => grant(PERMISSIONS))
 }

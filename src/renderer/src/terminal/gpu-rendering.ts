@@ -1,9 +1,14 @@
 import { WebglAddon } from '@xterm/addon-webgl'
 import type { Terminal } from '@xterm/xterm'
+import { readStorage, writeStorage } from '../ui/local-storage'
 import { shareStyles } from './shared-styles'
 
 /** A browser keeps 16 drawing contexts for all windows of a page's process and takes the oldest away after that. */
 const MAX_GPU_TERMINALS = 8
+
+/** Whether the graphics processor was fast at the last start. */
+const STORAGE_KEY = 'fast-gpu'
+const ASK_AGAIN_AFTER_MS = 10_000
 
 interface GpuTerminal {
   addon: WebglAddon
@@ -25,7 +30,7 @@ export function drawWithGpu(terminal: Terminal): void {
     terminals.set(terminal, { ...known, isShown: true })
     return
   }
-  isFast ??= hasFastGpu()
+  isFast ??= wasFastGpu() ?? noteGpu()
   if (!isFast || !makeRoom()) return
   const addon = new WebglAddon()
   try {
@@ -59,6 +64,20 @@ function makeRoom(): boolean {
   const [hidden] = [...terminals].find(([, { isShown }]) => !isShown) ?? []
   if (hidden) endGpuDrawing(hidden)
   return hidden !== undefined
+}
+
+/** To ask the graphics processor takes so long that the first terminal doesn't wait for it when it has been asked before. */
+function wasFastGpu(): boolean | null {
+  const known = readStorage(STORAGE_KEY)
+  if (known === null) return null
+  setTimeout(() => requestIdleCallback(noteGpu), ASK_AGAIN_AFTER_MS)
+  return known === 'true'
+}
+
+function noteGpu(): boolean {
+  isFast = hasFastGpu()
+  writeStorage(STORAGE_KEY, String(isFast))
+  return isFast
 }
 
 /** Without a real graphics processor the same drawing runs on the main one, slower than the emulator's own. */
