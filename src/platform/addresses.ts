@@ -4,14 +4,14 @@
  */
 export const APP_ORIGIN = 'https://app.orvane.internal'
 
-/**
- * What a new window asks for first. We let it wait until our scripts are in place and then lead it to its page. Until
- * that has a title, the window bears this name.
- */
-export const NEW_WINDOW_ORIGIN = 'https://orvane'
+/** Until its page has a title, a window bears this name, and window managers know it by this one for good. */
+const WINDOW_NAME = 'orvane.localhost'
+
+/** What a new window asks for first. We let it wait until our scripts are in place and then lead it to its page. */
+export const NEW_WINDOW_ORIGIN = `https://${WINDOW_NAME}`
 
 /** Where the window that a browser comes up with waits for its page, at a port of this machine: see `FirstWindow`. */
-export const FIRST_WINDOW_ORIGIN = 'http://orvane.localhost'
+export const FIRST_WINDOW_ORIGIN = `http://${WINDOW_NAME}`
 
 /** Patterns of all addresses that we answer. */
 export const OWN_ADDRESSES = [
