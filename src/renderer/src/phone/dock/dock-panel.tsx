@@ -5,7 +5,7 @@ import type { PhoneDockItem, PhoneDockList } from '../../../../shared/phone/dock
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { Panel, PanelNote } from '../panels/panel'
-import { PhoneApiError, read } from '../requests/client'
+import { forPolling, PhoneApiError, read } from '../requests/client'
 import styles from './dock-panel.module.css'
 
 const POLL_MS = 5000
@@ -23,7 +23,7 @@ function useDock() {
     const readAgain = async () => {
       if (document.hidden) return
       try {
-        const list = await read<PhoneDockList>(PHONE_API.dock, ['open', 'closed'])
+        const list = await read<PhoneDockList>(PHONE_API.dock, ['open', 'closed'], forPolling())
         if (isShown) setDock({ list, failure: null })
       } catch (error) {
         const isGone = error instanceof PhoneApiError && error.status === 404

@@ -8,7 +8,7 @@ import { inOrder } from '../../chat/markdown/in-order'
 import { Button, IconButton } from '../../ui/button'
 import { draftAt, writeDraft } from '../../ui/drafts'
 import { useOnePress } from '../../ui/one-press'
-import { askFor, jsonPost, read, sessionPath } from '../requests/client'
+import { askFor, forPolling, jsonPost, read, sessionPath } from '../requests/client'
 import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repeating'
 import styles from './memo-panel.module.css'
 import { type KeptMemo, type MemoState, MemoSync } from './memo-sync'
@@ -33,7 +33,7 @@ export default function PhoneMemoPanel({ sessionId, name, canWrite, onClose }: P
     const place = `memo:${sessionId}`
     return new MemoSync({
       canWrite,
-      read: () => read<PhoneMemoView>(path, ['pages', 'hidden', 'revision']),
+      read: () => read<PhoneMemoView>(path, ['pages', 'hidden', 'revision'], forPolling()),
       save: (pages, revision, isLeaving) => saveMemo(path, { pages, revision }, isLeaving),
       kept: {
         read: () => draftAt(place) as KeptMemo | null,

@@ -21,8 +21,7 @@ export class NoAnswer extends Error {
 
 /** A request on a connection that died tells nothing, and would wait for ever. */
 const ANSWER_MS = 20_000
-/** The list is asked for all the time, and tells the person when the line is gone. */
-const LIST_MS = 10_000
+const POLL_ANSWER_MS = 9000
 
 type JsonObject = Readonly<Record<string, unknown>>
 
@@ -81,11 +80,12 @@ export const jsonPost = (body: object): RequestInit => ({
   body: JSON.stringify(body),
 })
 
+/** For what is asked for again and again: it tells the person when the line is gone. */
+export const forPolling = (): RequestInit => ({ signal: AbortSignal.timeout(POLL_ANSWER_MS) })
+
 export const getMe = () => read<PhoneMeResponse>(PHONE_API.me, ['access'])
 export const getSessions = () =>
-  read<PhoneSessionsResponse>(PHONE_API.sessions, ['sessions', 'sessionFolders'], {
-    signal: AbortSignal.timeout(LIST_MS),
-  })
+  read<PhoneSessionsResponse>(PHONE_API.sessions, ['sessions', 'sessionFolders'], forPolling())
 
 /** With the same `requestId`, a phone whose answer was lost gets it again. */
 export const pair = (code: string, label: string, requestId: string) =>
