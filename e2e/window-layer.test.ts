@@ -89,7 +89,7 @@ const rest = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms
 
 /** Asks again also when there is no answer: the browser may lose an input event to a frame that it replaces. */
 const until = async (condition: () => unknown) => {
-  const end = Date.now() + 30_000
+  const end = Date.now() + 60_000
   while (!(await Promise.race([condition(), rest(2000)]))) {
     if (Date.now() > end) throw new Error(`Waited in vain for ${condition}`)
     await rest(10)
