@@ -124,6 +124,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     await Promise.all([
       this.takeBounds(),
       page.send('Runtime.enable'),
+      // For each error that a page makes, the browser would otherwise read the page's code once more.
+      page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       page.send('Page.enable'),
       this.channel.attach(page, targetId, this.scripts.page),
       guardFrames(page, this.scripts, message => this.heardGuard(message)),
