@@ -1,5 +1,6 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { useWindow } from '../../model/model'
+import { onScreenSessionKey } from '../../model/on-screen'
 import { Boundary } from '../../ui/boundary'
 import { Toast } from '../../ui/notices/toast'
 import { OpenPages } from '../pages/page-tabs'
@@ -23,16 +24,23 @@ export function SessionArea() {
     () => workspaces.flatMap(workspace => workspace.sessions.map(session => session.id)).sort(),
     [workspaces],
   )
+  // A start brings hundreds of them. Those on screen don't wait for the others.
+  const onScreen = useWindow(onScreenSessionKey).split(',')
+  const laterIds = useDeferredValue(sessionIds)
+  const boxIds = useMemo(() => new Set(laterIds), [laterIds])
   const area = useRef<HTMLDivElement>(null)
   const width = useWidth(area)
   const wide = useWindow(model => splitHeadersWide(width, model.splitLayout?.sessionIds.length ?? 0))
   return (
     <div ref={area} className={styles.area} data-wide-panes={wide}>
-      {sessionIds.map(id => (
-        <Boundary key={id}>
-          <SessionBox sessionId={id} />
-        </Boundary>
-      ))}
+      {sessionIds.map(
+        id =>
+          (boxIds.has(id) || onScreen.includes(id)) && (
+            <Boundary key={id}>
+              <SessionBox sessionId={id} />
+            </Boundary>
+          ),
+      )}
       <SplitGrid wide={wide} />
       <Slot name="sessionArea" />
       {isRestored && isEmpty && <EmptyState />}
