@@ -1,4 +1,4 @@
-import { appendFile } from 'node:fs/promises'
+import { appendFileSync } from 'node:fs'
 import type { PhonePushPayload, PushTestResult } from '../../../shared/phone/push'
 import type { ScreenState, SessionScreenStatus } from '../../../shared/session-screen-status'
 import { cutText } from '../../../shared/text/clean-line'
@@ -181,7 +181,8 @@ export class PhonePush {
     vapid: ReturnType<PushKeys['read']>,
   ): Promise<'taken' | 'gone' | 'failed'> {
     if (this.log) {
-      await appendFile(this.log, `${JSON.stringify({ endpoint, payload: JSON.parse(payload) })}\n`)
+      // In the order in which they go.
+      appendFileSync(this.log, `${JSON.stringify({ endpoint, payload: JSON.parse(payload) })}\n`)
       return 'taken'
     }
     try {

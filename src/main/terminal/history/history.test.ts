@@ -39,7 +39,7 @@ test('After a restart the history is back above the new shell, under its marker'
   const before = startRun()
   const view = await before.openView()
   before.run('seq 1 5000')
-  await showsLine(view, '5000')
+  await eventually(() => expect(linesOf(view).slice(-2)).toEqual(['5000', '$']))
   await before.store.saveDirty()
   const file = join(folder, 'a.ans')
   expect([statSync(file).mode & 0o777, statSync(folder).mode & 0o777]).toEqual([0o600, 0o700])
