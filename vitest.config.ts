@@ -1,5 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { availableParallelism, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
@@ -23,11 +23,15 @@ const env = {
 }
 // These name start files outside the home folder.
 for (const name of ['ZDOTDIR', 'BASH_ENV', 'ENV']) delete process.env[name]
+// Each Node.js that starts would read all of these first, and tests go to no other machine.
+delete process.env.NODE_EXTRA_CA_CERTS
 
 /** The largest files begin first. These take longer than their size tells, and would go on alone at the end. */
 const LONG = ['schedule', 'desktop', 'loops', 'agent-status', 'installed', 'drafts']
+/** Unit tests that mostly wait for agents and other machines. */
+const WAITING = /\/src\/main\/(?:control-api|conversation|login-shell|new-sessions|remote|typing)\//
 const isLong = ({ moduleId }: TestSpecification) =>
-  moduleId.includes('/e2e/') && LONG.includes(basename(moduleId, '.test.ts'))
+  WAITING.test(moduleId) || (moduleId.includes('/e2e/') && LONG.includes(basename(moduleId, '.test.ts')))
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
@@ -47,6 +51,8 @@ export default defineConfig({
           setupFiles: ['test/fresh-start.ts'],
           // Starting a process for each of them would take longer than most tests.
           isolate: false,
+          // While some wait, others work.
+          maxWorkers: availableParallelism() + 2,
           restoreMocks: true,
           unstubEnvs: true,
           unstubGlobals: true,
