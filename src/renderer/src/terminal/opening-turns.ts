@@ -1,16 +1,18 @@
 import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 
-/** While one starts its shell, the page makes the next. */
-const MOST_HIDDEN = 3
+/** Between two hidden ones. Without it, a person's keys would wait for several of them. */
+const REST_MS = 4
+/** The others go on without one that takes longer. */
+const LONGEST_TURN_MS = 2000
 
 /** How many terminals are being opened. */
-const opening = { shown: 0, hidden: 0 }
+let opening = 0
 const waiting = new Set<() => void>()
 
 /**
  * Whether a view may open its terminal. Each takes the page's time, and its shell the machine's, so those on screen go
- * first. The others follow a few at a time, once nobody waits for one that can be seen.
+ * first. The others follow one by one, once nobody waits for one that can be seen.
  */
 export function useTurnToOpen(visible: boolean): boolean {
   const [isDue, setDue] = useState(visible)
@@ -27,19 +29,19 @@ export function useTurnToOpen(visible: boolean): boolean {
 }
 
 /** Lets the others wait until the terminal is attached, or can't be. */
-export async function holdTurns(attached: Promise<void>, visible: boolean): Promise<void> {
-  const kind = visible ? 'shown' : 'hidden'
-  opening[kind]++
-  setTimeout(openNext)
-  await attached
-  opening[kind]--
-  openNext()
+export async function holdTurns(attached: Promise<void>): Promise<void> {
+  opening++
+  await Promise.race([attached, new Promise(resolve => setTimeout(resolve, LONGEST_TURN_MS))])
+  opening--
+  setTimeout(openNext, REST_MS)
 }
 
 function openNext(): void {
   const [open] = waiting
-  if (opening.shown > 0 || opening.hidden >= MOST_HIDDEN || !open) return
+  if (opening > 0 || !open) return
   waiting.delete(open)
   // It counts as being opened before anybody else asks for a turn.
   flushSync(open)
+  // One that failed before it could count must not keep the others waiting.
+  if (opening === 0) setTimeout(openNext)
 }

@@ -242,7 +242,7 @@ export class SessionTerminal {
       .createTerminal(id, cwd, emulator.cols, emulator.rows, this.props().shell)
       .then(answer => this.attach(answer))
       .catch(error => this.offerToOpenAgain(error))
-    void holdTurns(attached, this.isVisible)
+    void holdTurns(attached)
   }
 
   private offerToOpenAgain(error: Error): void {
