@@ -13,8 +13,9 @@ declare const __termDebug: { ids(): string[]; text(id: string, maxLines: number)
 const STARTED = 300
 const FILLED = 100
 const LINES = 11_000
-/** The browser gives back what it no longer needs once it has been idle for a while. */
-const SETTLE_MS = 40_000
+/** What was printed rests as text soon after, and the browser gives back what it no longer needs a little later. */
+const SETTLE_MS = 10_000
+const COLLECTS_GARBAGE = new URL('collects-garbage.mjs', import.meta.url).href
 const idOf = (index: number) => `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`
 
 /** What the sessions cost that nobody looks at. */
@@ -64,8 +65,7 @@ async function fullHistories(): Promise<Measurement> {
   const { app, page, folder } = await openWith(FILLED)
   try {
     await page.evaluate(waitForPrompts, FILLED)
-    await wait(SETTLE_MS)
-    const before = memoryOf(app)
+    const before = await heldMemory(app, page)
     const output = join(folder, 'output')
     writeFileSync(output, logLines(LINES))
     for (let index = 0; index < FILLED; index++) {
@@ -80,8 +80,7 @@ async function fullHistories(): Promise<Measurement> {
         idOf(index),
       )
     }
-    await wait(SETTLE_MS)
-    const megabytes = (memoryOf(app) - before) / 1024
+    const megabytes = ((await heldMemory(app, page)) - before) / 1024
     return {
       name: `${FILLED} hidden sessions: memory of full histories`,
       value: megabytes,
@@ -99,7 +98,18 @@ function logLines(count: number): string {
   return `${Array.from({ length: count }, (_, index) => line(index)).join('\n')}\n`
 }
 
-/** What the application and its browser hold, in kilobytes. */
+/** Without what is only left to be cleaned up: when that happens by itself makes a difference of a hundred megabytes. */
+async function heldMemory(app: TestApplication, page: Page): Promise<number> {
+  await wait(SETTLE_MS)
+  process.kill(app.pid, 'SIGUSR2')
+  const session = await page.createCDPSession()
+  await session.send('HeapProfiler.collectGarbage')
+  await session.detach()
+  await wait(SETTLE_MS)
+  return memoryOf(app)
+}
+
+/** What the application and its browser take, in kilobytes. */
 function memoryOf(app: TestApplication): number {
   const rows = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,rss=,comm=']).toString().trim().split('\n')
   const processes = rows.map(row => {
@@ -129,7 +139,8 @@ async function openWith(count: number): Promise<{ app: TestApplication; page: Pa
   }
   writeFileSync(join(folder, 'config.json'), JSON.stringify(document))
   writeFileSync(join(folder, '.bash_profile'), 'PS1="ready> "\n')
-  const app = await TestApplication.start({ userData: folder, env: { HOME: folder, ORVANE_TERM_DEBUG: '1' } })
+  const env = { HOME: folder, ORVANE_TERM_DEBUG: '1', NODE_OPTIONS: `--import ${COLLECTS_GARBAGE}` }
+  const app = await TestApplication.start({ userData: folder, env })
   const page = await app.page()
   await page.waitForFunction(id => __termDebug.text(id, 100)?.includes('ready>'), {}, shown)
   return { app, page, folder }
