@@ -69,6 +69,7 @@ export class TestApplication {
     const app = new TestApplication(userData, child, port)
     try {
       await app.until(async () => (await app.pages()).length > 0, 'a page', START_TIMEOUT_MS)
+      await blurNothing((await app.pages())[0]!)
     } catch (error) {
       // The test never gets it, so it couldn't end it.
       await app.kill()
@@ -180,6 +181,13 @@ export class TestApplication {
     // The browser's helpers may write for a moment longer.
     rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
   }
+}
+
+/** Without a graphics processor, a blurred backdrop keeps a processor busy while only a cursor blinks. */
+async function blurNothing(page: Page): Promise<void> {
+  const devtools = await page.createCDPSession()
+  const features = [{ name: 'prefers-reduced-transparency', value: 'reduce' }]
+  await devtools.send('Emulation.setEmulatedMedia', { features })
 }
 
 /** A start that ends by itself. */

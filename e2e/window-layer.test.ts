@@ -148,14 +148,6 @@ test('a listener that fails on one message hears the next ones', async () => {
   expect(heard).toEqual([['first'], ['next'], ['last']])
 })
 
-test('without a graphics processor, a page hears that nothing should shine through', async () => {
-  const { window } = await open('')
-  const { gpu } = await browser.devtools.send('SystemInfo.getInfo')
-  const isSlow = gpu.featureStatus.gpu_compositing.includes('software')
-  const isAsked = () => run(window, "matchMedia('(prefers-reduced-transparency: reduce)').matches")
-  await until(async () => (await isAsked()) === isSlow)
-})
-
 test('a page reads plain facts while it loads', async () => {
   const { window } = await open('<script>document.title = orvanePlatform.facts.answer</script>')
   expect(await run(window, 'document.title')).toBe('42')

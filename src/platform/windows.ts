@@ -248,8 +248,6 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       .finally(() => clearTimeout(timer))
     await window.attach(browser.devtools, request.targetId)
     if (!browser.isHeadless) await window.fitScreen()
-    // It fails only when the browser or the window ends meanwhile.
-    window.once('loaded', () => void spareProcessors(browser.devtools, window).catch(() => {}))
     return request
   }
 
@@ -290,17 +288,6 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     for (const window of this.windows) window.targetDestroyed()
     this.nowBack()
   }
-}
-
-/**
- * Without a graphics processor, what blurs whatever lies behind it keeps a processor busy while only a cursor blinks. The page
- * hears then, as when the person asks the system for it, that nothing should shine through.
- */
-async function spareProcessors(browser: DevtoolsSession, window: AppWindow): Promise<void> {
-  const { featureStatus } = (await browser.send('SystemInfo.getInfo')).gpu
-  if (!featureStatus?.gpu_compositing?.endsWith('software')) return
-  const features = [{ name: 'prefers-reduced-transparency', value: 'reduce' }]
-  await window.send('Emulation.setEmulatedMedia', { features })
 }
 
 /** Large answers come over the loopback network. Browsers that don't know the permission don't ask for it either. */
