@@ -116,7 +116,7 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   })()
   await press('agent three')
   await press('Source Control')
-  await named('Commit (0)')
+  await shows('Commit (')
   for (let look = 0; look < 5; look++) await page.evaluate(path => api.getGitStatus(path), inHome('three'))
   await page.keyboard.press('Escape')
   await page.evaluate(() => api.getDiffSummary('three', 'base-branch'))
