@@ -130,3 +130,15 @@ test("Claude Code's subagents are listed with their end", () => {
     { kind: 'agent', title: 'Look around', agent: 'Explore', status: 'completed' },
   ])
 })
+
+test('two OpenCodes write into one store in the same millisecond', () => {
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now())
+  const writers = [opencodeFiles(undefined), opencodeFiles(undefined)]
+  for (const writer of writers) writer.message('Mend it')
+  const conversations = writers.map(writer => {
+    const id = writer.conversationId()
+    writer.end()
+    return outline(newReader().read('s', 'opencode', id, folder)?.turns ?? [])
+  })
+  expect(conversations).toEqual([['> | Mend it'], ['> | Mend it']])
+})

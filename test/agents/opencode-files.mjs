@@ -43,7 +43,9 @@ export function opencodeFiles(resumedId) {
   const write = (message, ...parts) => {
     clock = Math.max(clock + 1, Date.now())
     const time = clock
-    const id = `msg_${time}`
+    // Others write into the same store, also in the same millisecond.
+    const key = `${time}${randomUUID().slice(0, 8)}`
+    const id = `msg_${key}`
     const created = { time: { created: time, completed: time }, ...message }
     db.prepare('INSERT INTO message VALUES (?, ?, ?, ?, ?)').run(
       id,
@@ -54,7 +56,7 @@ export function opencodeFiles(resumedId) {
     )
     for (const [index, part] of parts.entries()) {
       db.prepare('INSERT INTO part VALUES (?, ?, ?, ?, ?, ?)').run(
-        `prt_${time}_${index}`,
+        `prt_${key}_${index}`,
         id,
         session,
         time,
