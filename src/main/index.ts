@@ -40,24 +40,25 @@ try {
 }
 
 async function start(): Promise<void> {
-  // The browser takes the longest; everything else is read meanwhile.
-  const [desktop, { compose }] = await Promise.all([
-    Desktop.start(app, {
-      folder: app.paths.userData,
-      takenKeys: [
-        { keys: ['=', '+', '-', '0'], primary: true },
-        { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
-        // In a development build, the browser's developer tools open with it.
-        ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
-      ],
-      facts: {
-        termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1',
-        feedback: feedbackFacts(feedback, build.isPackaged),
-      },
-    }),
-    import('./composition/compose'),
+  const desktop = new Desktop(app, {
+    folder: app.paths.userData,
+    takenKeys: [
+      { keys: ['=', '+', '-', '0'], primary: true },
+      { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
+      // In a development build, the browser's developer tools open with it.
+      ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
+    ],
+    facts: {
+      termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1',
+      feedback: feedbackFacts(feedback, build.isPackaged),
+    },
+  })
+  // The browser takes the longest; everything else is read and built meanwhile.
+  const [, built] = await Promise.all([
+    desktop.start(),
+    import('./composition/compose').then(({ compose }) => compose(app, desktop, { updateKey, feedback })),
   ])
-  main = compose(app, desktop, { updateKey, feedback })
+  main = built
   app.quitOnSignals()
   await main.start()
 }
