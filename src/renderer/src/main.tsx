@@ -6,5 +6,10 @@ import { startWindow } from './window/start-up'
 
 Object.assign(window, { api: buildPageApi(window.orvanePlatform!) })
 
-createRoot(document.getElementById('root')!).render(<App />)
-void startWindow()
+/** Drawn once with its sessions, the window stands sooner than drawn without them first. */
+const SESSIONS_COME_WITHIN_MS = 100
+
+const pause = new Promise(resolve => setTimeout(resolve, SESSIONS_COME_WITHIN_MS))
+void Promise.race([startWindow(), pause]).finally(() => {
+  createRoot(document.getElementById('root')!).render(<App />)
+})
