@@ -59,6 +59,30 @@ test('a text for an agent reaches it, wherever it was started, and nobody else o
   await Promise.all(starts.flatMap(start => AGENT_KINDS.map(agent => run(agent, start))))
 })
 
+test.runIf(isInstalled('tmux'))(
+  'an agent of which only the screen tells is there while it is drawn anew',
+  async () => {
+    const { service, host, mirror, openShell, agentCommand, link } = startChats()
+    const run = async (known: 'seen' | 'recorded') => {
+      const id = await openShell()
+      const script = `agent.refresh(); await told(); agent.show(() => ''); await sleep(1000)`
+      const { command, heard, tell } = agentCommand('claude', script)
+      const name = id.slice(0, 8)
+      host.writeInput(id, `tmux -L ${name} -f /dev/null new "${command}"\r`)
+      await eventually(() => expect(mirror.screen(id).join('\n'), known).toMatch(READY))
+      if (known === 'recorded') link(id, { cliToolName: 'claude' })
+      else expect((await service.inFront(id)).agent).toBe('claude')
+      tell()
+      await eventually(() => expect(mirror.screen(id).join('\n'), known).not.toMatch(READY))
+      expect(await service.inFront(id), known).toMatchObject({ agent: 'claude', hasAgentEnded: false })
+      await service.work.sendInput(id, { text: 'One' })
+      await eventually(() => expect(heard(), known).toEqual(['One']))
+      spawnSync('tmux', ['-L', name, 'kill-server'])
+    }
+    await Promise.all([run('seen'), run('recorded')])
+  },
+)
+
 const WIDE = `echo ${'wide '.repeat(30)}`
 
 const STANDS: readonly [what: string, keys: string[], prompt?: string][] = [

@@ -29,7 +29,13 @@ interface InFrontDependencies {
   terminals: Pick<TerminalManager, 'events' | 'frontProgram'>
   mirror: Pick<
     TerminalMirror,
-    'flush' | 'inputBox' | 'inputLine' | 'hasContinuationPrompt' | 'bracketedPaste' | 'drawnAgent'
+    | 'flush'
+    | 'inputBox'
+    | 'inputLine'
+    | 'hasContinuationPrompt'
+    | 'bracketedPaste'
+    | 'drawnAgent'
+    | 'lastOutputAt'
   >
   pendingInput: PendingInputReader
   /** The agent that a session's record names. */
@@ -46,7 +52,7 @@ export class InFrontReader {
   private readonly prompts: EmptyPrompts
   private readonly typedAt = new Map<string, number>()
   /** The program in front while an agent was last seen there: its own, or one that it ran in. */
-  private readonly agentSeenIn = new Map<string, number | undefined>()
+  private readonly agentSeenIn = new Map<string, number>()
 
   constructor(private readonly deps: InFrontDependencies) {
     const { terminals, mirror, pendingInput } = deps
@@ -63,18 +69,25 @@ export class InFrontReader {
   }
 
   readonly read = async (terminalId: string): Promise<InFront> => {
+    const { mirror, pendingInput } = this.deps
+    const askedAt = performance.now()
     const sinceTyped = () => Math.abs(Date.now() - (this.typedAt.get(terminalId) ?? 0))
     if (sinceTyped() < DRAWN_MS) await sleep(DRAWN_MS - sinceTyped())
     for (;;) {
-      const front = await this.look(terminalId)
+      const { front, mayHideAgent } = await this.look(terminalId)
       // A busy program may not have drawn yet what the keys tell.
-      const isMissing = !front.holdsText && this.deps.pendingInput(terminalId).text !== ''
-      if (!isMissing || sinceTyped() >= DRAWN_LATE_MS) return front
+      const lacksText = !front.holdsText && pendingInput(terminalId).text !== ''
+      const isTextDue = lacksText && sinceTyped() < DRAWN_LATE_MS
+      // What draws its screen anew has erased the agent first, and the processes can't always be read.
+      const isSettled =
+        front.program !== null && Date.now() - mirror.lastOutputAt(terminalId) >= DRAWN_LATE_MS
+      const isAgentDue = mayHideAgent && !isSettled && performance.now() - askedAt < DRAWN_LATE_MS
+      if (!isTextDue && !isAgentDue) return front
       await sleep(LOOK_MS)
     }
   }
 
-  private async look(terminalId: string): Promise<InFront> {
+  private async look(terminalId: string): Promise<{ front: InFront; mayHideAgent: boolean }> {
     const { terminals, mirror, recordedAgent } = this.deps
     const front = await terminals.frontProgram(terminalId)
     await mirror.flush(terminalId)
@@ -86,18 +99,22 @@ export class InFrontReader {
       : isShell
         ? !this.prompts.isEmpty(terminalId)
         : this.prompts.isTouched(terminalId)
-    if (agent) this.agentSeenIn.set(terminalId, front?.pid)
-    const hadAgent = this.agentSeenIn.has(terminalId) || recordedAgent(terminalId) !== null
+    if (agent && front) this.agentSeenIn.set(terminalId, front.pid)
+    const seenIn = this.agentSeenIn.get(terminalId)
+    const hadAgent = seenIn !== undefined || recordedAgent(terminalId) !== null
     // In tmux or over ssh, no process tells that a shell has come back.
-    const isWithoutAgent = !agent && front !== null && this.agentSeenIn.get(terminalId) === front.pid
+    const isWithoutAgent = !agent && seenIn !== undefined && (!front || seenIn === front.pid)
     return {
-      agent,
-      isShell,
-      isAtPrompt: isShell && this.prompts.isShown(terminalId),
-      hasAgentEnded: (isShell && hadAgent) || isWithoutAgent,
-      // One tmux may run several agents, one after another.
-      program: front && `${front.pid} ${agent}`,
-      holdsText,
+      front: {
+        agent,
+        isShell,
+        isAtPrompt: isShell && this.prompts.isShown(terminalId),
+        hasAgentEnded: (isShell && hadAgent) || isWithoutAgent,
+        // One tmux may run several agents, one after another.
+        program: front && `${front.pid} ${agent}`,
+        holdsText,
+      },
+      mayHideAgent: isWithoutAgent || (!agent && !isShell && hadAgent && seenIn === undefined),
     }
   }
 

@@ -173,6 +173,16 @@ test('a text is not run by the shell that an agent has left, unless that is mean
   })
 })
 
+test('no shell runs a text for the agent that it follows, though the processes can’t be read', async () => {
+  const { service, openAgent, host } = startService()
+  const { id } = await openAgent('claude')
+  await service.work.sendInput(id, { text: '/exit' })
+  await eventually(async () => expect((await service.inFront(id)).isShell).toBe(true))
+  vi.spyOn(host, 'frontProgram').mockResolvedValue(null)
+  const sent = service.work.sendInput(id, { text: 'echo oops' })
+  await expect(sent).rejects.toMatchObject({ code: 'agent_ended' })
+})
+
 test('an agent that only prints an answer gets no message', async () => {
   const { service, openShell, host } = startService()
   const id = await openShell()
