@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { buildPageApi } from '../../bridge/page/page-api'
 import './design/base.css'
@@ -11,5 +12,7 @@ const SESSIONS_COME_WITHIN_MS = 100
 
 const pause = new Promise(resolve => setTimeout(resolve, SESSIONS_COME_WITHIN_MS))
 void Promise.race([startWindow(), pause]).finally(() => {
-  createRoot(document.getElementById('root')!).render(<App />)
+  const root = createRoot(document.getElementById('root')!)
+  // The terminal opens before the first paint, not after it.
+  flushSync(() => root.render(<App />))
 })

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useDeferredValue, useEffect, useState } from 'react'
 import { useWindow } from '../model/model'
 import { Sidebar } from '../sidebar/sidebar'
 import { Boundary } from '../ui/boundary'
@@ -29,13 +29,14 @@ function MainWindow() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)
   const isSplit = useWindow(model => model.splitLayout !== null)
   const isRestored = useWindow(model => model.sessionsRestored)
+  const showsRows = useDeferredValue(isRestored, false)
   const mayLoadMore = useLaterParts(isRestored)
   return (
     <>
       <div className={styles.window} data-split={isSplit}>
         {isSidebarOpen && (
           <Boundary>
-            <Sidebar onShowSessions={showSessions} />
+            <Sidebar onShowSessions={showSessions} showsRows={showsRows} />
           </Boundary>
         )}
         <main className={styles.panel}>
