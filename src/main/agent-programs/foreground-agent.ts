@@ -1,7 +1,7 @@
 import { claudeConversationOf } from './claude/registry'
 import { conversationIn, heldCodexRollouts } from './codex/open-conversation'
 import { classifyAgentProcess, selectForegroundAgentProcess } from './processes/agent-processes'
-import { type AgentProcessRow, readAgentProcesses } from './processes/process-table'
+import { type AgentProcessRow, readProcessesInFront } from './processes/process-table'
 import { isInteractiveShell } from './shells/is-shell'
 
 /** What runs in front of a terminal's shell. */
@@ -19,7 +19,7 @@ export const NO_TERMINAL: ForegroundAgent = { kind: 'none', runningId: null, sta
 const UNKNOWN: ForegroundAgent = { kind: 'unknown', runningId: null, startedAt: null }
 
 export async function readForegroundAgent(shellPid: number): Promise<ForegroundAgent> {
-  const rows = await readAgentProcesses()
+  const rows = await readProcessesInFront([shellPid])
   const shell = rows?.find(row => row.pid === shellPid)
   if (!rows || !shell) return UNKNOWN
   if (shell.tpgid === shell.pid && isInteractiveShell(shell.argv)) return describe('shell', null, shell)
@@ -40,7 +40,7 @@ export async function readForegroundAgentKinds(
 ): Promise<Map<string, 'claude' | 'codex'> | null> {
   const kinds = new Map<string, 'claude' | 'codex'>()
   if (shells.size === 0) return kinds
-  const rows = await readAgentProcesses()
+  const rows = await readProcessesInFront(shells.keys())
   if (!rows) return null
   for (const [pid, id] of shells) {
     const front = selectForegroundAgentProcess(rows, pid)

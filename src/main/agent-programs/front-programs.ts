@@ -1,5 +1,5 @@
 import type { AgentKind } from '../../shared/agents'
-import { type AgentProcessRow, readAgentProcesses } from './processes/process-table'
+import { type AgentProcessRow, readProcessesInFront } from './processes/process-table'
 import { agentRunBy } from './programs'
 import { isInteractiveShell } from './shells/is-shell'
 
@@ -17,7 +17,7 @@ export interface FrontProgram {
 export async function readFrontPrograms(
   shells: ReadonlyMap<number, string>,
 ): Promise<Map<string, FrontProgram> | null> {
-  const rows = await readAgentProcesses()
+  const rows = await readProcessesInFront(shells.keys())
   if (!rows) return null
   const groups = new Map(
     rows.flatMap(({ pid, tpgid }) => {

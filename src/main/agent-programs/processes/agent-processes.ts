@@ -1,6 +1,6 @@
 import { nameOf } from '../../../shared/commands/agent-command'
 import type { CommandAgent } from '../../../shared/commands/agent-flags'
-import { type AgentProcessRow, readAgentProcesses, splitWords } from './process-table'
+import { type AgentProcessRow, readProcessesInFront, splitWords } from './process-table'
 
 const NATIVE_CODEX = /^codex(?:-(?:aarch64|x86_64|arm64)[A-Za-z0-9_-]*)?$/
 const INTERPRETER = /^(?:node|nodejs)$/
@@ -63,7 +63,7 @@ export interface RunningProcess {
 
 /** The Codex in front of that shell. */
 export async function findCodexProcess(shellPid: number): Promise<RunningProcess | null> {
-  const rows = await readAgentProcesses()
+  const rows = await readProcessesInFront([shellPid])
   const row = rows && selectForegroundAgentProcess(rows, shellPid)
   if (!row || classifyAgentProcess(row) !== 'codex') return null
   return { pid: row.pid, startedAt: row.startedAt }

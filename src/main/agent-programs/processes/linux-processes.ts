@@ -11,25 +11,39 @@ const buffer = Buffer.allocUnsafe(64 * 1024)
 
 type Facts = Omit<AgentProcessRow, 'startedAt' | 'command' | 'argv'> & { name: string; startTicks: number }
 
-/** The process table as `ps` would show it, which small systems lack. */
-export async function readLinuxProcesses(): Promise<AgentProcessRow[]> {
+/**
+ * The process table as `ps` would show it, which small systems lack. With `shells` only those and what is in front of
+ * them: to read the arguments is half the work.
+ */
+export async function readLinuxProcesses(shells?: ReadonlySet<number>): Promise<AgentProcessRow[]> {
   const bootedAt = Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'utf8'))![1])
-  const rows: AgentProcessRow[] = []
+  const all = await inSteps(processIds(), factsOf)
+  const groups = new Set(all.filter(({ pid }) => shells?.has(pid)).map(({ tpgid }) => tpgid))
+  const wanted = shells ? all.filter(({ pid, pgid }) => shells.has(pid) || groups.has(pgid)) : all
+  return inSteps(wanted, ({ name, startTicks, ...row }) => {
+    const words = readIfThere(`${row.pid}/cmdline`).replaceAll('\0', ' ')
+    const argv = words.replace(/\p{Cc}/gu, '?').trim() || `[${name}]`
+    const startedAt = (bootedAt + Math.floor(startTicks / TICKS_PER_SECOND)) * 1000
+    return { ...row, startedAt, command: argv.split(' ', 1)[0]!, argv }
+  })
+}
+
+/** What there is to read of each, with pauses for the terminals. */
+async function inSteps<Item, Read>(
+  items: readonly Item[],
+  read: (item: Item) => Read | null,
+): Promise<Read[]> {
+  const results: Read[] = []
   let stepEnd = performance.now() + LONGEST_STEP_MS
-  for (const pid of processIds()) {
+  for (const item of items) {
     if (performance.now() > stepEnd) {
       await new Promise(setImmediate)
       stepEnd = performance.now() + LONGEST_STEP_MS
     }
-    const facts = factsOf(pid)
-    if (!facts) continue
-    const { name, startTicks, ...row } = facts
-    const words = readIfThere(`${pid}/cmdline`).replaceAll('\0', ' ')
-    const argv = words.replace(/\p{Cc}/gu, '?').trim() || `[${name}]`
-    const startedAt = (bootedAt + Math.floor(startTicks / TICKS_PER_SECOND)) * 1000
-    rows.push({ ...row, startedAt, command: argv.split(' ', 1)[0]!, argv })
+    const result = read(item)
+    if (result) results.push(result)
   }
-  return rows
+  return results
 }
 
 /** Whether a process has ended and merely waits for its parent to take note, which may never happen. */

@@ -37,6 +37,17 @@ export async function readAgentProcesses(
   }
 }
 
+/** Those shells and what is in front of them, or null when that cannot be read. */
+export async function readProcessesInFront(shells: Iterable<number>): Promise<AgentProcessRow[] | null> {
+  // `ps` would have to run twice: who is in front shows only in the first table.
+  if (process.platform !== 'linux') return readAgentProcesses()
+  try {
+    return await readLinuxProcesses(new Set(shells))
+  } catch {
+    return null
+  }
+}
+
 /** Dates as they are parsed below, and letters as they are: in the C locale, "é" may come as "M-CM-)". */
 function psEnvironment({ LC_ALL: _, ...env }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return { ...env, LC_TIME: 'C', LC_CTYPE: 'en_US.UTF-8' }
