@@ -151,5 +151,6 @@ async function startBrowser(app: Application, folder: string, withWindow: boolea
     withWindow,
     headless: app.showsNothing || app.isUnattended,
     devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
+    networkInside: app.isTest && process.env.ORVANE_TEST_NETWORK_INSIDE === '1',
   })
 }
