@@ -33,6 +33,7 @@ export class Desktop {
   readonly openers: Openers
   readonly power: PowerMonitor
   private readonly folder: string
+  private readonly recorded: Recorded[] = []
   private shownTray: Tray | null = null
 
   constructor(
@@ -52,7 +53,7 @@ export class Desktop {
       frameGuardScript: script('frame-guard'),
     })
     this.windows = windows
-    const recorded: Recorded[] = []
+    const { recorded } = this
     const { isTest } = app
     this.dialogs = new Dialogs(windows, script('dialogs'), app.paths.home)
     this.menu = new ApplicationMenu(windows, this.dialogs, {
@@ -88,22 +89,21 @@ export class Desktop {
     })
     windows.on('quit', () => app.quit())
     windows.on('stray-page', address => void this.sendOn(address))
-    if (isTest) {
-      openTestChannel(folder, {
-        dialogs: this.dialogs,
-        menu: this.menu,
-        tray: () => this.shownTray,
-        power: this.power,
-        recorded,
-        quit: () => app.quit(),
-      })
-    }
   }
 
   /** Starts the browser. What needs no window can be built meanwhile. */
   async start(): Promise<void> {
     if (this.app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
     await this.windows.start()
+    if (!this.app.isTest) return
+    openTestChannel(this.folder, {
+      dialogs: this.dialogs,
+      menu: this.menu,
+      tray: () => this.shownTray,
+      power: this.power,
+      recorded: this.recorded,
+      quit: () => this.app.quit(),
+    })
   }
 
   showTray(tooltip: string, onClick: () => void): Tray {
