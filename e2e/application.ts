@@ -62,7 +62,6 @@ export class TestApplication {
           ORVANE_TEST_USERDATA: userData,
           ORVANE_TEST_HEADLESS: '1',
           ORVANE_TEST_DEVTOOLS_PORT: String(port),
-          ORVANE_TEST_NETWORK_INSIDE: '1',
           ...options.env,
         },
       },
@@ -70,7 +69,7 @@ export class TestApplication {
     const app = new TestApplication(userData, child, port)
     try {
       await app.until(async () => (await app.pages()).length > 0, 'a page', START_TIMEOUT_MS)
-      await drawLittle((await app.pages())[0]!)
+      await blurNothing((await app.pages())[0]!)
     } catch (error) {
       // The test never gets it, so it couldn't end it.
       await app.kill()
@@ -184,13 +183,10 @@ export class TestApplication {
   }
 }
 
-/** Without a graphics processor, blurred backdrops and all that moves keep a processor busy. */
-async function drawLittle(page: Page): Promise<void> {
+/** Without a graphics processor, a blurred backdrop keeps a processor busy while only a cursor blinks. */
+async function blurNothing(page: Page): Promise<void> {
   const devtools = await page.createCDPSession()
-  const features = ['prefers-reduced-transparency', 'prefers-reduced-motion'].map(name => ({
-    name,
-    value: 'reduce',
-  }))
+  const features = [{ name: 'prefers-reduced-transparency', value: 'reduce' }]
   await devtools.send('Emulation.setEmulatedMedia', { features })
 }
 

@@ -25,12 +25,12 @@ let browser: Browser
 let layer: WindowLayer
 let page = ''
 
-const startLayer = async (profileFolder: string, isMac: boolean) => {
+const startLayer = (profileFolder: string, isMac: boolean) => {
   const start = async (withWindow: boolean) => {
     browser = await Browser.start({ program: findBrowser()!, profileFolder, withWindow, headless: true })
     return browser
   }
-  const layer = new WindowLayer(start, {
+  return WindowLayer.over(start, {
     pages: () => html(page),
     takenKeys: [{ keys: ['w'], primary: true, inFrameOf: 'orvane-doc' }],
     isMac,
@@ -38,8 +38,6 @@ const startLayer = async (profileFolder: string, isMac: boolean) => {
     channelScript: builtScript('channel'),
     frameGuardScript: builtScript('frame-guard'),
   })
-  await layer.start()
-  return layer
 }
 
 beforeAll(async () => {

@@ -18,8 +18,6 @@ export interface BrowserOptions {
   withWindow?: boolean
   /** Lets an outside client attach to the pages. */
   devtoolsPort?: number
-  /** Spares the start of a process that only sends and receives. */
-  networkInside?: boolean
 }
 
 const START_TIMEOUT_MS = 30_000
@@ -52,6 +50,8 @@ const FLAGS = [
   '--disable-prompt-on-repost',
   '--disable-quic',
   '--disable-sync',
+  // A frame takes the keyboard only after a press in it.
+  '--enable-features=BlockingFocusWithoutUserActivation',
   '--metrics-recording-only',
   // Hidden windows do the same work as visible ones: they start the terminals of scheduled prompts.
   '--disable-background-timer-throttling',
@@ -59,9 +59,6 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   '--disable-ipc-flooding-protection',
 ]
-
-/** A frame takes the keyboard only after a press in it. */
-const FOCUS_BY_PRESS = 'BlockingFocusWithoutUserActivation'
 
 /** Until its page has drawn, a window shows the browser's own colours, and these are the dark ones. */
 const DARK_CONTENT = '--force-dark-mode'
@@ -269,8 +266,7 @@ function browserArguments(options: BrowserOptions, withPipe = true): string[] {
   // The browser refuses to run as root with its sandbox; the second flag hides its warning bar.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
   if (!withPipe) return flags
-  const features = options.networkInside ? [FOCUS_BY_PRESS, 'NetworkServiceInProcess2'] : [FOCUS_BY_PRESS]
-  flags.push(...FLAGS, `--enable-features=${features}`, '--remote-debugging-pipe')
+  flags.push(...FLAGS, '--remote-debugging-pipe')
   if (options.headless) flags.push('--headless=new', '--mute-audio')
   else flags.push(DARK_CONTENT, WINDOW_SIZE)
   if (options.devtoolsPort) flags.push(`--remote-debugging-port=${options.devtoolsPort}`)

@@ -26,36 +26,22 @@ export interface DesktopOptions {
 
 /** Everything of the desktop that the application uses, built over one browser. */
 export class Desktop {
-  readonly windows: WindowLayer
   readonly dialogs: Dialogs
   readonly menu: ApplicationMenu
   readonly notifications: Notifications
   readonly openers: Openers
   readonly power: PowerMonitor
-  private readonly folder: string
-  private readonly recorded: Recorded[] = []
   private shownTray: Tray | null = null
 
-  constructor(
+  private constructor(
     private readonly app: Application,
-    { folder, ...options }: DesktopOptions,
+    readonly windows: WindowLayer,
+    dialogScript: string,
+    private readonly folder: string,
   ) {
-    this.folder = folder
-    const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
-    const windows = new WindowLayer(withWindow => startBrowser(app, folder, withWindow), {
-      ...options,
-      pages: servePageFiles(
-        join(app.paths.resources, 'renderer'),
-        app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
-      ),
-      isMac: app.isMac,
-      channelScript: script('channel'),
-      frameGuardScript: script('frame-guard'),
-    })
-    this.windows = windows
-    const { recorded } = this
+    const recorded: Recorded[] = []
     const { isTest } = app
-    this.dialogs = new Dialogs(windows, script('dialogs'), app.paths.home)
+    this.dialogs = new Dialogs(windows, dialogScript, app.paths.home)
     this.menu = new ApplicationMenu(windows, this.dialogs, {
       name: app.identity.name,
       version: app.identity.version,
@@ -89,21 +75,32 @@ export class Desktop {
     })
     windows.on('quit', () => app.quit())
     windows.on('stray-page', address => void this.sendOn(address))
+    if (isTest) {
+      openTestChannel(folder, {
+        dialogs: this.dialogs,
+        menu: this.menu,
+        tray: () => this.shownTray,
+        power: this.power,
+        recorded,
+        quit: () => app.quit(),
+      })
+    }
   }
 
-  /** Starts the browser. What needs no window can be built meanwhile. */
-  async start(): Promise<void> {
-    if (this.app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
-    await this.windows.start()
-    if (!this.app.isTest) return
-    openTestChannel(this.folder, {
-      dialogs: this.dialogs,
-      menu: this.menu,
-      tray: () => this.shownTray,
-      power: this.power,
-      recorded: this.recorded,
-      quit: () => this.app.quit(),
+  static async start(app: Application, { folder, ...options }: DesktopOptions): Promise<Desktop> {
+    const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
+    if (app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
+    const windows = await WindowLayer.over(withWindow => startBrowser(app, folder, withWindow), {
+      ...options,
+      pages: servePageFiles(
+        join(app.paths.resources, 'renderer'),
+        app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
+      ),
+      isMac: app.isMac,
+      channelScript: script('channel'),
+      frameGuardScript: script('frame-guard'),
     })
+    return new Desktop(app, windows, script('dialogs'), folder)
   }
 
   showTray(tooltip: string, onClick: () => void): Tray {
@@ -151,6 +148,5 @@ async function startBrowser(app: Application, folder: string, withWindow: boolea
     withWindow,
     headless: app.showsNothing || app.isUnattended,
     devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
-    networkInside: app.isTest && process.env.ORVANE_TEST_NETWORK_INSIDE === '1',
   })
 }
