@@ -9,6 +9,7 @@ import {
 } from '../agent-programs/foreground-agent'
 import { type FrontProgram, readFrontPrograms } from '../agent-programs/front-programs'
 import { parentProcesses } from '../agent-programs/processes/process-tree'
+import { isShell } from '../agent-programs/shells/is-shell'
 import { resolveShell } from '../agent-programs/shells/shell-choice'
 import { endPrograms } from './end-programs'
 import { OutputBacklog } from './output/output-backlog'
@@ -67,6 +68,8 @@ interface Terminal {
   exited: boolean
   /** When Escape was last pressed alone, 0 for never. */
   escapedAt: number
+  /** Nothing came after it. */
+  isEscaped: boolean
   /** When a text was last written, 0 for never. */
   typedAt: number
   /** What people have typed since their keys are held back. */
@@ -285,6 +288,7 @@ export class TerminalManager {
       backlog: new OutputBacklog(pty),
       exited: false,
       escapedAt: 0,
+      isEscaped: false,
       typedAt: 0,
       held: null,
     }
@@ -571,10 +575,20 @@ const TERMINAL_REPORT = /^\x1b(?:\[(?:[IO]|[?>]?[\d;]*(?:[Rcn]|\$y))$|[\]P])/
 /** What a program may leave without an answer. A paste begins likewise. */
 const KEY_OR_REPORT = /^\x1b(?!\[200~)/
 
+/** A key of shells that changes nothing in sight. */
+const SET_MARK = '\0'
+
 const lengthOf = (texts: string[]) => texts.reduce((sum, text) => sum + text.length, 0)
 
 function writeTo(terminal: Terminal, data: string): void {
-  if (data === '\x1b') terminal.escapedAt = Date.now()
-  if (!KEY_OR_REPORT.test(data)) terminal.typedAt = Date.now()
+  const isText = !KEY_OR_REPORT.test(data)
+  // However late it comes, shells take the next key together with an Escape. Of a paste, that is how it begins, and each of
+  // its lines would then run as a command.
+  if (terminal.isEscaped && isText && data.length > 1 && isShell(terminal.pty.process)) {
+    terminal.input.write(SET_MARK)
+  }
+  terminal.isEscaped = data === '\x1b'
+  if (terminal.isEscaped) terminal.escapedAt = Date.now()
+  if (isText) terminal.typedAt = Date.now()
   terminal.input.write(data)
 }
