@@ -86,6 +86,8 @@ test('each report arrives once, whatever the network does, and its marker says s
   const next = await TestApplication.start({ userData, env })
   onTestFinished(() => next.quit())
   const nextPage = await next.page()
+  // Pointing ended with the application: presses reach the page again.
+  await (await nextPage.waitForSelector(BUTTON))!.click()
   await next.until(
     async () => (await markers(nextPage)).join() === 'first done,second done,third done,fourth done',
     'all of them to arrive',
@@ -145,6 +147,10 @@ test('pointing at something opens the popup and does nothing else', async () => 
 test('a whole report has a priority and a picture of one’s own, and asks before it is lost', async () => {
   const { service, app, page } = await start()
   service.answers.push(response => response.writeHead(503).end())
+  await page.click(row('Prices'))
+  const typesInTerminal = () =>
+    page.waitForFunction(() => document.activeElement?.matches('.xterm-helper-textarea'))
+  await typesInTerminal()
   await (await page.waitForSelector(BUTTON))!.click()
   await page.click('[data-twk-pick-whole]')
   // A press beside the fields doesn't end the writing.
@@ -175,6 +181,7 @@ test('a whole report has a priority and a picture of one’s own, and asks befor
   await page.click('.twk-state button')
   await app.until(() => service.comments.length === 2, 'the second attempt')
   await page.waitForSelector('::-p-text(보냈습니다)')
+  await typesInTerminal()
   expect(service.received[0]!.key).toBe(service.received[1]!.key)
   expect(service.received[1]!.body).toMatchObject({
     priority: 'high',

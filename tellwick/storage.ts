@@ -19,11 +19,12 @@ export function createWebStorage(): KitStorage {
 
 type Area = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 
-export function workingStorage(): Area | null {
+export function workingStorage(name: 'localStorage' | 'sessionStorage' = 'localStorage'): Area | null {
   try {
-    localStorage.setItem(PROBE_KEY, '1')
-    localStorage.removeItem(PROBE_KEY)
-    return localStorage
+    const area = globalThis[name]
+    area.setItem(PROBE_KEY, '1')
+    area.removeItem(PROBE_KEY)
+    return area
   } catch {
     return null
   }

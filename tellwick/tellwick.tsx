@@ -60,11 +60,12 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
   const isNarrow = useNarrowViewport()
   const [menuOpen, setMenuOpen] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
-  useKeyboardAfter(isOpen, button)
+  const noteKeyboard = useKeyboardAfter(isOpen, button)
 
   const isPicking = active && !isOpen
   const openReport = () => {
     announce(null)
+    noteKeyboard()
     modal.open()
   }
   const startPicking = () => {
@@ -217,11 +218,20 @@ function useEscape(isWanted: boolean, act: () => void): void {
   }, [isWanted])
 }
 
-/** The form had the keyboard; now it is where the form was opened. */
-function useKeyboardAfter(isOpen: boolean, button: RefObject<HTMLButtonElement | null>): void {
+/** Answers what to call before the form takes the keyboard. Afterwards it goes back to whoever had it, or to the button. */
+function useKeyboardAfter(isOpen: boolean, button: RefObject<HTMLButtonElement | null>): () => void {
+  const holder = useRef<Element | null>(null)
   const wasOpen = useRef(false)
   useLayoutEffect(() => {
-    if (wasOpen.current && !isOpen) button.current?.focus({ preventScroll: true })
+    if (wasOpen.current && !isOpen) {
+      const { current: before } = holder
+      const isThere = before instanceof HTMLElement && before !== document.body && before.isConnected
+      const next = isThere ? before : button.current
+      next?.focus({ preventScroll: true })
+    }
     wasOpen.current = isOpen
   }, [isOpen, button])
+  return () => {
+    holder.current = document.activeElement
+  }
 }

@@ -17,15 +17,21 @@ const MARKER_KEY_PREFIX = 'tellwick:markers:'
 const PICKING_MODE_KEY = 'tellwick:picking-mode'
 const MAX_MARKERS_PER_PATH = 50
 
-/** The markers of each page path, and whether picking is on: both outlive the page. */
+/**
+ * The markers of each page path, and whether picking is on: both outlive the page. Picking ends with its tab, or whoever
+ * comes back the next day could press nothing.
+ */
 export class MarkerStore {
-  constructor(private readonly storage = workingStorage() ?? memoryStorage()) {}
+  constructor(
+    private readonly storage = workingStorage() ?? memoryStorage(),
+    private readonly tab = workingStorage('sessionStorage') ?? memoryStorage(),
+  ) {}
 
-  isPickingActive = () => this.storage.getItem(PICKING_MODE_KEY) === '1'
+  isPickingActive = () => this.tab.getItem(PICKING_MODE_KEY) === '1'
 
   setPickingActive(isActive: boolean): void {
-    if (!isActive) this.storage.removeItem(PICKING_MODE_KEY)
-    else this.write(PICKING_MODE_KEY, '1')
+    if (isActive) write(this.tab, PICKING_MODE_KEY, '1')
+    else this.tab.removeItem(PICKING_MODE_KEY)
   }
 
   list(path: string): Marker[] {
@@ -56,16 +62,16 @@ export class MarkerStore {
   }
 
   private keep(path: string, markers: Marker[]): Marker[] {
-    this.write(MARKER_KEY_PREFIX + path, JSON.stringify(markers))
+    write(this.storage, MARKER_KEY_PREFIX + path, JSON.stringify(markers))
     return markers
   }
+}
 
-  private write(key: string, value: string): void {
-    try {
-      this.storage.setItem(key, value)
-    } catch {
-      // Full: it lasts as long as the page.
-    }
+function write(area: Pick<Storage, 'setItem'>, key: string, value: string): void {
+  try {
+    area.setItem(key, value)
+  } catch {
+    // Full: it lasts as long as the page.
   }
 }
 
