@@ -1,14 +1,13 @@
 import { errorWords } from '../../../../shared/text/error-words'
 import { changePanel, noteOf, readPanel, whileBusy } from './panel-state'
 
-/** Reads whether the person is signed in, and what GitHub knows of the folder. */
+/** Reads whether the person is signed in, and what GitHub knows of the folder, if there is one. */
 export async function checkGitHubAuth(): Promise<void> {
   const { folder } = readPanel()
-  if (folder === null) return
   try {
     const { authenticated } = await window.api.ghCheckAuth()
     changePanel({ isSignedIn: authenticated })
-    if (!authenticated) return
+    if (!authenticated || folder === null) return
     noteOf(folder, { repository: await window.api.ghRepoView(folder) })
     noteOf(folder, { pullRequests: await window.api.ghListPRs(folder), gitHubProblem: null })
     const runs = await window.api.ghWorkflowStatus(folder)

@@ -67,7 +67,7 @@ export function showFolder(folder: string | null): void {
 }
 
 /** Notes what was read of a folder, unless the panel has gone on to another. */
-export function noteOf(folder: string, read: Partial<PanelState>): void {
+export function noteOf(folder: string | null, read: Partial<PanelState>): void {
   if (readPanel().folder === folder) changePanel(read)
 }
 
