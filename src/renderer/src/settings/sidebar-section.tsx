@@ -2,7 +2,6 @@ import {
   Bot,
   CornerLeftUp,
   FileDiff,
-  Folder,
   GitBranch,
   House,
   ListChecks,
@@ -26,11 +25,11 @@ import {
 import { isUp, usePlugins } from '../model/plugins/plugins'
 import { platformShortcuts, type ShortcutAction } from '../shortcuts/bindings'
 import { formatBinding } from '../shortcuts/format'
-import { Button, IconButton } from '../ui/button'
-import { TextField } from '../ui/field'
+import { Button } from '../ui/button'
 import { isMac } from '../ui/mac'
+import { FolderField } from './folder-field'
 import { NumberField } from './number-field'
-import { BlockTitle, FieldLine, GroupName, Lead, PageTitle, Setting, SwitchSetting, Under } from './rows'
+import { BlockTitle, GroupName, Lead, PageTitle, Setting, SwitchSetting, Under } from './rows'
 import type { SectionProps } from './section'
 import styles from './sidebar-section.module.css'
 
@@ -260,27 +259,14 @@ function HomePathSetting({ settings, change }: PartProps) {
   const path = settings.homeWorkspacePath ?? ''
   const setPath = (path: string) =>
     change(({ homeWorkspacePath: _, ...copy }) => (path ? { ...copy, homeWorkspacePath: path } : copy))
-  const browse = async () => {
-    const folder = await window.api.selectDirectory().catch(error => {
-      console.error('[Settings] No folder could be chosen:', error)
-      return null
-    })
-    if (folder) setPath(folder)
-  }
   return (
     <Setting name="Custom Home Path (Optional)">
-      <FieldLine>
-        <TextField
-          size="small"
-          aria-label="Custom Home Path (Optional)"
-          placeholder="Leave empty for system home directory"
-          value={path}
-          onChange={event => setPath(event.target.value)}
-        />
-        <IconButton title="Browse folder" onClick={browse}>
-          <Folder size={16} />
-        </IconButton>
-      </FieldLine>
+      <FolderField
+        label="Custom Home Path (Optional)"
+        placeholder="Leave empty for system home directory"
+        path={path}
+        onChange={setPath}
+      />
       <div className={styles.below}>
         Set a custom directory to use as your home workspace instead of the system home
         {path && (

@@ -5,9 +5,9 @@ import { type DocPane, guardFor, setPath, setSource } from '../../model/split/do
 import { activatePane, removeFromSplit } from '../../model/split/split'
 import { openChatFileOutside } from '../../session-chat/desktop-transport'
 import { IconButton } from '../../ui/button'
-import { Segments } from '../../ui/choices'
 import styles from './doc-split-pane.module.css'
 import { HtmlDocView } from './html-doc-view'
+import { SourceChoice } from './source-choice'
 import { ZOOM_SCOPE } from './zoom'
 
 interface DocSplitPaneProps {
@@ -44,15 +44,10 @@ export function DocSplitPane({ paneId, pane, isActive }: DocSplitPaneProps) {
               {line !== undefined && `:${line}`}
             </span>
           </nav>
-          <Segments
-            label="Preview or source"
-            choices={[
-              { value: 'preview', label: 'Preview' },
-              { value: 'source', label: 'Source' },
-            ]}
-            value={source ? 'source' : 'preview'}
-            onChange={value => {
-              if (value === 'source') ask(() => setSource(paneId, true), 'switch')
+          <SourceChoice
+            source={source}
+            onChange={next => {
+              if (next) ask(() => setSource(paneId, true), 'switch')
               else setSource(paneId, false)
             }}
           />

@@ -5,13 +5,13 @@ import { Markdown } from '../../chat/markdown/markdown'
 import type { LeaveGuard } from '../../model/split/doc-panes'
 import { hasPrimaryModifier } from '../../shortcuts/platform-keys'
 import { Button, IconButton } from '../../ui/button'
-import { Segments } from '../../ui/choices'
 import { classes } from '../../ui/classes'
 import { Dialog } from '../../ui/layers/dialog'
 import { PathWords } from '../../ui/path-words'
 import { FileLines } from '../code/file-lines'
 import { getLanguageFromPath, isImageFile } from '../code/languages'
 import { HtmlDocView } from '../documents/html-doc-view'
+import { SourceChoice } from '../documents/source-choice'
 import { ZOOM_SCOPE } from '../documents/zoom'
 import { Problem, Waiting } from '../place'
 import { useFile } from '../use-file'
@@ -143,17 +143,7 @@ function Head(props: HeadProps) {
       >
         {line !== undefined && !isImage && <span className={styles.line}>:{line}</span>}
       </PathWords>
-      {source !== null && (
-        <Segments
-          label="Preview or source"
-          choices={[
-            { value: 'preview', label: 'Preview' },
-            { value: 'source', label: 'Source' },
-          ]}
-          value={source ? 'source' : 'preview'}
-          onChange={value => props.onSource(value === 'source')}
-        />
-      )}
+      {source !== null && <SourceChoice source={source} onChange={props.onSource} />}
       {isPage && onSideBySide && (
         <Button
           kind="quiet"

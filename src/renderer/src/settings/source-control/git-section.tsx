@@ -1,7 +1,7 @@
-import { FolderOpen } from 'lucide-react'
-import { Button, IconButton } from '../../ui/button'
-import { FieldNote, TextField } from '../../ui/field'
-import { BlockTitle, FieldLine, Lead, PageTitle, Setting, Tip } from '../rows'
+import { Button } from '../../ui/button'
+import { FieldNote } from '../../ui/field'
+import { FolderField } from '../folder-field'
+import { BlockTitle, Lead, PageTitle, Setting, Tip } from '../rows'
 import type { SectionProps } from '../section'
 import styles from './source-control.module.css'
 
@@ -9,36 +9,25 @@ import styles from './source-control.module.css'
 export function GitSection({ settings, change }: SectionProps) {
   const store = (path: string) =>
     change(({ worktreePath: _, ...others }) => (path ? { ...others, worktreePath: path } : others))
-  const browse = async () => {
-    const folder = await window.api.selectDirectory()
-    if (folder) store(folder)
-  }
   return (
     <>
       <PageTitle>Git Worktree Settings</PageTitle>
       <Lead>Configure local Git worktree storage location</Lead>
       <Setting name="Worktree Storage Path">
-        <FieldLine>
-          <TextField
-            size="small"
-            aria-label="Worktree Storage Path"
-            placeholder="Leave empty for default (next to workspace)"
-            value={settings.worktreePath ?? ''}
-            onChange={event => store(event.target.value)}
-          />
-          <IconButton title="Browse folder" onClick={browse}>
-            <FolderOpen size={16} />
-          </IconButton>
-        </FieldLine>
+        <FolderField
+          label="Worktree Storage Path"
+          placeholder="Leave empty for default (next to workspace)"
+          path={settings.worktreePath ?? ''}
+          onChange={store}
+        />
         <div className={styles.places}>
-          {' '}
           <FieldNote>
             Default: <code>{'<workspace>/../<name>-worktrees/<branch>'}</code>
           </FieldNote>
           <FieldNote>
             Custom: <code>{'<custom-path>/<workspace-name>/<branch>'}</code>
           </FieldNote>
-        </div>{' '}
+        </div>
         {settings.worktreePath && (
           <Button kind="quiet" size="small" className={styles.reset} onClick={() => store('')}>
             Reset to default path
