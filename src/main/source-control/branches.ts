@@ -61,7 +61,8 @@ export async function mergeBranch(folder: string, branch: string, into?: string)
     console.error('Git merge error:', error)
     const conflicts = await conflictedFiles(folder)
     if (conflicts.length > 0) {
-      return { success: false, error: 'Merge conflict occurred', data: { merged: false, conflicts } }
+      const error = 'Merge conflict occurred'
+      return { success: false, error, errorType: 'UNKNOWN_ERROR', data: { merged: false, conflicts } }
     }
     const { message } = error as Error
     const stays = left && (await switchBack(folder, left))
