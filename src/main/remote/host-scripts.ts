@@ -31,12 +31,16 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
     `then :; else ${markerLine('fresh')}; fi`,
     markerLine('connected'),
     `cd ${folderWord(target.cwd)} || exit 1`,
+    // By these, programs know how many colours there are. Not every host has heard of tmux's own terminal.
+    'COLORTERM=truecolor; export COLORTERM',
     'if command -v tmux >/dev/null 2>&1; then',
+    'infocmp tmux-256color >/dev/null 2>&1 && term=tmux-256color || term=screen-256color',
     `exec ${OWN_TMUX} -f /dev/null start-server \\; ` +
       'set-option -s escape-time 0 \\; ' +
       // What is printed stays in the terminal's own history: no other screen, and no scrolling by several lines at once,
       // for which terminals keep none of them.
-      "set-option -g terminal-overrides ',*:smcup@:rmcup@:indn@' \\; " +
+      "set-option -g terminal-overrides ',*:smcup@:rmcup@:indn@:Tc' \\; " +
+      'set-option -g default-terminal "$term" \\; ' +
       `new-session -A -s ${name}${start} \\; ` +
       'set-option status off \\; set-option mouse off \\; set-option prefix None \\; ' +
       "if-shell -F '#{pane_in_mode}' 'send-keys -X cancel'",

@@ -131,6 +131,14 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     expect(history.filter(row => /^first \d+$/.test(row))).toHaveLength(20)
   })
 
+  test('has all colours, and says so', async () => {
+    const printed: string[] = []
+    terminals.events.on('output', (_id, data) => printed.push(data))
+    type(`printf '\\e[38;2;1;2;3m%s\\e[0m\\n' "$TERM $COLORTERM"`)
+    await shows('tmux-256color truecolor')
+    expect(printed.join('')).toContain('\x1b[38;2;1;2;3m')
+  })
+
   test('ends with its shell there, and Enter connects again', async () => {
     type('exit')
     await shows('The session on build-box ended · Press Enter to connect again')
