@@ -16,7 +16,7 @@ import { handleOpenInEditor, openInEditor, revealInFinder } from '../open-outsid
 import { IconButton } from '../ui/button'
 import { classes } from '../ui/classes'
 import { bringsFiles, dropTarget } from '../ui/drop-target'
-import { isMac } from '../ui/mac'
+import { computerWord, isMac } from '../ui/mac'
 import { showToast } from '../ui/notices/toast'
 import over from '../ui/over-session.module.css'
 import type { ObservedStatus } from './agents/hidden-status'
@@ -182,6 +182,10 @@ export function TerminalView(props: TerminalViewProps) {
   }, [terminal])
 
   const typeDroppedPaths = async ({ dataTransfer }: DragEvent) => {
+    if (remoteHost) {
+      const text = `Files on this ${computerWord} can’t be read on ${remoteHost}.`
+      return showToast({ tone: 'failed', text })
+    }
     const files = [...dataTransfer.files]
     const paths = pathsForShell(await Promise.all(files.map(file => window.api.getFilePath(file))))
     if (paths) window.api.writeTerminal(id, paths)

@@ -1,5 +1,6 @@
 import { Bot, Copy, Eraser, Folder, FolderInput, Hash, Link, Pencil, Pin, Trash2 } from 'lucide-react'
 import { type SessionEntry, sessionFolder } from '../../../../shared/records/lists'
+import type { RemoteTarget } from '../../../../shared/records/workspaces'
 import { handleClearSession, handleToggleSessionPin } from '../../model/edits/sessions'
 import { showsChat } from '../../model/session-view/input-focus'
 import { useShortcutEntry, useShortcutHint } from '../../shortcuts/active-shortcuts'
@@ -24,11 +25,14 @@ interface SessionContextMenuProps {
   onClose(): void
 }
 
+/** On the machine that the session runs on; null for a tmux session that was there before. */
+const folderThere = ({ tmux, cwd = '~' }: RemoteTarget) => (tmux ? null : cwd)
+
 /** What can be done with a session, wherever it is shown. */
 export function SessionContextMenu({ at, entry, showShortcuts = true, ...props }: SessionContextMenuProps) {
   const { session, workspace } = entry
-  const { id, name, isPinned } = session
-  const path = sessionFolder(entry)
+  const { id, name, isPinned, remote } = session
+  const path = remote ? folderThere(remote) : sessionFolder(entry)
   const { copy } = useNotices()
   const allEntries = useShortcutEntry()
   const withKeys = useShortcutHint()
@@ -65,7 +69,12 @@ export function SessionContextMenu({ at, entry, showShortcuts = true, ...props }
       <MenuItem icon={<Copy size={14} />} title={name} onChoose={() => copy(name, 'name')}>
         Copy Name
       </MenuItem>
-      <MenuItem icon={<Folder size={14} />} title={path} onChoose={() => copy(path, 'path')}>
+      <MenuItem
+        icon={<Folder size={14} />}
+        title={path ?? 'The folder of an attached tmux session isn’t known here'}
+        disabled={path === null}
+        onChoose={() => path && copy(path, 'path')}
+      >
         Copy Path
       </MenuItem>
       <MenuItem
