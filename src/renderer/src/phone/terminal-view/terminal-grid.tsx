@@ -62,7 +62,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
     onPinch: wanted => changeZoom(Math.min(MAX_SCALE, Math.max(fitScale, wanted))),
     onScroll: rows => link?.emulator.scrollLines(rows),
   })
-  useFollowedCursor(link, area, natural, zoom !== null && !wraps && scale - fitScale > 0.001 ? scale : null)
+  useFollowedCursor(link, area, natural, wraps ? null : scale)
 
   return (
     <>
@@ -180,7 +180,7 @@ interface TouchOptions {
   onScroll(rows: number): void
 }
 
-/** Two fingers zoom, one scrolls in the terminal's history. */
+/** Two fingers zoom. One moves the terminal in its place, and at the edges scrolls in its history. */
 function useTouches({ scale, onPinch, onScroll }: TouchOptions) {
   const pinch = useRef<{ distance: number; scale: number } | null>(null)
   const swipeY = useRef<number | null>(null)
@@ -199,11 +199,14 @@ function useTouches({ scale, onPinch, onScroll }: TouchOptions) {
         return
       }
       if (swipeY.current === null) return
-      const step = SWIPE_ROW_PX * scale
-      const rows = Math.trunc((event.touches[0]!.clientY - swipeY.current) / step)
-      if (rows === 0) return
-      swipeY.current = event.touches[0]!.clientY
-      onScroll(-rows)
+      const { clientY } = event.touches[0]!
+      const area = event.currentTarget
+      const before = area.scrollTop
+      area.scrollTop = before + swipeY.current - clientY
+      const rows = Math.trunc((clientY - swipeY.current) / (SWIPE_ROW_PX * scale))
+      if (area.scrollTop === before && rows === 0) return
+      if (area.scrollTop === before) onScroll(-rows)
+      swipeY.current = clientY
     },
     onTouchEnd() {
       pinch.current = null
@@ -226,10 +229,10 @@ function useFollowedCursor(
     if (!link || scale === null) return
     const { buffer, cols, rows } = link.emulator
     const { viewportY, baseY, cursorX, cursorY } = buffer.active
-    const cell = `${cursorX} ${cursorY} ${scale}`
+    const view = area.current!
+    const cell = `${cursorX} ${cursorY} ${scale} ${view.clientHeight}`
     if (viewportY !== baseY || cell === last.current) return
     last.current = cell
-    const view = area.current!
     const width = (natural.width / cols) * scale
     const height = (natural.height / rows) * scale
     const [x, y] = [cursorX * width, cursorY * height]
@@ -240,9 +243,7 @@ function useFollowedCursor(
       view.scrollTop = Math.max(0, y - view.clientHeight / 2)
     }
   })
-  useEffect(() => {
-    if (!link) return
-    follow()
-    return link.state.subscribe(() => follow())
-  }, [link])
+  // The phone's keyboard has come, or the person has turned the phone.
+  useLayoutEffect(() => follow())
+  useEffect(() => link?.state.subscribe(() => follow()), [link])
 }

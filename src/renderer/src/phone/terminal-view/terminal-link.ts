@@ -22,6 +22,7 @@ const NOTICE_MS = 4000
 const CONFIRMATION_MS = 5000
 const NOT_CONFIRMED = 'The Mac did not answer. Look at the terminal before you type it again.'
 const RESET = '\x1bc'
+const LEAVE_OTHER_SCREEN = '\x1b[?47l'
 
 export interface TerminalState {
   status: 'connecting' | 'live' | 'closed' | 'exited'
@@ -199,6 +200,7 @@ function openEmulator(host: HTMLElement, theme: ITheme): Terminal {
   const terminal = new Terminal({
     allowProposedApi: true,
     cursorBlink: false,
+    cursorInactiveStyle: 'block',
     // Everything is typed by the key bar and the line.
     disableStdin: true,
     fontFamily: document.fonts.check(FONT_FACE) ? FONT : FALLBACK_FONT,
@@ -209,6 +211,8 @@ function openEmulator(host: HTMLElement, theme: ITheme): Terminal {
     theme,
   })
   terminal.open(host)
+  // This one never gets the keyboard, and until then the emulator draws no cursor unless a program leaves a screen.
+  terminal.write(LEAVE_OTHER_SCREEN)
   countEmojiAsWide(terminal)
   measureScrollAreaOncePerFrame(terminal)
   keepLinks(terminal)
