@@ -127,6 +127,10 @@ test('a person answers an agent, reads a file it names, and finds the way back',
   await shows('Migrated, see')
   await tapWords('notes.md')
   await shows('Release notes')
+  // The way in for the list, which has no place over a file.
+  await phone.touchscreen.touchStart(10, 400)
+  await phone.touchscreen.touchMove(200, 400)
+  await phone.touchscreen.touchEnd()
   await tap('Source')
   await phone.goBack()
   await phone.waitForFunction(() => !document.body.textContent.includes('Release notes'))
@@ -178,6 +182,20 @@ test('nothing lies beyond the edge of a small phone, or of one that is held side
   }
   await phone.setViewport(UPRIGHT)
   expect(found).toEqual([])
+})
+
+test('the prompt is in sight, however little the keyboard leaves of the terminal', async () => {
+  await openSession('Server', 'Terminal')
+  await tap('Type')
+  await type('Line for the terminal', 'clear; seq 90; echo "$((40 + 2)) is the last"')
+  await tap('Send')
+  await onScreen('Server', '42 is the last')
+  await phone.setViewport({ ...UPRIGHT, height: 420 })
+  await phone.waitForFunction(() => {
+    const placeOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
+    return placeOf('.xterm-cursor').bottom <= placeOf('[aria-label="Keys"]').top
+  })
+  await phone.setViewport(UPRIGHT)
 })
 
 test('a message goes with a picture', async () => {

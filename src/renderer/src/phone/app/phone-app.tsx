@@ -5,6 +5,7 @@ import { parseSessionLink } from '../../../../shared/organisation/session-links'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { Boundary, FailedPlace } from '../../ui/boundary'
+import { Spinner } from '../../ui/measures'
 import { HandoffNoticeToast } from '../../ui/notices/handoff-notice'
 import { Toasts } from '../../ui/notices/toast'
 import { DropletPill } from '../alerts/droplet-pill'
@@ -46,6 +47,8 @@ export function PhoneApp({ mac }: { mac: Mac }) {
   const { me, isOffline } = useStore(mac.state)
   useEffect(() => {
     mac.start()
+    // Whoever comes by an alert wants the session, not the list. What fails here is asked for again below.
+    if (usePlace.getState().sessionId) SessionScreen.fetchAhead().catch(() => {})
     return () => mac.stop()
   }, [mac])
   if (!me) return isOffline ? <UnreachableScreen onRetry={mac.readMe} /> : <ConnectingScreen />
@@ -57,7 +60,7 @@ const defaultView = ({ id, agent }: PhoneSessionRow) => (agent ? lensOf(id) : 't
 
 function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   const { sessions, isOffline, isRefreshing } = useStore(mac.state)
-  const { sessionId, view, panel } = usePlace()
+  const { sessionId, view, panel, file } = usePlace()
   const isWide = useWide()
   const settings = usePhoneChatSettings()
   const open = sessions?.sessions.find(({ id }) => id === sessionId) ?? null
@@ -91,7 +94,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   }
 
   const hasDrawer = !isWide && open !== null
-  const canSwipe = hasDrawer && panel === null
+  const canSwipe = hasDrawer && panel === null && file === null
   useEffect(() => {
     if (canSwipe) return onEdgeSwipe(() => openPanel(DRAWER_ENTRY))
   }, [canSwipe])
@@ -112,7 +115,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
       {(isWide || !open) && <div className={styles.side}>{list}</div>}
       {open && (
         <Boundary of={open.id} instead={<FailedPlace title="This session can’t be shown" />}>
-          <Suspense fallback={<main className={styles.main} />}>
+          <Suspense fallback={<SessionOnItsWay />}>
             <SessionScreen
               key={open.id}
               session={open}
@@ -163,6 +166,14 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
     </div>
   )
 }
+
+const SessionOnItsWay = () => (
+  <main className={styles.empty}>
+    <span className={styles.late}>
+      <Spinner />
+    </span>
+  </main>
+)
 
 /** What other sessions have to say over the page. */
 function useNotices(mac: Mac, openId: string | null) {
