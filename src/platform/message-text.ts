@@ -8,30 +8,45 @@ export const PIECE_LENGTH = 16 * 1024
 /** Begin the pieces of a message; one that travels whole begins as its JSON text does. */
 export const MORE_FOLLOWS = '+'
 export const LAST_PIECE = '='
+/** Begins a piece of bytes that goes ahead of its message, so that no side has to unpack them all in one go. */
+export const BYTES_AHEAD = '#'
+/** In whole groups of three bytes, which make four characters of base64. */
+const BYTES_IN_PIECE = (PIECE_LENGTH / 4) * 3
 
 const BYTES = '\0bytes'
 const MISSING = '\0missing'
 /** How the keys above look in JSON text; without one of them there is nothing to revive. */
 const MARKED = '"\\u0000'
 
-export function encodeMessage(message: unknown[]): string {
+/** With `sendAhead`, long bytes leave in pieces of base64 before the message, which only names their number. */
+export function encodeMessage(message: unknown[], sendAhead?: (piece: string) => void): string {
+  const encodeBytes = (bytes: Uint8Array) => {
+    if (!sendAhead || bytes.length <= BYTES_IN_PIECE) return { [BYTES]: toBase64(bytes) }
+    for (let start = 0; start < bytes.length; start += BYTES_IN_PIECE) {
+      sendAhead(toBase64(bytes.subarray(start, start + BYTES_IN_PIECE)))
+    }
+    return { [BYTES]: Math.ceil(bytes.length / BYTES_IN_PIECE) }
+  }
   let end = message.length
   while (end > 0 && message[end - 1] === undefined) end--
   return JSON.stringify(
     message.slice(0, end).map(value => (value === undefined ? { [MISSING]: true } : value)),
     (_key, value) => {
-      if (value instanceof Uint8Array) return { [BYTES]: toBase64(value) }
-      if (value instanceof ArrayBuffer) return { [BYTES]: toBase64(new Uint8Array(value)) }
+      if (value instanceof Uint8Array) return encodeBytes(value)
+      if (value instanceof ArrayBuffer) return encodeBytes(new Uint8Array(value))
       return value
     },
   )
 }
 
-export function decodeText(text: string): unknown {
+/** `takeAhead` joins the next pieces that came ahead of the message. */
+export function decodeText(text: string, takeAhead?: (pieces: number) => Uint8Array): unknown {
   if (!text.includes(MARKED)) return JSON.parse(text)
-  const message = JSON.parse(text, (_key, value) =>
-    typeof value === 'object' && value !== null && BYTES in value ? fromBase64(value[BYTES]) : value,
-  )
+  const message = JSON.parse(text, (_key, value) => {
+    if (typeof value !== 'object' || value === null || !(BYTES in value)) return value
+    const bytes = value[BYTES]
+    return typeof bytes === 'number' ? takeAhead!(bytes) : fromBase64(bytes)
+  })
   if (!Array.isArray(message)) return message
   return message.map(value =>
     typeof value === 'object' && value !== null && MISSING in value ? undefined : value,

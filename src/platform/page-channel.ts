@@ -1,6 +1,14 @@
 import { deflateRawSync } from 'node:zlib'
 import type { DevtoolsSession } from './devtools-pipe'
-import { decodeText, encodeMessage, LAST_PIECE, MORE_FOLLOWS, PIECE_LENGTH } from './message-text'
+import {
+  BYTES_AHEAD,
+  decodeText,
+  encodeMessage,
+  fromBase64,
+  LAST_PIECE,
+  MORE_FOLLOWS,
+  PIECE_LENGTH,
+} from './message-text'
 import { TextStreams } from './text-streams'
 
 /** A message on its way to the page. */
@@ -31,6 +39,7 @@ export class PageChannel {
   /** Called when the page answers, or when it is gone: a crashed page answers nothing. */
   private readonly untaken = new Set<() => void>()
   private unfinishedText: string[] = []
+  private bytesAhead: Uint8Array[] = []
   private readonly streams: TextStreams
 
   constructor(private readonly listener: PageListener) {
@@ -79,6 +88,7 @@ export class PageChannel {
     for (const { taken } of this.waiting ?? []) taken()
     this.waiting = null
     this.unfinishedText = []
+    this.bytesAhead = []
     for (const taken of [...this.untaken]) taken()
     this.streams.flush()
   }
@@ -90,6 +100,10 @@ export class PageChannel {
   }
 
   private hear(payload: string): void {
+    if (payload.startsWith(BYTES_AHEAD)) {
+      this.bytesAhead.push(fromBase64(payload.slice(BYTES_AHEAD.length)))
+      return
+    }
     if (payload.startsWith(MORE_FOLLOWS)) {
       this.unfinishedText.push(payload.slice(MORE_FOLLOWS.length))
       return
@@ -97,7 +111,9 @@ export class PageChannel {
     const isInPieces = payload.startsWith(LAST_PIECE)
     const text = isInPieces ? this.unfinishedText.join('') + payload.slice(LAST_PIECE.length) : payload
     this.unfinishedText = []
-    const message = decodeText(text) as unknown[]
+    const message = decodeText(text, pieces =>
+      Buffer.concat(this.bytesAhead.splice(0, pieces)),
+    ) as unknown[]
     if (message[0] === 'platform:ready') this.findReceiver()
     else if (message[0] === 'platform:file') this.answerDroppedFile(message[1] as number)
     else this.listener.message(message)

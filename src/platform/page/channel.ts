@@ -3,6 +3,7 @@
  * nothing of it: the function that reaches the main process is taken off the window at once.
  */
 import {
+  BYTES_AHEAD,
   decodeText,
   encodeMessage,
   fromBase64,
@@ -78,7 +79,7 @@ if (window === window.top && post) {
   }
 
   const send = (message: unknown[]): void => {
-    const text = encodeMessage(message)
+    const text = encodeMessage(message, piece => post(BYTES_AHEAD + piece))
     let start = 0
     for (; text.length - start > PIECE_LENGTH; start += PIECE_LENGTH) {
       post(MORE_FOLLOWS + text.slice(start, start + PIECE_LENGTH))

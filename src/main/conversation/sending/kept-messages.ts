@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { UnsentReason } from '../../../shared/conversation/chat-result'
 import { ownerOf } from '../../../shared/drafts'
 import { isRecord } from '../../disk/json-record'
@@ -6,6 +7,8 @@ import type { QueuedMessage } from './queued-message'
 import { UNSENT_MESSAGES, type UnsentRow } from './unsent-messages'
 
 const KIND = 'waiting'
+/** A disk that hangs must not keep a message from its agent. */
+const LONGEST_SAVE_MS = 1000
 
 /** A message as it is kept for the next start. */
 interface KeptMessage {
@@ -36,7 +39,7 @@ export class KeptMessages {
   async during<Result>(sessionId: string, message: Waiting, work: () => Promise<Result>): Promise<Result> {
     const stopKeeping = this.keep(sessionId, message)
     try {
-      await this.keeper.saved()
+      await Promise.race([this.keeper.saved(), sleep(LONGEST_SAVE_MS)])
       return await work()
     } finally {
       stopKeeping()

@@ -177,3 +177,11 @@ test('a message that is being typed when Orvane ends is either in the conversati
   await sending
   expect((await (await nextStart()).getConversation(id)).unsent).toEqual([])
 })
+
+test('a disk that hangs keeps no message from its agent', async () => {
+  const { chats, keeper, open } = startChats()
+  const { id, heard } = await open('codex', `for (;;) { hear(await agent.message()); agent.answer('Done') }`)
+  vi.spyOn(keeper, 'saved').mockReturnValue(new Promise(() => {}))
+  expect(await chats.send(id, 'first')).toEqual({ status: 'sent' })
+  await eventually(() => expect(heard()).toEqual(['first']))
+})

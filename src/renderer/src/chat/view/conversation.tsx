@@ -77,7 +77,10 @@ function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) 
     return <NoReplies hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />
   }
   const isNew = unavailable === 'not-found' ? agent !== null : !unavailable && chat.turns.length === 0
-  if (isNew) return sending.waiting.length === 0 && <FirstMessageNote onOpenTerminal={openTerminal} />
+  if (isNew) {
+    const isWritten = sending.waiting.length > 0 || snapshot.queued.length > 0
+    return !isWritten && <FirstMessageNote onOpenTerminal={openTerminal} />
+  }
   if (unavailable) return <UnavailableNote reason={unavailable} onOpenTerminal={openTerminal} />
   return (
     <Turns
