@@ -9,11 +9,20 @@ import { newHome, removeHome } from './test-home'
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUg=='
 
-const SCRIPT = `export default async agent => {
-  for (;;) {
+/** For the agents' scripts: waits until the test writes the file. */
+const TOLD = `
+  import { existsSync } from 'node:fs'
+  import { setTimeout as sleep } from 'node:timers/promises'
+  const told = async file => {
+    while (!existsSync(file)) await sleep(50)
+  }`
+
+const SCRIPT = `${TOLD}
+export default async agent => {
+  for (let time = told('answer'); ; time = 1000) {
     const text = await agent.message()
     if (text.includes('ask') && (await agent.choose('permission', { command: 'npm test' })) === 2) continue
-    if (await agent.work(text === 'Mend it' ? 3000 : 1000)) agent.answer('Done: see notes.md')
+    if (await agent.work(time)) agent.answer('Done: see notes.md')
   }
 }`
 
@@ -66,6 +75,7 @@ test('a window shows and continues the conversation of an agent', async () => {
     expect(await send('Mend it')).toEqual({ status: 'sent' })
     await shows('the agent at work', ({ working }) => working)
     expect(await send('Now ask me')).toEqual({ status: 'queued' })
+    writeFileSync(join(home, 'answer'), '')
     await shows('a question', ({ prompt, turns }) => prompt !== null && turns.length > 2)
     const { prompt, turns, queued } = await read()
     expect(queued).toEqual([])
@@ -134,13 +144,12 @@ test('messages wait for every agent, and come back when its shell ends', async (
   const script = join(home, 'script.mjs')
   writeFileSync(
     script,
-    `import { existsSync } from 'node:fs'
+    `${TOLD}
     export default async agent => {
-      const end = '${home}/end-' + agent.name
-      setInterval(() => existsSync(end) && process.kill(process.ppid, 'SIGKILL'), 50)
-      for (;;) {
-        const seconds = Number(await agent.message())
-        if (await agent.work(seconds * 1000)) agent.answer('Done')
+      void told('end-' + agent.name).then(() => process.kill(process.ppid, 'SIGKILL'))
+      for (const time of [told('answer-' + agent.name), 1000, 60_000]) {
+        await agent.message()
+        if (await agent.work(time)) agent.answer('Done')
       }
     }`,
   )
@@ -169,9 +178,10 @@ test('messages wait for every agent, and come back when its shell ends', async (
         async () => /\? for shortcuts|context left|ctrl\+p commands/.test(await screen()),
         `${agent} at rest`,
       )
-      expect(await send('3')).toEqual({ status: 'sent' })
+      expect(await send('first')).toEqual({ status: 'sent' })
       await shows('work', ({ working }) => working)
-      expect([await send('1'), await send('60')]).toEqual([{ status: 'queued' }, { status: 'queued' }])
+      expect([await send('second'), await send('third')]).toEqual([{ status: 'queued' }, { status: 'queued' }])
+      writeFileSync(join(home, `answer-${agent}`), '')
       await shows('the last message at work', ({ working, queued }) => working && queued.length === 0)
       expect(await send('never')).toEqual({ status: 'queued' })
       writeFileSync(join(home, `end-${agent}`), '')
