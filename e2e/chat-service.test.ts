@@ -180,7 +180,10 @@ test('messages wait for every agent, and come back when its shell ends', async (
       )
       expect(await send('first')).toEqual({ status: 'sent' })
       await shows('work', ({ working }) => working)
-      expect([await send('second'), await send('third')]).toEqual([{ status: 'queued' }, { status: 'queued' }])
+      expect([await send('second'), await send('third')]).toEqual([
+        { status: 'queued' },
+        { status: 'queued' },
+      ])
       writeFileSync(join(home, `answer-${agent}`), '')
       await shows('the last message at work', ({ working, queued }) => working && queued.length === 0)
       expect(await send('never')).toEqual({ status: 'queued' })

@@ -111,9 +111,7 @@ export class PageChannel {
     const isInPieces = payload.startsWith(LAST_PIECE)
     const text = isInPieces ? this.unfinishedText.join('') + payload.slice(LAST_PIECE.length) : payload
     this.unfinishedText = []
-    const message = decodeText(text, pieces =>
-      Buffer.concat(this.bytesAhead.splice(0, pieces)),
-    ) as unknown[]
+    const message = decodeText(text, pieces => Buffer.concat(this.bytesAhead.splice(0, pieces))) as unknown[]
     if (message[0] === 'platform:ready') this.findReceiver()
     else if (message[0] === 'platform:file') this.answerDroppedFile(message[1] as number)
     else this.listener.message(message)
