@@ -143,18 +143,19 @@ export class SessionOpener {
     const { newSessionHosts } = this.deps
     if (!newSessionHosts) throw new Refusal('unavailable', 'Remote hosts are unavailable.')
     const resolved = newSessionHosts.resolve({ host })
-    if (!resolved.ok && resolved.error === 'host_disabled') {
-      const message = `${host} is turned off in Settings › Remote hosts. Turn it on there to open sessions on it.`
-      throw new Refusal('host_disabled', message)
+    if (!resolved.ok) {
+      const isOff = resolved.error === 'host_disabled'
+      const message = isOff
+        ? `${host} is turned off in Settings › Remote hosts. Turn it on there to open sessions on it.`
+        : `${host} is in Settings › Remote hosts, but its target is not an ssh destination. Edit the host there.`
+      throw new Refusal(isOff ? 'host_disabled' : 'bad_remote', message)
     }
-    const target =
-      resolved.ok &&
-      newSessionHosts.normalizeTarget({
-        host: resolved.host,
-        hostId: resolved.hostId,
-        cwd: remoteCwd ?? resolved.defaultCwd,
-        command,
-      })
+    const target = newSessionHosts.normalizeTarget({
+      host: resolved.host,
+      hostId: resolved.hostId,
+      cwd: remoteCwd ?? resolved.defaultCwd,
+      command,
+    })
     if (!target) {
       const message =
         'host must be a host from Settings › Remote hosts (id or name) or an ssh destination (letters, digits, . _ - @, not starting with -), and remoteCwd one line.'

@@ -2,6 +2,7 @@ import { type SessionRelation, sessionIndex, wouldMakeLoop } from '../../../shar
 import type { SessionRelations } from '../../organisation/session-relations'
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
+import { Conflict } from '../conflict'
 
 interface RelationList {
   sessionId: string
@@ -24,7 +25,7 @@ const REFUSALS = {
   added_by_user: 'The user added this pair by hand. Only they can remove it (Map tab › Related).',
 }
 
-const refused = (code: keyof typeof REFUSALS) => new Refusal(code, REFUSALS[code])
+const refused = (code: keyof typeof REFUSALS) => new Conflict(code, REFUSALS[code])
 
 /** Which sessions belong together. What the person decided about a pair stays. */
 export class RelationEdits {

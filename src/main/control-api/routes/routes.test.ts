@@ -50,6 +50,16 @@ test('answers tell whether something was made', async () => {
   expect((await ask('GET', '/v1/sessions')).body).toMatchObject([{ id: b }])
 })
 
+test('a pair that the person made stands in the way of a request, which is a conflict', async () => {
+  const { ask, openShell, relations } = await startApi()
+  const [a, b] = [await openShell(), await openShell()]
+  relations.add(a, b)
+  expect(await ask('DELETE', `/v1/sessions/${a}/relations/${b}`)).toMatchObject({
+    status: 409,
+    body: { error: { code: 'added_by_user' } },
+  })
+})
+
 test('scheduled prompts are made in the name of the client, which can’t pass for a window', async () => {
   const jobs = new Map<string, { id: string; name: unknown; createdBy?: string }>()
   const crons: Crons = {
