@@ -89,15 +89,15 @@ test('a promoted workspace gets a terminal of its own, which a person works in a
   await screenHas('shop', 'at-prompt>')
   await click('Loop Dashboard')
   await promote('docs')
-  await loop('docs')
-  // Nobody has opened the other one.
-  expect(await terminalOf('docs')).toBeUndefined()
-
-  await (await loop('docs')).focus()
-  await page.keyboard.press('Enter')
   await screenHas('docs', 'at-prompt>')
   await page.keyboard.type('echo typed $((40 + 2))\n')
   await screenHas('docs', 'typed 42')
+
+  await (await loop('shop')).focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('echo typed $((40 + 3))\n')
+  await screenHas('shop', 'typed 43')
+  await (await loop('docs')).click()
   // Escape belongs to what runs in the terminal.
   await page.keyboard.press('Escape')
   expect(await isInFront()).toBe('true')

@@ -10,7 +10,7 @@ import { handleRemoveSession } from '../model/ending/end-sessions'
 import { showFailure, showMessageBox } from '../model/message-box'
 import { useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
-import { openLoops } from '../model/tabs/loop-tab'
+import { revealLoop } from '../model/tabs/loop-tab'
 import { useListedWorkspaces, useSessionsOf } from '../session-parts/listing'
 import { SessionContextMenu } from '../session-parts/menu/session-menu'
 import { useNotices } from '../session-parts/notices'
@@ -192,10 +192,17 @@ function WorkspaceMenu({ menu, templates, onClose }: MenuProps & Pick<SidebarMen
   )
 }
 
+/** Leads the person to its terminal, where they begin the loop. */
 async function promoteToLoop({ id }: Workspace): Promise<void> {
+  const failed = (text: string) => showToast({ tone: 'failed', text })
   const promoted = await window.api.promoteToLoop(id)
-  if (promoted.success) openLoops()
-  else showToast({ tone: 'failed', text: promoted.error })
+  if (!promoted.success) return failed(promoted.error)
+  const project = promoted.data.projects.find(({ sourceWorkspaceId }) => sourceWorkspaceId === id)
+  // It was removed meanwhile.
+  if (!project) return
+  const opened = await window.api.openLoopTerminal(project.id)
+  if (!opened.success) failed(opened.error)
+  else if (opened.data) revealLoop(opened.data.terminalId)
 }
 
 async function reloadWorktrees(): Promise<void> {

@@ -13,12 +13,6 @@ interface LoopView {
 export const useLoopView = create<LoopView>(() => ({ tab: 'loops', projectId: null, revealed: null }))
 export const changeLoopView = useLoopView.setState
 
-/** Shows the loops, whatever the page showed last. */
-export function openLoops(): void {
-  changeLoopView({ tab: 'loops' })
-  openPageTab(LOOP_TAB_ID, 'Loop')
-}
-
 /** Leads the person to one loop, as soon as its terminal is known. */
 export function revealLoop(terminalId: string): void {
   changeLoopView({ revealed: terminalId })
