@@ -1,6 +1,10 @@
 /** How a file is named in a message, so that the agent reads it. */
 export const fileMention = (path: string) => (/\s/.test(path) ? `@"${path}"` : `@${path}`)
 
+/** No mention can name a path with a line break, or one that needs quotes and has a quote itself. */
+export const canBeMentioned = (path: string) =>
+  !/[\r\n]/.test(path) && !(path.includes('"') && /\s/.test(path))
+
 /** The folder for files that were pasted or uploaded, below the system's temporary one. */
 export const ATTACHMENT_FOLDER = 'orvane-chat'
 

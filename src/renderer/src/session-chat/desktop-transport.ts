@@ -1,4 +1,5 @@
 import type { ChatTransport, OpenMode } from '../../../shared/conversation/chat-transport'
+import { canBeMentioned } from '../../../shared/conversation/file-mentions'
 import type { ConversationSnapshot } from '../../../shared/conversation/snapshot'
 import { getSessionCatalog } from '../../../shared/organisation/session-catalog'
 import { sessionMentionsFor } from '../../../shared/organisation/session-mentions'
@@ -94,7 +95,7 @@ export const desktopTransport: ChatTransport = {
   answerPrompt: (sessionId, answer) => window.api.answerPrompt(sessionId, answer),
   async attachFile(_, file) {
     const path = await window.api.getFilePath(file).catch(() => '')
-    if (path) return { status: 'attached', path }
+    if (path && canBeMentioned(path)) return { status: 'attached', path }
     if (file.size > MAX_ATTACH_BYTES) {
       return { status: 'rejected', reason: 'too_large', message: 'Files are limited to 32 MB.' }
     }
