@@ -153,6 +153,8 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   await paste()
   await shows('touch harm')
   await press('c', 'Control')
+  // Until then, a shell may take what is typed for a part of the line that it gives up.
+  await shows('^C\nat-prompt>')
 
   await print('edit ./printed.sh:12:3 now')
   writeFileSync(join(home, 'printed.sh'), '')

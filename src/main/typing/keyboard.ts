@@ -22,6 +22,8 @@ const SUBMIT_CONFIRM_POLL_MS = 250
 const SUBMIT_RETRIES = 2
 /** A text that stands in the box for so long after Enter was not sent by it. */
 const ENTER_LOST_MS = 1000
+/** An agent that draws its screen anew may show no box for so long. After that it has ended, or shows something else. */
+const BOX_MISSING_MS = 2000
 
 export interface Typist {
   /** May become false at any moment. */
@@ -141,19 +143,23 @@ export class Keyboard {
   /** After an Enter: the text is sent when two looks in a row don't find it. */
   private async leavesBox(terminalId: string, box: TextInBox): Promise<boolean> {
     const pressedAt = Date.now()
+    const wasDrawn = box.isDrawn()
     let looksWithout = 0
     let isEnterLost = false
     for (;;) {
       await this.screens.flush(terminalId)
       const age = Date.now() - pressedAt
+      const asks = this.screens.asksQuestion(terminalId)
       // With a question in place of the box, the text is found in the conversation above it.
       if (box.isThere() && !this.asksInPlaceOf(terminalId, box)) {
         looksWithout = 0
         isEnterLost ||= age >= ENTER_LOST_MS * this.pace
         if (age >= SUBMIT_CONFIRM_MS * this.pace) return false
-      } else if (isEnterLost && this.screens.asksQuestion(terminalId)) {
+      } else if (isEnterLost && asks) {
         // The question only hides the text.
         return false
+      } else if (wasDrawn && !asks && !box.isDrawn() && age < BOX_MISSING_MS * this.pace) {
+        looksWithout = 0
       } else if (++looksWithout === 2) {
         return true
       }

@@ -15,6 +15,15 @@ test('a lost Enter is pressed again', async () => {
   })
 })
 
+test('a lost Enter shows once the agent has drawn its screen anew', async () => {
+  const script = `agent.refresh(); agent.loseEnters(1); await agent.lostEnter()
+    agent.show(() => ''); await new Promise(done => setTimeout(done, 400))`
+  await forEachAgent(script, async ({ id, heard, name }, { service }) => {
+    expect(await service.typing.typeForChat(id, 'Hello'), name).toBe(true)
+    await eventually(() => expect(heard(), name).toEqual(['Hello']))
+  })
+})
+
 test('a text that stays in the box was not sent, folded or not', async () => {
   const stays = (text: string) =>
     forEachAgent('agent.loseEnters(3)', async ({ id, heard, name }, { service, inputs }) => {
