@@ -228,7 +228,8 @@ test('templates with logos are made, sorted, edited and deleted, and new session
   await page.keyboard.press('Digit1')
   await page.waitForSelector('[data-session-item] img')
 
-  await openSettings('Templates')
+  await (await page.waitForSelector('[data-kind="home"]'))!.click({ button: 'right' })
+  await press('Manage Templates...')
   const grip = (await page.waitForSelector('::-p-aria([name="Move Second — drag, or press ↑ / ↓"])'))!
   const { x, y } = await grip.clickablePoint()
   await page.mouse.move(x, y)

@@ -1,5 +1,6 @@
-import { CircleX, Copy, FolderInput, GitBranch, Pin, Repeat } from 'lucide-react'
+import { CircleX, Copy, FolderInput, GitBranch, Pin, Repeat, Settings } from 'lucide-react'
 import type { CustomTemplate, SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
+import { openSettings } from '../../settings/open-settings'
 import { Menu, MenuItem, MenuRule, Submenu } from '../../ui/layers/menu'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import { NewTerminalItems } from './new-terminal-items'
@@ -65,14 +66,18 @@ export function WorkspaceContextMenu(props: WorkspaceContextMenuProps) {
       </MenuItem>
       <MenuRule />
       <NewTerminalItems templates={props.templates} onPick={props.onAddSession} />
+      <MenuRule />
       {showWorktrees && (
         <>
-          <MenuRule />
           <MenuItem icon={<GitBranch size={14} />} title="Create git worktree" onChoose={props.onNewWorktree}>
             New Worktree
           </MenuItem>
+          <MenuRule />
         </>
       )}
+      <MenuItem icon={<Settings size={14} />} onChoose={() => openSettings('templates')}>
+        Manage Templates...
+      </MenuItem>
     </Menu>
   )
 }
