@@ -81,7 +81,7 @@ export function AllSessionsView({ onShowSessions }: AllSessionsViewProps) {
             isOpen={threadsOpen}
             waiting={threads.filter(({ status }) => status === 'waiting').length}
           />
-          {(isFiltering(labels) || knownTags.length > 0 || sessions.hasRoles) && (
+          {!threadsOpen && (isFiltering(labels) || knownTags.length > 0 || sessions.hasRoles) && (
             <SessionLabelFilterButton knownTags={knownTags} />
           )}
         </SidebarToolbar>
