@@ -2,6 +2,8 @@ import { X } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { activatePane } from '../model/split/split'
 import { IconButton } from '../ui/button'
+import { classes } from '../ui/classes'
+import pane from '../ui/pane-head.module.css'
 import styles from './frame-pane.module.css'
 
 interface FramePaneProps extends ComponentProps<'section'> {
@@ -26,7 +28,7 @@ export function FramePane({ paneId, label, isActive, head, onClose, children, ..
       onFocus={activate}
       {...section}
     >
-      <header className={styles.header} data-active={isActive}>
+      <header className={classes(pane.head, styles.header)} data-active={isActive}>
         {head}
         <IconButton size="small" title="Remove from split" onClick={onClose}>
           <X size={14} />

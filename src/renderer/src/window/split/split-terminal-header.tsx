@@ -7,8 +7,10 @@ import { headerButtonShown } from '../../model/header-buttons'
 import { useWindow } from '../../model/model'
 import { SettingsButton } from '../../settings/settings-button'
 import { IconButton } from '../../ui/button'
+import { classes } from '../../ui/classes'
 import { dropTarget } from '../../ui/drop-target'
 import { returnKeyboard } from '../../ui/layers/keyboard'
+import pane from '../../ui/pane-head.module.css'
 import { AiMark } from '../header/ai-mark'
 import { buildSessionBreadcrumb } from '../header/breadcrumb'
 import { ParentSessionButton } from '../header/parent-session-button'
@@ -61,7 +63,7 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press on the pane, wherever it is
     <header
-      className={styles.header}
+      className={classes(pane.head, styles.header)}
       data-active={isActive}
       data-wide={wide}
       data-over={isOver}
