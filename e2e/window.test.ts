@@ -129,7 +129,7 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
   await chord('sessionHistoryBack')
   await app.until(async () => (await shown()) === second, 'the second session again')
 
-  // Side by side, the pane that a key turns to has the keyboard.
+  // Side by side, the pane that a key or a press turns to has the keyboard.
   await tab(first).click({ button: 'right' })
   await click('Open Side by Side')
   const holder = () =>
@@ -138,9 +138,13 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
     page.$$eval('[data-session-id][data-visible="true"]', boxes =>
       boxes.map(box => box.getAttribute('data-session-id')),
     )
-  for (let step = 0; step < 2; step++) {
+  const pressOtherHead = async () => {
+    const head = await page.waitForSelector('header[data-active="false"]')
+    await head!.click({ offset: { x: 4, y: 16 } })
+  }
+  for (const turn of [() => chord('nextTab'), () => chord('nextTab'), pressOtherHead, pressOtherHead]) {
     const before = await holder()
-    await chord('nextTab')
+    await turn()
     await app.until(async () => ![before, undefined].includes(await holder()), 'the other pane')
   }
   const ahead = join(folder, 'ahead')

@@ -13,7 +13,7 @@ import { setScreenStatusOptions } from '../model/pushed/screen-status'
 import { followHistory } from '../model/session-history'
 import {
   setActiveSplitSession,
-  takeLostKeyboard,
+  takeKeyboard,
   trackSessionInputFocus,
 } from '../model/session-view/input-focus'
 import { followDocPanes } from '../model/split/doc-panes'
@@ -68,7 +68,7 @@ function followScreen(): void {
   followGettingStarted()
   followUpdates()
   follow(model => (model.splitLayout ? viewedSessionId(model) : null), setActiveSplitSession)
-  follow(viewedSessionId, id => id !== null && takeLostKeyboard(id))
+  follow(viewedSessionId, id => id !== null && takeKeyboard(id))
 }
 
 /** Some stores keep what they need of the settings, for the many rows and buttons that read it there. */

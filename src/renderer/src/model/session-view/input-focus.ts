@@ -117,11 +117,25 @@ export function focusSessionInput(sessionId: string): void {
   setTimeout(() => attempt() || tryEvery(TERMINAL_FOCUS_RETRY_MS, TERMINAL_FOCUS_TRIES, attempt))
 }
 
-/** Gives a session that came into view the keyboard if nobody has it: what had it may have gone out of sight. */
-export function takeLostKeyboard(sessionId: string): void {
+/**
+ * Gives a session that came into view the keyboard, unless the person has put it somewhere else than into another session:
+ * what is typed must go where the window says that it goes.
+ */
+export function takeKeyboard(sessionId: string): void {
   if (sessionId === apiShownSession) return
-  tryEvery(RETRY_MS, TRIES, () => !keyboardIsLost() || dialogInFront() || focusSessionNow(sessionId))
+  tryEvery(
+    RETRY_MS,
+    TRIES,
+    () =>
+      viewedSessionId(readModel()) !== sessionId ||
+      !(keyboardIsLost() || isInOtherSession(document.activeElement!, sessionId)) ||
+      dialogInFront() ||
+      focusSessionNow(sessionId),
+  )
 }
+
+const isInOtherSession = (holder: Element, sessionId: string) =>
+  holder.matches(SESSION_INPUT) && isInSession(holder) && !holder.closest(boxOf(sessionId))
 
 /** Answers whether the session has the keyboard: in its chat's message box, or in its terminal. */
 export function focusSessionNow(sessionId: string): boolean {

@@ -1,7 +1,7 @@
 import type { PageTabSlot, SlottedPage } from '../../../../shared/organisation/tab-row'
 import { changeModel, follow, readModel } from '../model'
 import { onScreenSessionKey, viewedSessionId } from '../on-screen'
-import { returnFocusToSession, takeLostKeyboard } from '../session-view/input-focus'
+import { returnFocusToSession, takeKeyboard } from '../session-view/input-focus'
 
 /** A page that covers the sessions while it is in front. */
 export interface PageTabRecord {
@@ -78,7 +78,7 @@ export function followPageTabs(): void {
       returnFocusToSession()
       // Behind the page, another session may have come on screen, which nobody typed into yet.
       const viewedId = viewedSessionId(readModel())
-      if (viewedId !== null) takeLostKeyboard(viewedId)
+      if (viewedId !== null) takeKeyboard(viewedId)
     },
   )
 }

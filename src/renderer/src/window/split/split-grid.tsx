@@ -1,5 +1,7 @@
 import { openFileSearch } from '../../files/search/search-state'
-import { useWindow } from '../../model/model'
+import { readModel, useWindow } from '../../model/model'
+import { viewedSessionId } from '../../model/on-screen'
+import { focusSessionNow } from '../../model/session-view/input-focus'
 import { activatePane, handleSplitReorder, removeFromSplit } from '../../model/split/split'
 import { isDocPaneId, sessionPaneIds } from '../../model/split/split-rules'
 import { openSourceControl } from '../../source-control/panel/panel-state'
@@ -28,7 +30,7 @@ export function SplitGrid({ wide }: { wide: boolean }) {
                 onOpenSearch={openFileSearch}
                 onOpenGit={openSourceControl}
                 hasSettings
-                onPaneClick={() => activatePane(id)}
+                onPaneClick={() => turnTo(id)}
                 onReorder={fromId => handleSplitReorder(fromId, id)}
               />
               <div data-terminal-slot={id} />
@@ -40,4 +42,11 @@ export function SplitGrid({ wide }: { wide: boolean }) {
       {ids.length > 2 && <i className={styles.horizontal} />}
     </div>
   )
+}
+
+/** At once: what the press opened gives the keyboard back to where it was. */
+function turnTo(sessionId: string): void {
+  activatePane(sessionId)
+  // The press may have taken the pane away.
+  if (viewedSessionId(readModel()) === sessionId) focusSessionNow(sessionId)
 }
