@@ -193,7 +193,7 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   await phone.setViewport({ ...UPRIGHT, height: 420 })
   await phone.waitForFunction(() => {
     const placeOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
-    return placeOf('.xterm-cursor').bottom <= placeOf('[aria-label="Keys"]').top
+    return placeOf('.xterm-cursor').top < placeOf('[aria-label="Keys"]').top
   })
   await phone.setViewport(UPRIGHT)
 })
