@@ -97,6 +97,11 @@ test('a session that another is dragged past leaves no preview behind', async ()
     page.$$eval(`::-p-text(${hint})`, hints => hints.map(hint => hint.parentElement?.textContent))
   await app.until(async () => (await previews()).includes(`Two${hint}`), 'the preview')
   expect(await previews()).toEqual([`Two${hint}`])
+
+  // It would lie over the menu.
+  await dragged.click({ button: 'right' })
+  await named('Rename', 'menuitem')
+  await app.until(async () => (await previews()).length === 0, 'the preview to go')
 })
 
 test('a day’s work with the mouse, found again after a restart', async () => {

@@ -2,6 +2,7 @@ import { SquareTerminal } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { AppSettings } from '../../../../shared/records/settings'
+import { isMenuOpen } from '../../ui/layers/menu'
 import styles from './hover-preview.module.css'
 
 const HOVER_DELAY_MS = 300
@@ -35,7 +36,8 @@ export function useHoverPreview(
     try {
       const lines = await window.api.getTerminalPreview(sessionId, settings?.lineCount ?? DEFAULT_LINE_COUNT)
       const { top, right } = row.getBoundingClientRect()
-      if (row.matches(':hover') && lines.length > 0) setPreview({ row, lines, top, left: right + 8 })
+      const isWatched = row.matches(':hover') && !isMenuOpen()
+      if (isWatched && lines.length > 0) setPreview({ row, lines, top, left: right + 8 })
     } catch (error) {
       console.error('Failed to get terminal preview:', error)
     }
@@ -66,6 +68,11 @@ export function useHoverPreview(
       if (isWanted && !preview) timer.current = setTimeout(show, HOVER_DELAY_MS, row)
     },
     leave,
+    /** A press is for something else, such as the menu that would lie under the preview. */
+    press: () => {
+      clearTimeout(timer.current)
+      setPreview(null)
+    },
   }
 }
 

@@ -68,7 +68,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     ({ renamingId, renamingRow }) => renamingId === id && (renamingRow ?? rowId) === rowId,
   )
   useEffect(() => () => keepRenaming(id, rowId), [id, rowId])
-  const { preview, enter, leave } = useHoverPreview(id, isActive, previewSettings)
+  const { preview, enter, leave, press } = useHoverPreview(id, isActive, previewSettings)
   const isRevealed = useSidebar(({ revealedId }) => revealedId === id)
   const isPicking = useSidebar(({ pickedIds }) => canPick && pickedIds.length > 0)
   const { show } = useNotices()
@@ -101,6 +101,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         enter(event.currentTarget)
       }}
       onMouseLeave={leave}
+      onMouseDown={press}
       onContextMenu={event => openMenu(event, 'session', id, { row: rowId })}
     >
       {treeGuide && <TreeGuideLines depth={treeDepth} hasToggle={Boolean(treeBranch)} guide={treeGuide} />}
