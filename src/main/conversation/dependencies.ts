@@ -40,7 +40,10 @@ export interface ConversationDependencies {
   remoteCommands?: RemoteCommands
   home: string
   mirror: TerminalMirror
-  terminals: Pick<TerminalManager, 'events' | 'hasTerminal' | 'writeInput' | 'escapedAt' | 'typedAt'>
+  terminals: Pick<
+    TerminalManager,
+    'events' | 'hasTerminal' | 'writeInput' | 'escapedAt' | 'endEscape' | 'typedAt'
+  >
   typing: Pick<Typing, 'typeForChat' | 'inTypingLane' | 'isTyping'>
   /** Who reads what is typed there now. */
   inFront(id: string): Promise<InFront>

@@ -70,6 +70,8 @@ interface Terminal {
   escapedAt: number
   /** Nothing came after it. */
   isEscaped: boolean
+  /** In place of a shell, its own program leads to one elsewhere. */
+  isAway: boolean
   /** When a text was last written, 0 for never. */
   typedAt: number
   /** What people have typed since their keys are held back. */
@@ -289,6 +291,7 @@ export class TerminalManager {
       exited: false,
       escapedAt: 0,
       isEscaped: false,
+      isAway: own !== null,
       typedAt: 0,
       held: null,
     }
@@ -410,6 +413,12 @@ export class TerminalManager {
   /** When Escape was last pressed alone, by whomever; 0 for never. Programs take the next key together with it. */
   escapedAt(id: string): number {
     return this.terminals.get(id)?.escapedAt ?? 0
+  }
+
+  /** For whoever types a text and knows that no agent reads it: a shell may, in tmux or on another machine. */
+  endEscape(id: string): void {
+    const terminal = this.terminals.get(id)
+    if (terminal && !terminal.exited) endEscape(terminal)
   }
 
   /** When a text was last typed, by whomever; 0 for never. */
@@ -580,13 +589,18 @@ const SET_MARK = '\0'
 
 const lengthOf = (texts: string[]) => texts.reduce((sum, text) => sum + text.length, 0)
 
+/**
+ * However late it comes, shells take the next key together with an Escape. Of a paste, that is how it begins, and each of its
+ * lines would then run as a command. So another key comes first.
+ */
+function endEscape(terminal: Terminal): void {
+  if (terminal.isEscaped) terminal.input.write(SET_MARK)
+  terminal.isEscaped = false
+}
+
 function writeTo(terminal: Terminal, data: string): void {
   const isText = !KEY_OR_REPORT.test(data)
-  // However late it comes, shells take the next key together with an Escape. Of a paste, that is how it begins, and each of
-  // its lines would then run as a command.
-  if (terminal.isEscaped && isText && data.length > 1 && isShell(terminal.pty.process)) {
-    terminal.input.write(SET_MARK)
-  }
+  if (isText && data.length > 1 && !terminal.isAway && isShell(terminal.pty.process)) endEscape(terminal)
   terminal.isEscaped = data === '\x1b'
   if (terminal.isEscaped) terminal.escapedAt = Date.now()
   if (isText) terminal.typedAt = Date.now()

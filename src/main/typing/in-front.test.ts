@@ -83,6 +83,23 @@ test.runIf(isInstalled('tmux'))(
   },
 )
 
+test.runIf(isInstalled('tmux'))(
+  'an Escape makes no commands of what is left for a shell in tmux',
+  async () => {
+    const { service, host, mirror, openShell } = startChats()
+    const id = await openShell()
+    const name = id.slice(0, 8)
+    host.writeInput(id, `tmux -L ${name} -f /dev/null new "bash --norc"\r`)
+    await eventually(() => expect(mirror.screen(id)[0]).toMatch(/^bash.*[#$]$/))
+    host.writeInput(id, '\x1b')
+    await service.typing.leaveComment(id, 'echo one\necho two')
+    await eventually(() =>
+      expect(mirror.screen(id).join('\n')).toMatch(/^bash\S*[#$]\n\necho one\necho two\n\n/),
+    )
+    spawnSync('tmux', ['-L', name, 'kill-server'])
+  },
+)
+
 const WIDE = `echo ${'wide '.repeat(30)}`
 
 const STANDS: readonly [what: string, keys: string[], prompt?: string][] = [

@@ -50,7 +50,7 @@ type Screens = Pick<TerminalMirror, 'inputBox' | 'flush' | 'screen' | 'asksQuest
  */
 export class Keyboard {
   constructor(
-    private readonly terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt'>,
+    private readonly terminals: Pick<TerminalManager, 'writeInput' | 'escapedAt' | 'endEscape'>,
     private readonly screens: Screens,
     /** What part of its usual waits it takes. */
     private readonly pace = 1,
@@ -61,6 +61,7 @@ export class Keyboard {
   type(terminalId: string, text: string, agent: AgentKind | null): TextInBox {
     const box = new TextInBox(text, agent, () => agent && this.screens.inputBox(terminalId, agent))
     if (text !== '') {
+      if (!agent) this.terminals.endEscape(terminalId)
       this.write(terminalId, encodeTerminalText(text, this.screens.bracketedPaste(terminalId)))
     }
     return box

@@ -39,7 +39,10 @@ interface SessionTypist extends Typist {
 interface TypingDependencies extends Connections {
   records: SessionRecords
   starts: TerminalStarts
-  terminals: Pick<TerminalManager, 'events' | 'writeInput' | 'holdKeys' | 'escapedAt' | 'hasTerminal'>
+  terminals: Pick<
+    TerminalManager,
+    'events' | 'writeInput' | 'holdKeys' | 'escapedAt' | 'endEscape' | 'hasTerminal'
+  >
   mirror: TerminalMirror
   inFront: InFrontReader
   pendingInput: PendingInputReader
