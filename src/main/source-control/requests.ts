@@ -37,7 +37,9 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   )
 
   requests.handle('checkGitConfig', () => readIdentity())
-  requests.handle('gitListBranches', (_, folder) => listBranches(folder))
+  requests.handle('gitListBranches', (_, folder) =>
+    logged('Git list branches error:', () => listBranches(folder)),
+  )
   requests.handle('gitCheckout', (_, folder, branch) =>
     done('Git checkout error:', async () => {
       checkBranchName(branch)
