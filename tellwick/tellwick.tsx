@@ -58,7 +58,6 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
   const { active, paused, hovered, popup, markers } = useObserved(picking)
   const { isOn: isCopying, clips, refusedText, settingsOpen } = useObserved(dev)
   const isNarrow = useNarrowViewport()
-  const [menuOpen, setMenuOpen] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
   const noteKeyboard = useKeyboardAfter(isOpen, button)
 
@@ -125,14 +124,7 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
       onKeyDown={event => event.stopPropagation()}
       onMouseDown={keepKeyboard}
     >
-      {isDocked && !popup && (
-        <PickDock
-          {...pickActions}
-          menuOpen={menuOpen}
-          onToggleMenu={() => setMenuOpen(!menuOpen)}
-          settingsButton={gear}
-        />
-      )}
+      {isDocked && !popup && <PickDock {...pickActions} settingsButton={gear} />}
       {!isDocked && !isOpen && (
         <div className="twk-floating">
           {gear}

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { PearlButton } from './pearl-button'
 
 interface PickToggleProps {
@@ -94,22 +94,17 @@ export const PickBar = ({ paused, markerCount, clipCount, ...on }: PickActions) 
   </div>
 )
 
-interface PickDockProps extends PickActions {
-  menuOpen: boolean
-  onToggleMenu(): void
-  settingsButton: ReactNode
-}
-
 /** The same in the corner of a narrow page, most of it in a menu. */
-export function PickDock({ menuOpen, onToggleMenu, settingsButton, ...actions }: PickDockProps) {
+export function PickDock({ settingsButton, ...actions }: PickActions & { settingsButton: ReactNode }) {
   const { paused, markerCount, clipCount } = actions
+  const [menuOpen, setMenuOpen] = useState(false)
   const item = (sign: string, text: string, hook: Record<string, number | ''>, act: () => void) => (
     <button
       type="button"
       role="menuitem"
       {...hook}
       onClick={() => {
-        onToggleMenu()
+        setMenuOpen(false)
         act()
       }}
     >
@@ -150,7 +145,7 @@ export function PickDock({ menuOpen, onToggleMenu, settingsButton, ...actions }:
           aria-expanded={menuOpen}
           aria-label={`요소 지목 ${paused ? '일시중지' : '켜짐'} — 메뉴`}
           data-twk-pick-menu=""
-          onClick={onToggleMenu}
+          onClick={() => setMenuOpen(!menuOpen)}
         >
           <Glyph sign="◎" /> {paused ? '멈춤' : '지목 중'} <Glyph sign={menuOpen ? '▾' : '▴'} />
         </PearlButton>
