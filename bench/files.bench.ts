@@ -79,7 +79,7 @@ async function timeDocument(folder: string): Promise<Measurement> {
   let page = ''
   const profileFolder = join(folder, 'browser')
   const start = () => Browser.start({ program: findBrowser()!, profileFolder, headless: true })
-  const layer = await WindowLayer.over(start, {
+  const layer = new WindowLayer(start, {
     pages: () => ({ status: 200, headers: { 'content-type': 'text/html' }, body: Buffer.from(page) }),
     takenKeys: [],
     isMac: false,
@@ -87,6 +87,7 @@ async function timeDocument(folder: string): Promise<Measurement> {
     channelScript: script('channel'),
     frameGuardScript: script('frame-guard'),
   })
+  await layer.start()
   layer.registerScheme('orvane-doc', previews.serve)
   try {
     const pauses: number[] = []

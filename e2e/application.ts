@@ -69,7 +69,7 @@ export class TestApplication {
     const app = new TestApplication(userData, child, port)
     try {
       await app.until(async () => (await app.pages()).length > 0, 'a page', START_TIMEOUT_MS)
-      await blurNothing((await app.pages())[0]!)
+      await drawLittle((await app.pages())[0]!)
     } catch (error) {
       // The test never gets it, so it couldn't end it.
       await app.kill()
@@ -99,12 +99,13 @@ export class TestApplication {
     }
   }
 
-  /** The main window's page, with the sessions of the last run. */
+  /** The main window's page, with the sessions of the last run and their rows. */
   async page(): Promise<Page> {
     const [page] = await this.pages()
     await page!.waitForFunction(() => {
-      const text = document.querySelector('#root')?.textContent
-      return text && !text.includes('Restoring sessions…')
+      const root = document.querySelector('#root')
+      const text = root?.textContent
+      return text && !text.includes('Restoring sessions…') && !root.querySelector('aside > [aria-busy]')
     })
     return page!
   }
@@ -183,10 +184,13 @@ export class TestApplication {
   }
 }
 
-/** Without a graphics processor, a blurred backdrop keeps a processor busy while only a cursor blinks. */
-async function blurNothing(page: Page): Promise<void> {
+/** Without a graphics processor, blurred backdrops and all that moves keep a processor busy. */
+async function drawLittle(page: Page): Promise<void> {
   const devtools = await page.createCDPSession()
-  const features = [{ name: 'prefers-reduced-transparency', value: 'reduce' }]
+  const features = ['prefers-reduced-transparency', 'prefers-reduced-motion'].map(name => ({
+    name,
+    value: 'reduce',
+  }))
   await devtools.send('Emulation.setEmulatedMedia', { features })
 }
 

@@ -173,6 +173,7 @@ test('on macOS, the dock brings a closed window back and quits Orvane, and the p
   const onMac = `--import=${new URL('../test/as-mac.mjs', import.meta.url)}`
   app = await TestApplication.start({ env: { NODE_OPTIONS: onMac } })
   const page = await app.page()
+  await app.until(() => app.output.includes('Creating terminal'), 'the terminal that keeps it from quitting')
   const browser = page.browser()
   /** The browser does the same with a click in the dock. Its new page goes at once. */
   const askForWindow = () => void browser.newPage().catch(() => {})

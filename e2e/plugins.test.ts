@@ -228,6 +228,8 @@ test('a person installs plugins after reading what they may do, works with them 
   const [notes, clock] = [pidOf('notes'), pidOf('clock')]
   await openPluginsPage()
   await inRow('clock', button('Check for update'))
+  // Under the pointer, the dialog would take no press for a moment.
+  await page.mouse.move(0, 0)
   await agree('Update', 'clock', '+// Says nothing more.')
   await app.until(() => !isRunning(clock) && isRunning(pidOf('clock')), 'the new server')
 

@@ -216,6 +216,7 @@ test('a full history scrolls on from where it stands, and a view follows once it
 })
 
 test('a page that only shows a blinking cursor is at rest', async () => {
+  await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'no-preference' }])
   const running = () =>
     page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length)
   await app.until(async () => (await running()) === 0, 'the end of all animations')

@@ -25,12 +25,12 @@ let browser: Browser
 let layer: WindowLayer
 let page = ''
 
-const startLayer = (profileFolder: string, isMac: boolean) => {
+const startLayer = async (profileFolder: string, isMac: boolean) => {
   const start = async (withWindow: boolean) => {
     browser = await Browser.start({ program: findBrowser()!, profileFolder, withWindow, headless: true })
     return browser
   }
-  return WindowLayer.over(start, {
+  const layer = new WindowLayer(start, {
     pages: () => html(page),
     takenKeys: [{ keys: ['w'], primary: true, inFrameOf: 'orvane-doc' }],
     isMac,
@@ -38,6 +38,8 @@ const startLayer = (profileFolder: string, isMac: boolean) => {
     channelScript: builtScript('channel'),
     frameGuardScript: builtScript('frame-guard'),
   })
+  await layer.start()
+  return layer
 }
 
 beforeAll(async () => {

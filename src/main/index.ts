@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Application } from '../platform/application'
 import { readBuildFacts } from '../platform/build-facts'
@@ -7,6 +8,7 @@ import { claimSingleInstance } from '../platform/single-instance'
 import { tellInWindow } from '../platform/tell-in-window'
 import type { MainProcess } from './composition/compose'
 import { feedbackFacts } from './feedback/facts'
+import { startProgramsAside } from './programs/start-program'
 
 const resourcesFolder = fileURLToPath(new URL('..', import.meta.url))
 const { updateKey, feedback, ...build } = readBuildFacts(resourcesFolder, process.env)
@@ -40,24 +42,29 @@ try {
 }
 
 async function start(): Promise<void> {
-  // The browser takes the longest; everything else is read meanwhile.
-  const [desktop, { compose }] = await Promise.all([
-    Desktop.start(app, {
-      folder: app.paths.userData,
-      takenKeys: [
-        { keys: ['=', '+', '-', '0'], primary: true },
-        { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
-        // In a development build, the browser's developer tools open with it.
-        ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
-      ],
-      facts: {
-        termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1',
-        feedback: feedbackFacts(feedback, build.isPackaged),
-      },
+  const desktop = new Desktop(app, {
+    folder: app.paths.userData,
+    takenKeys: [
+      { keys: ['=', '+', '-', '0'], primary: true },
+      { keys: ['w', 'KeyW'], primary: true, withoutShift: true, inFrameOf: 'orvane-plugin' },
+      // In a development build, the browser's developer tools open with it.
+      ...(build.isPackaged ? [{ keys: ['f12'] }] : []),
+    ],
+    facts: {
+      termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1',
+      feedback: feedbackFacts(feedback, build.isPackaged),
+    },
+  })
+  // The browser takes the longest; everything else is read and built meanwhile. Once the window opens, any process that is
+  // started would hold up its page.
+  const [, built] = await Promise.all([
+    desktop.start(),
+    import('./composition/compose').then(({ compose }) => {
+      void startProgramsAside(join(resourcesFolder, 'main/starter.js'))
+      return compose(app, desktop, { updateKey, feedback })
     }),
-    import('./composition/compose'),
   ])
-  main = compose(app, desktop, { updateKey, feedback })
+  main = built
   app.quitOnSignals()
   await main.start()
 }

@@ -26,22 +26,36 @@ export interface DesktopOptions {
 
 /** Everything of the desktop that the application uses, built over one browser. */
 export class Desktop {
+  readonly windows: WindowLayer
   readonly dialogs: Dialogs
   readonly menu: ApplicationMenu
   readonly notifications: Notifications
   readonly openers: Openers
   readonly power: PowerMonitor
+  private readonly folder: string
+  private readonly recorded: Recorded[] = []
   private shownTray: Tray | null = null
 
-  private constructor(
+  constructor(
     private readonly app: Application,
-    readonly windows: WindowLayer,
-    dialogScript: string,
-    private readonly folder: string,
+    { folder, ...options }: DesktopOptions,
   ) {
-    const recorded: Recorded[] = []
+    this.folder = folder
+    const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
+    const windows = new WindowLayer(withWindow => startBrowser(app, folder, withWindow), {
+      ...options,
+      pages: servePageFiles(
+        join(app.paths.resources, 'renderer'),
+        app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
+      ),
+      isMac: app.isMac,
+      channelScript: script('channel'),
+      frameGuardScript: script('frame-guard'),
+    })
+    this.windows = windows
+    const { recorded } = this
     const { isTest } = app
-    this.dialogs = new Dialogs(windows, dialogScript, app.paths.home)
+    this.dialogs = new Dialogs(windows, script('dialogs'), app.paths.home)
     this.menu = new ApplicationMenu(windows, this.dialogs, {
       name: app.identity.name,
       version: app.identity.version,
@@ -75,32 +89,21 @@ export class Desktop {
     })
     windows.on('quit', () => app.quit())
     windows.on('stray-page', address => void this.sendOn(address))
-    if (isTest) {
-      openTestChannel(folder, {
-        dialogs: this.dialogs,
-        menu: this.menu,
-        tray: () => this.shownTray,
-        power: this.power,
-        recorded,
-        quit: () => app.quit(),
-      })
-    }
   }
 
-  static async start(app: Application, { folder, ...options }: DesktopOptions): Promise<Desktop> {
-    const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
-    if (app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
-    const windows = await WindowLayer.over(withWindow => startBrowser(app, folder, withWindow), {
-      ...options,
-      pages: servePageFiles(
-        join(app.paths.resources, 'renderer'),
-        app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
-      ),
-      isMac: app.isMac,
-      channelScript: script('channel'),
-      frameGuardScript: script('frame-guard'),
+  /** Starts the browser. What needs no window can be built meanwhile. */
+  async start(): Promise<void> {
+    if (this.app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
+    await this.windows.start()
+    if (!this.app.isTest) return
+    openTestChannel(this.folder, {
+      dialogs: this.dialogs,
+      menu: this.menu,
+      tray: () => this.shownTray,
+      power: this.power,
+      recorded: this.recorded,
+      quit: () => this.app.quit(),
     })
-    return new Desktop(app, windows, script('dialogs'), folder)
   }
 
   showTray(tooltip: string, onClick: () => void): Tray {

@@ -9,7 +9,8 @@ export async function tellInWindow(app: Application, message: MessageBoxOptions)
   if (app.isUnattended) return
   const folder = mkdtempSync(join(app.paths.temporary, 'orvane-message-'))
   try {
-    const desktop = await Desktop.start(app, { folder, takenKeys: [], facts: {} })
+    const desktop = new Desktop(app, { folder, takenKeys: [], facts: {} })
+    await desktop.start()
     await desktop.dialogs.messageBox(message)
     await desktop.stop()
   } catch (error) {

@@ -73,7 +73,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   /** The browser that we end in favour of another. It closes its windows first, and they must not count as closed. */
   private replaced: Browser | null = null
 
-  private constructor(start: StartBrowser, options: WindowLayerOptions) {
+  constructor(start: StartBrowser, options: WindowLayerOptions) {
     super()
     const guardSecret = randomUUID()
     const guard = { taken: options.takenKeys, isMac: options.isMac, secret: guardSecret }
@@ -104,10 +104,8 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   }
 
   /** Starts the browser, and another one whenever it ends by itself. */
-  static async over(start: StartBrowser, options: WindowLayerOptions): Promise<WindowLayer> {
-    const layer = new WindowLayer(start, options)
-    await layer.browsers.get()
-    return layer
+  async start(): Promise<void> {
+    await this.browsers.get()
   }
 
   /** Serves "orvane-…" addresses. Frames of the scheme stay on it: they cannot navigate elsewhere. */
@@ -212,7 +210,9 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
         targetInfo.url.startsWith(`${FIRST_WINDOW_ORIGIN}:`)
       if (isMac && targetInfo.type === 'page' && !isOurs) this.sendAway(devtools, targetInfo)
     })
-    await Promise.all([this.requests.attach(devtools), grantPermissions(devtools)])
+    // Pages ask for what they may do long after that, so no window waits for it.
+    grantPermissions(devtools).catch(error => console.error('[browser] Pages lack permissions:', error))
+    await this.requests.attach(devtools)
   }
 
   /**

@@ -1,7 +1,5 @@
-import { join } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import { fixPath } from '../login-shell/fix-path'
-import { startProgramsAside } from '../programs/start-program'
 import { lostRecordsNotice } from '../records/lost-records'
 import { SaveFailures } from '../records/save-failures'
 import { storedSessionIds, storedSettings } from '../records/store'
@@ -36,8 +34,6 @@ export async function startUp(services: Services): Promise<void> {
     usage.start()
     organisation.showUnread()
   })
-  // That takes a moment, too, so it happens while the page loads: no terminal is there yet.
-  void startProgramsAside(join(app.paths.resources, 'main/starter.js'))
   if (!app.isUnattended) showNotices()
   desktop.power.on('resume', () => crons.tick())
   desktop.power.on('unlock-screen', () => crons.tick())

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { buildPageApi } from '../../bridge/page/page-api'
 import './design/base.css'
@@ -6,5 +7,12 @@ import { startWindow } from './window/start-up'
 
 Object.assign(window, { api: buildPageApi(window.orvanePlatform!) })
 
-createRoot(document.getElementById('root')!).render(<App />)
-void startWindow()
+/** Drawn once with its sessions, the window stands sooner than drawn without them first. */
+const SESSIONS_COME_WITHIN_MS = 100
+
+const pause = new Promise(resolve => setTimeout(resolve, SESSIONS_COME_WITHIN_MS))
+void Promise.race([startWindow(), pause]).finally(() => {
+  const root = createRoot(document.getElementById('root')!)
+  // The terminal opens before the first paint, not after it.
+  flushSync(() => root.render(<App />))
+})

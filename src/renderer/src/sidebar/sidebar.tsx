@@ -26,10 +26,12 @@ const MAX_WIDTH = 480
 interface SidebarProps {
   /** Shows one session, or several side by side. */
   onShowSessions(sessionIds: readonly string[]): void
+  /** Hundreds of rows take their time, and at a start the terminal on screen doesn't wait for them. */
+  showsRows: boolean
 }
 
 /** The column on the left: every workspace and session, found in several ways. Its rows read the model themselves. */
-export function Sidebar({ onShowSessions }: SidebarProps) {
+export function Sidebar({ onShowSessions, showsRows }: SidebarProps) {
   const width = useWindow(model => model.sidebarWidth)
   const isInAll = useStoredView(view => view.mode === 'all')
   const query = useSidebar(state => state.query)
@@ -58,7 +60,10 @@ export function Sidebar({ onShowSessions }: SidebarProps) {
       >
         <SidebarHeader onShowSessions={onShowSessions} />
         {query !== null && <SidebarSearch query={query} />}
-        {!query?.trim() && (isInAll ? <AllSessionsView onShowSessions={onShowSessions} /> : <FoldersView />)}
+        {!showsRows && <div className={styles.list} aria-busy />}
+        {showsRows &&
+          !query?.trim() &&
+          (isInAll ? <AllSessionsView onShowSessions={onShowSessions} /> : <FoldersView />)}
         <NextStepCard />
         <PhoneBadge />
         <CopyNotice notice={copied} />

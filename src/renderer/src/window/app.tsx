@@ -1,6 +1,8 @@
+import { useDeferredValue, useEffect, useState } from 'react'
 import { useWindow } from '../model/model'
 import { Sidebar } from '../sidebar/sidebar'
 import { Boundary } from '../ui/boundary'
+import { loadLaterParts } from '../ui/later-part'
 import { BusyOverlay } from '../ui/layers/busy-overlay'
 import { Tooltips } from '../ui/layers/tooltips'
 import { HandoffNoticeToast } from '../ui/notices/handoff-notice'
@@ -17,6 +19,9 @@ import { TabRow } from './tab-row/tab-row'
 import { WaitingNews } from './waiting-news'
 import { isMainAppWindow } from './window-mode'
 
+/** The first terminal gets its prompt while nothing else is loaded. */
+const PROMPT_COMES_FIRST_MS = 200
+
 /** The whole window. */
 export const App = isMainAppWindow ? MainWindow : FullscreenTerminalView
 
@@ -24,12 +29,14 @@ function MainWindow() {
   const isSidebarOpen = useWindow(model => model.isSidebarOpen)
   const isSplit = useWindow(model => model.splitLayout !== null)
   const isRestored = useWindow(model => model.sessionsRestored)
+  const showsRows = useDeferredValue(isRestored, false)
+  const mayLoadMore = useLaterParts(isRestored)
   return (
     <>
       <div className={styles.window} data-split={isSplit}>
         {isSidebarOpen && (
           <Boundary>
-            <Sidebar onShowSessions={showSessions} />
+            <Sidebar onShowSessions={showSessions} showsRows={showsRows} />
           </Boundary>
         )}
         <main className={styles.panel}>
@@ -44,6 +51,7 @@ function MainWindow() {
         </main>
       </div>
       <Slot name="dialogs" />
+      {mayLoadMore && <Slot name="laterDialogs" />}
       <ConfirmationDialog />
       <Toasts>
         <HandoffNoticeToast />
@@ -54,4 +62,18 @@ function MainWindow() {
       {!isRestored && <BusyOverlay title="Restoring sessions…" />}
     </>
   )
+}
+
+/** Loads what the first picture can do without. Answers whether that has begun. */
+function useLaterParts(isRestored: boolean): boolean {
+  const [hasBegun, setHasBegun] = useState(false)
+  useEffect(() => {
+    if (!isRestored) return
+    const timer = setTimeout(() => {
+      setHasBegun(true)
+      void loadLaterParts()
+    }, PROMPT_COMES_FIRST_MS)
+    return () => clearTimeout(timer)
+  }, [isRestored])
+  return hasBegun
 }

@@ -44,15 +44,13 @@ const SLOTS = {
   dialogs: [
     PageSessionMenu,
     SessionLabelsHost,
-    GitPanel,
-    ReviewDialog,
-    FileSearch,
     ChatFilePreview,
-    SettingsDialog,
     Welcome,
     UpdateNotice,
     FeedbackGate,
   ] as ComponentType[],
+  /** Like these, but not there before the first picture. What opens them is kept until then. */
+  laterDialogs: [GitPanel, ReviewDialog, FileSearch, SettingsDialog] as ComponentType[],
 }
 
 /** Over one session's terminal, from the back to the front: its chat, its memo. */

@@ -24,7 +24,6 @@ import { followUpdates } from '../settings/version/update-state'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
 import { dropWhatIsThrown, takeDragsAnywhere } from '../ui/drop-target'
-import { loadLaterParts } from '../ui/later-part'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { keepMiddlePressesFromPasting } from './middle-press'
 import { followPushedEvents } from './pushed-events'
@@ -51,7 +50,10 @@ export async function startWindow(): Promise<void> {
   applyAfterLoad()
   if (tabs) restoreSessionTabs(tabs)
   changeModel({ sessionsRestored: true })
-  if (isMainAppWindow) void loadLaterParts()
+  void takeOverWorktrees()
+}
+
+async function takeOverWorktrees(): Promise<void> {
   if (followsWorktrees() && (await syncWorktrees())) await refreshWorkspacesFromStore()
 }
 
@@ -83,20 +85,20 @@ function applySettings(settings: AppSettings): void {
 
 /** What can't be read is left out, so that the window can be used however this ends. */
 async function readRecords(): Promise<Partial<WindowModel>> {
-  const records: { -readonly [Key in keyof WindowModel]?: WindowModel[Key] } = {
-    workspaceOrder: storedWorkspaceOrder(),
-  }
-  await readSettings()
-  try {
-    // Git may take its time, so the sessions are shown first. But a shell can't start in a folder that is gone.
-    if (followsWorktrees() && (await window.api.lacksWorktrees())) await syncWorktrees()
-    records.workspaces = await window.api.getWorkspaces()
-    records.folders = await window.api.getFolders()
-  } catch (error) {
-    console.error('Failed to load workspaces:', error)
-  }
-  return records
+  const [, lacksWorktrees, workspaces, folders] = await Promise.all([
+    readSettings(),
+    window.api.lacksWorktrees().catch(notRead),
+    window.api.getWorkspaces().catch(notRead),
+    window.api.getFolders().catch(notRead),
+  ])
+  const records = { workspaceOrder: storedWorkspaceOrder(), ...(folders && { folders }) }
+  // Git may take its time, so the sessions are shown first. But a shell can't start in a folder that is gone.
+  const isOutdated = lacksWorktrees && followsWorktrees() && (await syncWorktrees())
+  const current = isOutdated ? await window.api.getWorkspaces().catch(notRead) : workspaces
+  return { ...records, ...(current && { workspaces: current }) }
 }
+
+const notRead = (error: unknown) => console.error('Failed to load workspaces:', error)
 
 async function readSettings(): Promise<void> {
   try {

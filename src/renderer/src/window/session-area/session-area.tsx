@@ -24,9 +24,9 @@ export function SessionArea() {
     () => workspaces.flatMap(workspace => workspace.sessions.map(session => session.id)).sort(),
     [workspaces],
   )
-  // A start brings hundreds of them. Those on screen don't wait for the others.
+  // A start brings hundreds of them. Those on screen don't wait for the others, nor do the sidebar's rows.
   const onScreen = useWindow(onScreenSessionKey).split(',')
-  const laterIds = useDeferredValue(sessionIds)
+  const laterIds = useDeferredValue(useIsIdle() ? sessionIds : NONE)
   const boxIds = useMemo(() => new Set(laterIds), [laterIds])
   const area = useRef<HTMLDivElement>(null)
   const width = useWidth(area)
@@ -53,6 +53,20 @@ export function SessionArea() {
       )}
     </div>
   )
+}
+
+const NONE: string[] = []
+/** A busy page makes them all the same: their shells begin with them. */
+const LONGEST_WAIT_MS = 500
+
+/** Whether the page has had nothing else to do since this was drawn. */
+function useIsIdle(): boolean {
+  const [isIdle, setIdle] = useState(false)
+  useEffect(() => {
+    const request = requestIdleCallback(() => setIdle(true), { timeout: LONGEST_WAIT_MS })
+    return () => cancelIdleCallback(request)
+  }, [])
+  return isIdle
 }
 
 function useWidth(element: React.RefObject<HTMLElement | null>): number {
