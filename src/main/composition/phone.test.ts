@@ -408,7 +408,7 @@ test('a terminal that prints without end reaches phones that come and go, each l
   }
   for (const { heard } of views) {
     const { cols, rows, data } = heard[0] as { cols: number; rows: number; data: string }
-    const terminal = new headless.Terminal({ cols, rows, scrollback: 10_000_000, allowProposedApi: true })
+    const terminal = new headless.Terminal({ cols, rows, scrollback: 100_000, allowProposedApi: true })
     terminal.write(data)
     const output = heard.slice(1).map(message => message['data'])
     await new Promise<void>(resolve => terminal.write(output.join(''), resolve))

@@ -341,6 +341,14 @@ test('What runs in front of a shell is told from the process table', async () =>
   await eventually(() => expect(isAlive(first)).toBe(false))
   expect(await shellsInFront()).toEqual(new Map([['a', false]]))
 
+  host.writeInput('a', '\x03')
+  await eventually(async () => expect(await shellsInFront()).toEqual(new Map([['a', true]])))
+  run('bash --norc')
+  const shell = host.shellPid('a')
+  await eventually(async () => expect((await host.frontProgram('a'))?.pid ?? shell).not.toBe(shell))
+  run('(exec -a claude sleep 60)')
+  await eventually(async () => expect((await host.frontProgram('a'))?.reader).toBe('claude'))
+
   expect(await host.foregroundAgent('b')).toEqual({ kind: 'none', runningId: null, startedAt: null })
   expect(await host.frontProgram('b')).toBeNull()
 })

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs'
 import type { AgentProcessRow } from './process-table'
 
 /** What Linux counts times in for programs, on every machine: hundredths of a second. */
@@ -11,20 +11,30 @@ const buffer = Buffer.allocUnsafe(64 * 1024)
 
 type Facts = Omit<AgentProcessRow, 'startedAt' | 'command' | 'argv'> & { name: string; startTicks: number }
 
-/**
- * The process table as `ps` would show it, which small systems lack. With `shells` only those and what is in front of
- * them: to read the arguments is half the work.
- */
+/** The process table as `ps` would show it, which small systems lack; with `shells`, only those and what is in front of them. */
 export async function readLinuxProcesses(shells?: ReadonlySet<number>): Promise<AgentProcessRow[]> {
   const bootedAt = Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'utf8'))![1])
-  const all = await inSteps(processIds(), factsOf)
-  const groups = new Set(all.filter(({ pid }) => shells?.has(pid)).map(({ tpgid }) => tpgid))
-  const wanted = shells ? all.filter(({ pid, pgid }) => shells.has(pid) || groups.has(pgid)) : all
+  const wanted = shells ? await inFrontOf(shells) : await inSteps(processIds(), factsOf)
   return inSteps(wanted, ({ name, startTicks, ...row }) => {
     const words = readIfThere(`${row.pid}/cmdline`).replaceAll('\0', ' ')
     const argv = words.replace(/\p{Cc}/gu, '?').trim() || `[${name}]`
     const startedAt = (bootedAt + Math.floor(startTicks / TICKS_PER_SECOND)) * 1000
     return { ...row, startedAt, command: argv.split(' ', 1)[0]!, argv }
+  })
+}
+
+/** Goes down from the shells, as far as their terminals reach: others have hundreds of processes. */
+function inFrontOf(shells: ReadonlySet<number>): Promise<Facts[]> {
+  // Few systems don't tell the children of a process.
+  const others = existsSync('/proc/thread-self/children') ? [] : processIds()
+  const waiting = [...new Set([...shells, ...others])]
+  const fronts = new Set<number>()
+  return inSteps(waiting, pid => {
+    const facts = factsOf(pid)
+    if (!facts) return null
+    if (shells.has(pid)) fronts.add(facts.tpgid)
+    if (fronts.has(facts.tpgid)) waiting.push(...childrenOf(pid))
+    return shells.has(pid) || fronts.has(facts.pgid) ? facts : null
   })
 }
 
@@ -51,12 +61,23 @@ export function isLinuxZombie(pid: number): boolean {
   return /\) Z [^)]*$/.test(readIfThere(`${pid}/stat`))
 }
 
-function processIds(): string[] {
-  return readdirSync('/proc').filter(name => /^\d+$/.test(name))
+function processIds(): number[] {
+  return readdirSync('/proc').map(Number).filter(Number.isInteger)
+}
+
+/** Each thread has its own. */
+function childrenOf(pid: number): number[] {
+  try {
+    const threads = readdirSync(`/proc/${pid}/task`)
+    const lists = threads.map(id => readIfThere(`${pid}/task/${id}/children`))
+    return lists.join('').split(' ').slice(0, -1).map(Number)
+  } catch {
+    return []
+  }
 }
 
 /** Null when the process has ended since it was listed. */
-function factsOf(pid: string): Facts | null {
+function factsOf(pid: number): Facts | null {
   const stat = readIfThere(`${pid}/stat`)
   // The name stands in brackets and may hold some itself.
   const end = stat.lastIndexOf(')')
@@ -66,7 +87,7 @@ function factsOf(pid: string): Facts | null {
     .split(' ')
     .map(Number)
   return {
-    pid: Number(pid),
+    pid,
     ppid: fields[1]!,
     pgid: fields[2]!,
     tpgid: fields[5]!,
