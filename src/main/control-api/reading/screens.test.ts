@@ -52,11 +52,14 @@ test('time that the computer slept is not counted as waiting', async () => {
   const clock = Date.now
   let slept = 0
   vi.spyOn(Date, 'now').mockImplementation(() => clock() + slept)
-  const { service, openShell, host } = startService()
+  const { service, openShell, host, mirror } = startService()
   const id = await openShell()
   host.writeInput(id, 'while sleep 0.9; do echo x; done\r')
-  setTimeout(() => (slept = 3_600_000), 2000)
   const begun = clock()
+  // It may fall asleep at any point between two looks.
+  vi.spyOn(mirror, 'flush').mockImplementation(async () => {
+    if (clock() - begun >= 2000) slept = 3_600_000
+  })
   const { timedOut, sleptMs, waitedMs } = await service.screens.waitForIdle(id, { timeoutMs: 3000 })
   vi.mocked(Date.now).mockRestore()
   expect(clock() - begun).toBeGreaterThanOrEqual(2900)

@@ -13,7 +13,7 @@ const DEFAULT_WAIT_MS = 120_000
 const MAX_WAIT_MS = 10 * 60_000
 const MIN_QUIET_MS = 200
 const WAIT_POLL_MS = 200
-/** A pause that took so much longer than it should: the computer slept. */
+/** So much longer than it should be between two looks: the computer slept. */
 const SLEEP_GAP_MS = 5000
 
 interface ReadInput {
@@ -79,23 +79,24 @@ export class Screens {
     const begunAt = Date.now()
     // Of the time before, or while the computer slept, nobody knows how quiet it would have been.
     let watchedSince = begunAt
+    let lookedAt = begunAt
     let sleptMs = 0
     let timedOut = false
     for (;;) {
       await mirror.flush(sessionId)
+      const excess = Date.now() - lookedAt - WAIT_POLL_MS
+      lookedAt = Date.now()
+      if (excess >= SLEEP_GAP_MS) {
+        sleptMs += excess
+        watchedSince = lookedAt
+      }
       const { state } = states.read(sessionId, quiet)
       const isAtRest = state === 'idle' && Date.now() - watchedSince >= quiet
       if (state === 'exited' || isAtRest || input.signal?.aborted) break
       timedOut = Date.now() - begunAt - sleptMs >= timeout
       if (timedOut) break
 
-      const pausedAt = Date.now()
       await sleep(WAIT_POLL_MS)
-      const excess = Date.now() - pausedAt - WAIT_POLL_MS
-      if (excess >= SLEEP_GAP_MS) {
-        sleptMs += excess
-        watchedSince = Date.now()
-      }
       if (!records.requireSession(sessionId).session.aiControl) throw disconnected()
     }
     const output = await this.readOutput(sessionId, input)
