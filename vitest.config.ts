@@ -10,7 +10,8 @@ process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 /** Most of what fails on a Mac only, fails on Linux with its rules, too. */
 const asMac =
   process.env.ORVANE_TEST_AS_MAC === '1' ? `--import=${new URL('test/as-mac.mjs', import.meta.url)}` : null
-const execArgv = asMac ? [asMac] : []
+/** Each process has a processor for itself only: more threads that clean up would keep the others waiting. */
+const execArgv = ['--single-threaded-gc', ...(asMac ? [asMac] : [])]
 const env = {
   ...(asMac && { NODE_OPTIONS: asMac }),
   HOME: home,

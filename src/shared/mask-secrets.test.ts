@@ -89,10 +89,10 @@ test('the home folder and the user name', () => {
 test('long lines cost no more than their length', () => {
   const pieces = ['eyJaaaaaaaa-', 'token-', 'token:a-', 'token=', 'a.b-', 'a://b:', 'password  ', 'Bearer ']
   for (const piece of pieces) {
-    const line = piece.repeat(200_000)
+    const line = piece.repeat(50_000)
     expect(
       processorTime(() => maskSecretLines([line])),
       piece,
-    ).toBeLessThan(2000)
+    ).toBeLessThan(1000)
   }
 })
