@@ -51,12 +51,12 @@ export class SshHost {
     const host = new SshHost()
     host.port = await freePort()
     await host.network.open(host.port)
-    host.configure()
+    host.configure(await freePort())
     await host.startServer()
     return host
   }
 
-  private configure(): void {
+  private configure(forwarded: number): void {
     const { folder, home, bin } = this
     for (const path of [home, bin]) mkdirSync(path)
     for (const key of ['host', 'login']) {
@@ -85,6 +85,11 @@ export class SshHost {
       `  UserKnownHostsFile ${join(folder, 'known_hosts')}`,
       '  StrictHostKeyChecking accept-new',
       '  LogLevel ERROR',
+      // As people have it who log in there by hand. Only one connection at a time gets the port.
+      '  RemoteCommand tmux new-session -A -s by-hand',
+      '  RequestTTY force',
+      `  LocalForward ${forwarded} 127.0.0.1:22`,
+      '  ExitOnForwardFailure yes',
     ]
     writeFileSync(join(folder, 'ssh_config'), `${client.join('\n')}\n`)
     // ssh reads its settings from the account's own home folder, whatever HOME says.

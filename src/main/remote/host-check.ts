@@ -3,7 +3,7 @@ import { isValidRemoteHost } from '../../shared/remote/host-name'
 import { isValidClaudeAccountName, type RemoteHostCheck } from '../../shared/remote/hosts'
 import { runDetached } from '../login-shell/detached-shell'
 import { maskOptions } from '../mask-options'
-import { hostCommand, TOKEN_FOLDER } from './host-scripts'
+import { scriptArguments, TOKEN_FOLDER } from './host-scripts'
 
 const CONNECT_TIMEOUT_SECONDS = 10
 const TIMEOUT_MS = 25_000
@@ -27,10 +27,9 @@ export async function checkRemoteHost(
   const startedAt = Date.now()
   const failed = (error: string) => ({ connected: false, error, tookMs: Date.now() - startedAt })
   if (!isValidRemoteHost(destination)) return { ...failed('Not a valid ssh destination.'), tookMs: 0 }
-  const options = ['-o', 'BatchMode=yes', '-o', `ConnectTimeout=${CONNECT_TIMEOUT_SECONDS}`]
   const limits = { timeoutMs, maxOutputBytes: MAX_OUTPUT_BYTES }
   try {
-    const args = [...options, destination, hostCommand(checkScript())]
+    const args = scriptArguments(destination, checkScript(), CONNECT_TIMEOUT_SECONDS)
     const { stdout, stderr, status, stoppedBy } = await runDetached(ssh, args, limits)
     if (stoppedBy === 'time') return failed(`No answer within ${Math.round(timeoutMs / 1000)} s.`)
     const findings = readFindings(Buffer.concat(stdout).toString())

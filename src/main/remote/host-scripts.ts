@@ -18,6 +18,26 @@ export function hostCommand(script: string): string {
   return `exec "$SHELL" -lc ${shellWord(`exec /bin/sh -c ${shellWord(script)}`)}`
 }
 
+/**
+ * How ssh is called for a script while nobody looks. What people set up for their logins by hand is left out: a command of
+ * their own, a terminal, and ports of this machine, which only one connection gets.
+ */
+export function scriptArguments(
+  host: string,
+  script: string,
+  connectSeconds: number,
+  more: readonly string[] = [],
+): string[] {
+  const options = [
+    'BatchMode=yes',
+    `ConnectTimeout=${connectSeconds}`,
+    'RemoteCommand=none',
+    'ClearAllForwardings=yes',
+    ...more,
+  ]
+  return ['-T', ...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
+}
+
 /** Shows a session on the host: in tmux, so that it outlives the connection, or else in a shell. */
 export function sessionScript(target: RemoteTarget, sessionId: string): string {
   if (target.tmux) return attachScript(target.tmux)

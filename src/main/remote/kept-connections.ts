@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { runWithLimits } from '../programs/limited-run'
-import { hostCommand } from './host-scripts'
+import { scriptArguments } from './host-scripts'
 
 const CONNECT_TIMEOUT_SECONDS = 5
 const KEPT_SECONDS = 120
@@ -30,15 +30,12 @@ export class KeptConnections {
     limits: { timeoutMs: number; maxOutputBytes: number },
   ): Promise<HostAnswer> {
     if (Date.now() < (this.resting.get(host) ?? 0)) return { ok: false, why: 'login' }
-    const options = [
-      'BatchMode=yes',
-      `ConnectTimeout=${CONNECT_TIMEOUT_SECONDS}`,
+    const args = scriptArguments(host, script, CONNECT_TIMEOUT_SECONDS, [
       'ControlMaster=auto',
       `ControlPath=${this.controlPath()}`,
       `ControlPersist=${KEPT_SECONDS}`,
       'ServerAliveInterval=15',
-    ]
-    const args = [...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
+    ])
     const run = await runWithLimits({ program: this.ssh, args }, limits).catch(() => null)
     if (run?.status === 0) return { ok: true, output: Buffer.concat(run.stdout) }
     if (run?.stoppedBy === 'time') {

@@ -28,6 +28,8 @@ export function launcherScript(target: RemoteTarget, sessionId: string, ssh = 's
     `-o ConnectTimeout=${CONNECT_TIMEOUT_SECONDS}`,
     `-o ServerAliveInterval=${KEEPALIVE_SECONDS}`,
     `-o ServerAliveCountMax=${KEEPALIVE_COUNT}`,
+    // Settings for logins by hand may name another command, and ports that an earlier session has.
+    '-o RemoteCommand=none -o ExitOnForwardFailure=no',
     shellWord(target.host),
     shellWord(hostCommand(sessionScript(target, sessionId))),
   ].join(' ')

@@ -4,9 +4,11 @@ import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-nam
 import { isValidTmuxName, REMOTE_TMUX_SOCKET, type RemoteTmuxListing } from '../../shared/remote/tmux'
 import { runDetached } from '../login-shell/detached-shell'
 import { startProgram } from '../programs/start-program'
-import { endScript, hostCommand } from './host-scripts'
+import { endScript, scriptArguments } from './host-scripts'
 
 const LIST_TIMEOUT_MS = 12_000
+const LIST_CONNECT_SECONDS = 8
+const END_CONNECT_SECONDS = 5
 const LIST_BYTES = 256 * 1024
 const FORMAT = '#{session_name}\t#{session_attached}\t#{session_created}'
 
@@ -24,9 +26,10 @@ export async function listTmuxSessions(
   // Without "-u", some hosts' tmux shows the tabs as other signs.
   const list = (tmux: string, socket: string) => `${tmux} ls -F '${socket}\t${FORMAT}' 2>/dev/null`
   const script = `printf '%s\\n' ${sentinel}; ${list(`tmux -u -L ${REMOTE_TMUX_SOCKET}`, 'orvane')}; ${list('tmux -u', 'default')}; exit 0`
-  const options = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=8']
   const limits = { timeoutMs: LIST_TIMEOUT_MS, maxOutputBytes: LIST_BYTES }
-  const run = await runDetached(ssh, [...options, host, hostCommand(script)], limits).catch(() => null)
+  const run = await runDetached(ssh, scriptArguments(host, script, LIST_CONNECT_SECONDS), limits).catch(
+    () => null,
+  )
   if (!run) return { sessions: [], error: `Could not run ssh to ${host}` }
 
   const [, answer] = Buffer.concat(run.stdout).toString().split(`${sentinel}\n`)
@@ -73,7 +76,7 @@ export class RemoteEnds {
       this.hosts.delete(host)
       if (ends.names.length > 0) this.onLeft({ host: remoteHostLabel(host), names: ends.names })
     }
-    const args = ['-o', 'BatchMode=yes', '-o', 'ConnectTimeout=5', host, hostCommand(script)]
+    const args = scriptArguments(host, script, END_CONNECT_SECONDS)
     // It may outlive Orvane.
     startProgram({ program: this.ssh, args, isDetached: true })
       .then(program => program.ended)
