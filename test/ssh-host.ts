@@ -90,6 +90,9 @@ export class SshHost {
       '  RequestTTY force',
       `  LocalForward ${forwarded} 127.0.0.1:22`,
       '  ExitOnForwardFailure yes',
+      '  ControlMaster auto',
+      `  ControlPath ${folder}/shared-%C`,
+      '  ControlPersist 600',
     ]
     writeFileSync(join(folder, 'ssh_config'), `${client.join('\n')}\n`)
     // ssh reads its settings from the account's own home folder, whatever HOME says.

@@ -22,8 +22,9 @@ const REPORTS_OFF = [1000, 1002, 1003, 1004, 1006, 1015].map(mode => `\\033[?${m
  * not to wait any longer.
  */
 export function launcherScript(target: RemoteTarget, sessionId: string, ssh = 'ssh'): string {
+  const program = ssh === 'ssh' ? ssh : shellWord(ssh)
   const connect = [
-    ssh === 'ssh' ? ssh : shellWord(ssh),
+    program,
     '-t',
     `-o ConnectTimeout=${CONNECT_TIMEOUT_SECONDS}`,
     `-o ServerAliveInterval=${KEEPALIVE_SECONDS}`,
@@ -48,6 +49,8 @@ while :; do
   stty sane 2>/dev/null
   printf '${REPORTS_OFF}'
   case $status in 255 | 130) ;; *) exit $status ;; esac
+  # Settings may have connections shared. One that is dead would hold up the next try.
+  ${program} -O stop ${shellWord(target.host)} >/dev/null 2>&1
   [ $(($(date +%s) - began)) -lt ${HELD_SECONDS} ] || n=0
   case $n in
 ${RECONNECT_SECONDS.slice(0, last)
