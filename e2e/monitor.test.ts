@@ -113,6 +113,10 @@ test('what the agents tell of their limits is known, and each limit alerts once'
     { title: 'Codex usage at 91%', body: body('weekly limit passed your 80%') },
     { title: 'Claude Code usage at 55%', body: body('5-hour limit passed your 50%') },
   ])
+
+  await page.locator('[title^="Agent usage"]').click()
+  await page.waitForSelector('.settings-found ::-p-text(Usage Alerts)')
+  await page.keyboard.press('Escape')
 })
 
 test('a status command ends with the application', async () => {

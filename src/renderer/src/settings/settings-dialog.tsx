@@ -22,7 +22,7 @@ export function SettingsDialog() {
   return (
     // Each begins with what is stored then.
     <Boundary key={opening.number}>
-      <OpenDialog category={opening.category} />
+      <OpenDialog {...opening} />
     </Boundary>
   )
 }
@@ -39,8 +39,8 @@ interface Copies {
   edited: Records
 }
 
-function OpenDialog({ category }: { category: string }) {
-  const [place, setPlace] = useState<Place>({ category: findCategory(category) })
+function OpenDialog({ category, title }: { category: string; title?: string }) {
+  const [place, setPlace] = useState<Place>({ category: findCategory(category), title })
   const [query, setQuery] = useState('')
   const [copies, setCopies] = useState<Copies | null>(null)
   const [problem, setProblem] = useState<string | null>(null)

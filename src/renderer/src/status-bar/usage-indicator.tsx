@@ -20,7 +20,7 @@ export function UsageIndicator() {
       type="button"
       className={`${styles.item} ${styles.usage}`}
       title="Agent usage — click to configure alert thresholds"
-      onClick={() => openSettings('agents')}
+      onClick={() => openSettings('agents', 'Usage Alerts')}
     >
       <Gauge size={12} />
       {(claude?.fiveHour || claude?.sevenDay) && (
