@@ -93,6 +93,16 @@ test('a person follows who opened whom, looks into a session, and finds the way 
   await shows(onScreen, 'Prices,Server')
 })
 
+test('the map of all sessions begins at the one on screen', async () => {
+  await page.setViewport({ width: 800, height: 300 })
+  await page.locator(`[data-session-item="${idOf('Server')}"] [data-row-button]`).click()
+  await shows(onScreen, 'Server')
+  await pressShortcut(page, 'openMap')
+  const server = (await page.waitForSelector(node('Server')))!
+  expect(await server.isIntersectingViewport({ threshold: 1 })).toBe(true)
+  await page.setViewport({ width: 1440, height: 900 })
+})
+
 test('the list around a session takes in others, starts new ones and opens some side by side', async () => {
   await page.evaluate(id => {
     const rows = [...document.querySelectorAll<HTMLElement>('[data-session-item] [data-row-button]')]

@@ -51,12 +51,13 @@ export function MapPage(props: PageProps) {
   const map = useMap(useViewWidth(area))
   const { scope, index, center, tree, layout, relations, workspaces } = map
   const isMap = layout !== null
+  const viewedId = useWindow(viewedSessionId)
 
   const { statuses } = useAllSessionScreenStatuses(active)
   const stateOf = useCallback((id: string) => statuses.get(id)?.state ?? 'idle', [statuses])
   const { zoom, zoomByKey } = useMapZoom(area, active && isMap)
   const find = useMapFind(area, layout?.nodes, index, zoom)
-  useMiddleInSight(area, layout?.nodes, center?.session.id ?? null, zoom)
+  useMiddleInSight(area, layout?.nodes, center?.session.id ?? null, viewedId, zoom)
   const history = useMapHistory(scope, setMapScope, id => index.has(id))
 
   const [hoverId, setHoverId] = useState<string | null>(null)
@@ -127,7 +128,7 @@ export function MapPage(props: PageProps) {
       beside={
         <MapToolbar
           {...map}
-          viewedId={useWindow(viewedSessionId)}
+          viewedId={viewedId}
           onScope={setMapScope}
           find={isMap && <MapFind field={findField} {...find.field} />}
         />
@@ -192,14 +193,15 @@ export function MapPage(props: PageProps) {
   )
 }
 
-/** Scrolls to what comes into the middle, and on the map of all sessions to what was there before. */
+/** Scrolls to what comes into the middle, and on the map of all sessions to what was there or on screen before. */
 function useMiddleInSight(
   area: RefObject<HTMLElement | null>,
   nodes: readonly MapNode[] | undefined,
   centerId: string | null,
+  viewedId: string | null,
   zoom: number,
 ): void {
-  const last = useRef(centerId)
+  const last = useRef(centerId ?? viewedId)
   const scroll = useEffectEvent(() => {
     const node = nodes?.find(({ id }) => id === (centerId ?? last.current))
     if (node) area.current!.scrollTo(scrollToMapNode(node, zoom, area.current!))
