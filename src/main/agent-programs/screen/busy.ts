@@ -1,4 +1,4 @@
-import { isAboveFormerBox, ruledBoxEnd } from './input-box'
+import { inputBoxTop, isAboveFormerBox, ruledBoxEnd } from './input-box'
 import { lastNonBlank } from './text'
 
 const ESC_TO_INTERRUPT = /esc to interrupt/i
@@ -7,15 +7,25 @@ const TIMED_ROW = /\((?:\d+\s?[hms]\s*)+[•·].*\besc to interrupt\b/i
 /** Codex's key hints under a question. They name the interrupt key too. */
 const CODEX_ASK_HINT = /tab to add notes|enter to submit (?:answer|all)/i
 const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b|esc to interrupt\b)/
+/** What Claude Code said or did, and how it marks a turn that was stopped. */
+const CLAUDE_SAID = /^(?:[⏺●]\s|\s*⎿\s+Interrupted\b)/
 const OPENCODE_BUSY_ROW = /^\s*[■⬝]{4,}\s.*\besc (?:again to )?interrupt\b/
 const AGY_CANCEL_FOOTER = /^\s*esc to cancel(?:\s{2,}|$)/
 const AGY_SPINNER_ROW = /^\s*[\u2801-\u28ff]\s+\S/
 
 /** Whether the screen shows an agent's turn in progress. */
 export function screenShowsBusy(rows: readonly string[]): boolean {
-  // An agent that was killed at work leaves its spinner behind, and the next one starts below.
-  const isBusy = rows.some((row, index) => isBusyRow(row) && !isAboveFormerBox(rows, index))
+  const isBusy = rows.some((row, index) => isBusyRow(row) && !isLeftBehind(rows, index))
   return isBusy || namesKeyUnderBox(rows) || opencodeBusyRow(rows) !== null || showsAgyTurn(rows)
+}
+
+/**
+ * An agent that was killed at work leaves its spinner behind, and the next one starts below. One whose terminal becomes
+ * narrower may do so, too, and goes on below: nothing is said under a spinner that turns.
+ */
+function isLeftBehind(rows: readonly string[], index: number): boolean {
+  const aboveBox = rows.slice(index + 1, inputBoxTop(rows) ?? rows.length)
+  return isAboveFormerBox(rows, index) || aboveBox.some(row => CLAUDE_SAID.test(row))
 }
 
 /** A row that only a working Claude Code or Codex draws. */

@@ -30,6 +30,21 @@ test.each<[string, boolean, string[]]>([
     ['✻ Pondering… (3s)', ...EMPTY_BOX, '❯ claude', RULE, 'Which one?'],
   ],
   [
+    'a spinner that was left when the terminal became narrower',
+    false,
+    ['✻ Pondering… (3s)', '', '⏺ Done', '', ...EMPTY_BOX],
+  ],
+  [
+    'one that was left by a turn that was stopped',
+    false,
+    ['✻ Pondering… (3s)', RULE, '  ⎿  Interrupted · What should Claude do instead?', ...EMPTY_BOX],
+  ],
+  [
+    'a spinner with a list of tasks, over those of the background',
+    true,
+    ['⏺ Begun', '✻ Pondering… (3s)', '  ⎿  ☐ Mend it', ...EMPTY_BOX, '● main'],
+  ],
+  [
     'a spinner below a box that was left',
     true,
     [...EMPTY_BOX, '❯ claude', '✻ Pondering… (3s)', ...EMPTY_BOX],
