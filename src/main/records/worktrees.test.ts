@@ -118,6 +118,8 @@ test('a worktree that cannot be made is refused with the reason', async () => {
   const parent = await addRepository(repository)
   mkdirSync(join(folder, 'plain'))
   const plain = await addRepository(join(folder, 'plain'))
+  execFileSync('git', ['init', '--quiet', join(folder, 'new')])
+  const empty = await addRepository(join(folder, 'new'))
   const inContainer = () => readdirSync(join(folder, 'project-worktrees'))
   expect(await records.ask('addWorktreeWorkspace', parent.id, 'a b')).toMatchObject({ success: false })
   expect(inContainer).toThrow()
@@ -126,6 +128,7 @@ test('a worktree that cannot be made is refused with the reason', async () => {
   const refusals: [string, string, string, string][] = [
     ['none', 'x', 'UNKNOWN_ERROR', 'Parent workspace not found'],
     [plain.id, 'x', 'NOT_A_REPO', 'Not a git repository'],
+    [empty.id, 'x', 'UNKNOWN_ERROR', 'The repository has no commit yet, and a worktree begins with one.'],
     [parent.id, 'trunk', 'BRANCH_EXISTS', "Branch 'trunk' already exists"],
     [parent.id, 'taken', 'WORKTREE_EXISTS', `Worktree path '${taken}' already exists`],
     [parent.id, '--force', 'UNKNOWN_ERROR', "'--force' is not a valid branch name"],
@@ -139,7 +142,7 @@ test('a worktree that cannot be made is refused with the reason', async () => {
       errorType,
     })
   }
-  expect(stored()).toEqual([parent, plain])
+  expect(stored()).toEqual([parent, plain, empty])
 
   // A checkout that fails half-way leaves the name free.
   writeFileSync(join(repository, '.gitattributes'), 'file filter=broken')

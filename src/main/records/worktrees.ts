@@ -30,6 +30,9 @@ export async function addWorktreeWorkspace(
     if (branches.split('\n').includes(branchName)) {
       return refusal(`Branch '${branchName}' already exists`, 'BRANCH_EXISTS')
     }
+    if ((await gitThere('rev-list', '--max-count=1', '--all')) === '') {
+      return refusal('The repository has no commit yet, and a worktree begins with one.')
+    }
     const repository = await placeInRepository(gitThere)
     const worktreesFolder = folderFromSettings(storedSettings(store).worktreePath, homeFolder)
     const path = worktreeFolder(parent, repository, branchName, worktreesFolder)

@@ -20,6 +20,8 @@ const LOOP_NOTES: Readonly<Record<string, string>> = {
   not_started: 'the loop terminal is gone',
   exited: 'the shell in the loop terminal has exited',
 }
+const LOOP_AGENT_EXITED =
+  'the agent in the loop has exited — only the shell is left, so the prompt was not typed'
 
 interface NewRunSession {
   path: string
@@ -121,8 +123,10 @@ export class CronRuns {
       const isSent = await typeIntoLoop(terminalId, prompt.replace(/\r?\n/g, ' '))
       return isSent ? { status: 'started', sessionId: terminalId } : failed(LOOP_STUCK, terminalId)
     } catch (error) {
-      const { code, message } = error as Partial<Refusal>
-      const note = LOOP_NOTES[code ?? ''] ?? `the prompt was not typed: ${message}`
+      const { code, message, details } = error as Partial<Refusal>
+      const note = details?.isShell
+        ? LOOP_AGENT_EXITED
+        : (LOOP_NOTES[code ?? ''] ?? `the prompt was not typed: ${message}`)
       return failed(note, code === 'not_started' ? undefined : terminalId)
     }
   }

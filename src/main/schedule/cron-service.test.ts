@@ -225,11 +225,12 @@ test('a prompt that could not be typed into its loop says why', async () => {
   const { service, create, tickAfter } = startService({
     typeIntoLoop: async (_, text) => {
       if (text === 'two') throw new Refusal('input_busy', 'Not now.')
+      if (text === 'four') throw new Refusal('no_agent', 'No agent.', { isShell: true })
       return text === 'one line'
     },
   })
   const loop = { mode: 'attach', loopProjectId: 'loop' }
-  for (const prompt of ['one\nline', 'two', 'three']) create({ ...loop, name: prompt, prompt })
+  for (const prompt of ['one\nline', 'two', 'three', 'four']) create({ ...loop, name: prompt, prompt })
   create({ ...loop, name: 'gone', loopProjectId: 'gone' })
   await Promise.all([tickAfter(1), service.tick()])
   expect(
@@ -238,6 +239,7 @@ test('a prompt that could not be typed into its loop says why', async () => {
     ['terminal', undefined, undefined],
     ['terminal', expect.stringContaining('already has text'), undefined],
     ['terminal', expect.stringContaining('still in the input box'), undefined],
+    ['terminal', expect.stringContaining('only the shell is left'), undefined],
     [undefined, 'the Loop project was removed', 'the Loop project was removed'],
   ])
 })

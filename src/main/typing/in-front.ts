@@ -143,7 +143,8 @@ interface Writing {
 export function whyNotType(front: InFront, writing: Writing): Refusal | null {
   const { agent, isShell, hasAgentEnded, holdsText } = front
   if (writing.forAgent && !agent) {
-    return new Refusal('no_agent', 'No agent is in front there, so something else would read the text.')
+    const message = 'No agent is in front there, so something else would read the text.'
+    return new Refusal('no_agent', message, { isShell })
   }
   if (hasAgentEnded) {
     const message =
