@@ -25,6 +25,10 @@ class FakeWindow extends EventEmitter {
     this.isVisible = true
   }
 
+  async focus() {}
+
+  async endHangingPage() {}
+
   post(message: unknown[]) {
     this.posted.push(message)
   }
@@ -74,7 +78,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a page is loaded again after three crashes within a minute, not after a fourth', async () => {
+test('a page is loaded again after three crashes within a minute, after a fourth when it is asked for', async () => {
   await windows.createWindow()
   const [window] = opened
   const crash = () => window!.emit('gone', 'crashed', 139)
@@ -88,9 +92,11 @@ test('a page is loaded again after three crashes within a minute, not after a fo
     'renderer-gone',
     'renderer-reload-stopped',
   ])
+  await windows.bringMainWindowForward()
+  expect(window!.reload).toHaveBeenCalledTimes(4)
   vi.setSystemTime(61_000)
   crash()
-  expect(window!.reload).toHaveBeenCalledTimes(4)
+  expect(window!.reload).toHaveBeenCalledTimes(5)
 })
 
 test('scheduled runs share one hidden window, and a load that failed is tried again', async () => {

@@ -92,6 +92,8 @@ export class ApplicationWindows {
   async bringMainWindowForward(): Promise<void> {
     // Whoever starts Orvane again may do so because its window hangs.
     void this.mainWindow?.endHangingPage()
+    // Or because it went blank.
+    this.reloadFailedPage()
     await this.mainWindow?.show()
     await this.mainWindow?.focus()
   }
@@ -110,10 +112,7 @@ export class ApplicationWindows {
 
   private async loadMainWindow(): Promise<void> {
     const window = this.mainWindow ?? (await this.createWindow({ hidden: true }).catch(couldNotBeCreated))
-    if (this.mainPage === 'failed') {
-      this.mainPage = 'loading'
-      window.reload()
-    }
+    this.reloadFailedPage()
     try {
       await hasLoaded(window)
     } catch (error) {
@@ -121,6 +120,12 @@ export class ApplicationWindows {
       this.mainPage = 'failed'
       throw error
     }
+  }
+
+  private reloadFailedPage(): void {
+    if (this.mainPage !== 'failed') return
+    this.mainPage = 'loading'
+    this.mainWindow?.reload()
   }
 
   private async openMainWindow({ hidden }: { hidden?: boolean }): Promise<AppWindow> {
