@@ -1,8 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { Button } from '../../ui/button'
 import { FieldNote } from '../../ui/field'
 import { computerWord } from '../../ui/mac'
-import { useOnePress } from '../../ui/one-press'
+import { SureButton } from '../../ui/sure-button'
 import { SwitchSetting, Under } from '../rows'
 import styles from './dictation-log-settings.module.css'
 
@@ -55,7 +55,14 @@ export function DictationLogSettings({ logOn, audioOn, onChange }: DictationLogS
           <Button size="small" onClick={open}>
             Open log folder
           </Button>
-          <DeleteAll onArm={() => setNote(null)} onDelete={deleteAll} />
+          <SureButton
+            question="Click again to delete all"
+            withinMs={CONFIRM_MS}
+            onAsk={() => setNote(null)}
+            onSure={deleteAll}
+          >
+            Delete all
+          </SureButton>
           {note && (
             <span role="status">
               <FieldNote>{note}</FieldNote>
@@ -64,24 +71,5 @@ export function DictationLogSettings({ logOn, audioOn, onChange }: DictationLogS
         </div>
       </Under>
     </>
-  )
-}
-
-function DeleteAll({ onArm, onDelete }: { onArm(): void; onDelete(): void }) {
-  const [isArmed, setIsArmed] = useState(false)
-  const onePress = useOnePress<HTMLButtonElement>(isArmed)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  const press = () => {
-    clearTimeout(timer.current)
-    setIsArmed(!isArmed)
-    if (isArmed) return onDelete()
-    onArm()
-    timer.current = setTimeout(setIsArmed, CONFIRM_MS, false)
-  }
-  return (
-    <Button {...onePress} size="small" kind={isArmed ? 'danger' : 'plain'} onClick={press}>
-      {isArmed ? 'Click again to delete all' : 'Delete all'}
-    </Button>
   )
 }

@@ -5,6 +5,7 @@ import type { PluginOverviewRow, PluginState } from '../../../../shared/plugins/
 import { Button } from '../../ui/button'
 import { Switch } from '../../ui/choices'
 import { Chip, type ChipTone } from '../../ui/marks/labels'
+import { SureButton } from '../../ui/sure-button'
 import { Entry } from '../entry'
 import { Fold } from './fold'
 import { sourceLine } from './plugin-words'
@@ -79,10 +80,14 @@ export function PluginRow({ plugin, globalOn, onPreview }: PluginRowProps) {
               Check for update
             </Button>
           )}
-          <RemoveButton
+          <SureButton
+            kind="quiet"
             title={isFolder ? 'Remove from the list — the folder stays' : 'Remove it and its copy'}
-            onRemove={() => act(window.api.removePlugin(id))}
-          />
+            question="Remove?"
+            onSure={() => act(window.api.removePlugin(id))}
+          >
+            Remove
+          </SureButton>
         </>
       }
     >
@@ -105,20 +110,4 @@ export function PluginRow({ plugin, globalOn, onPreview }: PluginRowProps) {
 function noteOf(answer: PluginUpdateAnswer): string | null {
   if (answer.status === 'up_to_date') return 'Up to date'
   return answer.status === 'refused' ? answer.message : null
-}
-
-/** Asks by its own words whether it was meant. */
-function RemoveButton({ title, onRemove }: { title: string; onRemove(): void }) {
-  const [isArmed, setIsArmed] = useState(false)
-  return (
-    <Button
-      kind={isArmed ? 'danger' : 'quiet'}
-      size="small"
-      title={title}
-      onClick={() => (isArmed ? onRemove() : setIsArmed(true))}
-      onBlur={() => setIsArmed(false)}
-    >
-      {isArmed ? 'Remove?' : 'Remove'}
-    </Button>
-  )
 }

@@ -1,11 +1,12 @@
 import { Server } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { remoteHostDestination } from '../../../../shared/remote/host-name'
 import type { RemoteHost, RemoteHostCheck } from '../../../../shared/remote/hosts'
 import { Button } from '../../ui/button'
 import { Switch } from '../../ui/choices'
 import { Chip } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
+import { SureButton } from '../../ui/sure-button'
 import { Entry } from '../entry'
 import { HostCheck } from './host-check'
 import { RemoteHostForm } from './remote-host-form'
@@ -78,7 +79,16 @@ export function RemoteHostRow({ host }: { host: RemoteHost }) {
           >
             Edit
           </Button>
-          <DeleteButton onDelete={() => act(window.api.removeRemoteHost(id))} />
+          <SureButton
+            className={styles.delete}
+            kind="quiet"
+            title="Open sessions on this host keep running"
+            question="Delete — sure?"
+            withinMs={SURE_MS}
+            onSure={() => act(window.api.removeRemoteHost(id))}
+          >
+            Delete
+          </SureButton>
         </>
       }
       more={check.answer && <HostCheck check={check.answer} />}
@@ -91,27 +101,6 @@ export function RemoteHostRow({ host }: { host: RemoteHost }) {
         <span>Claude: {claudeAccount.mode === 'oxsw' ? 'follows oxsw' : claudeAccount.name}</span>
       )}
     </Entry>
-  )
-}
-
-/** Asks by its own words whether it was meant. */
-function DeleteButton({ onDelete }: { onDelete(): void }) {
-  const [isArmed, setIsArmed] = useState(false)
-  useEffect(() => {
-    if (!isArmed) return
-    const timer = setTimeout(() => setIsArmed(false), SURE_MS)
-    return () => clearTimeout(timer)
-  }, [isArmed])
-  return (
-    <Button
-      className={styles.delete}
-      kind={isArmed ? 'danger' : 'quiet'}
-      size="small"
-      title="Open sessions on this host keep running"
-      onClick={() => (isArmed ? onDelete() : setIsArmed(true))}
-    >
-      {isArmed ? 'Delete — sure?' : 'Delete'}
-    </Button>
   )
 }
 
