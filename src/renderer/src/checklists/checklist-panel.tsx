@@ -4,6 +4,7 @@ import type { Checklist } from '../../../shared/organisation/checklists'
 import { draftAt } from '../ui/drafts'
 import { useCloseOnPressOutside } from '../ui/layers/close-on-outside'
 import { returnKeyboardFrom, useKeyLayer } from '../ui/layers/keyboard'
+import { useOnePress } from '../ui/one-press'
 import { inNextRow, useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import { AddItem, NEW_CHECKLIST, NewChecklist } from './adding'
 import { ask } from './ask'
@@ -139,6 +140,8 @@ function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: 
   const { id, items } = checklist
   const done = items.filter(item => item.doneAt).length
   const keyboard = useKeptKeyboard(inNextRow('li', 'first'))
+  // Once an item is deleted, the next one comes under the pointer.
+  const onePress = useOnePress<HTMLUListElement>()
   return (
     <>
       <ChecklistTop checklist={checklist} current={current} onClose={onClose} />
@@ -152,7 +155,7 @@ function OneChecklist({ checklist, current, todayKey, onShowSession, onClose }: 
           <div className={styles.progress} title={`${done} of ${items.length} checked`}>
             <i style={{ width: `${(items.length && done / items.length) * 100}%` }} />
           </div>
-          <ul className={styles.items} tabIndex={-1} {...keyboard}>
+          <ul className={styles.items} tabIndex={-1} {...keyboard} {...onePress}>
             {items.map(item => (
               <ChecklistItemRow key={item.id} checklistId={id} item={item} />
             ))}

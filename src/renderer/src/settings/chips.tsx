@@ -1,15 +1,16 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { IconButton } from '../ui/button'
+import { useOnePress } from '../ui/one-press'
 import { useKeptKeyboard } from '../ui/rows/kept-keyboard'
 import styles from './chips.module.css'
 
 /** Short entries of a list, one behind the other. */
 export function Chips({ children }: { children: ReactNode }) {
-  // Not to the next one: a key that is held too long would remove that, too.
+  // Not to the next one: a key that is held too long would remove that, too, as would the second click of a double click.
   const keyboard = useKeptKeyboard((_, place) => () => place)
   return (
-    <div className={styles.chips} tabIndex={-1} {...keyboard}>
+    <div className={styles.chips} tabIndex={-1} {...keyboard} {...useOnePress<HTMLDivElement>()}>
       {children}
     </div>
   )

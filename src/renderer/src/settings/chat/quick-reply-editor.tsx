@@ -5,6 +5,7 @@ import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { FieldNote, TextField } from '../../ui/field'
 import { Chip } from '../../ui/marks/labels'
+import { useOnePress } from '../../ui/one-press'
 import { withMoved } from '../../ui/rows/place'
 import { ReorderGrip, ReorderList } from '../../ui/rows/reorder-list'
 import { ColorDot } from './color-dot'
@@ -36,7 +37,8 @@ export function QuickReplyEditor({ replies, colors, onChange }: QuickReplyEditor
     setRows(toRows({ replies, colors }))
   }
   const [openColor, setOpenColor] = useState<string | null>(null)
-  const list = useRef<HTMLDivElement>(null)
+  // Once a reply is deleted, the next one comes under the pointer.
+  const { ref: list, ...onePress } = useOnePress<HTMLDivElement>()
   const change = (next: readonly ReplyRow[]) => {
     setRows([...next])
     const saved = toSaved(next)
@@ -60,7 +62,7 @@ export function QuickReplyEditor({ replies, colors, onChange }: QuickReplyEditor
     if (rows[index + by]) change(withMoved(rows, index, index + by))
   }
   return (
-    <div ref={list} className={styles.editor}>
+    <div ref={list} className={styles.editor} {...onePress}>
       <ReorderList items={rows} onReorder={change}>
         {row => {
           const index = rows.indexOf(row)

@@ -6,6 +6,7 @@ import { effectiveShortcuts } from '../../shortcuts/bindings'
 import { formatBinding } from '../../shortcuts/format'
 import { Button, IconButton } from '../../ui/button'
 import { Key } from '../../ui/marks/labels'
+import { useOnePress } from '../../ui/one-press'
 import { inNextRow, useKeptKeyboard } from '../../ui/rows/kept-keyboard'
 import { withMoved } from '../../ui/rows/place'
 import { ReorderGrip, ReorderList } from '../../ui/rows/reorder-list'
@@ -29,6 +30,8 @@ const newTemplate = (): CustomTemplate => ({
 export function TemplatesSection({ settings, templates, changeTemplates }: SectionProps) {
   const [edited, setEdited] = useState<CustomTemplate | null>(null)
   const keyboard = useKeptKeyboard(inNextRow('[data-template]', 'first'))
+  // The next one comes under the pointer.
+  const onePress = useOnePress<HTMLDivElement>()
   const newTab = effectiveShortcuts(settings.keyboard?.shortcuts).newSession
   if (!templates) return <PageTitle>Terminal Templates</PageTitle>
 
@@ -51,7 +54,7 @@ export function TemplatesSection({ settings, templates, changeTemplates }: Secti
       {templates.length === 0 && (
         <p className={styles.none}>No templates yet. Click "Add Template" to create one.</p>
       )}
-      <div className={styles.list} tabIndex={-1} {...keyboard}>
+      <div className={styles.list} tabIndex={-1} {...keyboard} {...onePress}>
         <ReorderList items={templates} onReorder={order => changeTemplates(() => order)}>
           {template => {
             const index = templates.indexOf(template)
