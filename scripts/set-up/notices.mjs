@@ -6,7 +6,7 @@ import { nodeLicense, PROJECT, Refusal, readJson, runtimePackages } from '../pro
 export const USES = {
   '@fontsource-variable/inter': 'the letters of the windows and of the phone page',
   '@fontsource-variable/jetbrains-mono':
-    'code, and terminals where the system has no font of its own for them',
+    'code, and terminals where the system has no font of its own for them. Its lines and blocks were cut out of the whole font',
   '@fontsource/nanum-gothic-coding':
     'terminals on the phone page, cut down to printable ASCII and the 2,350 Hangul syllables of KS X 1001. The cut font has a name of its own, so no Reserved Font Name is its primary name',
   '@vscode/ripgrep': 'searching in files',
