@@ -238,7 +238,8 @@ test('a person installs plugins after reading what they may do, works with them 
   const updated = pidOf('clock')
   for (const id of ['notes', 'clock']) {
     await inRow(id, button('Remove'))
-    // What has just become another question takes no press.
+    // The second click of a double click answers no question.
+    await inRow(id, button('Remove?'))
     await new Promise(resolve => setTimeout(resolve, 450))
     await inRow(id, button('Remove?'))
     await page.waitForSelector(row(id), { hidden: true })
