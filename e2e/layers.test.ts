@@ -112,3 +112,13 @@ test('a title is drawn as a tooltip, and is in its place again afterwards', asyn
   await page.waitForFunction(() => !document.querySelector('[role="tooltip"]'))
   expect(await more.evaluate(({ title }) => title)).toBe('More')
 })
+
+test('a double click opens a dialog or closes it, and presses nothing else', async () => {
+  const pressTwice = async (name: string) => (await named(name)).click({ count: 2, delay: 20 })
+  await pressTwice('Source Control')
+  // The button for the settings lies behind it.
+  await pressTwice('Close')
+  await pressTwice('Review Diff')
+  await pressTwice('Close')
+  await page.waitForFunction(() => !document.querySelector('[role="dialog"]'))
+})

@@ -134,7 +134,11 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
             className="twk-main"
             aria-label="피드백 보내기"
             spark
-            onClick={active ? openReport : startPicking}
+            // A double click only means to begin.
+            onClick={({ detail }) => {
+              if (!active) startPicking()
+              else if (detail < 2) openReport()
+            }}
           >
             피드백
           </PearlButton>

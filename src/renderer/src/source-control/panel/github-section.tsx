@@ -17,6 +17,7 @@ import { readDraftText, useDraftText } from '../../ui/drafts'
 import { FieldNote, TextArea, TextField } from '../../ui/field'
 import { GitHubMark } from '../../ui/marks/github-mark'
 import { Spinner } from '../../ui/measures'
+import { useOnePress } from '../../ui/one-press'
 import { useKeptKeyboard } from '../../ui/rows/kept-keyboard'
 import styles from './git-panel.module.css'
 import { cancelGitHubLogin, handleCreatePR, handleGitHubLogin, refreshWorkflows } from './github-steps'
@@ -30,8 +31,15 @@ export function GitHubSection() {
   const repository = usePanel(panel => panel.repository)
   // The steps of signing in replace each other.
   const keyboard = useKeptKeyboard((_, place) => () => place)
+  const onePress = useOnePress<HTMLElement>()
   return (
-    <section className={`${styles.part} ${styles.github}`} aria-label="GitHub" tabIndex={-1} {...keyboard}>
+    <section
+      className={`${styles.part} ${styles.github}`}
+      aria-label="GitHub"
+      tabIndex={-1}
+      {...keyboard}
+      {...onePress}
+    >
       <h3 className={styles.gitHubHead}>
         GitHub
         {isSignedIn && repository && (

@@ -12,6 +12,7 @@ import { classes } from '../classes'
 import { isHeldPress, useOnePress } from '../one-press'
 import styles from './dialog.module.css'
 import { isInKit, returnKeyboardFrom, useKeyLayer } from './keyboard'
+import { swallowSecondClick } from './swallow-press'
 
 interface DialogProps {
   /** Its accessible name. */
@@ -134,13 +135,14 @@ function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTM
     start.find(Boolean)?.focus()
     return () => {
       bringBack()
+      swallowSecondClick()
       // A dialog that opened later may still have it.
       returnKeyboardFrom(cover.current, holder)
     }
   }, [cover, box])
 }
 
-/** A click counts when it began beside the box, and did not close a menu over the dialog. */
+/** A click counts when it began beside the box, did not close a menu over the dialog, and isn't the second of a double click. */
 function usePressBeside(cover: RefObject<HTMLElement | null>, isCovered: () => boolean) {
   const beganBeside = useRef(false)
   const note = useEffectEvent(({ target }: PointerEvent) => {
@@ -152,7 +154,7 @@ function usePressBeside(cover: RefObject<HTMLElement | null>, isCovered: () => b
     return () => window.removeEventListener('pointerdown', listen, true)
   }, [])
   return ({ target, currentTarget, detail }: MouseEvent) =>
-    target === currentTarget && (beganBeside.current || detail === 0)
+    target === currentTarget && (detail === 0 || (detail === 1 && beganBeside.current))
 }
 
 /** Tab goes round inside the box, and into it when nothing in it has the keyboard. */

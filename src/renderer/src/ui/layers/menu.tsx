@@ -17,6 +17,7 @@ import { useCloseOnPressOutside } from './close-on-outside'
 import { returnKeyboard, useKeyLayer } from './keyboard'
 import styles from './menu.module.css'
 import type { MenuPoint } from './menu-point'
+import { swallowSecondClick } from './swallow-press'
 
 const VIEWPORT_MARGIN_PX = 8
 const MENU_ATTRIBUTE = 'data-sidebar-menu'
@@ -78,6 +79,7 @@ export function Menu(props: MenuProps) {
     menu.querySelector('[aria-checked="true"]')?.scrollIntoView({ block: 'nearest' })
     if (at.byKeyboard) stepThrough(menu, 'ArrowDown')
     return () => {
+      swallowSecondClick()
       if (menu.contains(document.activeElement)) returnKeyboard(holder)
     }
   }, [at, panel])

@@ -34,3 +34,23 @@ export function swallowPressEnd(): void {
     window.addEventListener(name, listen, { capture: true, passive: false })
   }
 }
+
+/** Systems count no slower clicks together. */
+const SECOND_CLICK_MS = 600
+
+/** The second click of a double click must not press what lies behind the layer that the first one has closed. */
+export function swallowSecondClick(): void {
+  const end = () => {
+    clearTimeout(timer)
+    for (const name of MOUSE) window.removeEventListener(name, listen, true)
+  }
+  const timer = setTimeout(end, SECOND_CLICK_MS)
+  const listen = (event: MouseEvent) => {
+    if (event.detail < 2) return end()
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  for (const name of MOUSE) window.addEventListener(name, listen, true)
+}
+
+const MOUSE = ['mousedown', 'mouseup', 'click', 'dblclick'] as const
