@@ -84,6 +84,11 @@ test.each<[string, string | null, string[]]>([
     ['Press Esc to cancel the timer.', ...EMPTY_BOX, '  ? for shortcuts'],
   ],
   ['a dialog under the box', 'Do you want to proceed?', [...EMPTY_BOX, 'Do you want to proceed?', ...MENU]],
+  [
+    'a dialog below a spinner that was left when the terminal became narrower',
+    'Which one?',
+    ['✻ Pondering… (3s)', '', RULE, ' ☐ Choice', 'Which one?', ...MENU, 'Enter to select · Esc to cancel'],
+  ],
   ['a menu between two rules', 'Delete it?', ['Delete it?', RULE, ...MENU, RULE, 'Esc to cancel']],
   [
     'no row with a question mark: the dialog words',
@@ -143,6 +148,7 @@ test('a long question is cut by characters, not by code units', () => {
 test.each<[string, boolean, string[]]>([
   ['an input box waits', true, ['Done.', ...EMPTY_BOX, '  ? for shortcuts']],
   ['it waits for an agent at work', false, ['✻ Pondering… (3s)', ...EMPTY_BOX]],
+  ['an agent at work says what a dialog would', false, ['Esc to cancel', '✻ Pondering… (3s)', ...EMPTY_BOX]],
   ['a shell waits', false, ['Done.', '$ ']],
 ])('at rest: %s', (_case, isAtRest, rows) => {
   expect(readScreenStatus(rows).isAtRest ?? false).toBe(isAtRest)

@@ -1,4 +1,4 @@
-import { screenShowsBusy } from './busy'
+import { isBusyRow, screenShowsBusy } from './busy'
 import { linesUnderInputBox } from './input-box'
 import { questionLine, questionRegion, showsQuestion } from './question'
 
@@ -16,9 +16,16 @@ export interface ScreenStatus {
  * are part of the conversation, so they don't count.
  */
 export function readScreenStatus(rows: readonly string[]): ScreenStatus {
-  if (screenShowsBusy(rows)) return { busy: true, question: null }
+  if (screenShowsBusy(rows) && !asksUnderSpinner(rows)) return { busy: true, question: null }
   const underBox = linesUnderInputBox(rows)
   const region = questionRegion(underBox)
   if (showsQuestion(region)) return { busy: false, question: questionLine(region) }
   return { busy: false, question: null, ...(underBox !== rows && { isAtRest: true }) }
+}
+
+/** A dialog takes the place of both the spinner and the box, so what turned above it was left there. */
+function asksUnderSpinner(rows: readonly string[]): boolean {
+  const spinner = rows.findLastIndex(isBusyRow)
+  const below = rows.slice(spinner + 1)
+  return spinner >= 0 && linesUnderInputBox(below) === below && showsQuestion(questionRegion(below))
 }
