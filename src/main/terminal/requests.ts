@@ -45,7 +45,10 @@ export function registerTerminalRequests(
   requests.handle('resizeTerminal', (_caller, id, cols, rows) => host.resizeTerminal(id, cols, rows))
   requests.handle('killTerminal', (_caller, id) => host.killTerminal(id))
   requests.handle('hasRunningProcess', (_caller, id) => host.hasChildProcess(id))
-  requests.handle('getTerminalPreview', (_caller, id, lineCount) => host.getPreview(id, lineCount))
+  requests.handle('getTerminalPreview', async (_caller, id, lineCount = 5) => {
+    await mirror.flush(id)
+    return mirror.preview(id, lineCount)
+  })
   requests.listen('clearTerminal', (_caller, id) => host.clearTerminal(id))
   requests.handle('feedbackTerminalContext', (_caller, id) =>
     buildFeedbackTerminalContext(id, { terminals: host, mirror, log: eventLog, agentStatus, mask }),

@@ -15,7 +15,6 @@ import { endPrograms } from './end-programs'
 import { OutputBacklog } from './output/output-backlog'
 import { OutputBatcher } from './output/output-batcher'
 import { OutputHolds } from './output/output-holds'
-import { PreviewLines } from './output/preview-lines'
 import type { WindowOutput } from './output/window-output'
 import { PtyInput } from './pty-input'
 import { clampPtySize, PTY_DEFAULT_COLS, PTY_DEFAULT_ROWS } from './pty-size'
@@ -63,7 +62,6 @@ interface Terminal {
   /** What a shell that follows this one starts with. */
   next: { cwd: string; size: TerminalSize; shell: string | undefined }
   size: TerminalSize
-  preview: PreviewLines
   backlog: OutputBacklog
   exited: boolean
   /** When Escape was last pressed alone, 0 for never. */
@@ -286,7 +284,6 @@ export class TerminalManager {
       input: new PtyInput(pty),
       next,
       size,
-      preview: new PreviewLines(),
       backlog: new OutputBacklog(pty),
       exited: false,
       escapedAt: 0,
@@ -438,11 +435,6 @@ export class TerminalManager {
     return new Map(running.map(([id, { pty }]) => [pty.pid, id]))
   }
 
-  /** The last telling lines of output. */
-  getPreview(id: string, lineCount = 5): string[] {
-    return this.terminals.get(id)?.preview.last(lineCount) ?? []
-  }
-
   async hasChildProcess(id: string): Promise<boolean> {
     const pid = this.shellPid(id)
     return pid !== null && (await parentProcesses()).has(pid)
@@ -541,10 +533,7 @@ export class TerminalManager {
   private deliver(id: string, texts: string[], printed: number): void {
     const terminal = this.terminals.get(id)
     if (!terminal) return
-    for (const text of texts) {
-      terminal.preview.add(text)
-      this.events.emit('output', id, text)
-    }
+    for (const text of texts) this.events.emit('output', id, text)
     terminal.backlog.remove(printed - lengthOf(texts))
     this.holds.pass(id, texts)
   }

@@ -28,6 +28,11 @@ test('a full-screen program is read instead of the shell behind it', async () =>
   expect(readers.screen('a')).toEqual(['full screen'])
 })
 
+test('the preview shows a line as it was drawn last, and one that wraps as a whole', async () => {
+  const readers = await showing('? for shortcuts\r\x1b[2K* Pondering… (12 s)\r\nDone', { cols: 16 })
+  expect(readers.preview('a', 5)).toEqual(['* Pondering… (12 s)', 'Done'])
+})
+
 test.each([
   ['$ echo "one\r\ndquote> ', true],
   ['for then dquote> ', true],

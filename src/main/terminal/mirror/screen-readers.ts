@@ -3,6 +3,7 @@ import { drawnAgent } from '../../agent-programs/drawn-agent'
 import { AGENT_PROGRAMS } from '../../agent-programs/programs'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import { type InputBoxReading, linesUnderInputBox } from '../../agent-programs/screen/input-box'
+import { previewLines } from '../../agent-programs/screen/preview-lines'
 import { questionRegion, showsQuestion } from '../../agent-programs/screen/question'
 import { joinWrapped, screenRows, tailLines, tailRows } from '../../agent-programs/screen/rows'
 import { readScreenStatus, type ScreenStatus } from '../../agent-programs/screen/screen-status'
@@ -34,6 +35,11 @@ export abstract class ScreenReaders {
 
   summary(id: string): ScreenSummary {
     return this.read(id, screen => screenSummary(joinWrapped(screen.shown())), { text: '', isRecap: false })
+  }
+
+  /** The last lines that tell what the terminal is doing. */
+  preview(id: string, count: number): string[] {
+    return this.read(id, screen => previewLines(joinWrapped(screen.shown()), count), [])
   }
 
   hasContinuationPrompt(id: string): boolean {
