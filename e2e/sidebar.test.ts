@@ -168,8 +168,8 @@ test('the same with the keyboard', async () => {
   await (await named('shop')).focus()
   await press('ContextMenu')
   await named('Plain Terminal', 'menuitem')
-  // The last item, and the one above it.
-  await press('End', 'ArrowUp', 'Enter')
+  // Below it are only the ones for a worktree and for the templates.
+  await press('End', 'ArrowUp', 'ArrowUp', 'Enter')
   await page.waitForSelector('[aria-label="Plain Terminal"] textarea:focus')
   await (await named('Plain Terminal')).focus()
 
