@@ -140,10 +140,11 @@ test('one key finds a file by its name or by what stands in it, shows it, and op
   await page.waitForSelector('::-p-text(refund.ts)')
   await pressShortcut(page, 'contentSearch')
   await press('[aria-label="Search for"] [aria-label="Content"]')
+  await page.waitForSelector('[aria-label="File Search"] [aria-current="true"] code')
   await page.focus('input[placeholder="Search in files..."]')
   await edit(page, 'SelectAll')
   await page.keyboard.type('payBack')
-  await page.waitForSelector('::-p-text(:401)')
+  // Who types fast gets no hit of the text before.
   await pressTogether(page, PRIMARY, 'Enter')
   await page.waitForSelector('[data-file-preview] [data-line="401"]')
   const isInSight = () =>

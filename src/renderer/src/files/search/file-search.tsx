@@ -14,7 +14,17 @@ import { Problem } from '../place'
 import { FilePreview } from '../preview/file-preview'
 import { KeyHint, ViewerFoot } from '../viewer'
 import styles from './file-search.module.css'
-import { closeFileSearch, moveSelection, type SearchMode, setMode, setQuery, useSearch } from './search-state'
+import {
+  closeFileSearch,
+  type Hit,
+  hitsOf,
+  moveSelection,
+  type SearchMode,
+  setMode,
+  setQuery,
+  takeSelected,
+  useSearch,
+} from './search-state'
 import { placesOf, truncateAroundMatch } from './snippet'
 
 const WORDS = {
@@ -31,29 +41,26 @@ export const FileSearch = () => useSearch(state => state.isOpen) && <OpenSearch 
 
 /** Finds files of the workspace in view by their names, and lines in them. */
 function OpenSearch() {
-  const { folder, mode, query, files, matches, selected, isSearching, method, problem } = useSearch()
+  const search = useSearch()
+  const { folder, mode, query, selected, isSearching, method, problem } = search
   const keysOf = useShortcutKeys()
   const field = useRef<HTMLInputElement>(null)
-  const [preview, setPreview] = useState<FoundFile | ContentMatch | null>(null)
-  const rows: readonly (FoundFile | ContentMatch)[] = mode === 'files' ? files : matches
+  const [preview, setPreview] = useState<Hit | null>(null)
+  const rows = hitsOf(search)
   // What was typed last is typed over.
   useLayoutEffect(() => field.current?.select(), [])
 
-  const open = async (row: FoundFile | ContentMatch) => {
+  const open = async (row: Hit) => {
     const isOpen = await openFileInEditor({ path: row.path, line: lineOf(row) }, folder!)
     // The notice that says why has a button, which must be in reach.
     if (!isOpen) closeFileSearch()
   }
   const takeKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    const row = rows[selected]
     if (event.key === 'ArrowDown') moveSelection(1)
     else if (event.key === 'ArrowUp') moveSelection(-1)
     else if (event.key !== 'Enter') return
-    else if (row && !event.repeat) {
-      if (hasPrimaryModifier(event)) setPreview(row)
-      else open(row)
-    }
+    else if (!event.repeat) takeSelected(hasPrimaryModifier(event) ? setPreview : open)
     event.preventDefault()
   }
   return (
@@ -86,9 +93,13 @@ function OpenSearch() {
           <p>{query === '' ? WORDS[mode].empty : 'No results found'}</p>
         )}
         {rows.map((row, index) => (
-          <Hit key={`${row.path}:${lineOf(row)}`} isSelected={index === selected} onPress={() => open(row)}>
+          <HitRow
+            key={`${row.path}:${lineOf(row)}`}
+            isSelected={index === selected}
+            onPress={() => open(row)}
+          >
             {'line' in row ? <ContentWords match={row} /> : <NameWords file={row} query={query} />}
-          </Hit>
+          </HitRow>
         ))}
       </div>
       <ViewerFoot>
@@ -115,15 +126,15 @@ function OpenSearch() {
   )
 }
 
-const lineOf = (row: FoundFile | ContentMatch) => ('line' in row ? row.line : undefined)
+const lineOf = (row: Hit) => ('line' in row ? row.line : undefined)
 
-interface HitProps {
+interface HitRowProps {
   isSelected: boolean
   onPress(): void
   children: ReactNode
 }
 
-function Hit({ isSelected, onPress, children }: HitProps) {
+function HitRow({ isSelected, onPress, children }: HitRowProps) {
   const row = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => {
     if (isSelected) row.current!.scrollIntoView({ block: 'nearest' })

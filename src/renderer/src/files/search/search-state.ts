@@ -6,6 +6,8 @@ import { viewedWorkspaceId } from '../../model/on-screen'
 
 export type SearchMode = 'files' | 'content'
 
+export type Hit = FoundFile | ContentMatch
+
 const DEBOUNCE_MS = 200
 
 /** Outlives the search's window, which shows it again. */
@@ -48,15 +50,32 @@ export function openFileSearch(mode = readSearch().mode): void {
   if (folder) change({ isOpen: true, folder, mode })
 }
 
-export const closeFileSearch = () => changeSearch({ isOpen: false })
+export function closeFileSearch(): void {
+  onFound = null
+  changeSearch({ isOpen: false })
+}
+
 export const setMode = (mode: SearchMode) => change({ mode })
 export const setQuery = (query: string) => change({ query })
 
+export const hitsOf = ({ mode, files, matches }: SearchState): readonly Hit[] =>
+  mode === 'files' ? files : matches
+
 export function moveSelection(by: number): void {
-  changeSearch(({ mode, files, matches, selected }) => {
-    const last = (mode === 'files' ? files : matches).length - 1
-    return { selected: Math.max(0, Math.min(selected + by, last)) }
-  })
+  changeSearch(state => ({
+    selected: Math.max(0, Math.min(state.selected + by, hitsOf(state).length - 1)),
+  }))
+}
+
+/** What waits for the hits of the text that was typed last. */
+let onFound: ((hit: Hit) => void) | null = null
+
+/** Never one of a text typed before, which stays on screen while the search goes on. */
+export function takeSelected(take: (hit: Hit) => void): void {
+  const state = readSearch()
+  const hit = hitsOf(state)[state.selected]
+  if (state.isSearching) onFound = take
+  else if (hit) take(hit)
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -69,6 +88,7 @@ function change(part: Partial<Pick<SearchState, 'isOpen' | 'folder' | 'mode' | '
   const { folder, mode, query } = readSearch()
   if (before.folder === folder && before.mode === mode && before.query === query) return
   clearTimeout(timer)
+  onFound = null
   requests++
   if (before.folder !== folder || query.trim() === '') {
     changeSearch({ files: [], matches: [], selected: 0, problem: null })
@@ -80,17 +100,22 @@ function change(part: Partial<Pick<SearchState, 'isOpen' | 'folder' | 'mode' | '
 
 async function search(folder: string, mode: SearchMode, query: string): Promise<void> {
   const request = ++requests
-  const found = await ask(folder, mode, query).catch((error: Error) => ({ problem: error.message }))
-  if (request === requests) changeSearch({ problem: null, ...found, isSearching: false })
+  const found = await ask(folder, mode, query).catch((error: Error) => failed(error.message))
+  if (request !== requests) return
+  changeSearch({ problem: null, ...found, isSearching: false })
+  if (onFound) takeSelected(onFound)
+  onFound = null
 }
 
 async function ask(folder: string, mode: SearchMode, query: string): Promise<Partial<SearchState>> {
   if (mode === 'files') {
     const answer = await window.api.searchFiles(folder, query)
-    return answer.success ? { files: answer.files, selected: 0 } : { problem: answer.error }
+    return answer.success ? { files: answer.files, selected: 0 } : failed(answer.error)
   }
   const answer = await window.api.searchContent(folder, query)
   return answer.success
     ? { matches: answer.results, method: answer.method, selected: 0 }
-    : { problem: answer.error }
+    : failed(answer.error)
 }
+
+const failed = (problem: string) => ({ files: [], matches: [], problem })
