@@ -89,6 +89,17 @@ test('follows its end until the person reads further up, and keeps what they rea
   await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
 })
 
+test('follows a conversation that begins anew, wherever the person was in the one before', async () => {
+  await show('long')
+  await page.$eval('[data-turn]', turn => turn.parentElement!.parentElement!.parentElement!.scrollTo(0, 0))
+  await page.waitForSelector('[aria-label="Jump to the latest message"]')
+  await page.evaluate(() => conversation.change({ turns: [] }))
+  await page.waitForSelector('[aria-label="Jump to the latest message"]', { hidden: true })
+  await say('One thing.\n\n'.repeat(60))
+  await vi.waitFor(async () => expect(await chatText()).toContain('One thing.'))
+  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+})
+
 test('who goes to the end while earlier turns are on their way stays there', async () => {
   await show('long')
   const first = Number(await page.$eval('[data-turn]', turn => turn.getAttribute('data-turn')))

@@ -63,9 +63,10 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   const follow = useEffectEvent(() => {
     const area = scroller.current
     if (!area || !isPlaced.current) return
-    if (!isPinned.current) reading.keep(area)
+    // All of a conversation that begins anew is in sight, wherever the person was in the one before.
+    if (!isPinned.current && area.scrollHeight > area.clientHeight) reading.keep(area)
     // Whoever selects or opens something there doesn't want it to move away.
-    else if (isHeld()) note()
+    else if (!isPinned.current || isHeld()) note()
     else area.scrollTop = area.scrollHeight
   })
 
