@@ -230,7 +230,7 @@ function useFollowedCursor(
     const { buffer, cols, rows } = link.emulator
     const { viewportY, baseY, cursorX, cursorY } = buffer.active
     const view = area.current!
-    const cell = `${cursorX} ${cursorY} ${scale} ${view.clientHeight}`
+    const cell = `${cursorX} ${cursorY} ${scale} ${view.clientHeight} ${view.scrollHeight}`
     if (viewportY !== baseY || cell === last.current) return
     last.current = cell
     const width = (natural.width / cols) * scale
