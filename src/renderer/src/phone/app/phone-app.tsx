@@ -71,6 +71,8 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   const openId = (id: string) => {
     const session = sessions?.sessions.find(row => row.id === id)
     if (session) openRow(session)
+    // It ended meanwhile.
+    else if (panel === RELATED_ENTRY) closePanel()
   }
   const findLinked = (refs: readonly string[]) =>
     refs
