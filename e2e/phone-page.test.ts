@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, { type Browser, type ElementHandle, type HTTPRequest, type Page } from 'puppeteer-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
 import { freePort, TestApplication } from './application'
@@ -81,6 +81,10 @@ afterAll(async () => {
 })
 
 beforeEach(() => phone.goto(address))
+afterEach(() => expect(missing.splice(0)).toEqual([]))
+
+/** What the page called that its browser lacks. */
+const missing: string[] = []
 
 const UPRIGHT = { width: 390, height: 844, hasTouch: true, isMobile: true }
 
@@ -88,6 +92,21 @@ async function openPhone(path = ''): Promise<Page> {
   const opened = await browser.newPage()
   opened.setDefaultTimeout(15_000)
   await opened.setViewport(UPRIGHT)
+  // As with iOS 16.4, the oldest that shows alerts.
+  await opened.evaluateOnNewDocument(() => {
+    for (const [owner, name] of [
+      [Element.prototype, 'checkVisibility'],
+      [CSS, 'highlights'],
+      [URL, 'canParse'],
+      [Promise, 'withResolvers'],
+      [Object, 'groupBy'],
+    ] as const) {
+      Reflect.deleteProperty(owner, name)
+    }
+  })
+  opened.on('pageerror', error => {
+    if (String(error).includes('is not a function')) missing.push(String(error))
+  })
   await opened.goto(address + path)
   return opened
 }

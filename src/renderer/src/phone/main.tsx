@@ -8,6 +8,11 @@ import { getMe, getSessions } from './requests/client'
 import '../design/base.css'
 import './phone.css'
 
+// Missing on iPhones before iOS 17.4, which also draw everything that isn't hidden.
+Element.prototype.checkVisibility ??= function (this: Element) {
+  return this.getClientRects().length > 0
+}
+
 installViewportFix()
 registerWorker()
 keepDraftsInPage()
