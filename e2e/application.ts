@@ -22,9 +22,15 @@ const LIFELINE = new URL('../test/lifeline.mjs', import.meta.url).href
 
 /**
  * Its terminals run one shell on every machine, whatever is installed there: tests know how to set that one up. The
- * welcome screen was accepted.
+ * welcome screen was accepted. Nobody watches the ports: every test opens some, and each application would look through all
+ * processes for them.
  */
-const FIRST_SETTINGS = { ...DEFAULT_SETTINGS, defaultShell: '/bin/bash', hasCompletedOnboarding: true }
+const FIRST_SETTINGS = {
+  ...DEFAULT_SETTINGS,
+  defaultShell: '/bin/bash',
+  hasCompletedOnboarding: true,
+  portMonitorEnabled: false,
+}
 
 interface StartOptions {
   /** The user-data folder of an earlier run; a new one by default. */
@@ -85,6 +91,9 @@ export class TestApplication {
     this.connection ??= puppeteer.connect({
       browserURL: `http://127.0.0.1:${this.devtoolsPort}`,
       defaultViewport: null,
+      // No test asks for them, and each load of a page has hundreds.
+      networkEnabled: false,
+      issuesEnabled: false,
     })
     try {
       const browser = await this.connection

@@ -21,6 +21,9 @@ afterAll(async () => {
 
 test('servers that were started in a session are listed, opened, hidden and ended in the status bar', async () => {
   const page = await app.page()
+  await page.evaluate(async () =>
+    api.saveSettings({ ...(await api.getSettings()), portMonitorEnabled: true }),
+  )
   await (await page.waitForSelector('::-p-text(Open Terminal)'))!.click()
   const id = await page.evaluate(async () => (await api.getWorkspaces())[0]!.sessions[0]!.id)
   const screen = () => page.evaluate(async id => (await api.getTerminalPreview(id, 10)).join('\n'), id)
