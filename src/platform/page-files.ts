@@ -66,7 +66,9 @@ export function servePageFiles(folder: string, developmentServer?: string) {
     try {
       const body = await readFile(join(folder, path))
       const type = TYPES[extname(path)] ?? 'application/octet-stream'
-      const headers = { 'content-type': type, 'cache-control': 'no-store', 'content-security-policy': POLICY }
+      // Their names change with their contents, so a page that is loaded again needs none of them again.
+      const cache = pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-store'
+      const headers = { 'content-type': type, 'cache-control': cache, 'content-security-policy': POLICY }
       return { status: 200, headers, body }
     } catch {
       return notFound()
