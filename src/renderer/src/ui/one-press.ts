@@ -33,13 +33,11 @@ export function useOnePress<Holder extends HTMLElement>(question: unknown = null
   }, [question])
 
   const isResting = () => performance.now() < restsUntil.current
-  const isSecondClick = ({ detail, clientX, clientY }: MouseEvent) => {
-    if (detail === 0) return false
-    const { x, y, at } = last.current
-    last.current = { x: clientX, y: clientY, at: performance.now() }
-    // Not every phone counts taps.
-    const isSoon = performance.now() - at < REST_MS
-    return detail > 1 || (isSoon && Math.hypot(clientX - x, clientY - y) < SAME_PLACE_PX)
+  const isSecondClick = (event: MouseEvent) => {
+    if (event.detail === 0) return false
+    const isSecond = isSecondOf(last.current, event)
+    last.current = { x: event.clientX, y: event.clientY, at: performance.now() }
+    return isSecond
   }
   return {
     ref: holder,
@@ -51,6 +49,24 @@ export function useOnePress<Holder extends HTMLElement>(question: unknown = null
       if (isPress(event) && (event.repeat || isResting())) swallow(event)
     },
   }
+}
+
+/** Answers whether a click belongs to the double click, or double tap, that made the caller appear. */
+export function useSecondHalf() {
+  const opening = useRef({ x: Number.NaN, y: Number.NaN, at: 0 })
+  useLayoutEffect(() => {
+    opening.current = { ...pointer, at: performance.now() }
+  }, [])
+  return (click: MouseEvent) => isSecondOf(opening.current, click)
+}
+
+/** Not every phone counts taps. */
+function isSecondOf(
+  first: { x: number; y: number; at: number },
+  { detail, clientX, clientY }: MouseEvent,
+): boolean {
+  const isSoon = performance.now() - first.at < REST_MS
+  return detail > 1 || (isSoon && Math.hypot(clientX - first.x, clientY - first.y) < SAME_PLACE_PX)
 }
 
 /** Whether a key presses a button, or confirms what stands in a field. */

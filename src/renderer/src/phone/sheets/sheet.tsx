@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { classes } from '../../ui/classes'
 import { putRestBehind, turnAround } from '../../ui/layers/dialog'
 import { returnKeyboardFrom, useKeyLayer } from '../../ui/layers/keyboard'
-import { isHeldPress, useOnePress } from '../../ui/one-press'
+import { isHeldPress, useOnePress, useSecondHalf } from '../../ui/one-press'
 import { useWide } from '../app/use-wide'
 import styles from './sheet.module.css'
 import { useSheetDrag } from './use-sheet-drag'
@@ -40,6 +40,7 @@ export function Sheet({
   const close = () => {
     if (!isBusy) onClose()
   }
+  const isSecondHalf = useSecondHalf()
   const drag = useSheetDrag({ sheet, scrim, onClose: close, isEnabled: !isBusy })
   useKeyLayer(event => {
     const { activeElement } = document
@@ -65,7 +66,7 @@ export function Sheet({
     <div className={classes(styles.layer, leavesList && styles.leavesList)}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves with Escape */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-      <div ref={scrim} className={styles.scrim} onClick={close} />
+      <div ref={scrim} className={styles.scrim} onClick={event => isSecondHalf(event) || close()} />
       <dialog ref={sheet} open className={styles.sheet} role={role} aria-modal aria-label={label}>
         <div className={styles.head} {...drag}>
           {head}

@@ -9,7 +9,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { classes } from '../classes'
-import { isHeldPress, useOnePress } from '../one-press'
+import { isHeldPress, useOnePress, useSecondHalf } from '../one-press'
 import styles from './dialog.module.css'
 import { isInKit, returnKeyboardFrom, useKeyLayer } from './keyboard'
 import { swallowSecondClick } from './swallow-press'
@@ -142,7 +142,7 @@ function useOwnKeyboard(cover: RefObject<HTMLElement | null>, box: RefObject<HTM
   }, [cover, box])
 }
 
-/** A click counts when it began beside the box, did not close a menu over the dialog, and isn't the second of a double click. */
+/** A click counts when it began beside the box, did not close a menu over the dialog, and isn't the second of the double click that opened it. */
 function usePressBeside(cover: RefObject<HTMLElement | null>, isCovered: () => boolean) {
   const beganBeside = useRef(false)
   const note = useEffectEvent(({ target }: PointerEvent) => {
@@ -153,8 +153,10 @@ function usePressBeside(cover: RefObject<HTMLElement | null>, isCovered: () => b
     window.addEventListener('pointerdown', listen, true)
     return () => window.removeEventListener('pointerdown', listen, true)
   }, [])
-  return ({ target, currentTarget, detail }: MouseEvent) =>
-    target === currentTarget && (detail === 0 || (detail === 1 && beganBeside.current))
+  const isSecondHalf = useSecondHalf()
+  return (event: MouseEvent) =>
+    event.target === event.currentTarget &&
+    (event.detail === 0 || (beganBeside.current && !isSecondHalf(event)))
 }
 
 /** Tab goes round inside the box, and into it when nothing in it has the keyboard. */
