@@ -124,12 +124,15 @@ function CommitBox() {
   // A merge whose conflicts all ended as they were before has nothing staged, and still waits for its commit.
   const isMerged = usePanel(({ status }) => status?.isMerging === true && status.conflicted.length === 0)
   const isOff = isBusy || message.trim() === '' || (staged === 0 && !isMerged)
-  const commit = (push: boolean) =>
-    handleCommit(message, {
+  const commit = (push: boolean) => {
+    // A button would lose the keyboard while it is off.
+    field.current!.focus()
+    void handleCommit(message, {
       push,
       // The next message may have been begun meanwhile.
       onCommitted: () => readDraftText(MESSAGE_PLACE) === message && write(''),
-    }).finally(() => field.current?.focus())
+    })
+  }
   return (
     <section className={styles.part}>
       <TextArea
@@ -142,7 +145,7 @@ function CommitBox() {
         onKeyDown={event => {
           if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || event.repeat) return
           event.preventDefault()
-          void commit(false)
+          commit(false)
         }}
       />
       <div className={styles.pair}>

@@ -43,11 +43,15 @@ interface CommitOptions {
   onCommitted(): void
 }
 
+/** The folders with a commit under way, for which a repository's hooks may take long. */
+const committing = new Set<string | null>()
+
 export async function handleCommit(message: string, { push, onCommitted }: CommitOptions): Promise<void> {
-  if (message.trim() === '') return
+  if (message.trim() === '' || committing.has(readPanel().folder)) return
   await inFolder(
     async folder => {
-      await window.api.gitCommit(folder, message)
+      committing.add(folder)
+      await window.api.gitCommit(folder, message).finally(() => committing.delete(folder))
       onCommitted()
       if (push) await window.api.gitPush(folder)
     },

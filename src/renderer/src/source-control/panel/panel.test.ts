@@ -76,6 +76,17 @@ test('after a failure the folder is read anew, and the reason stays in sight', a
   expect(calls.at(-1)).toEqual(['getGitStatus', '/a'])
 })
 
+test('a commit that is asked for twice is made once', async () => {
+  const { calls } = openTestWindow({ getGitStatus: () => STATUS, gitLog: () => [], gitCommit: () => true })
+  const options = { push: false, onCommitted() {} }
+  const commits = () => calls.filter(([name]) => name === 'gitCommit')
+  showFolder('/a')
+  await Promise.all([handleCommit('Text', options), handleCommit('Text', options)])
+  expect(commits()).toHaveLength(1)
+  await handleCommit('Next', options)
+  expect(commits()).toHaveLength(2)
+})
+
 test('a reset goes to the folder that it was asked for, or nowhere', async () => {
   const loss = { head: 'x', commits: 2, files: 1 }
   let whileAsked = () => {}
