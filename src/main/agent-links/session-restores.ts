@@ -5,7 +5,7 @@ import { plainStartCommand } from '../../shared/commands/plain-start-command'
 import { withPreparationsOnly } from '../../shared/commands/preparations'
 import { startsAgent } from '../../shared/commands/starts-agent'
 import type { TerminalSession } from '../../shared/records/workspaces'
-import { isFolder } from '../disk/paths'
+import { isFolderInTime } from '../disk/paths'
 import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
 
 /** Brings the sessions' agent conversations back after a start: which ones are due, and what to type for them. */
@@ -37,7 +37,7 @@ export class SessionRestores {
     const command = session ? await this.resumeCommand(session) : null
     if (command === null) this.pendingSessionRestores.delete(sessionId)
     const folder = session?.cliFolder
-    return command !== null && folder && isFolder(folder) ? commandIn(folder, command) : command
+    return command !== null && folder && (await isFolderInTime(folder)) ? commandIn(folder, command) : command
   }
 
   /**

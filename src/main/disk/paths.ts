@@ -1,7 +1,7 @@
 import { realpathSync, statSync } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import { inTime } from './in-time'
+import { inTime, isSilent } from './in-time'
 
 export function isFolder(path: string): boolean {
   try {
@@ -22,6 +22,7 @@ export function isFolderInTime(path: string): Promise<boolean | null> {
 /** The path without symbolic links, also for a folder that is gone. Two paths of one folder give the same. */
 export function realPath(path: string): string {
   const absolute = resolve(path)
+  if (isSilent(absolute)) return absolute
   try {
     return realpathSync.native(absolute)
   } catch {

@@ -1,4 +1,5 @@
 import { constants } from 'node:os'
+import { isFolderInTime } from '../disk/paths'
 import type { TerminalMirror } from './mirror/terminal-mirror'
 import type { ProgramExit } from './terminal-event-bus'
 import type { TerminalManager } from './terminal-manager'
@@ -11,15 +12,20 @@ export function announceShellEnds(
   const notices = new Map<string, string>()
   host.events.on('exited', async (id, exit) => {
     if (exit.by === 'app') return notices.delete(id)
-    notices.set(id, shellEndNotice(exit))
-    host.print(id, `${await mirror.leaveProgram(id)}${shellEndNotice(exit)}`)
+    const notice = await shellEndNotice(exit)
+    notices.set(id, notice)
+    host.print(id, `${await mirror.leaveProgram(id)}${notice}`)
   })
   host.events.on('created', id => notices.delete(id))
   host.events.on('cleared', id => host.print(id, notices.get(id) ?? ''))
 }
 
-function shellEndNotice({ exitCode, signal, missingFolder, host }: ProgramExit): string {
-  if (missingFolder) return notice(`The folder ${missingFolder} was not found · Press Enter to try again`)
+export const silentFolderNotice = (folder: string) => notice(`The folder ${folder} does not answer`)
+
+async function shellEndNotice({ exitCode, signal, folder, host }: ProgramExit): Promise<string> {
+  if (folder && (await isFolderInTime(folder)) === false) {
+    return notice(`The folder ${folder} was not found · Press Enter to try again`)
+  }
   const ended = signal
     ? `was ended by ${signalName(signal)}`
     : `ended${exitCode === 0 ? '' : ` with status ${exitCode}`}`

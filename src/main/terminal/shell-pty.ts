@@ -1,4 +1,4 @@
-import { closeSync, constants, openSync } from 'node:fs'
+import { closeSync, constants, openSync, readFileSync } from 'node:fs'
 import { type } from 'node:os'
 import { type IPty, spawn } from 'node-pty'
 import type { TerminalSize } from '../../shared/terminal'
@@ -43,8 +43,9 @@ export const shellProgram = (shell: string, cwd: string): Program => ({
 })
 
 /** Starts a program in the terminal of a session. */
-export function spawnInTerminal(id: string, { file, args, cwd }: Program, size: TerminalSize): IPty {
+export function spawnInTerminal(id: string, program: Program, size: TerminalSize): IPty {
   const env = shellEnvironment(id)
+  const { file, args, cwd } = process.platform === 'linux' ? enteringItself(program) : program
   const start = () =>
     spawn(file, args, {
       name: 'xterm-256color',
@@ -57,6 +58,25 @@ export function spawnInTerminal(id: string, { file, args, cwd }: Program, size: 
   const pty = process.platform === 'darwin' ? closingLeftDevices(start) : start()
   keepReadable(pty)
   return pty
+}
+
+/**
+ * Orvane stands still until the new process runs its program. On a network disk that is gone, it would never get into the
+ * folder before that, so it goes there afterwards. On macOS, node-pty does the same.
+ */
+function enteringItself({ file, args, cwd }: Program): Program {
+  return { file: '/bin/sh', args: ['-c', ENTER_FOLDER, cwd, file, ...args], cwd: '/' }
+}
+
+const ENTER_FOLDER = 'cd -P -- "$0" 2>/dev/null || exit; unset OLDPWD; exec "$@"'
+
+/** Whether the program has yet to begin, since its folder lets nobody in so far. Only Linux tells. */
+export function isEntering({ pid }: IPty): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(ENTER_FOLDER)
+  } catch {
+    return false
+  }
 }
 
 function shellEnvironment(id: string): NodeJS.ProcessEnv {

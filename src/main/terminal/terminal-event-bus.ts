@@ -6,8 +6,8 @@ export interface ProgramExit {
   by: 'program'
   exitCode: number
   signal?: number
-  /** The folder that the shell starts in, when there is none any more. */
-  missingFolder?: string
+  /** Where a shell started. */
+  folder?: string
   /** The machine that the session ran on. */
   host?: string
 }

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { emulatorInternals } from '../../shared/emulator/internals'
@@ -61,7 +61,9 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   const exited = vi.fn()
   host.events.on('exited', exited)
   setTimeout(() => window.catchUp(), 500)
-  await eventually(() => expect(exited).toHaveBeenCalledWith('a', { by: 'program', exitCode: 0 }))
+  await eventually(() =>
+    expect(exited).toHaveBeenCalledWith('a', { by: 'program', exitCode: 0, folder: home }),
+  )
   await showsLine(view, '90000')
   const lines = linesOf(view)
   const history = lines.slice(0, lines.lastIndexOf('90000') + 1)
@@ -80,6 +82,17 @@ test('A shell knows its own terminal, not the one that Orvane was started in', a
   await showsLine(view, '[xterm-256color Orvane truecolor]')
 })
 
+test('A shell starts in its folder, whatever that is called', async () => {
+  const folder = join(realpathSync(mkdtempSync(join(tmpdir(), 'shell-'))), `-P 'a" $(exit) \\b`)
+  mkdirSync(folder)
+  onTestFinished(() => rmSync(dirname(folder), { recursive: true }))
+  const { host, mirror } = startHost()
+  host.createTerminal('odd', folder, 200, 30, 'bash')
+  await eventually(() => expect(mirror.screen('odd')).toEqual(['$']))
+  host.writeInput('odd', 'echo "[$PWD$OLDPWD]"\r')
+  await eventually(() => expect(mirror.screen('odd')).toContain(`[${folder}]`))
+})
+
 test('One shell serves all views, stays readable after its end, and is followed by a new one once killed', async () => {
   const { host, mirror, attach, run } = startHost()
   const events: unknown[] = []
@@ -95,7 +108,9 @@ test('One shell serves all views, stays readable after its end, and is followed 
   const late = await second
   expect(late.existed).toBe(true)
   host.releaseHold('a', late.attachToken)
-  await eventually(() => expect(events).toContainEqual(['exited', { by: 'program', exitCode: 3 }]))
+  await eventually(() =>
+    expect(events).toContainEqual(['exited', { by: 'program', exitCode: 3, folder: home }]),
+  )
 
   const { snapshot, attachToken: token } = await attach('a')
   expect(snapshot).toContain('\r\na\r\n')
@@ -117,7 +132,7 @@ test('One shell serves all views, stays readable after its end, and is followed 
     ['created', 80, 30],
     ['attached', false],
     ['attached', true],
-    ['exited', { by: 'program', exitCode: 3 }],
+    ['exited', { by: 'program', exitCode: 3, folder: home }],
     ['attached', true],
     ['exited', { by: 'app' }],
     ['created', 80, 30],

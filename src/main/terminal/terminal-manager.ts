@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import type { IPty } from 'node-pty'
 import type { TerminalAttachResult, TerminalSize, TerminalSnapshot } from '../../shared/terminal'
 import {
@@ -18,7 +17,8 @@ import { OutputHolds } from './output/output-holds'
 import type { WindowOutput } from './output/window-output'
 import { PtyInput } from './pty-input'
 import { clampPtySize, PTY_DEFAULT_COLS, PTY_DEFAULT_ROWS } from './pty-size'
-import { shellProgram, spawnInTerminal } from './shell-pty'
+import { silentFolderNotice } from './shell-end'
+import { isEntering, shellProgram, spawnInTerminal } from './shell-pty'
 import { TerminalEventBus } from './terminal-event-bus'
 
 /** Sees what is typed before a terminal's program does. */
@@ -301,12 +301,14 @@ export class TerminalManager {
         by: 'program',
         exitCode,
         ...(signal ? { signal } : {}),
-        ...(own && { host: own.host }),
-        ...(own || existsSync(next.cwd) ? {} : { missingFolder: next.cwd }),
+        ...(own ? { host: own.host } : { folder: next.cwd }),
       })
     })
     this.terminals.set(id, terminal)
     this.events.emit('created', id, cols, rows)
+    setTimeout(() => {
+      if (!terminal.exited && isEntering(pty)) this.receive(id, terminal, silentFolderNotice(program.cwd))
+    }, SILENT_FOLDER_MS).unref()
   }
 
   /** Starts a new shell below what an ended one left on the screen. False when there is none that has ended. */
@@ -563,6 +565,9 @@ export class TerminalManager {
 
 /** From the start of a shell to a view that it was started for. */
 const LONGEST_WAY_MS = 10_000
+
+/** A shell that takes longer to enter its folder waits for the disk. */
+const SILENT_FOLDER_MS = 3000
 
 /** Nobody should wait longer for their own keys. */
 const LONGEST_HOLD_MS = 5000

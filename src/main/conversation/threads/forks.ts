@@ -10,7 +10,7 @@ import type { ForkRequest } from '../../../shared/conversation/threads'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import { chatPlace, joinTexts, writtenMessage } from '../../../shared/drafts'
 import { cutText } from '../../../shared/text/clean-line'
-import { isFolder } from '../../disk/paths'
+import { isFolderInTime } from '../../disk/paths'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
 import { reject, revoked, typingFailure } from '../rejections'
@@ -97,7 +97,7 @@ export class Forks {
       : withPermissionMode(input, mode, resolveAlias)
     const { otherFolder } = parent
     // Agents find their conversations by the folder that they run in.
-    const command = otherFolder && isFolder(otherFolder) ? commandIn(otherFolder, start) : start
+    const command = otherFolder && (await isFolderInTime(otherFolder)) ? commandIn(otherFolder, start) : start
     const sourceName = parent.name.trim() || 'Session'
     const words = forkFirstMessage(
       { ...request, message },
