@@ -4,6 +4,7 @@ import type { ScreenState, SessionScreenStatus } from '../../../shared/session-s
 import { cutText } from '../../../shared/text/clean-line'
 import { isRecord } from '../../disk/json-record'
 import { gently } from '../../disk/steps'
+import { COMPUTER_WORD } from '../computer-word'
 import { PrivateList } from '../private-list'
 import type { PushKeys } from './push-keys'
 
@@ -113,7 +114,7 @@ export class PhonePush {
     }
     const devices = await this.sendAll({
       title: 'Orvane',
-      body: 'Test alert from your Mac',
+      body: `Test alert from your ${COMPUTER_WORD}`,
       url: '/',
       tag: 'orvane-test',
     })

@@ -25,6 +25,7 @@ import {
 import { documentPolicy } from '../../documents/document-policy'
 import type { FullAccess } from '../access/access'
 import { isLoopbackAddress } from '../access/addresses'
+import { COMPUTER_WORD } from '../computer-word'
 import { type OpenedFile, openGrantedFile } from '../files/open-file'
 import { type FoundSource, type PhoneFiles, readStart, refuse, sizeWords } from '../files/phone-files'
 import { isInside, type ProtectedPlaces } from '../files/protected-places'
@@ -39,7 +40,7 @@ const FRAME_PATH = /^\/doc\/([\w-]+)\/(.+)$/s
 const OWN_REFUSALS: Readonly<Record<string, readonly [status: number, message: string]>> = {
   view_only: [403, 'This device can only watch. Pair it again with "Can type" to open documents.'],
   cross_site: [403, 'Only the phone page can open documents.'],
-  too_large: [413, 'Larger than the 64 MB a phone opens. Open it on the Mac.'],
+  too_large: [413, `Larger than the 64 MB a phone opens. Open it on the ${COMPUTER_WORD}.`],
   not_html: [415, 'Not an HTML document'],
 }
 

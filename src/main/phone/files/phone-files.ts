@@ -12,6 +12,7 @@ import {
   type PhoneFileRefusalReason,
 } from '../../../shared/phone/files'
 import type { MentionedPaths } from '../../conversation/files/session-files'
+import { COMPUTER_WORD } from '../computer-word'
 import { failure, header, REVOKED_MESSAGE, type Reply } from '../server/exchange'
 import type { Held } from '../server/held'
 import type { PhoneRequest } from '../server/phone-request'
@@ -20,16 +21,16 @@ import { isInside, type ProtectedPlaces } from './protected-places'
 import { streamFile } from './stream-file'
 
 const REFUSALS: Readonly<Record<PhoneFileRefusalReason, readonly [status: number, message: string]>> = {
-  bad_path: [400, 'This is not a path on the Mac.'],
+  bad_path: [400, `This is not a path on the ${COMPUTER_WORD}.`],
   revoked: [401, REVOKED_MESSAGE],
   view_only: [403, 'This device can only watch. Pair it again with "Can type" to open files.'],
   cross_site: [403, 'Only the phone page can read files.'],
   not_mentioned: [403, 'Not named in this chat'],
   outside_roots: [403, 'Outside the home folder and this session’s folder'],
-  protected: [403, 'Protected: keys and .env files stay on the Mac'],
-  unreadable: [403, 'The Mac would not let the app read this file'],
-  unknown_session: [404, 'That session is gone from the Mac.'],
-  not_found: [404, 'Not on the Mac'],
+  protected: [403, `Protected: keys and .env files stay on the ${COMPUTER_WORD}`],
+  unreadable: [403, `The ${COMPUTER_WORD} would not let the app read this file`],
+  unknown_session: [404, `That session is gone from the ${COMPUTER_WORD}.`],
+  not_found: [404, `Not on the ${COMPUTER_WORD}`],
   not_a_file: [404, 'Not a file'],
   too_large: [413, 'Larger than the 500 MB a phone can download'],
 }

@@ -8,6 +8,7 @@ import type { PhoneRole } from '../../../shared/phone/state'
 import { parseRecord } from '../../disk/json-record'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
+import { COMPUTER_WORD } from '../computer-word'
 import { keepAlive } from './keep-alive'
 
 /** A phone that reads no faster than this starts anew from a snapshot. */
@@ -119,7 +120,7 @@ function hear(
   if (kind !== 'input') {
     const isResize = kind === 'resize' || 'cols' in message || 'rows' in message
     return isResize
-      ? refuse('resize_not_allowed', 'The phone shows the Mac terminal at its own size.')
+      ? refuse('resize_not_allowed', `The phone shows the ${COMPUTER_WORD} terminal at its own size.`)
       : refuse('bad_message', 'Unknown message.')
   }
   if (typeof data !== 'string' || data === '') return null

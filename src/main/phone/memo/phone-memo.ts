@@ -6,6 +6,7 @@ import {
   type PhoneMemoWrite,
 } from '../../../shared/phone/memo'
 import type { JsonRecord } from '../../disk/json-record'
+import { COMPUTER_WORD } from '../computer-word'
 import { failure, type Reply, UNKNOWN_SESSION } from '../server/exchange'
 import { type MaskLines, maskMemo, restoreMemo } from './masked-memo'
 
@@ -45,7 +46,7 @@ export class PhoneMemos {
     if (asked.revision !== this.revisionOf(before)) return this.changed(before)
     const pages = await restoreMemo(before, asked.pages, mask)
     if (!pages) {
-      const message = 'A line the Mac hides was changed. Edit it on the Mac.'
+      const message = `A line the ${COMPUTER_WORD} hides was changed. Edit it on the ${COMPUTER_WORD}.`
       return { status: 409, body: { status: 'hidden_text', message } }
     }
     const now = read(sessionId)
@@ -60,7 +61,7 @@ export class PhoneMemos {
   }
 
   private async changed(pages: readonly string[]): Promise<Reply> {
-    const message = 'The memo changed on the Mac since this phone read it.'
+    const message = `The memo changed on the ${COMPUTER_WORD} since this phone read it.`
     return { status: 409, body: { status: 'memo_changed', message, ...(await this.viewOf(pages)) } }
   }
 

@@ -1,6 +1,7 @@
 import type { FeedbackTerminalContext } from '../../../shared/feedback/terminal-context'
 import { PHONE_API } from '../../../shared/phone/api'
 import { isRecord, parseRecord } from '../../disk/json-record'
+import { COMPUTER_WORD } from '../computer-word'
 import { failure, REVOKED_MESSAGE, type Reply, readBody } from '../server/exchange'
 import type { PhoneRequest } from '../server/phone-request'
 import { ok } from './route'
@@ -33,7 +34,8 @@ export async function answerFeedback(
   const { request, path, query, access, stillAllowed, once } = asked
   if (path !== PHONE_API.feedbackTerminal && path !== PHONE_API.feedbackRelay) return null
   if (access.role === 'watch') return failure(403, 'view_only', 'This device can only watch.')
-  if (!feedback?.enabled()) return failure(403, 'feedback_off', 'Feedback mode is off on the Mac.')
+  if (!feedback?.enabled())
+    return failure(403, 'feedback_off', `Feedback mode is off on the ${COMPUTER_WORD}.`)
   if (path === PHONE_API.feedbackTerminal && request.method === 'GET') {
     const id = query.get('session')
     return ok(await feedback.terminalContext(id !== null && sessionExists(id) ? id : null))

@@ -4,6 +4,7 @@ import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import { gently } from '../../disk/steps'
+import { COMPUTER_WORD } from '../computer-word'
 
 export const MAX_JSON_BYTES = 256 * 1024
 const GZIP_FROM_BYTES = 8192
@@ -22,7 +23,7 @@ export const failure = (status: number, error: string, message?: string): Reply 
   body: { error, ...(message !== undefined && { message }) },
 })
 
-export const REVOKED_MESSAGE = 'This device was disconnected from the Mac.'
+export const REVOKED_MESSAGE = `This device was disconnected from the ${COMPUTER_WORD}.`
 export const REVOKED: Reply = {
   status: 401,
   body: { status: 'rejected', reason: 'revoked', error: 'revoked', message: REVOKED_MESSAGE },

@@ -5,6 +5,7 @@ import { extname, join, normalize } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
+import { COMPUTER_WORD } from '../computer-word'
 import { acceptsGzip, failure, NOT_FOUND, send } from './exchange'
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -79,7 +80,7 @@ export class PageFiles {
     const type = extname(name)
     const isAsset = name.startsWith(ASSETS)
     const isZipped = COMPRESSED_TYPES.has(type) && acceptsGzip(response.req)
-    const content = await (isZipped ? this.compressed(name, file) : readFile(file))
+    const content = await (isZipped ? this.compressed(name, file) : contentOf(name, file))
     response.writeHead(200, {
       'Content-Type': TYPES[type] ?? 'application/octet-stream',
       'Content-Length': content.length,
@@ -104,10 +105,16 @@ export class PageFiles {
   private compressed(name: string, file: string): Promise<Buffer> {
     const known = this.compressedAssets.get(name)
     if (known) return known
-    const content = readFile(file).then(bytes => compress(bytes))
+    const content = contentOf(name, file).then(bytes => compress(bytes))
     if (name.startsWith(ASSETS)) this.compressedAssets.set(name, content)
     return content
   }
+}
+
+async function contentOf(name: string, file: string): Promise<Buffer> {
+  const content = await readFile(file)
+  if (name !== PAGE) return content
+  return Buffer.from(content.toString().replace('data-computer="Mac"', `data-computer="${COMPUTER_WORD}"`))
 }
 
 /** What the phone's page loads, now or later; none without the list that is written when the pages are built. */

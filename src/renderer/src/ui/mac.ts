@@ -14,5 +14,6 @@ export const fileManagerWords = (mac = isMac) =>
         description: 'Show the selected path in the file manager, or the session folder',
       }
 
-/** What a sentence calls the machine that Orvane runs on. */
-export const computerWord = isMac ? 'Mac' : 'computer'
+/** What a sentence calls the machine that Orvane runs on. To a phone, that machine says it in the page. */
+export const computerWord =
+  globalThis.document?.documentElement.dataset['computer'] ?? (isMac ? 'Mac' : 'computer')

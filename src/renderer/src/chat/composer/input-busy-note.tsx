@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../../ui/button'
-import { isMac } from '../../ui/mac'
+import { computerWord } from '../../ui/mac'
 import { Banner } from '../../ui/places'
 
 interface InputBusyNoteProps {
@@ -30,7 +30,7 @@ export function InputBusyNote({ draft, onClearAndSend, onDismiss }: InputBusyNot
           </>
         }
       >
-        Clear it? Someone at the {isMac ? 'Mac' : 'computer'} may be typing it.
+        Clear it? Someone at the {computerWord} may be typing it.
       </Banner>
     )
   }

@@ -2,6 +2,7 @@ import { Bell, BellOff, BellRing, Send } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { errorWords } from '../../../../shared/text/error-words'
 import { MenuItem, MenuNote } from '../../ui/layers/menu'
+import { computerWord } from '../../ui/mac'
 import { HeadMenu } from '../app/head-menu'
 import { type AlertsState, alertsState, disableAlerts, enableAlerts, testAlerts } from './push'
 
@@ -49,7 +50,8 @@ export function AlertsMenu({ publicKey }: { publicKey: string }) {
         Send a test alert
       </MenuItem>
       <MenuNote>
-        A question or a finished turn. Not while you use the app on the Mac; once a minute per session.
+        A question or a finished turn. Not while you use the app on the {computerWord}; once a minute per
+        session.
       </MenuNote>
       {result && (
         <div role="status">

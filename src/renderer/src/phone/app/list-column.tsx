@@ -2,6 +2,7 @@ import { BookOpen, Gauge, LayoutGrid, MessageSquareWarning } from 'lucide-react'
 import { useStore } from 'zustand'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
 import { Button, IconButton } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import { Spinner } from '../../ui/measures'
 import { AlertsMenu } from '../alerts/alerts-menu'
 import { openPhoneFeedback } from '../feedback/phone-feedback'
@@ -65,7 +66,7 @@ export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel, onGiveFeedb
       </header>
       {isOffline && (
         <p className={styles.band} role="status">
-          Reconnecting to the Mac…
+          Reconnecting to the {computerWord}…
         </p>
       )}
       {!isOffline && isRefreshing && (

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Button } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import { APP_LOGO } from './list-column'
 import styles from './start-screens.module.css'
 
@@ -14,8 +15,8 @@ export function ConnectingScreen() {
   return (
     <main className={styles.screen} role="status">
       <img src={APP_LOGO} alt="" width={48} height={48} />
-      <strong>Connecting to the Mac…</strong>
-      {isSlow && <p>Taking longer than usual — the Mac may be busy with other work.</p>}
+      <strong>Connecting to the {computerWord}…</strong>
+      {isSlow && <p>Taking longer than usual — the {computerWord} may be busy with other work.</p>}
     </main>
   )
 }
@@ -24,7 +25,7 @@ export function UnreachableScreen({ onRetry }: { onRetry(): void }) {
   return (
     <main className={styles.screen}>
       <img src={APP_LOGO} alt="" width={48} height={48} />
-      <strong>The Mac is not answering. Is Orvane running, with Settings › Phone on?</strong>
+      <strong>The {computerWord} is not answering. Is Orvane running, with Settings › Phone on?</strong>
       <p>Trying again by itself.</p>
       <Button onClick={onRetry}>Retry now</Button>
     </main>

@@ -4,6 +4,7 @@ import { PHONE_API } from '../../../../shared/phone/api'
 import type { PhoneDocMessage, PhoneDocOpened, PhoneDocRequest } from '../../../../shared/phone/documents'
 import type { PhoneFileRefusal } from '../../../../shared/phone/files'
 import { Button } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import type { FileTarget } from '../app/navigation'
 import { Panel } from '../panels/panel'
 import { askFor, jsonPost } from '../requests/client'
@@ -59,7 +60,7 @@ export function PhoneDocPanel({ target, onClose, onOpenFile, onOpenChat }: Phone
         />
       }
     >
-      {load.status === 'loading' && <FileNote>Reading from the Mac…</FileNote>}
+      {load.status === 'loading' && <FileNote>Reading from the {computerWord}…</FileNote>}
       {load.status === 'offline' && <Offline what={what} onRetry={loadAgain} />}
       {load.status !== 'ok' && 'message' in load && <Refused refusal={load} what={what} />}
       {opened && (

@@ -8,6 +8,7 @@ import { languageForFence } from '../../chat/markdown/languages'
 import { Markdown } from '../../chat/markdown/markdown'
 import { Button, IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
+import { computerWord } from '../../ui/mac'
 import { Panel } from '../panels/panel'
 import { askFor } from '../requests/client'
 import styles from './file-panel.module.css'
@@ -53,7 +54,7 @@ export function PhoneFilePanel({ target, onClose }: { target: PhoneFileTarget; o
         />
       }
     >
-      {load.status === 'loading' && <FileNote>Reading from the Mac…</FileNote>}
+      {load.status === 'loading' && <FileNote>Reading from the {computerWord}…</FileNote>}
       {load.status === 'offline' && <Offline what={target.path} onRetry={loadAgain} />}
       {load.status === 'refused' && <Refused refusal={load} what={target.path} />}
       {info?.kind === 'image' && (
@@ -106,7 +107,7 @@ export const FileNote = ({ children }: { children: ReactNode }) => (
 
 export const Offline = ({ what, onRetry }: { what: string; onRetry(): void }) => (
   <FileNote>
-    <strong>The Mac is not answering</strong>
+    <strong>The {computerWord} is not answering</strong>
     <p>{what}</p>
     <Button onClick={onRetry}>Retry</Button>
   </FileNote>

@@ -1,5 +1,6 @@
 import { AGENTS, type AgentKind } from '../../../../shared/agents'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
+import { computerWord } from '../../ui/mac'
 
 export interface CommentTarget {
   id: string
@@ -34,7 +35,7 @@ const refused = (
   ...may,
 })
 
-export const NOT_ANSWERING = refused('The Mac is not answering', { canSendAgain: true })
+export const NOT_ANSWERING = refused(`The ${computerWord} is not answering`, { canSendAgain: true })
 
 export function sendOutcome(result: SendResult, { name, agent }: CommentTarget): SendOutcome {
   if (result.status === 'sent') return { kind: 'done', notice: `Sent to ${name}` }
@@ -69,5 +70,8 @@ export function sendOutcome(result: SendResult, { name, agent }: CommentTarget):
 
 export const routeRefusal = (code: string, message: string): SendOutcome =>
   code === 'unknown_session'
-    ? refused('That session is gone from the Mac. Choose another.', { canSendAgain: true, canChoose: true })
+    ? refused(`That session is gone from the ${computerWord}. Choose another.`, {
+        canSendAgain: true,
+        canChoose: true,
+      })
     : refused(message)

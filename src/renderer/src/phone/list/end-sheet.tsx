@@ -4,6 +4,7 @@ import { AGENTS } from '../../../../shared/agents'
 import { PHONE_API } from '../../../../shared/phone/api'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
 import { Button } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import { PhoneApiError, sessionPath } from '../requests/client'
 import { changeAtOnce } from '../requests/repeating'
 import { Sheet, SheetButtons, SheetTitle } from '../sheets/sheet'
@@ -82,6 +83,6 @@ export function PhoneEndSheet({ session, onCancel, onEnded }: PhoneEndSheetProps
 }
 
 function endProblem(error: unknown): string {
-  if (!(error instanceof PhoneApiError)) return "Couldn't end it — the Mac did not answer."
+  if (!(error instanceof PhoneApiError)) return `Couldn't end it — the ${computerWord} did not answer.`
   return error.status === 403 ? 'This device can only watch.' : error.message
 }

@@ -4,6 +4,7 @@ import { PHONE_API } from '../../../../shared/phone/api'
 import { IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { FieldNote, TextField } from '../../ui/field'
+import { computerWord } from '../../ui/mac'
 import { PhoneApiError, sessionPath } from '../requests/client'
 import { changeAtOnce } from '../requests/repeating'
 import styles from './rename-bar.module.css'
@@ -76,6 +77,6 @@ export function PhoneRenameBar({ sessionId, name, inline = false, onDone, onCanc
 }
 
 function renameProblem(error: unknown): string {
-  if (!(error instanceof PhoneApiError)) return "Couldn't rename it — the Mac did not answer."
-  return error.status === 404 ? 'This session is gone on the Mac.' : error.message
+  if (!(error instanceof PhoneApiError)) return `Couldn't rename it — the ${computerWord} did not answer.`
+  return error.status === 404 ? `This session is gone on the ${computerWord}.` : error.message
 }

@@ -13,6 +13,7 @@ import { Button, IconButton } from '../../ui/button'
 import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
 import { Menu, MenuHeading, MenuItem } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
+import { computerWord } from '../../ui/mac'
 import { FilterPill } from '../../ui/marks/labels'
 import { lazyPart } from '../app/lazy-part'
 import { PhoneEndSheet } from './end-sheet'
@@ -333,7 +334,7 @@ interface EmptyNoteProps {
 
 function EmptyNote({ data, filter, query, isEmpty }: EmptyNoteProps) {
   if (!data) return <p className={styles.note}>Loading sessions…</p>
-  if (data.sessions.length === 0) return <p className={styles.note}>No sessions on the Mac.</p>
+  if (data.sessions.length === 0) return <p className={styles.note}>No sessions on the {computerWord}.</p>
   if (!isEmpty) return null
   if (query !== null) return <p className={styles.note}>No session matches “{query.trim()}”.</p>
   if (filter === null) return null

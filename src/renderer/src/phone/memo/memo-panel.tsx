@@ -7,6 +7,7 @@ import type { PhoneMemoSaved, PhoneMemoView } from '../../../../shared/phone/mem
 import { inOrder } from '../../chat/markdown/in-order'
 import { Button, IconButton } from '../../ui/button'
 import { draftAt, writeDraft } from '../../ui/drafts'
+import { computerWord } from '../../ui/mac'
 import { useOnePress } from '../../ui/one-press'
 import { askFor, forPolling, jsonPost, read, sessionPath } from '../requests/client'
 import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repeating'
@@ -161,7 +162,7 @@ export default function PhoneMemoPanel({ sessionId, name, canWrite, onClose }: P
 
 function Reading({ text, hasFailed }: { text: string | null; hasFailed: boolean }) {
   if (text === null) {
-    return <p>{hasFailed ? "Couldn't read the memo from the Mac." : 'Reading…'}</p>
+    return <p>{hasFailed ? `Couldn't read the memo from the ${computerWord}.` : 'Reading…'}</p>
   }
   if (text.trim() === '') return <p>This page is empty.</p>
   return inOrder(splitMemoLinks(text), piece =>
@@ -208,17 +209,17 @@ function MemoTools({ state, isHidden, hasWords, onAdd, onDelete, memo }: MemoToo
         <div className={styles.conflict} role="alert">
           <p>
             {conflict.reason === 'overwritten'
-              ? 'The Mac saved over your last change.'
-              : 'Changed on the Mac while you were writing.'}
+              ? `The ${computerWord} saved over your last change.`
+              : `Changed on the ${computerWord} while you were writing.`}
           </p>
-          <Button onClick={() => memo.loadMacs()}>Load Mac's</Button>
+          <Button onClick={() => memo.loadMacs()}>Load {computerWord}'s</Button>
           <Button onClick={() => memo.keepMine()}>Keep mine</Button>
         </div>
       )}
       {isHidden && (
         <p className={styles.hidden}>
           <Lock size={16} aria-hidden />
-          This page hides a secret — edit it on the Mac.
+          This page hides a secret — edit it on the {computerWord}.
         </p>
       )}
       <div className={styles.row}>

@@ -103,7 +103,10 @@ test('what couldn’t be saved is there at the next opening, and saved once the 
   mac.isReached = false
   first.memo.write(['a, and mine'])
   await pass(800)
-  expect(first.now()).toMatchObject({ saveState: 'failed', saveError: 'The Mac did not answer.' })
+  expect(first.now()).toMatchObject({
+    saveState: 'failed',
+    saveError: expect.stringContaining('did not answer'),
+  })
   first.memo.close()
   expect(first.onClose).toHaveBeenCalledOnce()
   first.memo.end()

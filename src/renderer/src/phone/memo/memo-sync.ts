@@ -1,12 +1,13 @@
 import { createStore } from 'zustand/vanilla'
 import type { PhoneMemoSaved, PhoneMemoView } from '../../../../shared/phone/memo'
+import { computerWord } from '../../ui/mac'
 import { PhoneApiError } from '../requests/client'
 import { judgeMemoPull, type MemoWrite, memoPagesShown, textOfPages } from './judge'
 
 const PULL_MS = 2000
 const PULL_STALE_MS = 10_000
 const SAVE_DEBOUNCE_MS = 800
-const NO_ANSWER = 'The Mac did not answer.'
+const NO_ANSWER = `The ${computerWord} did not answer.`
 
 export interface MemoConflict extends PhoneMemoView {
   reason: 'changed' | 'overwritten'
@@ -272,6 +273,6 @@ export class MemoSync {
 
 function saveProblem(error: unknown): string {
   if (!(error instanceof PhoneApiError)) return NO_ANSWER
-  if (error.status === 404) return 'This session is gone on the Mac.'
+  if (error.status === 404) return `This session is gone on the ${computerWord}.`
   return error.message
 }

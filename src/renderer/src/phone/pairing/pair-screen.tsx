@@ -4,24 +4,24 @@ import type { PhonePairingResponse, PhoneRefusalReason } from '../../../../share
 import { errorWords } from '../../../../shared/text/error-words'
 import { Button } from '../../ui/button'
 import { FieldNote, TextField } from '../../ui/field'
+import { computerWord } from '../../ui/mac'
 import { pair } from '../requests/client'
 import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repeating'
 import styles from './pair-screen.module.css'
 
 const REASONS: Readonly<Record<PhoneRefusalReason | 'bad_origin', string>> = {
-  pairing_required:
-    'This phone is not signed in to the Mac’s Tailscale account. Enter the code from the Mac to pair it.',
-  disabled: 'The phone connection is off on the Mac. Turn it on in Orvane › Settings › Phone.',
+  pairing_required: `This phone is not signed in to the ${computerWord}’s Tailscale account. Enter the code from the ${computerWord} to pair it.`,
+  disabled: `The phone connection is off on the ${computerWord}. Turn it on in Orvane › Settings › Phone.`,
   funnel:
     'This address is open to the internet through Tailscale Funnel. Orvane refuses it — use `tailscale serve` instead.',
-  not_local: 'This request did not come through the Mac.',
+  not_local: `This request did not come through the ${computerWord}.`,
   bad_origin: 'This page was opened from another site.',
 }
 
 const PROBLEMS: Readonly<Record<Extract<PhonePairingResponse, { status: 'rejected' }>['reason'], string>> = {
-  wrong_code: 'That code is not the one on the Mac.',
-  no_code: 'No code is waiting. Show a new one on the Mac.',
-  disabled: 'The phone connection is off on the Mac.',
+  wrong_code: `That code is not the one on the ${computerWord}.`,
+  no_code: `No code is waiting. Show a new one on the ${computerWord}.`,
+  disabled: `The phone connection is off on the ${computerWord}.`,
 }
 
 export function defaultLabel(userAgent: string): string {

@@ -2,6 +2,7 @@ import { LayoutGrid, X } from 'lucide-react'
 import { useMemo } from 'react'
 import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { IconButton } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import { listedSessions, phoneBoardGroups } from '../list/list-model'
 import { SessionDot } from '../list/session-marks'
 import { RowText } from '../list/session-row'
@@ -33,7 +34,7 @@ export default function PhoneBoardPanel({ data, onClose, onOpen }: PhoneBoardPan
       }
     >
       {count === null && <PanelNote>Reading…</PanelNote>}
-      {count === 0 && <PanelNote>No sessions on the Mac.</PanelNote>}
+      {count === 0 && <PanelNote>No sessions on the {computerWord}.</PanelNote>}
       {count !== null && count > 0 && (
         <div className={styles.board}>
           {groups.map(({ key, title, sessions }) => (

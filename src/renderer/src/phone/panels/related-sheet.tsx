@@ -4,6 +4,7 @@ import { isTalkSession } from '../../../../shared/organisation/talk-sessions'
 import { PHONE_API, type PhoneRelatedResponse, type PhoneRelatedRow } from '../../../../shared/phone/api'
 import type { PhoneSessionState } from '../../../../shared/phone/sessions'
 import { IconButton } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import { SessionDot } from '../list/session-marks'
 import { read, sessionPath } from '../requests/client'
 import { Sheet, SheetTitle } from '../sheets/sheet'
@@ -66,7 +67,7 @@ export default function PhoneRelatedSheet({
       }
     >
       <div className={styles.body}>
-        {hasFailed && <p>Couldn't read the related sessions from the Mac.</p>}
+        {hasFailed && <p>Couldn't read the related sessions from the {computerWord}.</p>}
         {!hasFailed && !related && <p>Reading…</p>}
         {related && <Groups related={related} stateOf={stateOf} onOpen={onOpen} />}
       </div>
@@ -83,7 +84,7 @@ function Groups({ related, ...props }: GroupsProps) {
     return (
       <p>
         No related sessions yet. Sessions an agent here opens or works in show up on their own; pairs added by
-        hand on the Mac show here too.
+        hand on the {computerWord} show here too.
       </p>
     )
   }

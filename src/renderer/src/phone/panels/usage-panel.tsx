@@ -3,6 +3,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { PHONE_API, type PhoneUsageResponse } from '../../../../shared/phone/api'
 import type { AppUsageWindow, OstrelAccount, OstrelAccountList } from '../../../../shared/usage'
 import { IconButton } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import { Progress } from '../../ui/measures'
 import { read } from '../requests/client'
 import { Panel, PanelNote } from './panel'
@@ -46,7 +47,7 @@ export default function PhoneUsagePanel({ onClose }: { onClose(): void }) {
       }
     >
       <div className={styles.list}>
-        {hasFailed && <PanelNote>Couldn't read usage from the Mac.</PanelNote>}
+        {hasFailed && <PanelNote>Couldn't read usage from the {computerWord}.</PanelNote>}
         {!usage && !hasFailed && <PanelNote>Reading…</PanelNote>}
         {usage && <Groups {...usage} />}
       </div>
@@ -56,7 +57,9 @@ export default function PhoneUsagePanel({ onClose }: { onClose(): void }) {
 
 function Groups({ app: { claude, codex }, ostrel }: PhoneUsageResponse) {
   if (!claude && !codex && !ostrel) {
-    return <PanelNote>No usage yet — it shows after Claude Code or Codex runs on the Mac.</PanelNote>
+    return (
+      <PanelNote>No usage yet — it shows after Claude Code or Codex runs on the {computerWord}.</PanelNote>
+    )
   }
   return (
     <>

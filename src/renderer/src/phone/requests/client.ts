@@ -1,5 +1,6 @@
 import { PHONE_API, type PhoneMeResponse, type PhonePairingResponse } from '../../../../shared/phone/api'
 import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
+import { computerWord } from '../../ui/mac'
 
 /** The Mac answered, and refused. Whatever else a request fails with means that the Mac did not answer. */
 export class PhoneApiError extends Error {
@@ -15,7 +16,7 @@ export class PhoneApiError extends Error {
 /** Something between the phone and the Mac answered in its place: the login page of a hotel, a proxy. */
 export class NoAnswer extends Error {
   constructor() {
-    super('The Mac did not answer.')
+    super(`The ${computerWord} did not answer.`)
   }
 }
 

@@ -3,6 +3,7 @@ import { joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { appendDraft, readDraft, replaceDraft } from '../../chat/composer/drafts'
 import { readStorage, writeStorage } from '../../ui/local-storage'
+import { computerWord } from '../../ui/mac'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { askFor, chatPath, jsonPost, NoAnswer } from '../requests/client'
 import { newRequestId, REMEMBERED_MS, repeatUntilAnswered } from '../requests/repeating'
@@ -21,7 +22,7 @@ interface KeptRequest {
 }
 
 const KEY_START = 'phone-outbox:'
-const MAY_HAVE_ARRIVED = 'The Mac did not answer. Look whether your message arrived before you send it again.'
+const MAY_HAVE_ARRIVED = `The ${computerWord} did not answer. Look whether your message arrived before you send it again.`
 
 /** What is sent to one session arrives in its order. */
 const lanes = new Map<string, Promise<unknown>>()

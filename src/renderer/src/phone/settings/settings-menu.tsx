@@ -1,5 +1,6 @@
 import { SlidersHorizontal } from 'lucide-react'
 import { Switch } from '../../ui/choices'
+import { computerWord } from '../../ui/mac'
 import { HeadMenu } from '../app/head-menu'
 import { setPhoneChatSetting, usePhoneChatSettings } from './phone-chat-settings'
 import styles from './settings-menu.module.css'
@@ -25,7 +26,7 @@ export function PhoneSettingsMenu({ quickReplies, quickRepliesOn, pinLastOn }: P
     {
       key: 'quickReplies',
       label: 'Quick replies over the chat box',
-      note: `${replies} — edit them on the Mac: Settings › Chat.`,
+      note: `${replies} — edit them on the ${computerWord}: Settings › Chat.`,
       isOn: quickRepliesOn,
     },
     {

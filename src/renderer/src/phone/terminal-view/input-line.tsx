@@ -1,5 +1,6 @@
 import { ArrowUp } from 'lucide-react'
 import type { ChangeEvent, FormEvent } from 'react'
+import { computerWord } from '../../ui/mac'
 import { Spinner } from '../../ui/measures'
 import styles from './input-line.module.css'
 import { controlCharacter } from './keys'
@@ -44,7 +45,7 @@ export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSub
       <button
         type="submit"
         aria-label="Send"
-        title={isLive ? 'Send (adds Enter)' : 'Not connected to the Mac — the line is kept'}
+        title={isLive ? 'Send (adds Enter)' : `Not connected to the ${computerWord} — the line is kept`}
         disabled={!isLive || line.sending !== undefined}
         // The keyboard stays with the line.
         onMouseDown={event => event.preventDefault()}

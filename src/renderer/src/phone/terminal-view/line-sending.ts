@@ -1,11 +1,12 @@
 import { draftAt, writeDraft } from '../../ui/drafts'
+import { computerWord } from '../../ui/mac'
 import { newRequestId, REMEMBERED_MS } from '../requests/repeating'
 import type { TerminalLink } from './terminal-link'
 
 /** Text and Enter never travel together: a program would take them for a paste. */
 export const ENTER_GAP_MS = 60
 
-const MAY_HAVE_ARRIVED = 'The Mac did not confirm this line. Look at the terminal before you send it again.'
+const MAY_HAVE_ARRIVED = `The ${computerWord} did not confirm this line. Look at the terminal before you send it again.`
 
 interface SentLine {
   requestId: string

@@ -18,6 +18,7 @@ import {
   useState,
 } from 'react'
 import { IconButton } from '../../ui/button'
+import { computerWord } from '../../ui/mac'
 import styles from './phone-terminal.module.css'
 import { PhoneTerminalFold } from './terminal-fold'
 import { PhoneTerminalHistory, type Size } from './terminal-history'
@@ -67,14 +68,14 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   return (
     <>
       <div className={styles.tools}>
-        <span title={`The Mac's size, shown at ${Math.round(scale * 100)}%`}>
+        <span title={`The ${computerWord}'s size, shown at ${Math.round(scale * 100)}%`}>
           {size ? `${size.cols}×${size.rows}` : '—'}
         </span>
         <IconButton
           title={
             wraps
-              ? 'Showing the Mac’s screen wrapped to this phone — tap for the screen as it is'
-              : 'Wrap the Mac’s lines to this phone’s width (read at 13px)'
+              ? `Showing the ${computerWord}’s screen wrapped to this phone — tap for the screen as it is`
+              : `Wrap the ${computerWord}’s lines to this phone’s width (read at 13px)`
           }
           aria-label="Wrap to screen"
           aria-pressed={wraps}

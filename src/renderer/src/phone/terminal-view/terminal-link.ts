@@ -8,6 +8,7 @@ import { parseInTurns } from '../../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../../shared/emulator/widths'
 import { PHONE_API, type PhoneTerminalInput, type PhoneTerminalMessage } from '../../../../shared/phone/api'
 import type { PhoneRole } from '../../../../shared/phone/state'
+import { computerWord } from '../../ui/mac'
 import { LiveSocket } from '../requests/live-socket'
 import { newRequestId } from '../requests/repeating'
 
@@ -20,7 +21,7 @@ const STABLE_MS = 10_000
 const NOTICE_MS = 4000
 /** The Mac confirms each key. */
 const CONFIRMATION_MS = 5000
-const NOT_CONFIRMED = 'The Mac did not answer. Look at the terminal before you type it again.'
+const NOT_CONFIRMED = `The ${computerWord} did not answer. Look at the terminal before you type it again.`
 const RESET = '\x1bc'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
 
