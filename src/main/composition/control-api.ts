@@ -125,9 +125,9 @@ function obstacleIn(env: NodeJS.ProcessEnv): string | undefined {
 function forgetSession(services: ControlApiNeeds, id: string): void {
   const { terminals, remote, status, organisation, agents, sessionSyncs, phone, chats } = services
   remote.forgetSession(id)
-  terminals.scrollback.forget(id)
-  terminals.eventLog.forget(id)
+  terminals.forgetSession(id)
   status.activities.forget(id)
+  status.reported.forget(id)
   organisation.forgetSession(id)
   agents.captures.stopCodexCapture(id)
   agents.restores.pendingSessionRestores.delete(id)

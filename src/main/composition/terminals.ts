@@ -18,6 +18,7 @@ export interface Terminals {
   eventLog: TerminalEventLog
   /** The histories on disk. */
   scrollback: ScrollbackStore
+  forgetSession(sessionId: string): void
   /** Ends all programs. */
   stop(): Promise<void>
 }
@@ -58,9 +59,10 @@ export function composeTerminals({
     () => storedSessionIds(store),
     intervalSetting(process.env['ORVANE_SCROLLBACK_SAVE_MS']),
   )
-  host.setHistoryProvider(
-    new TerminalHistory(host, mirror, scrollback, (id, kind, detail) => eventLog.record(id, kind, detail)),
+  const history = new TerminalHistory(host, mirror, scrollback, (id, kind, detail) =>
+    eventLog.record(id, kind, detail),
   )
+  host.setHistoryProvider(history)
   host.beforeRestoredInput = restoreGate(agents.tracker, messages.broadcast)
 
   registerTerminalRequests(messages, {
@@ -75,5 +77,9 @@ export function composeTerminals({
     mirror.disposeAll()
     return ended
   }
-  return { host, mirror, eventLog, scrollback, stop }
+  const forgetSession = (id: string) => {
+    history.forget(id)
+    eventLog.forget(id)
+  }
+  return { host, mirror, eventLog, scrollback, forgetSession, stop }
 }

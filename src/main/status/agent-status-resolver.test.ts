@@ -55,6 +55,12 @@ test('windows hear when a hook’s last word has stopped being true', () => {
   vi.advanceTimersByTime(3000)
   expect(heard.at(-1)).toBe('ready')
   expect(vi.getTimerCount()).toBe(0)
+
+  // The agent of a session that is gone never says that it has ended.
+  tell('permission')
+  reported.forget('a')
+  vi.advanceTimersByTime(3000)
+  expect(vi.getTimerCount()).toBe(0)
 })
 
 test('what a window saw in the output is corrected by what the agent does', () => {

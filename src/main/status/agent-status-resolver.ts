@@ -47,6 +47,11 @@ export class AgentStatusResolver extends EventEmitter<{ status: [update: AgentSt
     return this.statuses.get(terminalId) ?? null
   }
 
+  /** The terminal's session is gone. */
+  forget(terminalId: string): void {
+    this.statuses.delete(terminalId)
+  }
+
   applyEvent(event: AgentHookEvent): void {
     const terminal = findTerminal(event, this.lookup())
     if (!terminal) return

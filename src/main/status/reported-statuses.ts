@@ -29,6 +29,12 @@ export class ReportedStatuses {
     return this.resolver.snapshot().map(update => (mayEndUntold(update) ? this.corrected(update) : update))
   }
 
+  /** The terminal's session is gone. */
+  forget(terminalId: string): void {
+    this.resolver.forget(terminalId)
+    this.reported.delete(terminalId)
+  }
+
   stop(): void {
     clearInterval(this.timer)
     this.timer = undefined

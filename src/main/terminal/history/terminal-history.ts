@@ -11,7 +11,7 @@ export class TerminalHistory implements TerminalHistoryProvider {
   constructor(
     terminals: Pick<TerminalManager, 'events'>,
     private readonly mirror: Pick<TerminalMirror, 'seed' | 'snapshot' | 'clear'>,
-    private readonly store: Pick<ScrollbackStore, 'load' | 'markDirty'>,
+    private readonly store: Pick<ScrollbackStore, 'load' | 'markDirty' | 'forget'>,
     /** Notes it in the terminal's event log. */
     private readonly record: (id: string, kind: 'restored', detail: string) => void,
   ) {
@@ -29,6 +29,12 @@ export class TerminalHistory implements TerminalHistoryProvider {
 
   snapshot(id: string): Promise<TerminalSnapshot | null> {
     return this.mirror.snapshot(id)
+  }
+
+  /** The session is gone. */
+  forget(id: string): void {
+    this.current.delete(id)
+    this.store.forget(id)
   }
 
   clear(id: string): void {

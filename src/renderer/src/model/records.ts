@@ -1,7 +1,9 @@
+import { findWorkspace } from '../../../shared/records/lists'
 import type { WindowModel } from './model'
+import { withoutStatuses } from './session-status'
 
 /** Takes sessions out of the model. One that was shown leaves nothing shown. */
-export function withoutSessions(model: WindowModel, ids: ReadonlySet<string>): Partial<WindowModel> {
+export function withoutSessions(model: WindowModel, ids: ReadonlySet<string>) {
   const stays = (id: string) => !ids.has(id)
   return {
     workspaces: model.workspaces.map(workspace =>
@@ -13,6 +15,7 @@ export function withoutSessions(model: WindowModel, ids: ReadonlySet<string>): P
       Object.entries(model.sessionOrders).map(([workspaceId, order]) => [workspaceId, order?.filter(stays)]),
     ),
     activeSessionId: model.activeSessionId && stays(model.activeSessionId) ? model.activeSessionId : null,
+    sessionStatuses: withoutStatuses(model.sessionStatuses, ids),
   }
 }
 
@@ -20,10 +23,12 @@ export function withoutSessions(model: WindowModel, ids: ReadonlySet<string>): P
 export function withoutWorkspace(model: WindowModel, workspaceId: string): Partial<WindowModel> {
   const { [workspaceId]: _, ...sessionOrders } = model.sessionOrders
   const isActive = model.activeWorkspaceId === workspaceId
+  const sessions = findWorkspace(model.workspaces, workspaceId)?.sessions ?? []
   return {
     workspaces: model.workspaces.filter(workspace => workspace.id !== workspaceId),
     workspaceOrder: model.workspaceOrder.filter(id => id !== workspaceId),
     sessionOrders,
+    sessionStatuses: withoutStatuses(model.sessionStatuses, new Set(sessions.map(({ id }) => id))),
     ...(isActive ? { activeWorkspaceId: null, activeSessionId: null } : {}),
   }
 }

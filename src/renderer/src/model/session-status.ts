@@ -21,6 +21,10 @@ export function withStatusUpdates(
   return next
 }
 
+/** Leaves out sessions that are gone. */
+export const withoutStatuses = (statuses: SessionStatuses, ids: ReadonlySet<string>): SessionStatuses =>
+  Object.fromEntries(Object.entries(statuses).filter(([id]) => !ids.has(id)))
+
 /** Showing a session answers whatever its status called for. */
 export function withStatusSeen(statuses: SessionStatuses, sessionId: string): SessionStatuses {
   const known = statuses[sessionId]

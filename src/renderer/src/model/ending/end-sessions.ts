@@ -144,14 +144,13 @@ async function warnOfSessionsLeft(count: number): Promise<void> {
 function leaveModel(ended: ReadonlySet<string>, target: SessionEntry | null): void {
   changeModel(model => {
     const wasShown = model.activeSessionId !== null && ended.has(model.activeSessionId)
-    if (!wasShown || !target || !findSession(model.workspaces, target.session.id)) {
-      return withoutSessions(model, ended)
-    }
+    const left = withoutSessions(model, ended)
+    if (!wasShown || !target || !findSession(model.workspaces, target.session.id)) return left
     return {
-      ...withoutSessions(model, ended),
+      ...left,
       activeWorkspaceId: target.workspace.id,
       activeSessionId: target.session.id,
-      sessionStatuses: withStatusSeen(model.sessionStatuses, target.session.id),
+      sessionStatuses: withStatusSeen(left.sessionStatuses, target.session.id),
     }
   })
 }
