@@ -83,13 +83,17 @@ export class Drafts extends EventEmitter<{
     if (draft) this.write(place, null, draft.at, pageId)
   }
 
-  /** Drops what belongs to something that is gone. */
+  /** Drops what belongs to something that is gone. What was gone before by itself is forgotten. */
   prune(owners: DraftOwners): void {
-    const places = [...this.drafts].filter(isThere).map(([place]) => ({ place, ...ownerOf(place) }))
+    const places = [...this.drafts].map(([place, { json }]) => ({ place, json, ...ownerOf(place) }))
     for (const [kind, ids] of Object.entries(owners)) {
       const own = places.filter(place => place.kind === kind)
       const existing = new Set(own.length > 0 ? ids() : [])
-      for (const { place, id } of own) if (!existing.has(id)) this.remove(place)
+      for (const { place, json, id } of own) {
+        if (existing.has(id)) continue
+        if (json === 'null') this.drafts.delete(place)
+        else this.remove(place)
+      }
     }
   }
 

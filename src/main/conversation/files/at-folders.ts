@@ -9,8 +9,9 @@ export class AtFolders {
   private readonly known = new Map<string, { at: number; reading: Promise<string[]> }>()
 
   of(folder: string): Promise<string[]> {
+    for (const [old, { at }] of this.known) if (Date.now() - at >= KNOWN_MS) this.known.delete(old)
     const known = this.known.get(folder)
-    if (known && Date.now() - known.at < KNOWN_MS) return known.reading
+    if (known) return known.reading
     const reading = inTime(folder, () => readdir(folder)).then(
       names => names?.filter(name => name.startsWith('@')) ?? [],
       () => [],

@@ -29,8 +29,9 @@ export function createChatCommandLister(dirs: CommandFolders): ChatCommandLister
   const cache = new Map<string, { at: number; commands: readonly ChatCommand[] }>()
   return (agent, cwd) => {
     const key = `${agent}\0${cwd ?? ''}`
+    for (const [old, { at }] of cache) if (Date.now() - at >= CACHE_MS) cache.delete(old)
     const known = cache.get(key)
-    if (known && Date.now() - known.at < CACHE_MS) return known.commands
+    if (known) return known.commands
 
     const folders = cwd ? ancestorsToRepoRoot(cwd, dirs.home) : []
     const commands = LISTS[agent](dirs, folders)

@@ -70,15 +70,17 @@ function closePluginFrame(): void {
 const sessionToShow = ({ workspaces, pendingFocusSessionId }: ReturnType<typeof readModel>) =>
   pendingFocusSessionId === null ? undefined : findSession(workspaces, pendingFocusSessionId)
 
-/** Sessions that come on screen without the person's doing, and must not take the keyboard as they do. */
-const shownByControlApi = new Set<string>()
+/** The session that comes on screen without the person's doing, and must not take the keyboard as it does. */
+let shownByControlApi: string | null = null
 
 /**
  * Whether the session may take the keyboard now that it is shown: in a split, only the active pane does. Says no once for
  * each time that the control API brought it.
  */
 export function shouldFocusOnShow(sessionId: string): boolean {
-  return !shownByControlApi.delete(sessionId) && viewedSessionId(readModel()) === sessionId
+  const isBrought = shownByControlApi === sessionId
+  if (isBrought) shownByControlApi = null
+  return !isBrought && viewedSessionId(readModel()) === sessionId
 }
 
 /** A person who writes may pause for so long within a sentence. */
@@ -116,7 +118,7 @@ function bringOnScreen(event: ControlApiSessionEvent & { sessionId: string }): v
     if (event.terminal.command) setSessionPeek(sessionId, event.terminal.command)
     focusSessionInput(sessionId)
   }
-  if (!onScreenSessionIds(readModel()).includes(sessionId)) shownByControlApi.add(sessionId)
+  if (!onScreenSessionIds(readModel()).includes(sessionId)) shownByControlApi = sessionId
   noteApiShownSession(sessionId)
   changeModel({ pendingFocusSessionId: sessionId })
 }
