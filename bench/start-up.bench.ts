@@ -65,8 +65,9 @@ async function timeToPrompt(userData: string, session: string, prompt: string): 
   const env = { HOME: userData, BENCH_PROMPT: prompt, ORVANE_TERM_DEBUG: '1' }
   const begin = performance.now()
   const app = await TestApplication.start({ userData, env })
-  const page = await app.page()
-  await page.waitForFunction(
+  // The prompt comes before the sidebar's rows, which `app.page()` would wait for.
+  const [page] = await app.pages()
+  await page!.waitForFunction(
     (session, prompt) => {
       const terminals = (window as { __termDebug?: { text(id: string): string | null } }).__termDebug
       return terminals?.text(session)?.includes(prompt)
