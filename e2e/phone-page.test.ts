@@ -392,6 +392,22 @@ async function deliverAlert(payload: object): Promise<void> {
   })
 }
 
+test('a double tap opens a sheet, and only a tap of its own beside it closes it', async () => {
+  await openSession('Prices', 'Terminal')
+  const related = await phone.waitForSelector('::-p-aria([name="Related sessions"])')
+  const { x, y, width } = (await related!.boundingBox())!
+  const tapThere = () => phone.touchscreen.tap(x + width / 2, y + 5)
+  // Once it has been read, it comes before the second tap.
+  await tapThere()
+  await tap('Close related sessions')
+  await tapThere()
+  await tapThere()
+  await phone.waitForSelector('::-p-aria([name="Close related sessions"])')
+  await new Promise(resolve => setTimeout(resolve, 500))
+  await tapThere()
+  await phone.waitForFunction(() => !document.querySelector('dialog[open]'))
+})
+
 test('an alert leads into its session', async () => {
   await shows('All sessions')
   const payload = { title: 'Prices needs you', body: 'Run it?', url: `/?session=${idOf('Prices')}&view=chat` }
