@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { copyFileSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import type { AgentKind } from '../../shared/agents'
@@ -18,6 +19,16 @@ import type { ConversationDependencies } from './dependencies'
 
 /** The service with the control API's typing, real terminals and agents' stand-ins in them. */
 export function startChats(dependencies: Partial<ConversationDependencies> = {}) {
+  const keepers: Drafts[] = []
+  // The last to end. One that still has something to save would go on trying in the tests after this one. A disk may hang.
+  onTestFinished(async () => {
+    await Promise.race([Promise.all(keepers.map(keeper => keeper.saved())), sleep(1000)])
+  })
+  const openDrafts = (file: string) => {
+    const keeper = new Drafts(file)
+    keepers.push(keeper)
+    return keeper
+  }
   const api = startService()
   const home = homedir()
   const { service, store, host, mirror, inputs, relations, activities, folder } = api
@@ -30,7 +41,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
   const forks: OpenForkInput[] = []
   const find = (id: string) => findSession(store.get('workspaces')!, id)
   const keptIn = join(folder, 'drafts.json')
-  const keeper = new Drafts(keptIn)
+  const keeper = openDrafts(keptIn)
   const all: ConversationDependencies = {
     session: id => {
       const found = find(id)
@@ -70,7 +81,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     // This one goes on writing to its own.
     const copy = join(mkdtempSync(join(folder, 'next-')), 'drafts.json')
     copyFileSync(keptIn, copy)
-    return new ConversationService({ ...all, keeper: new Drafts(copy) })
+    return new ConversationService({ ...all, keeper: openDrafts(copy) })
   }
   onTestFinished(() => {
     chats.stop()

@@ -270,6 +270,7 @@ test('branches are listed, and merged unless something would be lost', async () 
   expect(await merge()).toEqual({
     success: false,
     error: 'Merge conflict occurred',
+    errorType: 'UNKNOWN_ERROR',
     data: { merged: false, conflicts: ['file'] },
   })
   git('merge', '--abort')
