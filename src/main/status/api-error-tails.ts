@@ -2,6 +2,8 @@ import { asRecord, parseRecord, textOf } from '../disk/json-record'
 import { readBytes, withRegularFile } from '../disk/regular-file'
 
 const TAIL_BYTES = 256 * 1024
+/** Scheduled prompts begin a transcript with each run. */
+const TAILS_MAX = 2000
 /** In characters, with the "…" at the end. */
 const ERROR_MAX = 300
 
@@ -23,6 +25,7 @@ export class ApiErrorTails {
       const text = readBytes(file, Math.max(0, size - TAIL_BYTES), size).toString()
       return { size, modified, error: lastTurnError(text) }
     })
+    if (!this.tails.has(path) && this.tails.size >= TAILS_MAX) this.tails.clear()
     if (tail) this.tails.set(path, tail)
     else this.tails.delete(path)
     return tail?.error ?? null

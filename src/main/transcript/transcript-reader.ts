@@ -15,6 +15,8 @@ import { TranscriptReading, type TranscriptReadResult } from './transcript-readi
 /** How often a Codex thread's files are looked for again. */
 const RELOCATE_MS = 10_000
 const MAX_TOOL_OUTPUT_CHARS = 2_000_000
+/** Scheduled prompts begin a conversation with each run. */
+const CLAUDE_FILES_MAX = 2000
 
 export interface TranscriptReaderDeps {
   /** Where an agent keeps its files, asked anew every time; null when it keeps none. */
@@ -61,6 +63,7 @@ export class TranscriptReader {
     const known = this.claudeFiles.get(id)
     if (known?.every(path => existsSync(path))) return known
     const files = FORMATS.claude.files(data, id, cwd)
+    if (this.claudeFiles.size >= CLAUDE_FILES_MAX) this.claudeFiles.clear()
     if (files.length > 0) this.claudeFiles.set(id, files)
     return files
   }
