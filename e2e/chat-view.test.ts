@@ -289,9 +289,24 @@ test('one press answers one question, drops one message and stops nothing', asyn
   })
   await page.keyboard.type('Go on')
   const send = await (await page.waitForSelector('[aria-label="Send"]'))!.clickablePoint()
+  // A busy machine must not come between the two.
+  const second = await page.evaluateHandle(
+    click => ({
+      pressed: new Promise<void>(resolve => {
+        const observer = new MutationObserver(() => {
+          const stop = document.querySelector('[aria-label="Stop the agent"]')
+          if (!stop) return
+          observer.disconnect()
+          stop.dispatchEvent(new MouseEvent('click', click))
+          resolve()
+        })
+        observer.observe(document.body, { childList: true, subtree: true, attributes: true })
+      }),
+    }),
+    { bubbles: true, cancelable: true, detail: 1, clientX: send.x, clientY: send.y },
+  )
   await page.mouse.click(send.x, send.y)
-  await page.waitForSelector('[aria-label="Stop the agent"]', { polling: 'mutation' } as never)
-  await page.mouse.click(send.x, send.y)
+  await second.evaluate(({ pressed }) => pressed)
   expect((await calls()).filter(([name]) => name === 'interrupt')).toEqual([])
   await pause(450)
   await page.mouse.click(send.x, send.y)

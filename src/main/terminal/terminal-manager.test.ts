@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { emulatorInternals } from '../../shared/emulator/internals'
@@ -47,7 +48,7 @@ test('A program that prints faster than it is read waits, and loses nothing', as
   let held = 0
   while (sent !== held) {
     held = sent
-    await new Promise(resolve => setTimeout(resolve, 500))
+    await sleep(500)
   }
   expect(held).toBeLessThan(6_000_000)
 
@@ -319,11 +320,16 @@ test('A long paste costs nothing while its program doesn’t read, and arrives w
   await eventually(() => expect(linesOf(view).join()).toContain('ready,'))
   const text = 'Ein Satz mit ä und €\n'.repeat(12_500)
   host.writeInput('a', text)
-  await new Promise(resolve => setTimeout(resolve, 300))
-  const before = process.cpuUsage()
-  await new Promise(resolve => setTimeout(resolve, 1000))
-  const { user, system } = process.cpuUsage(before)
-  expect((user + system) / 1000).toBeLessThan(300)
+  await sleep(300)
+  // What else the process has to do comes and goes.
+  const busyMs: number[] = []
+  for (let look = 0; look < 5; look++) {
+    const before = process.cpuUsage()
+    await sleep(200)
+    const { user, system } = process.cpuUsage(before)
+    busyMs.push((user + system) / 1000)
+  }
+  expect(Math.min(...busyMs)).toBeLessThan(60)
   const expected = execFileSync('cksum', { input: text, encoding: 'utf8' }).trim()
   await eventually(() => expect(linesOf(view).join()).toContain(expected))
 })
