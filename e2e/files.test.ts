@@ -243,8 +243,14 @@ test('a document that hangs holds up neither the window nor other documents', as
   await press('[data-file-preview] ::-p-text(Side by side)')
   await page.waitForSelector('[data-file-preview]', { hidden: true })
   await press('.chat-view ::-p-text(reports/refunds.html)')
-  const report = await documentFrame('refunds.html')
-  expect(await report.$eval('h1', title => title.textContent)).toBe('Refunds')
+  // Puppeteer's own picture of the page waits for the frame that hangs.
+  const target = await page.browser().waitForTarget(target => target.url().endsWith('/refunds.html'))
+  const report = await target.createCDPSession()
+  const title = async () => {
+    const { result } = await report.send('Runtime.evaluate', { expression: 'document.body?.innerText' })
+    return String(result.value)
+  }
+  await app.until(async () => (await title()).includes('Refunds'), 'the other document')
   await page.keyboard.press('Escape')
   await press('[data-doc-pane][aria-label="hang.html"] [title="Remove from split"]')
   await page.waitForSelector('[data-doc-pane][aria-label="hang.html"]', { hidden: true })
