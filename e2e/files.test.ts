@@ -188,7 +188,7 @@ test('a document from a chat is commented on beside it, and no comment gets lost
   await page.waitForSelector('[data-doc-pane]')
 
   const report = await documentFrame('refunds.html')
-  expect(await report.$eval('h1', title => getComputedStyle(title).color)).toBe('rgb(1, 2, 3)')
+  await report.waitForFunction(() => getComputedStyle(document.querySelector('h1')!).color === 'rgb(1, 2, 3)')
   await turnTo(report, '#comment')
   await page.keyboard.type('Who got no mail?')
   await press('[data-doc-pane] [title="Remove from split"]')
@@ -217,6 +217,7 @@ test('a hostile document reaches nobody and gets no keys that are meant for othe
   await turnTo(frame, 'button')
   await page.keyboard.type('x')
   await press('[data-testid="chat-composer"]')
+  await page.waitForSelector('[data-testid="chat-composer"]:focus')
   await page.keyboard.type('The password is secret', { delay: 40 })
   expect(await boxText()).toBe('The password is secret')
   expect(await frame.evaluate('heard.join("")')).toBe('x')
