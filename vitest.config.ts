@@ -64,14 +64,14 @@ export default defineConfig({
           execArgv,
         },
       },
-      // Whole applications with a browser each: with one for every core they would starve one another.
+      // Whole applications with a browser each. More of them at once take as long, since they only keep one another waiting.
       {
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           testTimeout: 90_000,
           hookTimeout: 90_000,
-          maxWorkers: '75%',
+          maxWorkers: Math.ceil(availableParallelism() * 0.6),
           // A process for each file would load the browser's client anew, and share nothing else worth keeping apart.
           isolate: false,
           env,

@@ -90,6 +90,10 @@ test('a session that another is dragged past leaves no preview behind', async ()
   await page.mouse.up()
   expect((await sidebar()).slice(-2)).toEqual(['  Two', '  One'])
 
+  await page.waitForFunction(async () => {
+    const { id } = (await api.getWorkspaces()).at(-1)!.sessions.find(({ name }) => name === 'Two')!
+    return (await api.getTerminalPreview(id)).length > 0
+  })
   await page.mouse.move(600, 300)
   await dragged.hover()
   const hint = 'Disable in Settings → Terminal'
