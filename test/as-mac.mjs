@@ -20,6 +20,14 @@ Module._resolveFilename = function (name, ...options) {
   }
 }
 
+// Terminals are asked for the program in front with a word less there.
+const loadNative = Module._extensions['.node']
+Module._extensions['.node'] = function (module, ...rest) {
+  loadNative.call(this, module, ...rest)
+  const { fork, process: inFront } = module.exports
+  if (fork && inFront) module.exports.process = descriptor => inFront(descriptor, '')
+}
+
 const { spawn } = ChildProcess.prototype
 ChildProcess.prototype.spawn = function (options) {
   const file = options.file === '/usr/sbin/lsof' ? 'lsof' : options.file

@@ -18,6 +18,7 @@ const OUTER_TERMINAL = [
   'WINDOW',
   'WINDOWID',
   'TERMCAP',
+  'OLDPWD',
   'COLUMNS',
   'LINES',
   'VTE_VERSION',

@@ -594,7 +594,9 @@ function endEscape(terminal: Terminal): void {
 
 function writeTo(terminal: Terminal, data: string): void {
   const isText = !KEY_OR_REPORT.test(data)
-  if (isText && data.length > 1 && !terminal.isAway && isShell(terminal.pty.process)) endEscape(terminal)
+  const mayBePaste = isText && data.length > 1
+  if (terminal.isEscaped && mayBePaste && !terminal.isAway && isShell(terminal.pty.process))
+    endEscape(terminal)
   terminal.isEscaped = data === '\x1b'
   if (terminal.isEscaped) terminal.escapedAt = Date.now()
   if (isText) terminal.typedAt = Date.now()
