@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { endScript, hostCommand, sessionScript } from './host-scripts'
 import { ownFolder } from './kept-connections'
+import { launcherScript } from './launcher'
 import { MarkerReader } from './state-markers'
 import { readRemoteTarget } from './target'
 
@@ -61,6 +62,28 @@ test.each([
   expect(new MarkerReader().read(run.stdout)).toEqual([{ state: 'fresh' }, { state: 'connected' }])
   expect(run.stdout).toContain('tmux is not installed here')
   expect(run.stdout).toContain(`${folder}/it's\nsecret\n`)
+})
+
+test.each(['with', 'without'])('a command with many quotes runs on its host, %s tmux', way => {
+  const program = (name: string, text: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
+  program('ssh', `[ "$1" = -O ] && exit; for last; do :; done; exec sh -c "$last"`)
+  program('shell', 'if [ "$1" = -lc ]; then exec sh -c "$2"; fi')
+  if (way === 'with')
+    program(
+      'tmux',
+      'case "$*" in *has-session*) exit 1; esac; until [ "$1" = new-session ]; do shift; done; eval "$5"',
+    )
+  for (const name of ['sh', 'date', 'rm', 'cat']) symlinkSync(`/bin/${name}`, join(folder, name))
+  const words = Array.from({ length: 100 }, (_, index) => `${index} \\ "$x"`)
+  const command = `printf '%s|' ${words.map(word => `'${word}'`).join(' ')}`
+  writeFileSync(
+    join(folder, 'launcher'),
+    launcherScript({ host: 'build', command }, 'id', join(folder, 'ssh')),
+  )
+  const env = { PATH: folder, HOME: folder, SHELL: join(folder, 'shell') }
+  const { stdout } = spawnSync('/bin/sh', [join(folder, 'launcher')], { env, encoding: 'utf8' })
+  expect(stdout).toContain(words.join('|'))
 })
 
 test('only sessions of Orvane’s own tmux are ended', () => {

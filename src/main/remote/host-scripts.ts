@@ -42,10 +42,13 @@ export function scriptArguments(
 export function sessionScript(target: RemoteTarget, sessionId: string): string {
   if (target.tmux) return attachScript(target.tmux)
   const { name } = remoteTmuxSessionFor(target, sessionId)
-  const account = accountLines(target.claudeAccount)
-  const commandLines = target.command === undefined ? [] : runLines(target.command)
-  const begin = [...account, ...commandLines]
-  const start = begin.length === 0 ? '' : ` ${shellWord(inSh([...begin, 'exec "$SHELL" -l']))}`
+  const { command = '' } = target
+  const begin = [...accountLines(target.claudeAccount), ...(command ? RUN_COMMAND : [])]
+  // Each quote within quotes makes the script four times as long there, and systems limit how long it may be. So the command
+  // is handed on beside the lines that run it.
+  const inTmux = ['command=$0', ...begin, 'exec "$SHELL" -l'].join('\n')
+  const run = `exec /bin/sh -c ${shellWord(inTmux)} ${shellWord(command)}`
+  const start = begin.length === 0 ? '' : ` ${shellWord(run)}`
   return [
     `if command -v tmux >/dev/null 2>&1 && ${OWN_TMUX} has-session -t ${shellWord(`=${name}`)} 2>/dev/null`,
     `then :; else ${markerLine('fresh')}; fi`,
@@ -66,6 +69,7 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
       "if-shell -F '#{pane_in_mode}' 'send-keys -X cancel'",
     'fi',
     printLine('[Orvane] tmux is not installed here, so this session ends if the connection drops.'),
+    `command=${shellWord(command)}`,
     ...begin,
     'trap : INT QUIT',
     '"$SHELL" -l',
@@ -115,11 +119,7 @@ function accountLines(account: RemoteClaudeAccount | undefined): string[] {
 }
 
 /** The person's own command line is for their own shell. Ctrl+C ends it, and not what follows it. */
-function runLines(command: string): string[] {
-  return ['trap : INT QUIT', `"$SHELL" -lc ${shellWord(command)}`]
-}
-
-const inSh = (lines: string[]) => `exec /bin/sh -c ${shellWord(lines.join('\n'))}`
+const RUN_COMMAND = ['trap : INT QUIT', '"$SHELL" -lc "$command"']
 
 const printLine = (text: string) => `printf '%s\\r\\n' ${shellWord(text)}`
 

@@ -32,18 +32,19 @@ export function launcherScript(target: RemoteTarget, sessionId: string, ssh = 's
     // Settings for logins by hand may name another command, and ports that an earlier session has.
     '-o RemoteCommand=none -o ExitOnForwardFailure=no',
     shellWord(target.host),
-    shellWord(hostCommand(sessionScript(target, sessionId))),
+    '"$1"',
   ].join(' ')
   const lost = `\\r\\n[Orvane] Connection to %s lost. Reconnecting in %ss (Ctrl-C stops).\\r\\n`
   const last = RECONNECT_SECONDS.length - 1
   return `#!/bin/sh
 # Orvane remote session. Rewritten each time the terminal starts.
+session=${shellWord(hostCommand(sessionScript(target, sessionId)))}
 n=0
 while :; do
   rm -f "$0.retry" "$0.ssh"
   ${markerLine('connecting')}
   began=$(date +%s)
-  /bin/sh -c ${shellWord(`printf %s "$$" >"$0.ssh"; exec ${connect}`)} "$0"
+  /bin/sh -c ${shellWord(`printf %s "$$" >"$0.ssh"; exec ${connect}`)} "$0" "$session"
   status=$?
   # One that was killed has left the terminal as it needed it.
   stty sane 2>/dev/null
