@@ -41,10 +41,16 @@ export async function runProgramWithShell(
 
 /**
  * Arguments for "sh" that start the login shell and keep what the profile prints out of the output of `commandLine`'s
- * last command: only that gets the real standard output, which the shell holds for it as descriptor 3.
+ * last command, and the profile from reading its input: only that command gets the real ones, which the shell holds for it as
+ * descriptors 3 and 4.
  */
 export function behindProfile(shell: string, commandLine: string): string[] {
-  return ['-c', 'exec "$0" -l -c "$1" 3>&1 >/dev/null', shell, `${commandLine} >&3 3>&-`]
+  return [
+    '-c',
+    'exec "$0" -l -c "$1" 3>&1 >/dev/null 4<&0 </dev/null',
+    shell,
+    `${commandLine} >&3 3>&- <&4 4<&-`,
+  ]
 }
 
 const enter = (folder?: string) => (folder ? `cd ${shellWord(folder)} && ` : '')

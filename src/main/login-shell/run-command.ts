@@ -10,6 +10,8 @@ export interface CommandOptions {
   maxOutputBytes?: number
   /** Ends the program, and fails at once even if it won't end. */
   signal?: AbortSignal
+  /** For its standard input, which is empty otherwise. Systems limit how long an argument may be. */
+  input?: string | undefined
 }
 
 export interface CommandOutput {
@@ -30,13 +32,13 @@ const STOPPED = {
   signal: 'The command was stopped',
 }
 
-/** Runs a program; each argument reaches it as it is. It finds nothing on its standard input. */
+/** Runs a program; each argument reaches it as it is. */
 export async function runProgram(
   program: string,
   args: readonly string[],
-  { cwd, env, maxOutputBytes = 1024 * 1024, ...limits }: CommandOptions = {},
+  { cwd, env, input, maxOutputBytes = 1024 * 1024, ...limits }: CommandOptions = {},
 ): Promise<CommandOutput> {
-  const call = { program, args, cwd, env }
+  const call = { program, args, cwd, env, input }
   const run = await runWithLimits(call, { maxOutputBytes, ...limits, isAsked: true }).catch(
     (error: Error) => {
       throw Object.assign(error, { stdout: '', stderr: '' })

@@ -75,9 +75,15 @@ export function registerGitHubRequests(
   })
 }
 
+/** Systems limit how long an argument may be. */
+const LONG_DESCRIPTION = 8192
+
 /** An empty description is one, too: without any, the program would ask for it. */
 async function createPullRequest(folder: string, title: string, body: string, ...more: string[]) {
-  const { stdout } = await gh(['pr', 'create', '--title', title, '--body', body, ...more], folder)
+  const isLong = body.length > LONG_DESCRIPTION
+  const description = isLong ? ['--body-file', '-'] : ['--body', body]
+  const input = isLong ? body : undefined
+  const { stdout } = await gh(['pr', 'create', '--title', title, ...description, ...more], folder, input)
   return stdout.trim()
 }
 
@@ -104,4 +110,4 @@ async function readJson(folder: string, ...args: string[]) {
   return JSON.parse((await gh(args, folder)).stdout)
 }
 
-const gh = (args: string[], cwd?: string) => runProgramWithShell('gh', args, { cwd })
+const gh = (args: string[], cwd?: string, input?: string) => runProgramWithShell('gh', args, { cwd, input })

@@ -67,6 +67,16 @@ test('files are staged and unstaged by name, whatever the name, also from a fold
   await expect(ask('gitCommit', folder, 'nothing')).rejects.toThrow('no changes added to commit')
 })
 
+/** No system takes it as one argument. */
+const LONG = 'é'.repeat(100_000)
+
+test('a message may be of any length', async () => {
+  write('a', '')
+  await ask('gitStageAll', folder)
+  await ask('gitCommit', folder, `first\n\n${LONG}`)
+  expect(git('log', '--format=%b').trim()).toBe(LONG)
+})
+
 const status = async () => (await ask('getGitStatus', folder))!
 
 test('the status tells apart what git does, from any folder of the repository', async () => {
@@ -326,7 +336,7 @@ if [ "$1 $2" = "auth login" ]; then
   echo "Open this URL to continue in your web browser: https://github.com/login/device" >&2
   while [ ! -e "$HOME/signed-in" ]; do sleep 0.05; done
   echo signed in >&2
-elif [ "$2" = create ]; then printf '%s|' "$@"
+elif [ "$2" = create ]; then printf '%s|' "$@"; wc -c | tr -d ' '
 else echo "[\\"$PWD $*\\"]"
 fi
 `
@@ -339,7 +349,9 @@ fi
     message: `["${folder} pr merge 7 --merge"]\n`,
   })
   const created = await ask('ghCreatePR', folder, '"$(x)"', "`a`\n'b")
-  expect(created.url).toBe('pr|create|--title|"$(x)"|--body|`a`\n\'b|')
+  expect(created.url).toBe('pr|create|--title|"$(x)"|--body|`a`\n\'b|0')
+  const long = await ask('ghCreatePR', folder, 'long', LONG)
+  expect(long.url).toBe('pr|create|--title|long|--body-file|-|200000')
 
   const cancelled = ask('ghAuthLogin')
   await eventually(() =>

@@ -1,5 +1,5 @@
 import type { WindowRequests } from '../../bridge/types'
-import { git } from '../git'
+import { git, runGit } from '../git'
 import { checkBranchName, listBranches, mergeBranch } from './branches'
 import { readHistory, readResetLoss, reset } from './history'
 import { readIdentity } from './identity'
@@ -21,7 +21,8 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitUnstage', (_, folder, file) => done('Git unstage error:', () => unstage(folder, file)))
   requests.handle('gitUnstageAll', (_, folder) => done('Git unstage all error:', () => unstageAll(folder)))
   requests.handle('gitCommit', (_, folder, message) =>
-    done('Git commit error:', () => git(folder, 'commit', '-m', message)),
+    // Systems limit how long an argument may be.
+    done('Git commit error:', () => runGit(folder, ['commit', '--file=-'], { input: message })),
   )
   requests.handle('gitPush', (_, folder) => done('Git push error:', () => push(folder)))
   requests.handle('gitPull', (_, folder) => done('Git pull error:', () => pull(folder)))
