@@ -19,12 +19,12 @@ export interface CommandRewrite {
   baseCommand: string
 }
 
-/** A session's link to its agent conversation, as the windows hear of it. */
+/** A session's link to its agent conversation, as the windows hear of it; without an id, it has none any more. */
 export interface CliSessionNotice {
   workspaceId: string
   sessionId: string
-  cliSessionId: string
-  cliToolName: AgentKind
+  cliSessionId?: string
+  cliToolName?: AgentKind
   cliCommand?: string
 }
 

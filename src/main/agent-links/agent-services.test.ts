@@ -59,6 +59,7 @@ beforeEach(() => {
     listPtyPids: () => terminals.host.listPtyPids(),
     screens: () => terminals.mirror,
     foregroundAgent: id => terminals.host.foregroundAgent(id),
+    frontProgram: id => terminals.host.frontProgram(id),
     connect: async (terminalId, { agent, id }, { baseCommand }) =>
       services.links.persistDetectedSession({
         terminalId,
@@ -135,6 +136,19 @@ test('a typed Claude Code start runs under the conversation id that its session 
   type('a', 'claude\r')
   await shows('a', 'You said: claude')
   expect(stored('a').cliSessionId).toBe(running.sessionId)
+})
+
+test('what a session was linked to holds again when the agent that was started never comes', async () => {
+  await openTerminal('a')
+  const before = { cliToolName: 'claude', cliSessionId: 'x', cliCommand: 'claude --verbose' } as const
+  services.links.relink('a', before)
+  type('a', 'PATH=/bin; claude\r')
+  await eventually(() => expect(stored('a').cliSessionId).toMatch(UUID))
+  type('a', 'codex\r')
+  await eventually(() => expect(services.captures.codexAwaitingFirstMessage.size).toBe(1))
+  await eventually(() => expect(stored('a')).toMatchObject(before))
+  expect(services.captures.codexAwaitingFirstMessage.size).toBe(0)
+  expect(events.at(-1)).toEqual(['cliSessionDetected', { workspaceId: 'w', sessionId: 'a', ...before }])
 })
 
 test("text that merely begins with an agent's name reaches its reader unchanged", async () => {

@@ -7,6 +7,7 @@ import { CodexCaptures } from './codex/captures'
 import { CodexResumeCheck, type CodexResumeCheckDependencies } from './codex/resume-check'
 import { CodexSessionLocator } from './codex/session-locator'
 import { ConversationLinks } from './conversation-links'
+import { ExpectedAgents, type ExpectedAgentsDependencies } from './expected-agents'
 import { SessionRestores } from './session-restores'
 import { loadShellAliases } from './shell-aliases'
 import { CLISessionTracker } from './typed-input/cli-session-tracker'
@@ -20,6 +21,7 @@ interface AgentServicesDependencies {
   listPtyPids(): ReadonlyMap<number, string>
   screens(): TerminalMirror
   foregroundAgent: CodexResumeCheckDependencies['foregroundAgent']
+  frontProgram: ExpectedAgentsDependencies['frontProgram']
   /** Links a conversation by hand, after its checks. */
   connect: CodexResumeCheckDependencies['connect']
   /** Told of every conversation that a typed Claude Code start begins, after its session is linked. */
@@ -33,8 +35,8 @@ export type AgentServices = ReturnType<typeof createAgentServices>
  * it, so none of the callbacks is used before this returns.
  */
 export function createAgentServices(dependencies: AgentServicesDependencies) {
-  const { store, broadcast, codexHome, listPtyPids, screens, foregroundAgent, connect, noteCliSession } =
-    dependencies
+  const { store, broadcast, codexHome, listPtyPids, screens, foregroundAgent, frontProgram } = dependencies
+  const { connect, noteCliSession } = dependencies
 
   const shellPidOf = (terminalId: string) =>
     [...listPtyPids()].find(([, terminal]) => terminal === terminalId)?.[0]
@@ -64,11 +66,12 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
   })
   const captures = new CodexCaptures({ store, links, locator, broadcast, shellPidOf })
   const resumeCheck = new CodexResumeCheck({ store, foregroundAgent, connect })
+  const expected = new ExpectedAgents({ links, captures, frontProgram, screens })
   tracker.onSessionDetected = session => {
-    links.persistDetectedSession(session)
+    expected.expect(session.terminalId, () => links.persistDetectedSession(session))
     noteCliSession(session)
   }
-  tracker.onCodexStarted = captures.startCodexCapture
+  tracker.onCodexStarted = (id, command) => expected.expect(id, () => captures.startCodexCapture(id, command))
   tracker.onCodexResumed = resumeCheck.check
 
   return {
@@ -77,6 +80,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     links,
     locator,
     captures,
+    expected,
     resumeCheck,
     restores: new SessionRestores(store, ensureShellAliases, tracker.resolveAlias),
   }

@@ -58,6 +58,7 @@ beforeEach(() => {
     listPtyPids: () => terminals.host.listPtyPids(),
     screens: () => terminals.mirror,
     foregroundAgent: id => terminals.host.foregroundAgent(id),
+    frontProgram: id => terminals.host.frontProgram(id),
     connect: (...args) => conversations.connect(...args),
     noteCliSession: () => {},
   })

@@ -6,7 +6,10 @@ import { isQuotable } from '../../shared/commands/agent-folder'
 import { findSession, type SessionEntry, sessionFolder } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { realPath } from '../disk/paths'
-import { type RecordStore, storedWorkspaces } from '../records/store'
+import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
+
+/** A session's link as its record keeps it. */
+export type StoredLink = Pick<TerminalSession, 'cliSessionId' | 'cliToolName' | 'cliCommand' | 'cliFolder'>
 
 /** The link between a session and its agent's conversation, kept on the session's record. */
 export class ConversationLinks {
@@ -84,6 +87,21 @@ export class ConversationLinks {
     return true
   }
 
+  linkOf(terminalId: string): StoredLink {
+    const { cliSessionId, cliToolName, cliCommand, cliFolder } = storedSession(this.store, terminalId) ?? {}
+    return { cliSessionId, cliToolName, cliCommand, cliFolder }
+  }
+
+  /** Gives a session a link back that it had before. */
+  relink(terminalId: string, link: StoredLink): void {
+    const workspaces = storedWorkspaces(this.store)
+    const found = findSession(workspaces, terminalId)
+    if (!found) return
+    Object.assign(found.session, link)
+    this.store.set('workspaces', workspaces)
+    this.notify(found)
+  }
+
   /** Links the conversation that an agent of this kind shows in a terminal. */
   noteConversation(
     cliToolName: AgentKind,
@@ -111,8 +129,8 @@ export class ConversationLinks {
     this.broadcast('cliSessionDetected', {
       workspaceId: workspace.id,
       sessionId: session.id,
-      cliSessionId: session.cliSessionId!,
-      cliToolName: session.cliToolName!,
+      cliSessionId: session.cliSessionId,
+      cliToolName: session.cliToolName,
       cliCommand: session.cliCommand,
     })
   }

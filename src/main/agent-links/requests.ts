@@ -7,9 +7,12 @@ export function registerAgentRequests(
   services: AgentServices,
   installed: Pick<AgentCliChecker, 'get'>,
 ): void {
-  const { tracker, ensureShellAliases, links, captures, resumeCheck, restores } = services
+  const { tracker, ensureShellAliases, links, captures, expected, resumeCheck, restores } = services
 
-  requests.handle('updateSessionCliInfo', (_, ...link) => links.update(...link))
+  /** The window is about to type a start command of the session's. */
+  requests.handle('updateSessionCliInfo', (_, workspaceId, sessionId, ...link) =>
+    expected.expect(sessionId, () => links.update(workspaceId, sessionId, ...link)),
+  )
   requests.handle('clearSessionCliInfo', (_, workspaceId, sessionId) => links.clear(workspaceId, sessionId))
   requests.handle('getSessionResumeCommand', (_, sessionId) => restores.getSessionResumeCommand(sessionId))
 
@@ -20,7 +23,8 @@ export function registerAgentRequests(
   requests.handle('watchCodexSession', (_, sessionId, command) => {
     const resume = tracker.codexResume(command)
     if (resume) void resumeCheck.check(sessionId, resume.id, resume.baseCommand)
-    else if (tracker.isCodexStart(command)) captures.startCodexCapture(sessionId, command.trim())
+    else if (tracker.isCodexStart(command))
+      expected.expect(sessionId, () => captures.startCodexCapture(sessionId, command.trim()))
     else return false
     return true
   })

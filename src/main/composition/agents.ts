@@ -37,6 +37,7 @@ export function composeAgents({
     listPtyPids: () => terminals().host.listPtyPids(),
     screens: () => terminals().mirror,
     foregroundAgent: id => terminals().host.foregroundAgent(id),
+    frontProgram: id => terminals().host.frontProgram(id),
     connect,
     noteCliSession: session => loops().noteCliSession(session),
   })
