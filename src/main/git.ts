@@ -1,8 +1,10 @@
+import { execAsync } from './login-shell/run-command'
 import { type Limits, runWithLimits } from './programs/limited-run'
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024
 /** For how long somebody waits for what git knows. */
 const PATIENCE_MS = 3000
+const NOT_FOUND = 'Git was not found on this machine.'
 
 /** Git in one folder. */
 export type Git = (...args: string[]) => Promise<string>
@@ -33,6 +35,21 @@ export class GitFailure extends Error {
   }
 }
 
+/** On a Mac without developer tools, the system's own git only has a dialog ask for them, anew at each call. */
+const IS_REAL = 'xcode-select -p >/dev/null 2>&1; [ $? -ne 2 ] || [ "$(command -v git)" != /usr/bin/git ]'
+let isReal = false
+
+/** False where git could not be called without asking the person for something. */
+export async function hasGit(platform = process.platform): Promise<boolean> {
+  isReal ||=
+    platform !== 'darwin' ||
+    (await execAsync(IS_REAL).then(
+      () => true,
+      () => false,
+    ))
+  return isReal
+}
+
 interface RunOptions extends Pick<Limits, 'signal' | 'take'> {
   /** For its standard input. Systems limit how much can be said in arguments. */
   input?: string
@@ -45,6 +62,7 @@ export async function runGit(
   args: string[],
   { env, input, ...options }: RunOptions = {},
 ): Promise<string> {
+  if (!(await hasGit())) throw new Error(NOT_FOUND)
   const call = {
     program: 'git',
     // Git enters the folder itself: starting a program in one that is gone would hold up all others.
@@ -65,7 +83,7 @@ export async function runGit(
   // One that was killed would leave its locks behind.
   const limits = { ...options, maxOutputBytes: MAX_OUTPUT_BYTES, isAsked: true }
   const run = await runWithLimits(call, limits).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'ENOENT' ? new Error('Git was not found on this machine.', { cause: error }) : error
+    throw error.code === 'ENOENT' ? new Error(NOT_FOUND, { cause: error }) : error
   })
   if (run.stoppedBy === 'signal') throw options.signal!.reason
   if (run.stoppedBy === 'output') throw new Error('Git printed more than can be read.')

@@ -1,4 +1,5 @@
 import type { ProgramCheck } from '../../shared/files'
+import { hasGit } from '../git'
 import { execWithShell, loginShell, shellWord } from '../login-shell/login-shell'
 import { runProgram } from '../login-shell/run-command'
 import { tryEditorCommand } from './editors'
@@ -9,7 +10,7 @@ const USUAL_SHELL = '/bin/zsh'
 
 export async function checkTools(): Promise<{ git: boolean; gh: boolean; brew: boolean }> {
   return {
-    git: await runs('git --version', 'Git not found'),
+    git: (await hasGit()) && (await runs('git --version', 'Git not found')),
     gh: await runs('gh --version', 'GitHub CLI not found'),
     brew: await runs('brew --version', 'Homebrew not found'),
   }

@@ -1,7 +1,9 @@
+import { hasGit } from '../git'
 import { runProgramWithShell } from '../login-shell/login-shell'
 
 /** Who commits on this machine, as the person's own shell has it. Null without git, and when neither is set. */
 export async function readIdentity(): Promise<{ username: string; email: string } | null> {
+  if (!(await hasGit())) return null
   const git = async (...args: string[]) => (await runProgramWithShell('git', args)).stdout.trim()
   try {
     await git('--version')
