@@ -31,11 +31,16 @@ test('a newcomer gets from the welcome screen to a connected agent, led by the c
   try {
     const page = await app.page()
     const press = async (name: string) => (await page.waitForSelector(`::-p-aria([name="${name}"])`))!.click()
+    // What is missing here makes the screen grow, and moves the button.
+    const accept = async () => {
+      await page.waitForSelector('dialog ::-p-text(Required for version control)')
+      await press('Accept and Continue')
+    }
     const nextStep = (title: string) => page.waitForSelector(`article ::-p-text(${title})`)
 
     await page.waitForSelector('::-p-text(Welcome to Orvane)')
     await page.keyboard.press('Escape')
-    await press('Accept and Continue')
+    await accept()
     await press('Add folder…')
     await app.until(
       async () => (await app.tell({ do: 'answer', path: join(home, 'webshop') })).ok,
@@ -67,7 +72,7 @@ test('a newcomer gets from the welcome screen to a connected agent, led by the c
     // It can be had once more, with what is done already.
     await press('Settings')
     await press('Show Again')
-    await press('Accept and Continue')
+    await accept()
     await nextStep('already done all four steps')
     await press('Hide the checklist')
     await page.waitForFunction(() => !document.querySelector('article'))

@@ -44,6 +44,11 @@ const TOOLS: readonly Tool[] = [
   },
 ]
 
+/** Of one that is installed. */
+const TOOL_HEIGHT_PX = 55
+
+const TOOLS_HERE = TOOLS.filter(({ id }) => isMac || id !== 'brew')
+
 const useWelcome = create<{ isOpen: boolean }>(() => ({ isOpen: false }))
 
 export const showWelcome = () => useWelcome.setState({ isOpen: true })
@@ -83,15 +88,14 @@ function WelcomeDialog() {
         </div>
       </header>
       {report === null && (
-        <p className={styles.checking}>
+        // The button below must not move away from a press that is on its way.
+        <p className={styles.checking} style={{ minHeight: `${TOOLS_HERE.length * TOOL_HEIGHT_PX}px` }}>
           <Spinner label="Checking" />
           Checking system requirements...
         </p>
       )}
       {report !== null &&
-        TOOLS.filter(({ id }) => isMac || id !== 'brew').map(tool => (
-          <ToolRow key={tool.id} {...tool} isInstalled={report[tool.id] === true} />
-        ))}
+        TOOLS_HERE.map(tool => <ToolRow key={tool.id} {...tool} isInstalled={report[tool.id] === true} />)}
       <footer className={styles.foot}>
         {problem && (
           <p className={styles.problem} role="alert">
