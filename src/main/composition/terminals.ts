@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { intervalSetting } from '../interval-setting'
 import { maskOptions } from '../mask-options'
-import { storedSessionIds } from '../records/store'
+import { storedSession, storedSessionIds } from '../records/store'
 import { TerminalEventLog } from '../terminal/event-log'
 import { restoreGate } from '../terminal/history/restore-gate'
 import { ScrollbackStore } from '../terminal/history/scrollback-store'
@@ -57,6 +57,7 @@ export function composeTerminals({
     host,
     mirror,
     () => storedSessionIds(store),
+    id => storedSession(store, id)?.remote !== undefined,
     intervalSetting(process.env['ORVANE_SCROLLBACK_SAVE_MS']),
   )
   const history = new TerminalHistory(host, mirror, scrollback, (id, kind, detail) =>

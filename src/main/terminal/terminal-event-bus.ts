@@ -18,8 +18,8 @@ interface TerminalEvents {
   resized: [id: string, cols: number, rows: number]
   /** Every chunk as it came, after it was queued for the views. */
   output: [id: string, data: string]
-  /** Keys or text of whomever, before the program gets them. */
-  typed: [id: string, data: string]
+  /** Keys or text of whomever, before the program gets them. A resume is what a restored session goes on with by itself. */
+  typed: [id: string, data: string, isResume: boolean]
   exited: [id: string, exit: TerminalExit]
   /** A window view has its snapshot; `existed` is false when it started the shell. */
   attached: [id: string, existed: boolean]

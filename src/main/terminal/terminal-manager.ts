@@ -231,17 +231,17 @@ export class TerminalManager {
   writeInput(id: string, data: string): boolean {
     const terminal = this.terminals.get(id)
     if (!terminal || terminal.exited) return false
-    this.events.emit('typed', id, data)
+    this.events.emit('typed', id, data, false)
     const write = (text: string) => writeTo(terminal, text)
     if (!this.tracker?.processInput(id, data, write)) write(data)
     return true
   }
 
   /** Writes past the tracker of typed input. False when no program is there to read it. */
-  writeToTerminal(id: string, data: string): boolean {
+  writeToTerminal(id: string, data: string, isResume = false): boolean {
     const terminal = this.terminals.get(id)
     if (!terminal || terminal.exited) return false
-    this.events.emit('typed', id, data)
+    this.events.emit('typed', id, data, isResume)
     try {
       writeTo(terminal, data)
       return true
@@ -254,7 +254,7 @@ export class TerminalManager {
   /** Types what a restored session goes on with, unless the gate refuses. */
   writeRestoredInput(id: string, data: string): void {
     try {
-      if (this.beforeRestoredInput?.(id) !== false) this.writeToTerminal(id, data)
+      if (this.beforeRestoredInput?.(id) !== false) this.writeToTerminal(id, data, true)
     } finally {
       this.events.emit('restoreInputFinished', id)
     }

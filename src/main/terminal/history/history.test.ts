@@ -27,9 +27,15 @@ const SAVED_AT = new Date(2026, 2, 7, 9, 5)
 beforeEach(() => rmSync(join(home, 'user-data'), { recursive: true, force: true }))
 
 /** One run of the application: shells, mirror and history over the same folder. */
-function startRun() {
+function startRun(isRemote = false) {
   const { host, mirror, openView, run } = startHost()
-  const store = new ScrollbackStore(folder, host, mirror, () => new Set(['a']))
+  const store = new ScrollbackStore(
+    folder,
+    host,
+    mirror,
+    () => new Set(['a']),
+    () => isRemote,
+  )
   const record = vi.fn()
   host.setHistoryProvider(new TerminalHistory(host, mirror, store, record))
   return { host, mirror, openView, run, store, record }
@@ -69,6 +75,26 @@ test('After a restart the history is back above the new shell, under its marker'
   expect(readFileSync(file, 'utf8')).not.toContain('5000')
 })
 
+test('A start adds nothing to the history unless somebody used the terminal, or it went on elsewhere', async () => {
+  const markers = async ({ openView, store, run, host }: ReturnType<typeof startRun>, command?: string) => {
+    const view = await openView()
+    await eventually(() => expect(linesOf(view).findLast(line => line !== '')).toBe('$'))
+    host.writeRestoredInput('a', 'echo resumed\n')
+    await showsLine(view, 'resumed')
+    if (command) {
+      run(command)
+      await showsLine(view, command.slice('echo '.length))
+    }
+    await store.saveDirty()
+    return linesOf(view).filter(line => line.startsWith('── Restored')).length
+  }
+  expect(await markers(startRun(), 'echo first')).toBe(0)
+  expect(await markers(startRun())).toBe(1)
+  expect(await markers(startRun(), 'echo second')).toBe(1)
+  expect(await markers(startRun(true))).toBe(2)
+  expect(await markers(startRun())).toBe(3)
+})
+
 /** A store over terminals that are only announced. */
 function startStore() {
   const events = new TerminalEventBus()
@@ -79,7 +105,13 @@ function startStore() {
       rows: 30,
     }),
   )
-  const store = new ScrollbackStore(folder, { events }, { snapshot }, () => new Set(['a', 'b', '../a']))
+  const store = new ScrollbackStore(
+    folder,
+    { events },
+    { snapshot },
+    () => new Set(['a', 'b', '../a']),
+    () => false,
+  )
   const print = (id: string) => events.emit('output', id, 'text')
   return { store, snapshot, print }
 }

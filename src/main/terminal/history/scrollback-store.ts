@@ -41,6 +41,8 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
   private taken = new Set<string>()
   private saving: Promise<void> | null = null
   private timer: NodeJS.Timeout | null = null
+  /** Terminals with the history of an earlier run in which nobody has entered anything since. */
+  private readonly untouched = new Set<string>()
 
   constructor(
     private readonly folder: string,
@@ -48,10 +50,17 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
     private readonly mirror: Pick<TerminalMirror, 'snapshot'>,
     /** The sessions whose history is worth keeping. */
     private readonly keptIds: () => ReadonlySet<string>,
+    private readonly isRemote: (id: string) => boolean,
     private readonly interval = SAVE_INTERVAL_MS,
   ) {
     super()
-    terminals.events.on('output', id => this.markDirty(id))
+    terminals.events.on('output', id => {
+      // What a new shell prints by itself it prints at each start, and all of that would pile up.
+      if (!this.untouched.has(id)) this.markDirty(id)
+    })
+    terminals.events.on('typed', (id, data, isResume) => {
+      if (!isResume && /[\r\n]/.test(data)) this.untouched.delete(id)
+    })
   }
 
   start(): void {
@@ -87,10 +96,17 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
     }
   }
 
+  /** The terminal shows what is on disk, which is all that counts until somebody uses it. */
+  noteRestored(id: string): void {
+    // On another machine it goes on by itself.
+    if (!this.isRemote(id)) this.untouched.add(id)
+  }
+
   /** The session is gone. */
   forget(id: string): void {
     this.dirty.delete(id)
     this.taken.delete(id)
+    this.untouched.delete(id)
     const file = this.fileOf(id)
     if (file) removeFile(file)
   }

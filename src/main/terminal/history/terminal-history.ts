@@ -11,7 +11,7 @@ export class TerminalHistory implements TerminalHistoryProvider {
   constructor(
     terminals: Pick<TerminalManager, 'events'>,
     private readonly mirror: Pick<TerminalMirror, 'seed' | 'snapshot' | 'clear'>,
-    private readonly store: Pick<ScrollbackStore, 'load' | 'markDirty' | 'forget'>,
+    private readonly store: Pick<ScrollbackStore, 'load' | 'noteRestored' | 'markDirty' | 'forget'>,
     /** Notes it in the terminal's event log. */
     private readonly record: (id: string, kind: 'restored', detail: string) => void,
   ) {
@@ -23,6 +23,7 @@ export class TerminalHistory implements TerminalHistoryProvider {
     const saved = this.store.load(id)
     if (!saved) return
     this.current.add(id)
+    this.store.noteRestored(id)
     await this.mirror.seed(id, { cols, rows }, saved.data, restoredHistoryMarker(saved.savedAt))
     this.record(id, 'restored', `saved ${new Date(saved.savedAt).toISOString()}`)
   }
