@@ -19,7 +19,7 @@ export function resolveFolder(
   requested: string | undefined,
 ): Resolved<SidebarFolder> | null {
   const { aiFolderName } = { ...DEFAULT_CONTROL_API, ...storedSettings(store).controlApi }
-  const name = cutName((requested ?? aiFolderName).trim())
+  const name = cutName(requested ?? aiFolderName)
   if (name === '') return null
   const folders = getFolders(store)
   const known = folders.find(({ id }) => id === name) ?? folders.find(named(name))

@@ -1,10 +1,11 @@
+import { trimName } from '../../shared/text/clean-line'
 import { cleanTerminalText } from '../../shared/text/terminal-input'
 
 const MAX_NAME_LENGTH = 80
 
-/** One line, whatever was sent. */
+/** One line, whatever was sent; empty when nobody could see it. */
 export function cutName(name: string): string {
-  const line = cleanTerminalText(name).replace(/[\n\t]+/g, ' ')
+  const line = trimName(cleanTerminalText(name).replace(/[\n\t]+/g, ' '))
   return Array.from(line).slice(0, MAX_NAME_LENGTH).join('')
 }
 

@@ -192,7 +192,7 @@ export class SessionOpener {
 
     const session: TerminalSession = {
       id: randomUUID(),
-      name: cutName(input.name?.trim() || template?.name || 'AI Terminal'),
+      name: cutName(input.name ?? '') || cutName(template?.name ?? '') || 'AI Terminal',
       cwd: newSessionFolder(workspace),
       type: 'regular',
       ...(remote ? { remote } : command && { initialCommand: command }),

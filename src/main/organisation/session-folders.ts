@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import type { SessionFolder } from '../../shared/organisation/session-folders'
 import { inGivenOrder } from '../../shared/records/order'
 import type { TerminalSession } from '../../shared/records/workspaces'
+import { trimName } from '../../shared/text/clean-line'
 import { type RecordStore, storedWorkspaces } from '../records/store'
 import { StoredList } from './stored-list'
 
-const nameOf = (name: unknown) => (typeof name === 'string' ? name.trim() : '')
+const nameOf = (name: unknown) => (typeof name === 'string' ? trimName(name) : '')
 
 /** Folders that sessions of any workspace are put into. A session's own record names its folder. */
 export class SessionFolders {

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import type { Result, WorktreeErrorType } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
+import { trimName } from '../../shared/text/clean-line'
 import { isFolderInTime } from '../disk/paths'
 import { type Git, git, isInWorkTree } from '../git'
 import { folderFromSettings } from './folder-from-settings'
@@ -25,6 +26,8 @@ export async function addWorktreeWorkspace(
   try {
     const gitThere = (...args: string[]) => git(parent.path, ...args)
     if (!(await isInWorkTree(gitThere))) return refusal('Not a git repository', 'NOT_A_REPO')
+    // Git takes one that nobody can see.
+    if (trimName(branchName) === '') return refusal(`'${branchName}' is not a valid branch name`)
     await gitThere('check-ref-format', '--branch', branchName)
     const branches = await gitThere('for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads')
     if (branches.split('\n').includes(branchName)) {

@@ -11,6 +11,7 @@ import {
   type RemoteHostChange,
   type RemoteHostError,
 } from '../../shared/remote/hosts'
+import { trimName } from '../../shared/text/clean-line'
 import { asRecord, isRecord, type JsonRecord } from '../disk/json-record'
 import type { RecordStore } from '../records/store'
 
@@ -81,7 +82,7 @@ export class RemoteHostStore {
 function checkInput(input: JsonRecord, others: readonly RemoteHost[], isOn = true): Checked {
   const { target, enabled } = input
   const given = typeof input['name'] === 'string' ? input['name'] : ''
-  const name = given.replace(/\s+/g, ' ').trim()
+  const name = trimName(given.replace(/\s+/g, ' '))
   if (name === '' || name.length > MAX_REMOTE_HOST_NAME || !isOneLine(given)) return refused('bad_name')
   if (others.some(other => other.name.toLowerCase() === name.toLowerCase())) return refused('name_taken')
   if (remoteHostDestination(target) === null) return refused('bad_target')

@@ -8,6 +8,7 @@ import {
   type MissedRunSetting,
   WITHIN_MINUTES_MAX,
 } from '../../shared/schedule/missed-runs'
+import { trimName } from '../../shared/text/clean-line'
 import { isRecord } from '../disk/json-record'
 import { resolveCommand } from '../new-sessions/start-command'
 import { Refusal } from '../refusal'
@@ -94,7 +95,7 @@ function fromHome(folder: string | undefined, homeFolder: string): string | unde
 function text(input: AutocronInput, name: keyof AutocronInput, max: number): string | undefined {
   const value = input[name] ?? ''
   if (typeof value !== 'string') throw new InputError(`${name} must be a string`)
-  const trimmed = value.trim()
+  const trimmed = trimName(value)
   if (trimmed.length > max) throw new InputError(`${name} is limited to ${max} characters`)
   return trimmed || undefined
 }

@@ -1,3 +1,5 @@
+import { trimName } from '../text/clean-line'
+
 export const MAX_TAGS_PER_SESSION = 10
 const MAX_TAG_CHARACTERS = 40
 
@@ -19,7 +21,7 @@ export function normalizeTags(tags: readonly unknown[]): string[] {
 }
 
 function cleanTag(text: string): string {
-  const singleBlanks = text.trim().replace(/\s+/g, ' ')
+  const singleBlanks = trimName(text).replace(/\s+/g, ' ')
   return [...singleBlanks].slice(0, MAX_TAG_CHARACTERS).join('').trimEnd()
 }
 

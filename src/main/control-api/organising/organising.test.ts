@@ -31,7 +31,7 @@ const refusal = (code: string, message?: string) =>
 test('names, labels, memos and pins are written on a session without marking it', () => {
   const { service, events, session, store } = startWith('a')
   const { renameSession, setSessionLabels, setSessionMemo, setSessionPinned } = service.edits
-  expect(() => renameSession('gone', ' ')).toThrow('name must not be empty.')
+  expect(() => renameSession('gone', ' \u200b')).toThrow('name must not be empty.')
   expect(() => renameSession('gone', 'x')).toThrow(refusal('not_found'))
   expect(renameSession('a', ` ${'é'.repeat(100)}`).name).toBe('é'.repeat(80))
   expect(renameSession('a', 'Fix\r\n\tthe \x1b[1mtests').name).toBe('Fix the [1mtests')
@@ -69,7 +69,7 @@ test('session folders are found by name, and their sessions outlive them', () =>
   const { folder, created } = folders.createSessionFolder(' Reviews ')
   expect([folder.name, created]).toEqual(['Reviews', true])
   expect(folders.createSessionFolder('reviews')).toEqual({ folder, created: false })
-  expect(() => folders.createSessionFolder('  ')).toThrow('name must not be empty.')
+  expect(() => folders.createSessionFolder(' \u200e')).toThrow('name must not be empty.')
   folders.createSessionFolder('Other')
   expect(() => folders.renameSessionFolder('other', 'REVIEWS')).toThrow(
     refusal('name_taken', 'Another session folder is already named "REVIEWS".'),

@@ -56,7 +56,7 @@ export class SessionEdits {
 
 /** A name as it is kept. */
 export function requireName(name: string): string {
-  const cleaned = cutName(name.trim())
+  const cleaned = cutName(name)
   if (cleaned === '') throw new Refusal('bad_request', 'name must not be empty.')
   return cleaned
 }

@@ -1,7 +1,7 @@
 import { createHash, randomBytes, randomInt } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { PairedPhone, PhonePairing, PhoneRole } from '../../../shared/phone/state'
-import { cutText } from '../../../shared/text/clean-line'
+import { cutText, trimName } from '../../../shared/text/clean-line'
 import { isRecord } from '../../disk/json-record'
 import { isSameSecret } from '../../same-secret'
 import type { MatchedDevice } from '../access/access'
@@ -173,9 +173,6 @@ const hashOf = (token: string) => createHash('sha256').update(token).digest('hex
 
 function cleanLabel(label: unknown): string {
   const text = typeof label === 'string' ? label : ''
-  const line = text
-    .replace(/[\x00-\x1f\x7f]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const line = trimName(text.replace(/[\x00-\x1f\x7f]/g, ' ').replace(/\s+/g, ' '))
   return cutText(line || 'Phone', LABEL_MAX)
 }

@@ -38,7 +38,7 @@ export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
       answer: ({ sessionId, body }) => {
         const wanted = body?.['name']
         const noName = failure(400, 'empty_name', 'A session needs a name.')
-        if (typeof wanted !== 'string' || wanted.trim() === '') return noName
+        if (typeof wanted !== 'string') return noName
         return orRefusal({ bad_request: noName, not_found: UNKNOWN_SESSION }, () => {
           const { name } = service.edits.renameSession(sessionId, wanted)
           record(sessionId, 'renamed the session')

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { NEW_OWNER } from '../../../shared/drafts'
 import { CHECKLIST_TEXT_MAX } from '../../../shared/organisation/checklists'
+import { trimName } from '../../../shared/text/clean-line'
 import { Button, IconButton } from '../ui/button'
 import { readDraftText, useDraftText, writeDraft } from '../ui/drafts'
 import { putCaretAtEnd, TextField } from '../ui/field'
@@ -16,7 +17,7 @@ function useNewText(place: string, onAdd: (text: string) => Promise<boolean>, on
     field.current!.focus()
     putCaretAtEnd(field.current!)
   }, [])
-  const canAdd = text.trim() !== ''
+  const canAdd = trimName(text) !== ''
   const add = async () => {
     field.current?.focus()
     if (!canAdd) return

@@ -4,6 +4,7 @@ import { renamed } from '../../../shared/records/changes'
 import { withRecord } from '../../../shared/records/lists'
 import { inGivenOrder } from '../../../shared/records/order'
 import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import { trimName } from '../../../shared/text/clean-line'
 import { showToast } from '../ui/notices/toast'
 import { refreshWorkspacesFromStore } from './edits/workspaces'
 import { changeModel } from './model'
@@ -51,7 +52,7 @@ export const sessionFolderActions = {
   },
 
   async rename(folderId: string, name: string): Promise<void> {
-    const typed = name.trim()
+    const typed = trimName(name)
     if (!typed) return
     publish(withRecord(store.getState(), folderId, folder => renamed(folder, typed)))
     await send(() => window.api.renameSessionFolder(folderId, typed))

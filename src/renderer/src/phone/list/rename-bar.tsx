@@ -1,6 +1,7 @@
 import { Check, X } from 'lucide-react'
 import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
 import { PHONE_API } from '../../../../shared/phone/api'
+import { trimName } from '../../../../shared/text/clean-line'
 import { IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { FieldNote, TextField } from '../../ui/field'
@@ -28,7 +29,7 @@ export function PhoneRenameBar({ sessionId, name, inline = false, onDone, onCanc
   const [text, setText] = useState(name)
   const [isSaving, setIsSaving] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
-  const typed = text.trim()
+  const typed = trimName(text)
   useLayoutEffect(() => {
     field.current!.focus()
     field.current!.select()

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { trimName } from '../../../../shared/text/clean-line'
 import { FieldNote, TextField } from '../../ui/field'
 import { useCloseOnOutside } from '../../ui/layers/close-on-outside'
 import { returnKeyboard } from '../../ui/layers/keyboard'
@@ -41,7 +42,7 @@ export function RenameBox({ at, name, onSave, onClose }: RenameBoxProps) {
   const save = async (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
-    const next = event.currentTarget.value.trim()
+    const next = trimName(event.currentTarget.value)
     const isSaved = !next || next === oldName || (await onSave(next).catch(() => false))
     if (isSaved) onClose()
     else setHasFailed(true)

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import { agentOfCommand } from '../../../../shared/records/builtin-templates'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
 import type { RemoteSessionRequest } from '../../../../shared/remote/hosts'
+import { trimName } from '../../../../shared/text/clean-line'
 import { Button } from '../../ui/button'
 import type { Choice } from '../../ui/choices'
 import { FieldNote, TextField } from '../../ui/field'
@@ -51,7 +52,7 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
     setHasFailed(false)
     try {
       setHasFailed(
-        !(await onCreate(workspaceId, template, name.trim() || (attached?.name ?? ''), place.request)),
+        !(await onCreate(workspaceId, template, trimName(name) || (attached?.name ?? ''), place.request)),
       )
     } catch (error) {
       console.error('[sidebar] a session could not be started:', error)

@@ -6,6 +6,7 @@ import {
   type RemoteHostAnswer,
   type RemoteHostInput,
 } from '../../../../shared/remote/hosts'
+import { trimName } from '../../../../shared/text/clean-line'
 import { Button } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { FieldNote, TextField } from '../../ui/field'
@@ -52,7 +53,7 @@ export function RemoteHostForm({ host, alias = '', onSave, onClose }: RemoteHost
   const account = accountText.trim()
   const destination = remoteHostDestination(target)
   const isReady =
-    name.trim() !== '' && destination !== null && (mode !== 'fixed' || isValidClaudeAccountName(account))
+    trimName(name) !== '' && destination !== null && (mode !== 'fixed' || isValidClaudeAccountName(account))
   const save = async (event: FormEvent) => {
     event.preventDefault()
     if (!isReady || isSaving) return

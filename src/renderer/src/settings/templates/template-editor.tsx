@@ -1,6 +1,7 @@
 import { MessageSquare, SquareTerminal, X } from 'lucide-react'
 import { type ReactNode, type SubmitEvent, useEffect, useState } from 'react'
 import type { CustomTemplate } from '../../../../shared/records/workspaces'
+import { trimName } from '../../../../shared/text/clean-line'
 import { getTemplateIcon } from '../../session-parts/marks/template-icon'
 import { Button, IconButton } from '../../ui/button'
 import { SegmentGroup, Segments } from '../../ui/choices'
@@ -45,7 +46,7 @@ export function TemplateEditor({ template, isNew, onSave, onClose }: TemplateEdi
   }
   const save = (event: SubmitEvent) => {
     event.preventDefault()
-    if (draft.name.trim()) setIsSaving(true)
+    if (trimName(draft.name)) setIsSaving(true)
   }
   // The logo that is being read belongs to it.
   const isReady = isSaving && !isReading
@@ -135,7 +136,7 @@ export function TemplateEditor({ template, isNew, onSave, onClose }: TemplateEdi
         />
         <DialogButtons>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" kind="primary" disabled={!draft.name.trim() || isSaving}>
+          <Button type="submit" kind="primary" disabled={!trimName(draft.name) || isSaving}>
             Save Template
           </Button>
         </DialogButtons>

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { trimName } from '../../../../shared/text/clean-line'
 import { FieldNote, TextField } from '../../ui/field'
 import { Dialog, DialogTitle } from '../../ui/layers/dialog'
 
@@ -14,7 +15,7 @@ export function FolderPrompt({ title, onCreate, onClose }: FolderPromptProps) {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     // Or the rest of the key press would reach the terminal, which has the keyboard again by then.
     event.preventDefault()
-    const name = event.currentTarget.value.trim()
+    const name = trimName(event.currentTarget.value)
     if (name) onCreate(name)
     onClose()
   }

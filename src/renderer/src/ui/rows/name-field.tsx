@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { trimName } from '../../../../shared/text/clean-line'
 import { returnKeyboard } from '../layers/keyboard'
 import styles from './name-field.module.css'
 
@@ -33,7 +34,7 @@ export function NameField({ name, label, typed = null, onType, onFinish }: NameF
     // Taking the field away takes the keyboard from it once more.
     if (isFinished.current) return
     isFinished.current = true
-    const newName = text.trim()
+    const newName = trimName(text)
     onFinish(newName && newName !== oldName ? newName : null)
     returnKeyboard(null)
   }
