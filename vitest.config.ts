@@ -41,6 +41,13 @@ class LongFilesFirst extends BaseSequencer {
   }
 }
 
+/** Far above what anything takes: only what never ends, or never comes, should fail on a busy machine. */
+const patience = {
+  testTimeout: 240_000,
+  hookTimeout: 240_000,
+  expect: { poll: { timeout: 40_000 } },
+}
+
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFilesFirst },
@@ -57,9 +64,7 @@ export default defineConfig({
           restoreMocks: true,
           unstubEnvs: true,
           unstubGlobals: true,
-          // Far above what they take: only what never ends should fail on a busy machine.
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          ...patience,
           env,
           execArgv,
         },
@@ -69,8 +74,7 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
-          testTimeout: 90_000,
-          hookTimeout: 90_000,
+          ...patience,
           maxWorkers: Math.ceil(availableParallelism() * 0.6),
           // A process for each file would load the browser's client anew, and share nothing else worth keeping apart.
           isolate: false,

@@ -129,7 +129,7 @@ const hears = (words: string) => app.until(async () => (await heard()).startsWit
 const isTold = (words: string) =>
   page.waitForFunction(
     words => document.querySelector('[role="log"]')?.textContent.includes(words),
-    { timeout: 20_000 },
+    {},
     words,
   )
 

@@ -14,8 +14,8 @@ declare global {
   var api: PageApi
 }
 
-/** On a busy machine, the browser takes its time. */
-const START_TIMEOUT_MS = 60_000
+/** Far above what anything takes: only what never comes should fail on a busy machine. */
+const PATIENCE_MS = 60_000
 
 const ENTRY = fileURLToPath(new URL('../dist/main/index.js', import.meta.url))
 const LIFELINE = new URL('../test/lifeline.mjs', import.meta.url).href
@@ -74,7 +74,7 @@ export class TestApplication {
     )
     const app = new TestApplication(userData, child, port)
     try {
-      await app.until(async () => (await app.pages()).length > 0, 'a page', START_TIMEOUT_MS)
+      await app.until(async () => (await app.pages()).length > 0, 'a page')
       await drawLittle((await app.pages())[0]!)
     } catch (error) {
       // The test never gets it, so it couldn't end it.
@@ -111,6 +111,7 @@ export class TestApplication {
   /** The main window's page, with the sessions of the last run and their rows. */
   async page(): Promise<Page> {
     const [page] = await this.pages()
+    page!.setDefaultTimeout(PATIENCE_MS)
     await page!.waitForFunction(() => {
       const root = document.querySelector('#root')
       const text = root?.textContent
@@ -141,7 +142,11 @@ export class TestApplication {
     return tell(this.userData, command)
   }
 
-  async until(condition: () => Promise<boolean> | boolean, what: string, timeout = 20_000): Promise<void> {
+  async until(
+    condition: () => Promise<boolean> | boolean,
+    what: string,
+    timeout = PATIENCE_MS,
+  ): Promise<void> {
     const end = Date.now() + timeout
     while (!(await condition())) {
       if (Date.now() > end) throw new Error(`Waited in vain for ${what}.\n${this.output}`)

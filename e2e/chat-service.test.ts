@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { KnownTurns } from '../src/shared/conversation/changes'
 import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
+import { eventually } from '../test/eventually'
 import { TestApplication } from './application'
 import { newHome, removeHome } from './test-home'
 
@@ -92,7 +93,7 @@ test('a window shows and continues the conversation of an agent', async () => {
     })
     await shows('the second answer', ({ totalTurns, working }) => totalTurns === 4 && !working)
     // Something may change between the two.
-    await vi.waitFor(async () => {
+    await eventually(async () => {
       transferred.length = 0
       expect(await read()).toEqual(await page.evaluate(id => api.getConversation(id, 50), id))
       expect(transferred).toEqual([0])

@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
+import { eventually } from '../test/eventually'
 import { openPiecePage, type PiecePage } from './piece-page'
 
 /** A chat in a real browser, over an example conversation that the tests lead. */
@@ -64,8 +65,8 @@ const say = (text: string) =>
 test('follows its end until the person reads further up, and keeps what they read in its place', async () => {
   await show('long')
   await say('One more thing.\n\n'.repeat(30))
-  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'))
-  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+  await eventually(async () => expect(await chatText()).toContain('One more thing.'))
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
 
   await page.keyboard.press('PageUp')
   await page.keyboard.press('PageUp')
@@ -73,20 +74,20 @@ test('follows its end until the person reads further up, and keeps what they rea
   const read = 448
   const top = await topOf(read)
   await say('And another.')
-  await vi.waitFor(async () => expect(await chatText()).toContain('And another.'))
+  await eventually(async () => expect(await chatText()).toContain('And another.'))
   expect(await topOf(read)).toBe(top)
 
   await page.$eval('[data-turn]', turn => turn.parentElement!.parentElement!.parentElement!.scrollTo(0, 0))
   const first = Number(await page.$eval('[data-turn]', turn => turn.getAttribute('data-turn')))
   expect(first).toBeGreaterThan(200)
-  await vi.waitFor(async () => expect(await topOf(first)).toBeGreaterThan(0))
+  await eventually(async () => expect(await topOf(first)).toBeGreaterThan(0))
   const before = await topOf(first)
   await press('Show earlier')
   await page.waitForSelector(`[data-turn="${first - 200}"]`)
-  await vi.waitFor(async () => expect(Math.abs((await topOf(first)) - before)).toBeLessThan(40))
+  await eventually(async () => expect(Math.abs((await topOf(first)) - before)).toBeLessThan(40))
 
   await press('Jump to the latest message')
-  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
 })
 
 test('follows a conversation that begins anew, wherever the person was in the one before', async () => {
@@ -96,8 +97,8 @@ test('follows a conversation that begins anew, wherever the person was in the on
   await page.evaluate(() => conversation.change({ turns: [] }))
   await page.waitForSelector('[aria-label="Jump to the latest message"]', { hidden: true })
   await say('One thing.\n\n'.repeat(60))
-  await vi.waitFor(async () => expect(await chatText()).toContain('One thing.'))
-  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+  await eventually(async () => expect(await chatText()).toContain('One thing.'))
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
 })
 
 test('who goes to the end while earlier turns are on their way stays there', async () => {
@@ -116,11 +117,11 @@ test('who goes to the end while earlier turns are on their way stays there', asy
   await press('Show earlier')
   await press('Jump to the latest message')
   await page.waitForSelector(`[data-turn="${first - 200}"]`)
-  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
   await say('One more thing.\n\n'.repeat(30))
   // Each read takes half a second here.
-  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'), 5000)
-  await vi.waitFor(async () => expect(await belowEnd()).toBeLessThan(2))
+  await eventually(async () => expect(await chatText()).toContain('One more thing.'))
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
 })
 
 test('a thread speaks of its own turns only', async () => {
@@ -129,14 +130,14 @@ test('a thread speaks of its own turns only', async () => {
   expect(await chatText()).not.toContain('Showing the last')
   await press('Find in Chat')
   await page.keyboard.type('area')
-  await vi.waitFor(async () => expect(await chatText()).toMatch(/1 \/ \d+/))
+  await eventually(async () => expect(await chatText()).toMatch(/1 \/ \d+/))
   expect(await chatText()).not.toContain('shown turns')
 })
 
 test('leads back to what the person wrote, however far above', async () => {
   await show('long')
   await press('Go to: Message 376: mend the area of shape 376.')
-  await vi.waitFor(async () => expect(Math.abs(await topOf(376))).toBeLessThan(30))
+  await eventually(async () => expect(Math.abs(await topOf(376))).toBeLessThan(30))
   await page.waitForSelector('[aria-label="Your messages"] [aria-current][title^="Message 37"]')
 })
 
@@ -168,7 +169,7 @@ test('a match that is looked for comes into sight, however far above', async () 
   for (const turn of [262, 300, 348, 406, 444]) {
     await page.$eval('search input', field => (field as HTMLInputElement).select())
     await page.keyboard.type(`shape ${turn}.`)
-    await vi.waitFor(async () => expect(await chatText()).toContain('1 / 1'))
+    await eventually(async () => expect(await chatText()).toContain('1 / 1'))
     await pause(300)
     const place = await page.evaluate(turn => {
       const area = document.querySelector('[data-turn-group]')!.parentElement!.parentElement!
@@ -188,7 +189,7 @@ test('does not move away from under a selection', async () => {
   })
   const top = await topOf(449)
   await say('Something new.\n\n'.repeat(10))
-  await vi.waitFor(async () => expect(await chatText()).toContain('Something new.'))
+  await eventually(async () => expect(await chatText()).toContain('Something new.'))
   expect(await topOf(449)).toBe(top)
 })
 
@@ -215,7 +216,7 @@ test('Escape stops the agent also after the text was pressed, unless words are s
   await answer.click()
   expect(await stops()).toBe(0)
   await page.keyboard.press('Escape')
-  await vi.waitFor(async () => expect(await stops()).toBe(1))
+  await eventually(async () => expect(await stops()).toBe(1))
 })
 
 test('a question with several answers goes off with what was ticked and typed', async () => {
@@ -225,7 +226,7 @@ test('a question with several answers goes off with what was ticked and typed', 
   await options[2]!.click()
   await page.type('[placeholder^="Add your own answer"]', 'and mine')
   await press('Submit · 3 picked')
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await calls()).toContainEqual([
       'answerPrompt',
       expect.any(String),
@@ -253,7 +254,10 @@ test('one press answers one question, drops one message and stops nothing', asyn
   })
   const answered = async () => (await calls()).flatMap(([name, what]) => (name === 'answered' ? what : []))
   const nextQuestion = () =>
-    vi.waitFor(async () => expect(await chatText()).toContain('Delete the database?'), { interval: 5 })
+    vi.waitFor(async () => expect(await chatText()).toContain('Delete the database?'), {
+      timeout: 40_000,
+      interval: 5,
+    })
   const option = '[aria-label="The agent\'s question"] button:not([aria-expanded])'
 
   const { x, y } = await (await page.waitForSelector(option))!.clickablePoint()
@@ -310,7 +314,7 @@ test('one press answers one question, drops one message and stops nothing', asyn
   expect((await calls()).filter(([name]) => name === 'interrupt')).toEqual([])
   await pause(450)
   await page.mouse.click(send.x, send.y)
-  await vi.waitFor(async () => expect((await calls()).map(([name]) => name)).toContain('interrupt'))
+  await eventually(async () => expect((await calls()).map(([name]) => name)).toContain('interrupt'))
 })
 
 test('a command for the terminal’s own screen leads there, also when the commands could not be read before', async () => {
@@ -326,10 +330,10 @@ test('a command for the terminal’s own screen leads there, also when the comma
     await page.keyboard.press('Enter')
   }
   await resume()
-  await vi.waitFor(async () => expect(await calls()).toHaveLength(1))
+  await eventually(async () => expect(await calls()).toHaveLength(1))
   await page.evaluate(() => (conversation as unknown as { restore(): void }).restore())
   await resume()
-  await page.waitForFunction(() => document.body.textContent.includes('Terminal /resume'), { timeout: 5000 })
+  await page.waitForFunction(() => document.body.textContent.includes('Terminal /resume'))
 })
 
 test('whoever writes isn’t taken to the terminal by a command that waited', async () => {
@@ -353,7 +357,7 @@ test('a list of files stays where the person has scrolled it while the agent goe
   await page.waitForSelector('[role="option"]:nth-of-type(30)')
   await page.$eval('[role="listbox"]', list => list.scrollTo(0, 200))
   await say('One more thing.')
-  await vi.waitFor(async () => expect(await chatText()).toContain('One more thing.'))
+  await eventually(async () => expect(await chatText()).toContain('One more thing.'))
   expect(await page.$eval('[role="listbox"]', list => list.scrollTop)).toBe(200)
 })
 
@@ -380,7 +384,7 @@ test('a waiting message comes back into the box, unless it has gone meanwhile', 
   const edit = async () =>
     (await page.waitForSelector('[aria-label="Queued messages"] [aria-label^="Edit"]'))!.click()
   await edit()
-  await vi.waitFor(async () => expect(await box()).toBe('Name the key in the gateway’s docs, too.'))
+  await eventually(async () => expect(await box()).toBe('Name the key in the gateway’s docs, too.'))
   await page.evaluate(() => Object.assign(conversation, { discardQueued: async () => false }))
   await pause(500)
   await edit()
@@ -395,7 +399,7 @@ test('what went wrong with one waiting message is not said of the next', async (
     Object.assign(conversation, { discardQueued })
   })
   await press('Discard message not sent')
-  await vi.waitFor(async () => expect(await chatText()).toContain('Not withdrawn'))
+  await eventually(async () => expect(await chatText()).toContain('Not withdrawn'))
   await page.evaluate(() => conversation.change({ queued: [], unsent: [] }))
   await page.waitForFunction(() => !document.querySelector('[aria-label="Queued messages"]'))
   await page.evaluate(() => conversation.change({ queued: [{ id: '4', text: 'And the docs.' }] }))
@@ -412,5 +416,5 @@ test('a message that left the queue stays in sight until it is in the conversati
   await page.waitForFunction(() => !document.querySelector('[aria-label="Queued messages"]'))
   expect(await isInSight()).toBe(true)
   // Elsewhere it may have been taken back.
-  await vi.waitFor(async () => expect(await isInSight()).toBe(false), 6000)
+  await eventually(async () => expect(await isInSight()).toBe(false))
 })

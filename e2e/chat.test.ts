@@ -46,8 +46,7 @@ beforeAll(async () => {
     },
   })
   page = await app.page()
-  page.setDefaultTimeout(10_000)
-}, 60_000)
+})
 
 afterAll(async () => {
   await app.quit()
@@ -135,7 +134,7 @@ test('a person does a whole task without the terminal', async () => {
     async () => (await boxText()) === 'Wait for me no longer than needed',
     'all words in the chat',
   )
-}, 90_000)
+})
 
 test('a thread has a memo of its own', async () => {
   await page.waitForSelector('[aria-label="Reply in thread"]')

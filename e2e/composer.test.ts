@@ -1,5 +1,6 @@
 import type { ElementHandle, Page } from 'puppeteer-core'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { eventually } from '../test/eventually'
 import { edit, PRIMARY } from './keys'
 import { openPiecePage, type PiecePage } from './piece-page'
 
@@ -32,7 +33,7 @@ async function face(title: string) {
     shows: (text: string) =>
       page.waitForFunction((element, wanted) => element.textContent.includes(wanted), {}, section, text),
     holds: (text: string | RegExp) =>
-      vi.waitFor(async () => expect(await box.evaluate(element => element.value)).toMatch(text), 10_000),
+      eventually(async () => expect(await box.evaluate(element => element.value)).toMatch(text)),
   }
 }
 

@@ -9,8 +9,9 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
+import { eventually } from '../test/eventually'
 import { startInVain, TestApplication, tell } from './application'
 import { PRIMARY } from './keys'
 import { newHome, removeHome } from './test-home'
@@ -136,7 +137,7 @@ test('a start that goes no further says why in a window', async () => {
     const { dialogs } = await tell(place(), { do: 'dialogs' })
     expect(dialogs).toMatchObject([{ message: 'Orvane could not start', detail: reason }])
   }
-  await vi.waitFor(isSaid, 15_000)
+  await eventually(isSaid)
   await tell(place(), { do: 'answer', button: 'OK' })
   expect(await start).toMatchObject({ code: 1, stderr: expect.stringContaining(reason) })
   rmSync(folder, { recursive: true, maxRetries: 10 })

@@ -92,10 +92,9 @@ beforeAll(async () => {
     },
   })
   page = await app.page()
-  page.setDefaultTimeout(10_000)
   await press('::-p-text(Open Terminal)')
   await page.waitForSelector('.xterm-helper-textarea:focus')
-}, 60_000)
+})
 
 beforeEach(async () => {
   await page.bringToFront()

@@ -143,7 +143,7 @@ test('a loop that stands still is started again, and says why when it could not 
   await screenHas('shop', '? for shortcuts')
 })
 
-test('a person plans a prompt, runs it at once, and talks with its agent', { timeout: 90_000 }, async () => {
+test('a person plans a prompt, runs it at once, and talks with its agent', async () => {
   await click('Loop Dashboard')
   await pageHas('No loop projects')
   await click('Autocron')

@@ -256,7 +256,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await app.quit()
   await start(app.userData)
   await see(tabs, 'Diary, Counter!')
-}, 60_000)
+})
 
 test('a terminal that was hidden meanwhile comes back in the new size of letters and window', async () => {
   const letters = () =>

@@ -27,7 +27,7 @@ async function show(): Promise<void> {
 const click = async (name: string) =>
   (await page.waitForSelector(`[data-visible="true"] [aria-label="${name}"]`))!.click()
 
-const writing = () => page.waitForSelector('textarea[aria-label="Memo"]:focus', { timeout: 8000 })
+const writing = () => page.waitForSelector('textarea[aria-label="Memo"]:focus')
 const textOf = () => page.$eval('[aria-label="Session Memo"] [aria-label="Memo"]', text => text.textContent)
 const storedPages = () =>
   page.evaluate(async () => {

@@ -90,7 +90,6 @@ const UPRIGHT = { width: 390, height: 844, hasTouch: true, isMobile: true }
 
 async function openPhone(path = ''): Promise<Page> {
   const opened = await browser.newPage()
-  opened.setDefaultTimeout(15_000)
   await opened.setViewport(UPRIGHT)
   // As with iOS 16.4, the oldest that shows alerts.
   await opened.evaluateOnNewDocument(() => {

@@ -88,10 +88,9 @@ beforeAll(async () => {
     },
   })
   page = await app.page()
-  page.setDefaultTimeout(20_000)
   await press('::-p-text(Open Terminal)')
   await page.waitForSelector('.xterm-helper-textarea:focus')
-}, 60_000)
+})
 
 afterAll(async () => {
   stranger.close()

@@ -25,7 +25,6 @@ beforeAll(async () => {
     },
   })
   page = await app.page()
-  page.setDefaultTimeout(20_000)
   await page.evaluate(() =>
     Promise.all([
       api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI Work' }),

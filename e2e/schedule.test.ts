@@ -82,7 +82,7 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
 
     page = await startAfterAnHour()
     const hasStarted = async () => /^(started|failed)$/.test((await runsOf(page, 'Plan'))[0]?.status ?? '')
-    await app.until(hasStarted, 'the run', 60_000)
+    await app.until(hasStarted, 'the run')
     const [run] = await runsOf(page, 'Plan')
     expect(run).toMatchObject({ status: 'started', trigger: 'caught-up', missedCount: 0 })
     expect(heard()).toEqual(['Ask before', 'you plan'])

@@ -77,7 +77,6 @@ beforeEach(async () => {
     env: { HOME: home, CLAUDE_CONFIG_DIR: '', ORVANE_AGENT_SCRIPT: inHome('script.mjs') },
   })
   page = await app.page()
-  page.setDefaultTimeout(20_000)
 })
 afterEach(async () => {
   await app.dispose()

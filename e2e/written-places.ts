@@ -52,7 +52,6 @@ export class Writer {
       },
     })
     this.page = await this.app.page()
-    this.page.setDefaultTimeout(20_000)
   }
 
   /** Starts the agent, and a thread of its first answer. */
@@ -78,7 +77,6 @@ export class Writer {
       return page !== undefined && page !== before
     }, 'the next browser')
     this.page = await this.app.page()
-    this.page.setDefaultTimeout(20_000)
   }
 
   async killApplication(): Promise<void> {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../test/eventually'
 import { createLock } from '../lock'
 import type { FeedbackReport } from '../report/report'
 import { memoryStorage } from '../storage'
@@ -71,10 +72,10 @@ test('a report is stored while others are on their way, and arrives through whic
   })
   const [one, other] = [openPage(), openPage()]
   const slow = one.submit(report('slow'))
-  await vi.waitFor(() => expect(sent).toEqual(['slow']), 10_000)
+  await eventually(() => expect(sent).toEqual(['slow']), 10_000)
   const next = other.submit(report('next'))
   const third = one.submit(report('third'))
-  await vi.waitFor(() => expect(stored()).toEqual(['slow', 'next', 'third']), 10_000)
+  await eventually(() => expect(stored()).toEqual(['slow', 'next', 'third']), 10_000)
   answer(DELIVERED)
   expect(await Promise.all([slow, next, third])).toEqual([
     { delivered: true, id: 'server', queued: false },

@@ -1,5 +1,6 @@
 import headless from '@xterm/headless'
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { OutputFeed } from './output-feed'
 import { WaitingOutput } from './waiting-output'
 
@@ -110,7 +111,7 @@ test('after a flood the emulator rests, and goes on by itself', async () => {
     await new Promise<void>(resolve => feed.write(text, resolve))
   }
   expect(feed.isBehind).toBe(true)
-  await vi.waitUntil(() => !feed.isBehind)
+  await eventually(() => expect(feed.isBehind).toBe(false))
   const writes = vi.spyOn(fed, 'write')
   await new Promise(resolve => setTimeout(resolve, 50))
   expect(writes.mock.calls.length).toBeLessThan(2)

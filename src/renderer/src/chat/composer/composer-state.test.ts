@@ -77,7 +77,7 @@ class TestChat {
 }
 
 const refusal: SendResult = { status: 'rejected', reason: 'awaiting_input', message: 'Answer it first.' }
-const settle = () => vi.waitFor(() => Promise.resolve())
+const settle = () => eventually(() => Promise.resolve())
 
 /** What outlives the page, by its place. */
 const kept = new Map<string, unknown>()

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../../../test/eventually'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import type { DiffLine } from '../../../../shared/source-control/review'
 import { NO_PICKS, pickedLines, toggleLine } from './picks'
@@ -60,7 +61,7 @@ test('a review that is opened again shows its first file again', async () => {
   vi.stubGlobal('window', { api })
   for (const id of ['shop', 'shop', 'docs']) {
     openReview({ id } as Workspace)
-    await vi.waitFor(() => expect(useReview.getState().fileDiff?.path).toBe('a'))
+    await eventually(() => expect(useReview.getState().fileDiff?.path).toBe('a'))
     closeReview()
   }
   vi.unstubAllGlobals()
