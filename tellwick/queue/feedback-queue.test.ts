@@ -72,10 +72,10 @@ test('a report is stored while others are on their way, and arrives through whic
   })
   const [one, other] = [openPage(), openPage()]
   const slow = one.submit(report('slow'))
-  await eventually(() => expect(sent).toEqual(['slow']), 10_000)
+  await eventually(() => expect(sent).toEqual(['slow']))
   const next = other.submit(report('next'))
   const third = one.submit(report('third'))
-  await eventually(() => expect(stored()).toEqual(['slow', 'next', 'third']), 10_000)
+  await eventually(() => expect(stored()).toEqual(['slow', 'next', 'third']))
   answer(DELIVERED)
   expect(await Promise.all([slow, next, third])).toEqual([
     { delivered: true, id: 'server', queued: false },

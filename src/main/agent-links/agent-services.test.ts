@@ -143,11 +143,14 @@ test('what a session was linked to holds again when the agent that was started n
   const before = { cliToolName: 'claude', cliSessionId: 'x', cliCommand: 'claude --verbose' } as const
   services.links.relink('a', before)
   type('a', 'PATH=/bin; claude\r')
-  await eventually(() => expect(stored('a').cliSessionId).toMatch(UUID))
+  await shows('a', 'claude: command not found')
+  await eventually(() => expect(terminals.mirror.screen('a').findLast(Boolean)).toContain(PROMPT))
+  const awaited = services.captures.codexAwaitingFirstMessage
+  const add = vi.spyOn(awaited, 'add')
   type('a', 'codex\r')
-  await eventually(() => expect(services.captures.codexAwaitingFirstMessage.size).toBe(1))
-  await eventually(() => expect(stored('a')).toMatchObject(before))
-  expect(services.captures.codexAwaitingFirstMessage.size).toBe(0)
+  await eventually(() => expect(add).toHaveBeenCalledWith('a'))
+  await eventually(() => expect([stored('a'), awaited.size]).toMatchObject([before, 0]))
+  expect(events[1]).toEqual(['cliSessionDetected', expect.objectContaining({ cliToolName: 'claude' })])
   expect(events.at(-1)).toEqual(['cliSessionDetected', { workspaceId: 'w', sessionId: 'a', ...before }])
 })
 
