@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hasSshHost, SshHost } from '../test/ssh-host'
 import { TestApplication } from './application'
+import { pressShortcut } from './keys'
 import { newHome, removeHome } from './test-home'
 
 let host: SshHost
@@ -81,10 +82,18 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   // A file of this machine may have the same path.
   const screen = (await page.waitForSelector(`[data-session-id="${id}"] .xterm-screen`))!
   const words = { offset: { x: 90, y: 62 } }
-  await screen.click({ ...words, count: 2 })
-  await screen.click({ ...words, button: 'right' })
-  await page.waitForSelector('[title="Files on build-box can’t be opened here"]:disabled')
+  const isRefused = async () => {
+    // The page may not have drawn yet what the main process knows.
+    await screen.click({ ...words, count: 2 })
+    await screen.click({ ...words, button: 'right' })
+    return (await page.$('[title="Files on build-box can’t be opened here"]:disabled')) !== null
+  }
+  await app.until(isRefused, 'the menu of the selected word')
   await page.keyboard.press('Escape')
+  // Nor does the project's folder on this machine hold what runs there.
+  await screen.click()
+  await pressShortcut(page, 'openInEditor')
+  await shows('Files on build-box can’t be opened here.')
 
   const conversation = async () =>
     (await sessions()).some(session => session.id === id && session.remote?.conversation)

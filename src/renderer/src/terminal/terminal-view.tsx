@@ -131,11 +131,9 @@ export function TerminalView(props: TerminalViewProps) {
     return onTerminalRequests(
       id,
       target => {
+        if (remoteHost) return showToast({ tone: 'failed', text: `${filesElsewhere(remoteHost)}.` })
         const selected = emulator.getSelection().trim()
         const candidates = selectedPathCandidates(emulator) ?? (selected ? [selected] : null)
-        if (candidates && remoteHost) {
-          return showToast({ tone: 'failed', text: `${filesElsewhere(remoteHost)}.` })
-        }
         if (target === 'finder') return revealInFinder(candidates ?? [cwd], cwd)
         return candidates ? openInEditor(candidates, cwd) : handleOpenInEditor(cwd)
       },
