@@ -1,9 +1,13 @@
+import { stat } from 'node:fs/promises'
+import { inTime, silentWords } from './disk/in-time'
 import { execAsync } from './login-shell/run-command'
 import { type Limits, runWithLimits } from './programs/limited-run'
 
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024
 /** For how long somebody waits for what git knows. */
 const PATIENCE_MS = 3000
+/** How often its folders are looked at while git works: much of what it does may well take long. */
+const LOOK_MS = 5000
 const NOT_FOUND = 'Git was not found on this machine.'
 
 /** Git in one folder. */
@@ -54,13 +58,15 @@ interface RunOptions extends Pick<Limits, 'signal' | 'take'> {
   /** For its standard input. Systems limit how much can be said in arguments. */
   input?: string
   env?: NodeJS.ProcessEnv
+  /** Another folder that it works in. */
+  place?: string | undefined
 }
 
 /** The same for whoever has more to say. */
 export async function runGit(
   folder: string,
   args: string[],
-  { env, input, ...options }: RunOptions = {},
+  { env, input, place = folder, signal, ...options }: RunOptions = {},
 ): Promise<string> {
   if (!(await hasGit())) throw new Error(NOT_FOUND)
   const call = {
@@ -81,17 +87,38 @@ export async function runGit(
     },
   }
   // One that was killed would leave its locks behind.
-  const limits = { ...options, maxOutputBytes: MAX_OUTPUT_BYTES, isAsked: true }
-  const run = await runWithLimits(call, limits).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'ENOENT' ? new Error(NOT_FOUND, { cause: error }) : error
-  })
-  if (run.stoppedBy === 'signal') throw options.signal!.reason
+  const silence = watchForSilence([folder, place])
+  const stop = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal
+  const limits = { ...options, signal: stop, maxOutputBytes: MAX_OUTPUT_BYTES, isAsked: true }
+  const run = await runWithLimits(call, limits)
+    .catch((error: NodeJS.ErrnoException) => {
+      throw error.code === 'ENOENT' ? new Error(NOT_FOUND, { cause: error }) : error
+    })
+    .finally(silence.end)
+  if (run.stoppedBy === 'signal') throw stop.reason
   if (run.stoppedBy === 'output') throw new Error('Git printed more than can be read.')
   const text = Buffer.concat(run.stdout).toString()
   if (run.status === 0) return text
   // A commit with nothing in it is refused on the standard output.
   const words = Buffer.concat(run.stderr).toString().trim() || text.trim()
   throw new GitFailure(words || `git ended with status ${run.status}`, run.status)
+}
+
+/** The signal comes when one of the folders doesn't answer, as on a network disk that is gone. */
+function watchForSilence(folders: readonly string[]): { signal: AbortSignal; end: () => void } {
+  const silence = new AbortController()
+  const missed = new Set<string>()
+  const look = async (folder: string) => {
+    const answer = await inTime(folder, () => stat(folder).catch(() => 'missing'))
+    if (answer !== null) missed.delete(folder)
+    // A disk at work may be slow once.
+    else if (missed.has(folder)) silence.abort(new Error(silentWords(folder)))
+    else missed.add(folder)
+  }
+  const timer = setInterval(() => {
+    for (const folder of new Set(folders)) void look(folder)
+  }, LOOK_MS)
+  return { signal: silence.signal, end: () => clearInterval(timer) }
 }
 
 /** Whether the folder lies in a repository's working tree. */

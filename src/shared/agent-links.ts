@@ -7,8 +7,8 @@ export interface DetectedCliSession {
   cliSessionId: string
   /** What starts the agent again, without the part that names the conversation. */
   baseCommand: string
-  /** Where the agent runs, when that is known. */
-  folder?: string | null
+  /** Where the agent runs, if that isn't where the session's terminal starts. */
+  folder?: string | undefined
 }
 
 /** A start command that was given a conversation id of ours. */

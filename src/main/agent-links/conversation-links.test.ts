@@ -65,9 +65,9 @@ describe('a conversation seen in a terminal', () => {
       'claude --ide',
     ],
     [{ cliToolName: 'codex', cliSessionId: OTHER, cliCommand: 'codex --yolo' }, 'claude'],
-  ])('of Claude Code, with %j before, is started again by %j', (before, cliCommand) => {
+  ])('of Claude Code, with %j before, is started again by %j', async (before, cliCommand) => {
     setSessions(before)
-    links.noteClaudeConversation('s0', ID, null)
+    await links.noteClaudeConversation('s0', ID, null)
     expect(storedLinks()).toEqual([['claude', ID, cliCommand]])
     expect(broadcast.mock.calls).toEqual([
       [
@@ -75,15 +75,15 @@ describe('a conversation seen in a terminal', () => {
         { workspaceId: 'w', sessionId: 's0', cliToolName: 'claude', cliSessionId: ID, cliCommand },
       ],
     ])
-    links.noteClaudeConversation('s0', ID, null)
+    await links.noteClaudeConversation('s0', ID, null)
     expect(broadcast).toHaveBeenCalledTimes(1)
   })
 
-  test('of Antigravity and OpenCode is told and stored once', () => {
+  test('of Antigravity and OpenCode is told and stored once', async () => {
     setSessions({}, {})
     for (let times = 0; times < 2; times++) {
-      links.noteConversation('agy', 's0', ID, 'agy --model x', null)
-      links.noteConversation('opencode', 's1', 'ses_1', 'opencode', null)
+      await links.noteConversation('agy', 's0', ID, 'agy --model x', null)
+      await links.noteConversation('opencode', 's1', 'ses_1', 'opencode', null)
     }
     expect(storedLinks()).toEqual([
       ['agy', ID, 'agy --model x'],
@@ -99,9 +99,9 @@ describe('a conversation seen in a terminal', () => {
     ['/code/$(app) "1"', '/code/$(app) "1"'],
     ["/code/'; rm -rf .", undefined],
     ['/code/\rls', undefined],
-  ])('is resumed in its own folder, %j: %j', (runsIn, kept) => {
+  ])('is resumed in its own folder, %j: %j', async (runsIn, kept) => {
     setSessions({})
-    for (let times = 0; times < 2; times++) links.noteClaudeConversation('s0', ID, runsIn)
+    for (let times = 0; times < 2; times++) await links.noteClaudeConversation('s0', ID, runsIn)
     expect(store.get('workspaces')![0]!.sessions[0]!.cliFolder).toBe(kept)
     expect(broadcast).toHaveBeenCalledTimes(1)
   })

@@ -27,7 +27,7 @@ export class ConversationLinks {
     if (!found || found.session.remote) return
     found.session.cliSessionId = cliSessionId
     found.session.cliToolName = cliToolName
-    found.session.cliFolder = folderElsewhere(found, folder)
+    found.session.cliFolder = folder
     if (!can(cliToolName, 'keepFlags')) {
       found.session.cliCommand = baseCommand
     } else {
@@ -39,15 +39,16 @@ export class ConversationLinks {
   }
 
   /** The Claude Code in a terminal shows this conversation, also after the person switched to it there. */
-  readonly noteClaudeConversation = (
+  readonly noteClaudeConversation = async (
     terminalId: string,
     cliSessionId: string,
-    folder: string | null,
-  ): void => {
-    const found = findSession(storedWorkspaces(this.store), terminalId)
-    if (!found) return
-    const { session } = found
-    if (session.cliSessionId === cliSessionId && runsIn(found, folder)) return
+    runsIn: string | null,
+  ): Promise<void> => {
+    const folder = await this.folderElsewhere(terminalId, runsIn)
+    const session = storedSession(this.store, terminalId)
+    if (!session) return
+    const isThere = runsIn === null || session.cliFolder === folder
+    if (session.cliSessionId === cliSessionId && isThere) return
     const { initialCommand } = session
     const startsClaude =
       initialCommand && decideAgentCommand(initialCommand, 'claude', this.resolveAlias).recognized
@@ -103,19 +104,31 @@ export class ConversationLinks {
   }
 
   /** Links the conversation that an agent of this kind shows in a terminal. */
-  noteConversation(
+  async noteConversation(
     cliToolName: AgentKind,
     terminalId: string,
     cliSessionId: string,
     baseCommand: string,
-    folder: string | null,
-  ): void {
-    const found = findSession(storedWorkspaces(this.store), terminalId)
-    if (!found) return
-    const { session } = found
+    runsIn: string | null,
+  ): Promise<void> {
+    const folder = await this.folderElsewhere(terminalId, runsIn)
+    const session = storedSession(this.store, terminalId)
+    if (!session) return
+    const isThere = runsIn === null || session.cliFolder === folder
     const isLinked = session.cliToolName === cliToolName && session.cliSessionId === cliSessionId
-    if (isLinked && runsIn(found, folder)) return
+    if (isLinked && isThere) return
     this.link(session, { terminalId, cliToolName, cliSessionId, baseCommand, folder })
+  }
+
+  /**
+   * An agent's folder, unless the session's terminal starts there, or its name can't be typed safely. Undefined also when it
+   * can't be told.
+   */
+  async folderElsewhere(terminalId: string, folder: string | null): Promise<string | undefined> {
+    const found = findSession(storedWorkspaces(this.store), terminalId)
+    if (!found || !folder || !isQuotable(folder)) return undefined
+    const isStart = (await realPath(folder)) === (await realPath(sessionFolder(found)))
+    return isStart ? undefined : folder
   }
 
   private link(session: TerminalSession, detected: DetectedCliSession): void {
@@ -141,15 +154,4 @@ export function unlink(session: TerminalSession): void {
   delete session.cliToolName
   delete session.cliCommand
   delete session.cliFolder
-}
-
-/** Whether the session's agent is known to run in this folder; true also when the folder can't be told. */
-function runsIn(found: SessionEntry, folder: string | null): boolean {
-  return folder === null || found.session.cliFolder === folderElsewhere(found, folder)
-}
-
-/** An agent's folder, unless the session's terminal starts there, or its name can't be typed safely. */
-function folderElsewhere(found: SessionEntry, folder: string | null | undefined): string | undefined {
-  if (!folder || !isQuotable(folder)) return undefined
-  return realPath(folder) === realPath(sessionFolder(found)) ? undefined : folder
 }

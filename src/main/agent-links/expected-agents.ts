@@ -33,14 +33,16 @@ export class ExpectedAgents {
     const noted = note()
     this.awaited.set(terminalId, start)
     const { cliSessionId } = links.linkOf(terminalId)
-    void this.hasCome(terminalId).then(hasCome => {
+    const follow = async () => {
+      const hasCome = await this.hasCome(terminalId)
       if (this.awaited.get(terminalId) !== start) return
       this.awaited.delete(terminalId)
       if (hasCome) return
       this.deps.captures.stopCodexCapture(terminalId)
       // Somebody may have chosen another conversation meanwhile.
       if (links.linkOf(terminalId).cliSessionId === cliSessionId) links.relink(terminalId, start.before)
-    })
+    }
+    follow().catch(error => console.error('[cli-session] the link before could not be kept:', error))
     return noted
   }
 

@@ -1,9 +1,5 @@
-import { realpath } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
-import { hangingLooks, inTime } from './in-time'
-
-/** With more, others might find no thread left to read their files. */
-const MOST_HANGING = 2
+import { resolve } from 'node:path'
+import { findRealPath } from './paths'
 
 /** Tells which paths lead to one folder. Looking may take a moment, so paths are learned first. */
 export class KnownFolders {
@@ -17,9 +13,7 @@ export class KnownFolders {
   /** One after the other, so that few of them hang. */
   async learn(paths: readonly string[]): Promise<void> {
     for (const path of paths) {
-      if (this.folders.has(path)) continue
-      const isSpared = hangingLooks() >= MOST_HANGING
-      this.folders.set(path, isSpared ? null : await inTime(path, () => findFolder(resolve(path))))
+      if (!this.folders.has(path)) this.folders.set(path, await findRealPath(path))
     }
   }
 
@@ -30,15 +24,5 @@ export class KnownFolders {
 
   areSame(a: string, b: string): boolean {
     return (this.folderAt(a) ?? resolve(a)) === (this.folderAt(b) ?? resolve(b))
-  }
-}
-
-/** Also for a folder that isn't there. */
-async function findFolder(path: string): Promise<string> {
-  try {
-    return await realpath(path)
-  } catch {
-    const parent = dirname(path)
-    return parent === path ? path : join(await findFolder(parent), basename(path))
   }
 }

@@ -1,7 +1,7 @@
-import { realpathSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import { inTime, isSilent } from './in-time'
+import { inTime, silentWords } from './in-time'
 
 export function isFolder(path: string): boolean {
   try {
@@ -19,15 +19,34 @@ export function isFolderInTime(path: string): Promise<boolean | null> {
   })
 }
 
-/** The path without symbolic links, also for a folder that is gone. Two paths of one folder give the same. */
-export function realPath(path: string): string {
-  const absolute = resolve(path)
-  if (isSilent(absolute)) return absolute
+/** Fails when there is no answer, as from a network disk that is gone. */
+export async function exists(path: string): Promise<boolean> {
+  const found = await inTime(path, () =>
+    stat(path).then(
+      () => true,
+      () => false,
+    ),
+  )
+  if (found === null) throw new Error(silentWords(path))
+  return found
+}
+
+/** The path without symbolic links, also for a folder that isn't there; null where nothing answers. */
+export function findRealPath(path: string): Promise<string | null> {
+  return inTime(path, () => followLinks(resolve(path)))
+}
+
+/** The same, or the path as it is. Two paths of one folder give the same. */
+export async function realPath(path: string): Promise<string> {
+  return (await findRealPath(path)) ?? resolve(path)
+}
+
+async function followLinks(path: string): Promise<string> {
   try {
-    return realpathSync.native(absolute)
+    return await realpath(path)
   } catch {
-    const parent = dirname(absolute)
-    return parent === absolute ? absolute : join(realPath(parent), basename(absolute))
+    const parent = dirname(path)
+    return parent === path ? path : join(await followLinks(parent), basename(path))
   }
 }
 

@@ -1,9 +1,9 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AppSettings } from '../../shared/records/settings'
+import { exists } from '../disk/paths'
 import { execWithShell, runProgramWithShell, shellWord } from '../login-shell/login-shell'
 import type { CommandFailure } from '../login-shell/run-command'
-import { exists } from './paths'
 
 /** A program that is started with arguments, or a command line that they are added to. */
 type Editor = { program: string; args?: string[] } | { commandLine: string }

@@ -1,23 +1,10 @@
-import { stat } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
-import { inTime } from '../disk/in-time'
+import { exists } from '../disk/paths'
 
 /** A path as a person or a program writes it, from the folder it was written in. */
 export function resolvePath(path: string, home: string, baseFolder = '.'): string {
   if (path === '~') return home
   return path.startsWith('~/') ? join(home, path.slice(2)) : resolve(baseFolder, path)
-}
-
-/** Fails when there is no answer, as from a network disk that is gone. */
-export async function exists(path: string): Promise<boolean> {
-  const found = await inTime(path, () =>
-    stat(path).then(
-      () => true,
-      () => false,
-    ),
-  )
-  if (found === null) throw new Error(`${path} does not answer. Its disk may be gone.`)
-  return found
 }
 
 /**

@@ -1,9 +1,9 @@
 import type { ProgramCheck } from '../../shared/files'
+import { exists } from '../disk/paths'
 import { hasGit } from '../git'
 import { execWithShell, loginShell, shellWord } from '../login-shell/login-shell'
 import { runProgram } from '../login-shell/run-command'
 import { tryEditorCommand } from './editors'
-import { exists } from './paths'
 
 /** Has the PATH that most people set up, whatever shell they use otherwise. */
 const USUAL_SHELL = '/bin/zsh'

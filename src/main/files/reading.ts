@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { privacyRefusal } from '../../platform/privacy-refusal'
 import type { FileContent, ImageContent } from '../../shared/files'
-import { exists } from './paths'
+import { exists } from '../disk/paths'
 
 const MAX_TEXT_BYTES = 500_000
 const MAX_IMAGE_BYTES = 10_000_000

@@ -20,8 +20,7 @@ import { parseWorktreeListPorcelain } from './worktree-list'
 
 const disk = vi.hoisted(() => ({ isSilent: false }))
 vi.mock('../disk/in-time', () => ({
-  hangingLooks: () => 0,
-  isSilent: () => disk.isSilent,
+  silentWords: (path: string) => `${path} is silent`,
   inTime: async (_: string, look: () => Promise<unknown>) => (disk.isSilent ? null : look()),
 }))
 

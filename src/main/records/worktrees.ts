@@ -1,11 +1,10 @@
-import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import type { Result, WorktreeErrorType } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
 import { trimName } from '../../shared/text/clean-line'
-import { isFolderInTime } from '../disk/paths'
-import { type Git, git, isInWorkTree } from '../git'
+import { exists, isFolderInTime } from '../disk/paths'
+import { type Git, git, isInWorkTree, runGit } from '../git'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
@@ -24,6 +23,7 @@ export async function addWorktreeWorkspace(
   const parent = storedWorkspaces(store).find(workspace => workspace.id === parentWorkspaceId)
   if (!parent) return refusal('Parent workspace not found')
   try {
+    await exists(parent.path)
     const gitThere = (...args: string[]) => git(parent.path, ...args)
     if (!(await isInWorkTree(gitThere))) return refusal('Not a git repository', 'NOT_A_REPO')
     // Git takes one that nobody can see.
@@ -39,13 +39,14 @@ export async function addWorktreeWorkspace(
     const repository = await placeInRepository(gitThere)
     const worktreesFolder = folderFromSettings(storedSettings(store).worktreePath, homeFolder)
     const path = worktreeFolder(parent, repository, branchName, worktreesFolder)
-    if (existsSync(path)) return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
+    if (await exists(path)) return refusal(`Worktree path '${path}' already exists`, 'WORKTREE_EXISTS')
 
     await gitThere('branch', '--', branchName)
     try {
-      await gitThere('worktree', 'add', '--quiet', '--', path, branchName)
+      const command = ['worktree', 'add', '--quiet', '--', path, branchName]
+      await runGit(parent.path, command, { place: path })
     } catch (error) {
-      if (!existsSync(path)) {
+      if (!(await exists(path).catch(() => false))) {
         // Or the name would be taken when the person tries again.
         await inRepository(parent, 'delete branch', ['branch', '-d', '--', branchName])
         throw error
@@ -79,16 +80,27 @@ export async function removeWorktree(
   worktree: Workspace,
   branchToDelete: string | null,
 ): Promise<string | null> {
+  try {
+    await Promise.all([exists(parent.path), exists(worktree.path)])
+  } catch (error) {
+    return (error as Error).message
+  }
   const remove = ['worktree', 'remove', '--force', '--', worktree.path]
-  const refusal = await inRepository(parent, 'remove worktree', remove)
+  const refusal = await inRepository(parent, 'remove worktree', remove, worktree.path)
   if (branchToDelete) await inRepository(parent, 'delete branch', ['branch', '-D', '--', branchToDelete])
-  return existsSync(worktree.path) ? refusal : null
+  // A disk that is gone may come back with the folder.
+  return (await exists(worktree.path).catch(() => true)) ? refusal : null
 }
 
 /** Answers why git refused, or null. */
-async function inRepository(parent: Workspace, purpose: string, command: string[]): Promise<string | null> {
+async function inRepository(
+  parent: Workspace,
+  purpose: string,
+  command: string[],
+  place?: string,
+): Promise<string | null> {
   try {
-    await git(parent.path, ...command)
+    await runGit(parent.path, command, { place })
     return null
   } catch (error) {
     const { message } = error as Error

@@ -167,7 +167,8 @@ export class LoopManager {
       const resume = `claude --resume ${cliSessionId}`
       // Claude Code finds a conversation only in the folder where that began.
       const isThere =
-        !isQuotable(folder) || realPath((await shellFolder(terminalId)) ?? '') === realPath(folder)
+        !isQuotable(folder) ||
+        (await realPath((await shellFolder(terminalId)) ?? '')) === (await realPath(folder))
       return { command: isThere ? resume : commandIn(folder, resume), link: { cliSessionId, cliToolName } }
     }
     const rewrite = this.deps.rewriteCommand('claude')

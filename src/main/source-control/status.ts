@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { GitStatus } from '../../shared/source-control/status'
+import { exists } from '../disk/paths'
 import { git, topFolder } from '../git'
 
 /** Null when the folder is gone or lies in no repository. */
@@ -27,7 +27,7 @@ const STATUS = ['-c', 'status.renames=true', 'status', '--porcelain=v2', '--bran
 /** A merge that waits for its commit. In a worktree, git keeps the mark elsewhere. */
 export async function isMerging(folder: string): Promise<boolean> {
   const mark = await git(folder, 'rev-parse', '--git-path', 'MERGE_HEAD')
-  return existsSync(resolve(folder, mark.replace(/\n$/, '')))
+  return exists(resolve(folder, mark.replace(/\n$/, '')))
 }
 
 export async function readBranch(folder: string): Promise<Pick<ParsedStatus, 'head' | 'upstream'>> {

@@ -6,7 +6,7 @@ import type { CodexSessionLocator } from './session-locator'
 
 interface CodexCapturesDependencies {
   store: RecordStore
-  links: Pick<ConversationLinks, 'persistDetectedSession' | 'noteConversation'>
+  links: Pick<ConversationLinks, 'folderElsewhere' | 'persistDetectedSession' | 'noteConversation'>
   locator: Pick<CodexSessionLocator, 'watch'>
   broadcast: Broadcast
   shellPidOf(terminalId: string): number | undefined
@@ -28,8 +28,9 @@ export class CodexCaptures {
     if (!found || found.session.remote) return
     this.stopCodexCapture(terminalId)
 
-    const onFound = (cliSessionId: string, folder: string) => {
+    const onFound = async (cliSessionId: string, runsIn: string) => {
       console.log(`[codex-session] ${terminalId} → ${cliSessionId}`)
+      const folder = await links.folderElsewhere(terminalId, runsIn)
       links.persistDetectedSession({ terminalId, cliToolName: 'codex', cliSessionId, baseCommand, folder })
       this.ended(terminalId)
     }
@@ -43,14 +44,14 @@ export class CodexCaptures {
   }
 
   /** The Codex in a terminal shows this conversation, however it was started. `runs` is its command as it runs. */
-  readonly noteCodexConversation = (
+  readonly noteCodexConversation = async (
     terminalId: string,
     cliSessionId: string,
     runs: string,
     folder: string | null,
-  ): void => {
+  ): Promise<void> => {
     const baseCommand = this.starts.get(terminalId)?.baseCommand ?? runs
-    this.dependencies.links.noteConversation('codex', terminalId, cliSessionId, baseCommand, folder)
+    await this.dependencies.links.noteConversation('codex', terminalId, cliSessionId, baseCommand, folder)
     this.stopCodexCapture(terminalId)
   }
 

@@ -42,13 +42,15 @@ interface StartRecord {
 }
 
 /** `folder`: where that Codex runs. */
-type OnFound = (conversationId: string, folder: string) => void
+type OnFound = (conversationId: string, folder: string) => unknown
 
 interface Watch {
   start: StartRecord
   requestedAt: number
   shellPid: number | null
   process: RunningProcess | null
+  /** Kept once its folder's links are resolved. */
+  placed: Promise<void>
   onFound: OnFound
   onGivenUp: () => void
 }
@@ -111,12 +113,15 @@ export class CodexSessionLocator {
     const key = terminalId ?? `watch-${++this.lastKey}`
     this.pruneStarts(key)
     const now = this.dependencies.now()
-    const start = { key, cwd: realPath(cwd), startedAt, recordedAt: now }
+    const start = { key, cwd, startedAt, recordedAt: now }
     const watch: Watch = {
       start,
       requestedAt: now,
       shellPid: shellPid ?? null,
       process: null,
+      placed: realPath(cwd).then(real => {
+        start.cwd = real
+      }),
       onFound,
       onGivenUp,
     }
@@ -178,12 +183,13 @@ export class CodexSessionLocator {
   }
 
   private async identifyProcess(watch: Watch): Promise<void> {
+    await watch.placed
     if (watch.shellPid === null || watch.process || this.hasWaitedTooLong(watch)) return
     const process = await this.dependencies.findProcess(watch.shellPid).catch(() => null)
     if (!process || !this.isWatching(watch)) return
     watch.process = process
     watch.start.startedAt = process.startedAt
-    if (process.cwd) watch.start.cwd = realPath(process.cwd)
+    if (process.cwd) watch.start.cwd = await realPath(process.cwd)
   }
 
   private hasWaitedTooLong(watch: Watch): boolean {
@@ -222,8 +228,9 @@ export class CodexSessionLocator {
     if (known !== undefined) return known
     const head = await readMeta(file)
     if (head === 'incomplete') return null
-    this.heads.set(file, head)
-    return head
+    const rollout = head && { ...head, file: await realPath(file) }
+    this.heads.set(file, rollout)
+    return rollout
   }
 
   private isFree({ id }: CodexRolloutMeta): boolean {
@@ -250,7 +257,7 @@ export class CodexSessionLocator {
     this.remove(owner)
     const delta = rollout.startedAt - owner.start.startedAt
     console.log(`[codex-session] matched ${rollout.id} delta=${delta}ms held=${holders.length === 1}`)
-    owner.onFound(rollout.id, owner.start.cwd)
+    await owner.onFound(rollout.id, owner.start.cwd)
   }
 
   /** Lists, once for each new file, what the processes that may have written it hold open. */
@@ -262,13 +269,13 @@ export class CodexSessionLocator {
         if (!files) return
         const inspected = this.inspected.get(rollout.file) ?? new Set()
         this.inspected.set(rollout.file, inspected.add(process.pid))
-        this.held.set(process.pid, new Set(files.map(realPath)))
+        this.held.set(process.pid, new Set(await Promise.all(files.map(realPath))))
       }),
     )
   }
 
   private holds({ process }: Watch, rollout: CodexRolloutMeta): boolean {
-    return process !== null && (this.held.get(process.pid)?.has(realPath(rollout.file)) ?? false)
+    return process !== null && (this.held.get(process.pid)?.has(rollout.file) ?? false)
   }
 
   /** Which start a file belongs to that no process holds open. */

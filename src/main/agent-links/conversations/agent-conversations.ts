@@ -132,7 +132,7 @@ export class AgentConversations {
     if (!conversation) {
       throw new Refusal('not_found', 'The conversation file is unavailable.')
     }
-    if (realPath(conversation.cwd) !== realPath(session.cwd)) {
+    if ((await realPath(conversation.cwd)) !== (await realPath(session.cwd))) {
       const message = 'The conversation belongs to another working folder.'
       throw new Refusal('cwd_mismatch', message)
     }

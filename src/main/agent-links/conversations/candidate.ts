@@ -9,6 +9,7 @@ import { maskSecretLines } from '../../../shared/mask-secrets'
 import { parseCodexRolloutHead } from '../../agent-programs/codex/rollout-head'
 import { beginning } from '../../beginning'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
+import { realPath } from '../../disk/paths'
 import { createClaudeTranscriptParser } from '../../transcript/claude/parser'
 import { createCodexTranscriptParser } from '../../transcript/codex/parser'
 import type { RecordParser } from '../../transcript/parser'
@@ -62,9 +63,10 @@ async function codexBeginning(
   targetCwd?: string,
 ): Promise<Beginning | null> {
   const origin = parseCodexRolloutHead((await read(handle, 0, CODEX_HEADER)).toString(), file)
-  if (!origin || (targetCwd !== undefined && origin.cwd !== targetCwd)) return null
+  const cwd = origin && (await realPath(origin.cwd))
+  if (!cwd || (targetCwd !== undefined && cwd !== targetCwd)) return null
   const firstMessage = await findFirstMessage(handle, createCodexTranscriptParser())
-  const { id, cwd, startedAt } = origin
+  const { id, startedAt } = origin
   return firstMessage === null ? null : { id, cwd, startedAt, firstMessage }
 }
 

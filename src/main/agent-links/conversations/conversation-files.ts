@@ -35,7 +35,7 @@ export class ConversationFiles {
 
   /** The Codex conversations of a folder, as far as the last months hold them. */
   async codexIn(cwd: string, now: number): Promise<Found> {
-    const realCwd = realPath(cwd)
+    const realCwd = await realPath(cwd)
     const candidates: ConversationCandidate[] = []
     let looked = 0
     for await (const { date, rollouts } of gently(rolloutDays(this.folders.codexHome()))) {
@@ -52,7 +52,7 @@ export class ConversationFiles {
 
   /** The Claude Code conversations of a folder. One that is reached through a link has them under both its paths. */
   async claudeIn(cwd: string): Promise<Found> {
-    const realCwd = realPath(cwd)
+    const realCwd = await realPath(cwd)
     const candidates: ConversationCandidate[] = []
     let looked = 0
     for (const project of new Set([cwd, realCwd].map(claudeProjectSlug))) {
@@ -61,7 +61,7 @@ export class ConversationFiles {
         if (!name.endsWith('.jsonl') || !CONVERSATION_ID.test(name.slice(0, -'.jsonl'.length))) continue
         if (++looked > HEAD_LIMIT) return { candidates, truncated: true }
         const candidate = await readCandidate(join(folder, name), 'claude')
-        if (candidate && realPath(candidate.cwd) === realCwd) candidates.push(candidate)
+        if (candidate && (await realPath(candidate.cwd)) === realCwd) candidates.push(candidate)
       }
     }
     return { candidates, truncated: false }

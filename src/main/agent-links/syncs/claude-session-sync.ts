@@ -12,7 +12,7 @@ interface ClaudeSessionSyncDependencies extends SessionSyncDependencies {
   /** Claude Code's configuration folder. */
   configDir(): string
   isAlive?(pid: number): boolean
-  onConversation(terminalId: string, conversationId: string, folder: string | null): void
+  onConversation(terminalId: string, conversationId: string, folder: string | null): unknown
 }
 
 /**
@@ -36,7 +36,7 @@ export class ClaudeSessionSync extends SessionSync {
     const live = running.filter(({ pid }) => (this.dependencies.isAlive ?? isAlive)(pid))
     if (!(await this.place(live, shells))) return
     for (const { terminalId, conversationId, folder } of this.news(this.findings(live, shells))) {
-      this.dependencies.onConversation(terminalId, conversationId, folder)
+      await this.dependencies.onConversation(terminalId, conversationId, folder)
     }
   }
 

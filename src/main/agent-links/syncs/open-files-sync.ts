@@ -17,7 +17,7 @@ interface OpenFilesSyncDependencies extends SessionSyncDependencies {
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts the agent again, without the part that names the conversation. */
-  onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): void
+  onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): unknown
 }
 
 /** Finds the conversations of the agents in the terminals by the files that they have open. */
@@ -62,7 +62,7 @@ export class OpenFilesSync extends SessionSync {
       findings.push({ terminalId, conversationId, processKey: `${pid}`, command, folder })
     }
     for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
-      this.dependencies.onConversation(terminalId, conversationId, command, folder)
+      await this.dependencies.onConversation(terminalId, conversationId, command, folder)
     }
   }
 }

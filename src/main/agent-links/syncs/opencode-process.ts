@@ -55,8 +55,13 @@ function isPrivateServer(argv: string): boolean {
 }
 
 /** Several sessions of a folder can have the same title: then only one that changed since the start will do. */
-function titledSession(store: string, title: string, cwd: string, startedAt: number): string | null {
-  const sessions = sessionsIn(store, [cwd, realPath(cwd)], sessionsTitled(store, title))
+async function titledSession(
+  store: string,
+  title: string,
+  cwd: string,
+  startedAt: number,
+): Promise<string | null> {
+  const sessions = sessionsIn(store, [cwd, await realPath(cwd)], sessionsTitled(store, title))
   const fitting =
     sessions.length === 1 ? sessions : sessions.filter(({ updated }) => updated >= startedAt - START_SLACK_MS)
   return fitting.length === 1 ? fitting[0]!.id : null

@@ -21,7 +21,7 @@ interface OpencodeSessionSyncDependencies extends SessionSyncDependencies {
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts OpenCode again, without the part that names the session. */
-  onConversation(terminalId: string, sessionId: string, command: string, folder: string | null): void
+  onConversation(terminalId: string, sessionId: string, command: string, folder: string | null): unknown
 }
 
 /** Finds the sessions of the OpenCodes in the terminals, by the title that each shows and the store it has open. */
@@ -80,7 +80,7 @@ export class OpencodeSessionSync extends SessionSync {
       })
     }
     for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
-      this.dependencies.onConversation(terminalId, conversationId, command, folder)
+      await this.dependencies.onConversation(terminalId, conversationId, command, folder)
     }
   }
 }

@@ -8,13 +8,12 @@ const CONVERSATION_SOURCES = new Set(['cli', 'vscode'])
 /** What the first record of a Codex conversation's file says. */
 export interface CodexRolloutMeta {
   id: string
-  /** With links resolved, where the folder still exists. */
   cwd: string
   startedAt: number
   file: string
 }
 
-/** Null for a file that holds no conversation of a person, or whose head cannot be read. */
+/** Null for a file that holds no conversation of a person, or whose head cannot be read. Its folder's links are resolved. */
 export async function readCodexRolloutMeta(file: string): Promise<CodexRolloutMeta | null> {
   const meta = await readMeta(file)
   return meta === 'incomplete' ? null : meta
@@ -26,7 +25,7 @@ export async function readMeta(file: string): Promise<CodexRolloutMeta | null | 
   if (!head) return null
   const text = head.toString('utf8')
   const meta = parseCodexRolloutHead(text, file)
-  if (meta) return meta
+  if (meta) return { ...meta, cwd: await realPath(meta.cwd) }
   return text.includes('\n') || head.length === HEAD_BYTES ? null : 'incomplete'
 }
 
@@ -60,7 +59,7 @@ export function parseCodexRolloutHead(text: string, file: string): CodexRolloutM
   const startedAt = Date.parse(timestamp ?? '')
   if (!id || !cwd || Number.isNaN(startedAt)) return null
   try {
-    return { id, cwd: realPath(JSON.parse(cwd)), startedAt, file }
+    return { id, cwd: JSON.parse(cwd), startedAt, file }
   } catch {
     return null
   }

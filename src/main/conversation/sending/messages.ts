@@ -383,7 +383,7 @@ export class Messages {
         unsent.add(sessionId, message, 'not_submitted')
         return notSubmitted()
       }
-      const command = terminalCommand(message.text, this.deps.commands.known(sessionId))
+      const command = terminalCommand(message.text, await this.deps.commands.known(sessionId))
       if (command) watch.terminalOpened = { id: message.id, command }
       return { status: 'sent' }
     } catch (error) {

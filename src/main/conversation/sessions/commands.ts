@@ -1,6 +1,7 @@
 import { can } from '../../../shared/agents'
 import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { remoteHostLabel } from '../../../shared/remote/host-name'
+import { isFolderInTime } from '../../disk/paths'
 import type { ConversationDependencies } from '../dependencies'
 
 /** No menu waits longer for another machine. */
@@ -13,12 +14,15 @@ export class Commands {
   constructor(private readonly deps: Needs) {}
 
   /** What is known now; asks no other machine. */
-  known(sessionId: string): readonly ChatCommand[] {
+  async known(sessionId: string): Promise<readonly ChatCommand[]> {
     const { session, listCommands, remoteCommands } = this.deps
     const found = session(sessionId)
     const agent = found?.cliToolName
     if (!found || !can(agent, 'listCommands')) return []
-    if (found.remoteHost === undefined) return listCommands(agent, found.cwd)
+    if (found.remoteHost === undefined) {
+      const folder = found.cwd && (await isFolderInTime(found.cwd)) ? found.cwd : undefined
+      return listCommands(agent, folder)
+    }
     return withBuiltins(remoteCommands?.cached(sessionId) ?? [], listCommands(agent))
   }
 
@@ -26,7 +30,7 @@ export class Commands {
   async list(sessionId: string): Promise<readonly ChatCommand[]> {
     const { session, listCommands, remoteCommands } = this.deps
     const { remoteHost: host, cliToolName: agent } = session(sessionId) ?? {}
-    const known = this.known(sessionId)
+    const known = await this.known(sessionId)
     if (host === undefined || !remoteCommands || !can(agent, 'listCommands')) return known
 
     const reading = remoteCommands
