@@ -38,8 +38,9 @@ test.each(SHELLS)('%s hands a script on as it is', shell => {
 test.each([
   [0, 0],
   [3, 3],
-  // ssh says with these that the connection was lost.
+  // The launcher would take these for a lost connection.
   [130, 1],
+  [137, 1],
   [255, 1],
 ])('without tmux, a shell that ends with %i ends the session with %i', (status, expected) => {
   // Everything that the script needs, but no tmux.

@@ -7,6 +7,9 @@ import { markerLine } from './state-markers'
 /** Where the setup tokens lie on a host, below the home folder. */
 export const TOKEN_FOLDER = '.config/orvane-tokens'
 
+/** What ends on the host says nothing higher. Above it, ssh says that it lost the connection, or was killed. */
+export const HIGHEST_END_STATUS = 128
+
 /** Below a terminal that shows it, tmux draws letters of all languages only when it is told that it may. */
 const OWN_TMUX = `tmux -u -L ${REMOTE_TMUX_SOCKET}`
 
@@ -74,8 +77,7 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
     'trap : INT QUIT',
     '"$SHELL" -l',
     'status=$?',
-    // With these, ssh says that the connection was lost.
-    'case $status in 130 | 255) exit 1 ;; esac',
+    `[ $status -le ${HIGHEST_END_STATUS} ] || exit 1`,
     'exit $status',
   ].join('\n')
 }

@@ -1,6 +1,6 @@
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { shellWord } from '../login-shell/login-shell'
-import { hostCommand, sessionScript } from './host-scripts'
+import { HIGHEST_END_STATUS, hostCommand, sessionScript } from './host-scripts'
 import { markerLine } from './state-markers'
 
 /** How long the connection may be silent: the interval times the count. */
@@ -18,7 +18,7 @@ const REPORTS_OFF = [1000, 1002, 1003, 1004, 1006, 1015].map(mode => `\\033[?${m
 
 /**
  * The program that a remote session's terminal runs here: it keeps one connection to the host, and connects again for as
- * long as ssh says that the connection failed. Beside the script lie "….ssh" with ssh's process, and "….retry" when it is
+ * long as ssh says that the connection failed, or was killed. Beside the script lie "….ssh" with ssh's process, and "….retry" when it is
  * not to wait any longer.
  */
 export function launcherScript(target: RemoteTarget, sessionId: string, ssh = 'ssh'): string {
@@ -49,7 +49,7 @@ while :; do
   # One that was killed has left the terminal as it needed it.
   stty sane 2>/dev/null
   printf '${REPORTS_OFF}'
-  case $status in 255 | 130) ;; *) exit $status ;; esac
+  [ $status -gt ${HIGHEST_END_STATUS} ] || exit $status
   # Settings may have connections shared. One that is dead would hold up the next try.
   ${program} -O stop ${shellWord(target.host)} >/dev/null 2>&1
   [ $(($(date +%s) - began)) -lt ${HELD_SECONDS} ] || n=0

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { hasSshHost, SshHost } from '../../../test/ssh-host'
@@ -81,8 +82,15 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     await shows('it is still 42')
   }
 
-  test('comes back after its process on the server was killed', async () => {
-    host.endConnections()
+  const killHere = () => {
+    process.kill(Number(readFileSync(`${host.folder}/launchers/${ID}.sh.ssh`, 'utf8')), 'SIGKILL')
+  }
+
+  test.each([
+    ['on the server', () => host.endConnections()],
+    ['here', killHere],
+  ])('comes back after its process %s was killed', async (_, kill) => {
+    kill()
     await isIn('waiting')
     await shows('Connection to build-box lost')
     await isTheSame()
