@@ -113,7 +113,6 @@ export class Drafts extends EventEmitter<{
       await this.file.writeAside(`{"version":1,"drafts":{\n${lines.join(',\n')}\n}}\n`)
       this.emit('saved', null)
     } catch (error) {
-      console.error('[drafts] What was written could not be saved:', error)
       this.isChanged = true
       this.saveAfter(RETRY_MS)
       this.emit('saved', error as Error)

@@ -2,7 +2,10 @@ import type { MessageBoxOptions } from '../../platform/dialogs'
 
 const NO_SPACE = ['ENOSPC', 'EDQUOT']
 
-/** Tells the person when something can't be saved: once, and again only after everything could be saved meanwhile. */
+/**
+ * Tells the person when something can't be saved: once, and again only after everything could be saved meanwhile. Saving is
+ * tried again all the time, so the log has one line for each kind, too.
+ */
 export class SaveFailures {
   private readonly failing = new Set<string>()
 
@@ -15,6 +18,7 @@ export class SaveFailures {
       return
     }
     if (this.failing.size === 0) this.tell(saveFailureNotice(error))
+    if (!this.failing.has(kind)) console.error(`[records] The ${kind} can't be saved:`, error)
     this.failing.add(kind)
   }
 }

@@ -132,8 +132,9 @@ test('Only what changed is saved, for kept sessions, one run at a time', async (
 })
 
 test('What could not be saved is saved by the next run, and a deleted session leaves nothing', async () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { store, snapshot, print } = startStore()
+  const failures: unknown[] = []
+  store.on('saved', error => failures.push((error as NodeJS.ErrnoException | null)?.code))
   mkdirSync(join(home, 'user-data'))
   writeFileSync(folder, 'in the way')
   print('a')
@@ -141,12 +142,9 @@ test('What could not be saved is saved by the next run, and a deleted session le
   rmSync(folder)
   mkdirSync(join(folder, 'a.ans.tmp'), { recursive: true })
   await store.saveDirty()
-  expect(warn.mock.calls.map(([text]) => text)).toEqual([
-    `[ScrollbackStore] could not create ${folder}:`,
-    '[ScrollbackStore] could not save a:',
-  ])
   rmSync(join(folder, 'a.ans.tmp'), { recursive: true })
   await store.saveDirty()
+  expect(failures).toEqual(['EEXIST', 'EISDIR', undefined])
   expect(store.load('a')?.data).toBe('history of a')
 
   print('a')

@@ -142,7 +142,6 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
     try {
       mkdirSync(this.folder, { recursive: true, mode: 0o700 })
     } catch (error) {
-      console.warn(`[ScrollbackStore] could not create ${this.folder}:`, error)
       this.emit('saved', error as Error)
       return
     }
@@ -160,7 +159,6 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
         writeFileSync(`${file}.tmp`, snapshot.data, { mode: 0o600 })
         renameSync(`${file}.tmp`, file)
       } catch (error) {
-        console.warn(`[ScrollbackStore] could not save ${id}:`, error)
         failure = error as Error
         // On a full disk, half a file is in the way.
         removeFile(`${file}.tmp`)
