@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
@@ -93,11 +93,21 @@ test('a memo takes notes beside a terminal and keeps them', async () => {
   await page.keyboard.press('Escape')
   await page.waitForSelector('.xterm-helper-textarea:focus')
 
+  // As on a full disk.
+  const inTheWay = join(app.userData, `config.json.${app.pid}.tmp`)
+  mkdirSync(inTheWay)
   await click('Session Memo')
+  await writing()
+  await page.keyboard.type(', kept')
+  await page.waitForSelector('::-p-text(Orvane keeps trying)')
+  rmdirSync(inTheWay)
+  await app.until(async () => (await storedPages())[0] === 'From an agent, kept', 'what could not be saved')
+  await app.tell({ do: 'answer', button: 'OK' })
+  await click('Memo')
   await writing()
   await page.keyboard.type(', and my last words')
   await app.quit()
   expect(readFileSync(join(app.userData, 'config.json'), 'utf8')).toContain(
-    'From an agent, and my last words',
+    'From an agent, kept, and my last words',
   )
 })

@@ -5,6 +5,8 @@ import { handleUpdateSessionMemo } from '../model/edits/sessions'
 import { showToast } from '../ui/notices/toast'
 
 const SAVE_DEBOUNCE_MS = 500
+/** After a failure, such as on a full disk. */
+const RETRY_MS = 5000
 
 /**
  * The pages of a session's memo, and how to change them. What the person wrote counts until it is stored, whatever
@@ -15,6 +17,8 @@ export function useMemoPages(session: TerminalSession, workspaceId: string) {
   const stored = useMemo(() => memoPagesOf(memo, memoPages), [memo, memoPages])
   const [edited, setEdited] = useState<readonly string[] | null>(null)
   const unsaved = useRef<readonly string[] | null>(null)
+  /** There is one from the first failure until all is stored. */
+  const retry = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const save = useEffectEvent(async () => {
     const pages = unsaved.current
@@ -23,10 +27,15 @@ export function useMemoPages(session: TerminalSession, workspaceId: string) {
     try {
       await handleUpdateSessionMemo(workspaceId, session.id, pages)
       setEdited(current => (current === pages ? null : current))
+      retry.current = undefined
     } catch (error) {
       unsaved.current ??= pages
-      console.error('Failed to save memo:', error)
-      showToast({ tone: 'failed', text: 'The memo could not be saved. It is tried again when you write on.' })
+      if (retry.current === undefined) {
+        console.error('Failed to save memo:', error)
+        showToast({ tone: 'failed', text: 'The memo could not be saved yet. Orvane keeps trying.' })
+      }
+      clearTimeout(retry.current)
+      retry.current = setTimeout(save, RETRY_MS)
     }
   })
   // The first words go at once: from then on, nobody ends the session without a question.
