@@ -371,6 +371,16 @@ test('sessions are renamed, pinned and ended', async () => {
   await tap('End')
   await app.until(async () => !(await names()).some(name => name.startsWith('Basket')), 'the end')
   await phone.waitForFunction(() => !document.body.textContent.includes('Basket'))
+
+  await tapWords('Board')
+  await tapOn(await phone.waitForSelector('section[aria-label="Board"] ::-p-text(Notes)'))
+  await tap('Sessions')
+  await tap('More for Notes')
+  await tapWords('End session')
+  await tap('End')
+  await phone.waitForFunction(() => !document.body.textContent.includes('Notes'))
+  await phone.goBack()
+  await phone.waitForSelector('section[aria-label="Board"]')
 })
 
 /** As the push service would. */

@@ -46,7 +46,24 @@ export const usePlace = create<Place>(readPlace)
 
 const update = () => usePlace.setState(readPlace())
 
-window.addEventListener('popstate', update)
+let hasEnded = (_sessionId: string) => false
+
+/** Whoever reads the list knows which sessions are no more. */
+export function setEndedSessions(isEnded: typeof hasEnded): void {
+  hasEnded = isEnded
+}
+
+/** A session that has ended leaves its place to the list, and so do the panels that only it has. */
+const showsList = ({ sessionId, panel }: Place) =>
+  (sessionId === null || hasEnded(sessionId)) &&
+  (panel === null || panel === DRAWER_ENTRY || panel === RELATED_ENTRY)
+
+window.addEventListener('popstate', () => {
+  const before = usePlace.getState()
+  update()
+  // Back from one list to the next would seem to do nothing.
+  if (before.sessionId && showsList(before) && showsList(usePlace.getState())) history.back()
+})
 
 function write(address: string, state: unknown, replaces: boolean): void {
   if (replaces) history.replaceState(state, '', address)

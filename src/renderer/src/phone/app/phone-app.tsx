@@ -28,6 +28,7 @@ import {
   openPanel,
   openSession,
   RELATED_ENTRY,
+  setEndedSessions,
   USAGE_ENTRY,
   usePlace,
 } from './navigation'
@@ -108,7 +109,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
       activeId={sessionId}
       onOpen={openRow}
       onOpenPanel={openPanel}
-      onGiveFeedback={() => panel === DRAWER_ENTRY && closePanel()}
+      onGiveFeedback={() => hasDrawer && panel === DRAWER_ENTRY && closePanel()}
     />
   )
   const waiting = settings.alerts && sessions ? waitingElsewhere(sessions.sessions, open?.id ?? null) : 0
@@ -210,6 +211,7 @@ function useStartedPage(mac: Mac, me: MeWithAccess): void {
     const known = sessions.sessions.map(({ id, name }) => ({ id, name }))
     // Names are all that chats read of them here.
     setSessionCatalog({ workspaces: [{ sessions: known } as unknown as Workspace], relations: [] })
+    setEndedSessions(sessionId => known.every(({ id }) => id !== sessionId))
   }, [sessions])
   useEffect(() => {
     if (!hasList) return
