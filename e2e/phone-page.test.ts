@@ -1,6 +1,12 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import puppeteer, { type Browser, type ElementHandle, type HTTPRequest, type Page } from 'puppeteer-core'
+import puppeteer, {
+  type Browser,
+  type ElementHandle,
+  type HTTPRequest,
+  type Page,
+  type WebWorker,
+} from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
 import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
@@ -12,6 +18,13 @@ import { newHome, removeHome } from './test-home'
 declare global {
   /** What a page offers with ORVANE_TERM_DEBUG set. */
   var __termDebug: { text(id: string): string }
+  /** In the phone's service worker. */
+  var alertShown: Promise<void>
+}
+
+interface AlertScope {
+  registration: ServiceWorkerRegistration
+  NotificationEvent: typeof Event
 }
 
 /** What the agent does with a message depends on its first word. */
@@ -383,8 +396,8 @@ test('sessions are renamed, pinned and ended', async () => {
   await phone.waitForSelector('section[aria-label="Board"]')
 })
 
-/** As the push service would. */
-async function deliverAlert(payload: object): Promise<void> {
+/** As the push service would. Answers what shows the alert, once it has done so. */
+async function deliverAlert(payload: object): Promise<WebWorker> {
   const client = await phone.createCDPSession()
   const registered = new Promise<string>(resolve => {
     client.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
@@ -393,12 +406,25 @@ async function deliverAlert(payload: object): Promise<void> {
   })
   await client.send('ServiceWorker.enable')
   const registrationId = await registered
+  await client.send('ServiceWorker.startWorker', { scopeURL: address })
+  const target = await browser.waitForTarget(one => one.type() === 'service_worker')
+  const worker = (await target.worker())!
+  // Whoever asks the browser for an alert that is only just being shown makes it forget that one.
+  await worker.evaluate(() => {
+    const { registration } = self as unknown as AlertScope
+    const show = registration.showNotification.bind(registration)
+    self.alertShown = new Promise(resolve => {
+      registration.showNotification = async (...alert) => resolve(await show(...alert))
+    })
+  })
   const origin = new URL(address).origin
   await client.send('ServiceWorker.deliverPushMessage', {
     origin,
     registrationId,
     data: JSON.stringify(payload),
   })
+  await worker.evaluate(() => self.alertShown)
+  return worker
 }
 
 test('a double tap opens a sheet, and only a tap of its own beside it closes it', async () => {
@@ -420,24 +446,14 @@ test('a double tap opens a sheet, and only a tap of its own beside it closes it'
 test('an alert leads into its session', async () => {
   await shows('All sessions')
   const payload = { title: 'Prices needs you', body: 'Run it?', url: `/?session=${idOf('Prices')}&view=chat` }
-  await deliverAlert({ ...payload, tag: 'orvane-test' })
-  const target = await browser.waitForTarget(one => one.type() === 'service_worker')
-  const worker = (await target.worker())!
-  const title = () =>
-    worker.evaluate(async () => {
-      const { registration } = self as unknown as { registration: ServiceWorkerRegistration }
-      const [alert] = await registration.getNotifications()
-      return alert?.title
-    })
-  await app.until(async () => (await title()) === 'Prices needs you', 'the alert')
-  await worker.evaluate(async () => {
-    const scope = self as unknown as {
-      registration: ServiceWorkerRegistration
-      NotificationEvent: typeof Event
-    }
-    const [notification] = await scope.registration.getNotifications()
-    self.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification } as EventInit))
+  const worker = await deliverAlert({ ...payload, tag: 'orvane-test' })
+  const title = await worker.evaluate(async () => {
+    const { registration, NotificationEvent } = self as unknown as AlertScope
+    const [notification] = await registration.getNotifications()
+    self.dispatchEvent(new NotificationEvent('notificationclick', { notification } as EventInit))
+    return notification?.title
   })
+  expect(title).toBe('Prices needs you')
   await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
   await phone.waitForSelector('.chat-view')
 })
