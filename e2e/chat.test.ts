@@ -183,6 +183,23 @@ test('a thread goes on beside its chat, which stays as it is', async () => {
   await pressShortcut(page, 'viewFolders')
 })
 
+test('in a small window, none of the buttons above a chat lies under another', async () => {
+  await page.setViewport({ width: 600, height: 500 })
+  const covered = await page.$$eval('main > header button', buttons =>
+    buttons
+      .filter(button => {
+        const { x, y, width, height } = button.getBoundingClientRect()
+        return (
+          button.checkVisibility() &&
+          !button.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+        )
+      })
+      .map(button => button.ariaLabel ?? button.textContent),
+  )
+  await page.setViewport(null)
+  expect(covered).toEqual([])
+})
+
 test('side by side with a terminal, a chat that is used is what shortcuts mean', async () => {
   const chooseInTab = async (tab: string, entry: string) => {
     await (await page.waitForSelector(`[role="tab"]${tab}`))!.click({ button: 'right' })

@@ -13,7 +13,3 @@ const HEADER_INSET = 16
 const HEADER_GAP = 8
 
 export const MAIN_HEADER_LIGHTS_SPACER = Math.max(0, TRAFFIC_LIGHTS_CLEAR_X - HEADER_INSET - HEADER_GAP)
-
-/** Room for the window buttons and the button that opens the sidebar. */
-export const CLOSED_HEADER_MIN_WIDTH =
-  32 + (MAIN_HEADER_LIGHTS_SPACER > 0 ? MAIN_HEADER_LIGHTS_SPACER + HEADER_GAP : 0)

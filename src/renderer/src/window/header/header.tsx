@@ -15,7 +15,7 @@ import { useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { openSourceControl } from '../../source-control/panel/panel-state'
 import { openReview } from '../../source-control/review/review-state'
 import { IconButton } from '../../ui/button'
-import { CLOSED_HEADER_MIN_WIDTH, MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
+import { MAIN_HEADER_LIGHTS_SPACER } from '../../ui/window-controls'
 import { APP_PAGES } from '../pages/pages'
 import { showSessions } from '../show-sessions'
 import { Slot } from '../slots'
@@ -37,7 +37,7 @@ export function Header() {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: as on any title bar, a press leaves the keyboard alone
     <header className={styles.header} data-compact={isSplit} onMouseDown={event => event.preventDefault()}>
-      <div className={styles.start} style={{ minWidth: isSidebarOpen ? 0 : CLOSED_HEADER_MIN_WIDTH }}>
+      <div className={styles.start}>
         {!isSidebarOpen && <OpenSidebar isCompact={isSplit} />}
         {!isSplit && sessionId !== null && <SessionHistoryButtons />}
         {!isSplit && <ViewedPath />}
@@ -191,16 +191,20 @@ function ViewedPath() {
   const isPageInFront = useWindow(model => model.activePageId !== null)
   if (!workspace) {
     return (
-      <span className={`truncate ${styles.hint}`} title={HINT}>
-        {HINT}
-      </span>
+      <div className={styles.path}>
+        <span className={`truncate ${styles.hint}`} title={HINT}>
+          {HINT}
+        </span>
+      </div>
     )
   }
   const session = workspace.sessions.find(session => session.id === sessionId)
   const segments = buildSessionBreadcrumb(session, workspace, workspaces, folders)
   return (
     <>
-      <SessionBreadcrumb segments={segments} fontSize={fontSize} isHeading={session && !isPageInFront} />
+      <div className={styles.path}>
+        <SessionBreadcrumb segments={segments} fontSize={fontSize} isHeading={session && !isPageInFront} />
+      </div>
       <Shown id="aiBadge">
         <AiMark session={session} />
       </Shown>
