@@ -55,7 +55,7 @@ export function StatusBar() {
             onMenu={event => setMenu({ port, at: menuPointOf(event) })}
           />
         ))}
-        {shown.length === 0 && 'No active ports detected'}
+        {shown.length === 0 && <span className="truncate">No active ports detected</span>}
       </div>
       <UsageIndicator />
       {menu && <PortMenu {...menu} onClose={() => setMenu(null)} />}
