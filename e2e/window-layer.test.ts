@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { AppWindow } from '../src/platform/app-window'
 import { Browser } from '../src/platform/browser'
 import { findBrowser } from '../src/platform/browser-location'
@@ -24,6 +24,8 @@ let folder: string
 let browser: Browser
 let layer: WindowLayer
 let page = ''
+/** Gives the page what it has asked for as "/late". */
+let answerLate: (() => void) | null = null
 
 const startLayer = async (profileFolder: string, isMac: boolean) => {
   const start = async (withWindow: boolean) => {
@@ -31,7 +33,14 @@ const startLayer = async (profileFolder: string, isMac: boolean) => {
     return browser
   }
   const layer = new WindowLayer(start, {
-    pages: () => html(page),
+    pages: async ({ address }) => {
+      if (address.endsWith('/late')) {
+        await new Promise<void>(resolve => {
+          answerLate = resolve
+        })
+      }
+      return html(page)
+    },
     takenKeys: [{ keys: ['w'], primary: true, inFrameOf: 'orvane-doc' }],
     isMac,
     facts: { answer: 42 },
@@ -148,6 +157,21 @@ test('a listener that fails on one message hears the next ones', async () => {
   window.post(['last'])
   await until(() => heard.length === 3)
   expect(heard).toEqual([['first'], ['next'], ['last']])
+})
+
+test('what a page asked for before it was loaded anew is no failure', async () => {
+  const { window } = await open('')
+  const failures = vi.spyOn(console, 'error')
+  await run(window, "void fetch('/late').catch(() => {})")
+  await until(() => answerLate)
+  window.reload()
+  await new Promise(resolve => window.once('loaded', resolve as () => void))
+  answerLate!()
+  await rest(0)
+  // Answered after the one before.
+  await browser.devtools.send('Target.getTargets')
+  expect(failures).not.toHaveBeenCalled()
+  failures.mockRestore()
 })
 
 test('a page reads plain facts while it loads', async () => {

@@ -23,6 +23,9 @@ export interface FirstRequest {
   answer?(answer: Answer): Promise<void>
 }
 
+/** The page was loaded anew or closed meanwhile, or its browser has ended. */
+const NOBODY_WAITS = /Invalid InterceptionId|the browser has ended/
+
 type Answer = Omit<PageAnswer, 'body'> & { body: Uint8Array | string }
 
 /** Answers what pages and their frames ask for at our own addresses, and decides which others they may go to. */
@@ -52,7 +55,8 @@ export class PageRequests {
     browser.on('Target.targetDestroyed', ({ targetId }) => this.schemeFrames.delete(targetId))
     browser.on('Fetch.requestPaused', event => {
       this.answer(browser, event).catch(error => {
-        console.error(`[window] ${event.request.url} could not be answered:`, error)
+        if (!NOBODY_WAITS.test(error.message))
+          console.error(`[window] ${event.request.url} could not be answered:`, error)
       })
     })
     await browser.send('Fetch.enable', {
