@@ -7,6 +7,7 @@ import { answerCloseRequests } from './close-requests'
 import type { DevtoolsSession } from './devtools-pipe'
 import { guardFrames } from './frame-guards'
 import type { GuardMessage, KeyInput } from './keys'
+import type { LongTexts } from './long-texts'
 import { PageChannel } from './page-channel'
 import type { FirstRequest } from './page-requests'
 
@@ -84,22 +85,25 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   isReady = false
   /** Nothing while the browser is started again. */
   private place: WindowPlace | null = null
-  private readonly channel = new PageChannel({
-    message: message => this.emit('message', message),
-    streamGap: head => this.emit('stream-gap', head),
-  })
+  private readonly channel: PageChannel
   private readonly apartListeners = new Map<string, (text: string) => void>()
 
   constructor(
     /** Stays the same when the page reloads. */
     readonly id: number,
     private readonly scripts: PageScripts,
+    longTexts: LongTexts,
     /** Of the page that belongs into the window. */
     private readonly address: string,
     /** Where the window was last seen, and whether it filled the screen. */
     private bounds: Protocol.Browser.Bounds,
   ) {
     super()
+    const listener = {
+      message: (message: unknown[]) => this.emit('message', message),
+      streamGap: (head: string[]) => this.emit('stream-gap', head),
+    }
+    this.channel = new PageChannel(listener, longTexts)
   }
 
   /** Takes a place in a browser, before the page there loads. */

@@ -1,5 +1,6 @@
 import { deflateRawSync } from 'node:zlib'
 import type { DevtoolsSession } from './devtools-pipe'
+import type { LongTexts } from './long-texts'
 import {
   BYTES_AHEAD,
   decodeText,
@@ -42,7 +43,10 @@ export class PageChannel {
   private bytesAhead: Uint8Array[] = []
   private readonly streams: TextStreams
 
-  constructor(private readonly listener: PageListener) {
+  constructor(
+    private readonly listener: PageListener,
+    private readonly longTexts: LongTexts,
+  ) {
     this.streams = new TextStreams(
       (head, texts, taken) => this.pass({ kind: 'strings', values: head, texts }, taken),
       head => listener.streamGap(head),
@@ -144,6 +148,10 @@ export class PageChannel {
       this.call(receiver, [kind, '', ...values, texts.join('')], taken)
       return
     }
+    if (kind === 'text' && isPicture(texts)) {
+      this.callToFetch(receiver, texts.join(''), taken)
+      return
+    }
     // Of what the way costs, packing saves far more than it takes: terminal output shrinks to a sixth.
     const packed = pack(texts, length)
     let start = 0
@@ -151,6 +159,15 @@ export class PageChannel {
       this.call(receiver, ['piece', packed.slice(start, start + PIECE_LENGTH)], () => {})
     }
     this.call(receiver, [kind, packed.slice(start), ...values], taken)
+  }
+
+  /** What doesn't shrink would hold up the page for seconds, in thousands of pieces. */
+  private callToFetch(receiver: string, text: string, taken: () => void): void {
+    const address = this.longTexts.offer(text)
+    this.call(receiver, ['fetch', address], () => {
+      this.longTexts.forget(address)
+      taken()
+    })
   }
 
   private call(receiver: string, values: string[], taken: () => void): void {
@@ -206,13 +223,13 @@ function pack(texts: string[], length: number): string {
   const bytes = fits ? scratch : Buffer.allocUnsafe(length * MOST_BYTES_PER_CHARACTER)
   let end = 0
   for (const text of texts) end += bytes.write(text, end)
-  return deflateRawSync(bytes.subarray(0, end), { level: isPicture(texts) ? 0 : 1 }).toString('base64')
+  return deflateRawSync(bytes.subarray(0, end), { level: 1 }).toString('base64')
 }
 
 /** What a message with a picture goes on with after its head. */
 const PACKED_BYTES = /^[\w+/]+$/
 
-/** Bytes that are packed already, for which a second time would only hold up the terminals. */
+/** Bytes that are packed already. */
 function isPicture([first = '']: string[]): boolean {
   const sample = first.slice(200, 1200)
   return sample.length === 1000 && PACKED_BYTES.test(sample)

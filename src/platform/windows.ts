@@ -7,6 +7,7 @@ import type { Browser } from './browser'
 import { BrowserKeeper } from './browser-keeper'
 import type { DevtoolsSession } from './devtools-pipe'
 import type { TakenKey } from './keys'
+import { LongTexts } from './long-texts'
 import { type AddressHandler, type FirstRequest, PageRequests } from './page-requests'
 
 export interface WindowLayerOptions {
@@ -64,6 +65,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   private readonly strayPages = new Set<string>()
   private readonly scripts: PageScripts
   private readonly requests: PageRequests
+  private readonly longTexts = new LongTexts()
   private readonly browsers: BrowserKeeper
   /** Waits while another browser is started and the windows are on their way back. */
   areBack: Promise<void> = Promise.resolve()
@@ -82,7 +84,8 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       frame: `window.__orvaneGuardSettings = ${JSON.stringify(guard)};\n${options.frameGuardScript}`,
       guardSecret,
     }
-    this.requests = new PageRequests(options.pages, frameId => {
+    const pages: AddressHandler = request => this.longTexts.answer(request) ?? options.pages(request)
+    this.requests = new PageRequests(pages, frameId => {
       if (this.strayPages.has(frameId)) return () => {}
       const window = this.windowAt(frameId)
       return window && (address => window.emit('open-request', address))
@@ -115,7 +118,10 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   /** Opens a window on a page of the application, such as "/index.html?mode=fullscreen". */
   async open(page: string, { width, height, hidden }: WindowOptions): Promise<AppWindow> {
-    const window = new AppWindow(this.nextId++, this.scripts, APP_ORIGIN + page, { width, height })
+    const window = new AppWindow(this.nextId++, this.scripts, this.longTexts, APP_ORIGIN + page, {
+      width,
+      height,
+    })
     window.isVisible = !hidden
     const request = await this.place(window, await this.askableBrowser())
     this.windows.add(window)
@@ -135,7 +141,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   /** Opens a small window with an empty page, for a dialog that has no window to lie over. */
   async openForDialog(width: number, height: number): Promise<AppWindow> {
     const { address, asked } = this.requests.expectWindow()
-    const window = new AppWindow(this.nextId++, this.scripts, address, { width, height })
+    const window = new AppWindow(this.nextId++, this.scripts, this.longTexts, address, { width, height })
     const request = await this.place(window, await this.askableBrowser())
     this.dialogWindows.add(window)
     window.once('closed', () => this.dialogWindows.delete(window))

@@ -58,7 +58,7 @@ if (window === window.top && post) {
   /** A listener that fails on one message must not take the next ones with it. */
   const hear = async (message: unknown): Promise<unknown> => listener(message as unknown[])
 
-  /** The last value may come packed, after pieces of itself. */
+  /** The last value may come packed, after pieces of itself, or has to be fetched. */
   const receive = async (kind: string, packed: string, ...values: string[]): Promise<void> => {
     if (kind === 'piece') {
       pieces.push(packed)
@@ -69,7 +69,7 @@ if (window === window.top && post) {
       await hear(read(values))
       return
     }
-    const last = packed && unpack(pieces.splice(0).join('') + packed)
+    const last = kind === 'fetch' ? fetchText(packed) : packed && unpack(pieces.splice(0).join('') + packed)
     underway++
     const handedOver = Promise.all([last, turn.catch(() => {})])
       .finally(() => underway--)
@@ -118,6 +118,15 @@ if (window === window.top && post) {
     }),
   })
   post(encodeMessage(['platform:ready']))
+}
+
+/** The browser's own. The page may put another in its place, to note what it asks for. */
+const { fetch } = window
+
+async function fetchText(address: string): Promise<string> {
+  const answer = await fetch(address)
+  if (!answer.ok) throw new Error(`A message could not be fetched: ${answer.status}`)
+  return answer.text()
 }
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
