@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { defineConfig } from 'vitest/config'
@@ -7,6 +7,9 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node'
 // Tests start login shells. Whatever the person's own profile does, it must not slow them down or change them.
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
+// Git would start a second program behind every commit, to see whether it should tidy up.
+const gitSettings = join(home, 'gitconfig')
+writeFileSync(gitSettings, '[maintenance]\n\tauto = false\n')
 /** Most of what fails on a Mac only, fails on Linux with its rules, too. */
 const asMac =
   process.env.ORVANE_TEST_AS_MAC === '1' ? `--import=${new URL('test/as-mac.mjs', import.meta.url)}` : null
@@ -15,6 +18,7 @@ const execArgv = ['--single-threaded-gc', ...(asMac ? [asMac] : [])]
 const env = {
   ...(asMac && { NODE_OPTIONS: asMac }),
   HOME: home,
+  GIT_CONFIG_SYSTEM: gitSettings,
   // Orvane asks the person's login shell for programs and variables; the tests write start files for this one.
   SHELL: '/bin/bash',
   // Older versions of macOS lack the one that Linux always has.
@@ -29,8 +33,9 @@ delete process.env.NODE_EXTRA_CA_CERTS
 
 /** The largest files begin first. These take longer than their size tells, and would go on alone at the end. */
 const LONG = ['schedule', 'desktop', 'loops', 'agent-status', 'installed', 'drafts']
-/** Unit tests that mostly wait for agents and other machines. */
-const WAITING = /\/src\/main\/(?:control-api|conversation|login-shell|new-sessions|remote|typing)\//
+/** Unit tests that mostly wait for agents, other machines and git. */
+const WAITING =
+  /\/src\/main\/(?:composition|control-api|conversation|login-shell|new-sessions|plugins|records\/worktree|remote|schedule\/loop-m|source-control|typing)/
 const isLong = ({ moduleId }: TestSpecification) =>
   WAITING.test(moduleId) || (moduleId.includes('/e2e/') && LONG.includes(basename(moduleId, '.test.ts')))
 

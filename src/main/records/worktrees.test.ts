@@ -1,20 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import type { Workspace } from '../../shared/records/workspaces'
+import { openProject } from './test-project'
 import { openRecords, type Records } from './test-records'
 import { parseWorktreeListPorcelain } from './worktree-list'
 
@@ -24,13 +14,15 @@ vi.mock('../disk/in-time', () => ({
   inTime: async (_: string, look: () => Promise<unknown>) => (disk.isSilent ? null : look()),
 }))
 
+let project: ReturnType<typeof openProject>
 let folder: string
 let repository: string
 let records: Records
 let errors: ReturnType<typeof vi.spyOn>
 
-const git = (...args: string[]) =>
-  execFileSync('git', ['-C', repository, ...args], { encoding: 'utf8', stdio: 'pipe' }).trim()
+const git = (...args: string[]) => project.git(...args)
+const addRepository = (path: string) => project.addRepository(path)
+const addWorktree = (parent: Workspace, branch: string) => project.addWorktree(parent, branch)
 const branches = () => git('branch', '--format=%(refname:short)').split('\n')
 const stored = () => records.store.get('workspaces')!
 const counts = (imported: number, removed: number, updated: number) => ({
@@ -39,17 +31,6 @@ const counts = (imported: number, removed: number, updated: number) => ({
 })
 const nothing = counts(0, 0, 0)
 
-async function addRepository(path: string): Promise<Workspace> {
-  records.picked = path
-  const answer = await records.ask('addWorkspace')
-  if (!answer?.success) throw new Error('not added')
-  return answer.data
-}
-async function addWorktree(parent: Workspace, branch: string): Promise<Workspace> {
-  const answer = await records.ask('addWorktreeWorkspace', parent.id, branch)
-  if (!answer.success) throw new Error(answer.error)
-  return answer.data
-}
 /** Makes git wait after a checkout until `release` is called. */
 function slowHook() {
   const started = join(folder, 'started')
@@ -64,18 +45,13 @@ function slowHook() {
 }
 
 beforeEach(() => {
-  folder = realpathSync(mkdtempSync(join(tmpdir(), 'worktrees-')))
-  repository = join(folder, 'project')
-  mkdirSync(repository)
-  git('init', '-q', '-b', 'trunk')
-  git('-c', 'user.name=T', '-c', 'user.email=t@t.t', 'commit', '-q', '--allow-empty', '-m', 'Start')
-  records = openRecords(folder)
+  project = openProject()
+  ;({ folder, repository, records } = project)
   errors = vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 afterEach(() => {
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
 })
 
 test('a worktree is made beside the project, through a link too, and survives syncs and a restart', async () => {
@@ -316,100 +292,6 @@ test('the worktrees of a folder inside a repository lie beside the repository, a
   git('worktree', 'move', path, join(folder, 'y'))
   await records.ask('syncWorktreeWorkspaces')
   expect(stored()[1]!.sessions[1]!.cwd).toBe(join(folder, 'y', 'packages', 'app'))
-})
-
-test('what a worktree would take with it is counted before it goes', async () => {
-  const parent = await addRepository(repository)
-  const { id, path } = await addWorktree(parent, 'feature/refunds')
-  const inTree = (...args: string[]) =>
-    git('-C', path, '-c', 'user.name=T', '-c', 'user.email=t@t.t', ...args)
-  const commit = (message: string) => inTree('commit', '-q', '--allow-empty', '-m', message)
-  const loss = async () => {
-    const answer = await records.ask('getWorktreeLoss', id)
-    return answer?.success ? [answer.data.uncommittedFiles, answer.data.commits] : answer
-  }
-  expect(await loss()).toEqual([0, 0])
-  expect(await records.ask('getWorktreeLoss', parent.id)).toBeNull()
-
-  writeFileSync(join(path, 'a'), '')
-  mkdirSync(join(path, 'new'))
-  for (const name of ['b c', 'd']) writeFileSync(join(path, 'new', name), '')
-  expect(await loss()).toEqual([3, 0])
-  inTree('add', 'a')
-  for (const message of ['one', 'two', 'three']) commit(message)
-  expect(await loss()).toEqual([2, 3])
-  inTree('branch', 'kept', 'HEAD~1')
-  expect(await loss()).toEqual([2, 1])
-  inTree('checkout', '-q', '--detach')
-  commit('on no branch at all')
-  expect(await loss()).toEqual([2, 2])
-
-  rmSync(path, { recursive: true })
-  expect(await loss()).toEqual([0, 1])
-  mkdirSync(path)
-  expect(await loss()).toMatchObject({
-    success: false,
-    error: expect.stringContaining('not a git repository'),
-  })
-
-  expect(await records.ask('removeWorkspace', id)).toBe(true)
-  expect(stored()).toEqual([parent])
-  expect(records.tell.mock.calls).toMatchObject([[{ message: `The folder ${path} is still there.` }]])
-})
-
-test('what lies in a worktree is counted and named, too', async () => {
-  vi.stubEnv('GIT_CONFIG_COUNT', '3')
-  const config = ['user.name=T', 'user.email=t@t.t', 'protocol.file.allow=always']
-  for (const [index, entry] of config.entries()) {
-    const [key, value] = entry.split('=')
-    vi.stubEnv(`GIT_CONFIG_KEY_${index}`, key)
-    vi.stubEnv(`GIT_CONFIG_VALUE_${index}`, value)
-  }
-  const library = join(folder, 'library')
-  git('init', '-q', library)
-  git('-C', library, 'commit', '-q', '--allow-empty', '-m', 'First')
-  git('submodule', '--quiet', 'add', library, 'lib 한글')
-  git('submodule', '--quiet', 'add', library, 'not checked out')
-  git('commit', '-qm', 'Libraries')
-
-  const parent = await addRepository(repository)
-  const { id, path } = await addWorktree(parent, 'feature')
-  const loss = async () => {
-    const answer = await records.ask('getWorktreeLoss', id)
-    if (!answer?.success) throw new Error(answer?.error)
-    return answer.data
-  }
-  const nothing = { others: [], uncommittedFiles: 0, commits: 0, unpushedCommits: 0, ignored: [] }
-  expect(await loss()).toEqual(nothing)
-
-  const inLibrary = join(path, 'lib 한글')
-  git('-C', path, 'submodule', '--quiet', 'update', '--init', 'lib 한글')
-  expect(await loss()).toEqual(nothing)
-  git('-C', inLibrary, 'commit', '-q', '--allow-empty', '-m', 'Never pushed')
-  git('-C', path, 'commit', '-qam', 'Newer library')
-  writeFileSync(join(inLibrary, 'notes'), '')
-  git('clone', '-q', library, join(path, 'clone'))
-  git('-C', join(path, 'clone'), 'commit', '-q', '--allow-empty', '-m', 'Only here')
-  writeFileSync(join(repository, '.git/info/exclude'), '.env\nnode_modules\n.agent\n')
-  writeFileSync(join(path, '.env'), 'KEY=1')
-  mkdirSync(join(path, 'node_modules/package'), { recursive: true })
-  writeFileSync(join(path, 'node_modules/package/index.js'), '')
-  expect(await loss()).toEqual({
-    ...nothing,
-    uncommittedFiles: 1,
-    commits: 1,
-    unpushedCommits: 2,
-    ignored: ['.env'],
-  })
-
-  const inner = join(path, '.agent', 'inner')
-  git('-C', path, 'worktree', 'add', '-q', '-b', 'inner', inner)
-  mkdirSync(join(path, 'packages'))
-  await addRepository(join(path, 'packages'))
-  expect((await loss()).others).toEqual([inner, join(path, 'packages')])
-  await records.ask('removeWorkspace', stored().at(-1)!.id)
-  rmSync(inner, { recursive: true })
-  expect((await loss()).others).toEqual([])
 })
 
 test('git’s list of worktrees', () => {

@@ -40,6 +40,7 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
       terminalPid: id => terminals.shellPid(id),
       typedAt: id => terminals.typedAt(id),
       onState: () => {},
+      pace: 0.3,
     })
     terminals.ownProgram = id => sessions.prepare(id, TARGET)
     terminals.events.on('output', (id, data) => sessions.noteOutput(id, data))

@@ -59,6 +59,8 @@ interface RemoteSessionsDependencies {
   typedAt(sessionId: string): number
   /** No info: the terminal is gone. */
   onState(sessionId: string, info: RemoteConnectionInfo | null): void
+  /** What part of its usual time a silent host gets. */
+  pace?: number
 }
 
 /** Starts the launchers of sessions on other machines, and knows how each is connected. */
@@ -112,13 +114,15 @@ export class RemoteSessions {
     // Connections that have outlived the silence show it by then. The others would notice for themselves much later.
     const isSilent = ({ host: its, printed }: Connection) =>
       its === host && printed.at < Math.max(silentSince, backAt)
-    setTimeout(() => void this.retryAll('stale', isSilent), OUTLIVED_MS).unref()
+    const { pace = 1 } = this.deps
+    setTimeout(() => void this.retryAll('stale', isSilent), OUTLIVED_MS * pace).unref()
   }
 
   /** Whether what was just typed reaches its host, as far as can be told. */
   async reachesHost(sessionId: string): Promise<boolean> {
     const askedAt = Date.now()
-    while (Date.now() - askedAt < REACH_MS) {
+    const { pace = 1 } = this.deps
+    while (Date.now() - askedAt < REACH_MS * pace) {
       const connection = this.connections.get(sessionId)
       if (!connection) return true
       if (connection.info.state !== 'connected') return false

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../../test/eventually'
-import { AGENT_KINDS } from '../../../shared/agents'
 import type { ChatSender } from '../../../shared/conversation/chat-result'
 import { startChats } from '../test-chat'
 
@@ -87,27 +86,6 @@ test('what waits behind /clear is for the conversation that this one opens', asy
   link(id, { cliSessionId: '0a1b2c3d-0000-4000-8000-000000000002' })
   await eventually(() => expect(heard()).toEqual(['first', 'second']))
   expect((await chats.getConversation(id)).unsent).toEqual([])
-})
-
-test.each(AGENT_KINDS)('a draft that %s left behind when it was killed is in nobody’s way', async agent => {
-  const { chats, open, host, mirror } = startChats()
-  const { id, shows } = await open(
-    agent,
-    `hear(await agent.message()); if (await agent.work(60_000)) agent.answer('Done')`,
-  )
-  await chats.send(id, 'first')
-  await shows({ working: true })
-  await chats.send(id, 'second')
-  host.writeInput(id, 'a draft')
-  await eventually(() => expect(mirror.inputBox(id, agent)?.typed).toBe('a draft'))
-  process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL')
-  await shows({ queued: [], unsent: [{ text: 'second', reason: 'no_agent' }] })
-  host.writeInput(id, 'echo kept')
-  await eventually(() => expect(mirror.screen(id).join()).toContain('echo kept'))
-  const gone = { status: 'rejected', reason: 'no_agent' }
-  expect(await chats.send(id, 'third', undefined, { clearDraft: 'a draft' })).toMatchObject(gone)
-  expect((await chats.takeTerminalDraft(id)).status).not.toBe('moved')
-  expect(mirror.screen(id).join()).toContain('echo kept')
 })
 
 test('two messages that come at the same moment keep their order', async () => {

@@ -1,0 +1,47 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../test/eventually'
+import { startChats } from '../test-chat'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+test('drafts move between the chat and the terminal', async () => {
+  const { chats, open } = startChats()
+  const { id, heard, keys } = await open('claude')
+  expect(await chats.placeDraftInTerminal(id, ' \n')).toEqual({ status: 'refused', reason: 'empty' })
+  expect(await chats.placeDraftInTerminal(id, 'Mend it\x1b ')).toEqual({ status: 'placed' })
+  expect(await chats.placeDraftInTerminal(id, 'more')).toEqual({ status: 'busy', draft: 'Mend it' })
+  const other = await chats.send(id, 'Go on')
+  expect(other).toMatchObject({ status: 'rejected', reason: 'input_busy', draft: 'Mend it' })
+  expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend' })).toEqual(other)
+  expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend it' })).toEqual({ status: 'sent' })
+  await eventually(() => expect(heard()).toEqual(['Go on']))
+  expect(keys()).toBe('Mend it \x0b\x15Go on\r')
+
+  await eventually(async () => expect(await chats.getConversation(id)).toMatchObject({ working: false }))
+  await chats.placeDraftInTerminal(id, 'a\nb')
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'left', reason: 'several_lines' })
+})
+
+test('a draft goes to the terminal and back with the space behind which the person writes on', async () => {
+  const { chats, open } = startChats()
+  const { id } = await open('claude')
+  expect(await chats.placeDraftInTerminal(id, 'Mend \n')).toEqual({ status: 'placed' })
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend' })
+  expect(await chats.placeDraftInTerminal(id, 'Mend ')).toEqual({ status: 'placed' })
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend ' })
+})
+
+test('a draft is taken with its last letters, also from an agent that is slow to draw them', async () => {
+  const { chats, open, host, mirror } = startChats()
+  const { id } = await open(
+    'claude',
+    'await agent.draft(); for (const end = Date.now() + 800; Date.now() < end; );',
+  )
+  host.writeInput(id, 'Mend')
+  await eventually(() => expect(mirror.screen(id).join()).toContain('Mend'))
+  host.writeInput(id, ' it')
+  expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend it' })
+})

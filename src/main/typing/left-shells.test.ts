@@ -1,0 +1,41 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
+import { startService } from '../control-api/test-service'
+import { forEachAgent } from './test-typing'
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+test('a text is not run by the shell that an agent has left, unless that is meant', async () => {
+  await forEachAgent('', async ({ id, name }, { service, host, mirror }) => {
+    const { sendInput } = service.work
+    await sendInput(id, { text: '/exit' })
+    await eventually(async () => expect((await service.inFront(id)).isShell, name).toBe(true))
+    await expect(sendInput(id, { text: 'echo $((40+2))' }), name).rejects.toMatchObject({
+      code: 'agent_ended',
+    })
+    await sendInput(id, { text: 'echo $((40+2))', force: true })
+    await eventually(() => expect(mirror.screen(id), name).toContain('42'))
+    host.killTerminal(id)
+  })
+})
+
+test('no shell runs a text for the agent that it follows, though the processes can’t be read', async () => {
+  const { service, openAgent, host } = startService()
+  const { id } = await openAgent('claude')
+  await service.work.sendInput(id, { text: '/exit' })
+  await eventually(async () => expect((await service.inFront(id)).isShell).toBe(true))
+  vi.spyOn(host, 'frontProgram').mockResolvedValue(null)
+  const sent = service.work.sendInput(id, { text: 'echo oops' })
+  await expect(sent).rejects.toMatchObject({ code: 'agent_ended' })
+})
+
+test('an agent that only prints an answer gets no message', async () => {
+  const { service, openShell, host } = startService()
+  const id = await openShell()
+  host.writeInput(id, '(exec -a claude sleep 60)\r')
+  await eventually(async () => expect((await host.frontProgram(id))?.reader).toBe('claude'))
+  await expect(service.typing.typeForChat(id, 'echo oops')).rejects.toMatchObject({ code: 'no_agent' })
+})
