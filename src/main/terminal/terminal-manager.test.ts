@@ -300,18 +300,22 @@ test('Typed input passes the tracker, restored input the gate', async () => {
   expect(cleanup).toHaveBeenCalledWith('a')
 })
 
-test('An Escape that was pressed in a shell takes nothing away from the text that follows', async () => {
-  const { host, openView, run } = startHost()
-  const view = await openView()
-  run("bind 'set enable-bracketed-paste on'; echo ready")
-  await showsLine(view, 'ready')
-  host.writeInput('a', '\x1b')
-  host.writeInput('a', 'echo whole\r')
-  await showsLine(view, 'whole')
-  host.writeInput('a', '\x1b')
-  host.writeInput('a', '\x1b[200~echo first\necho second\x1b[201~')
-  await eventually(() => expect(linesOf(view).join('\n').trimEnd()).toMatch(/\$ echo first\necho second$/))
-})
+test.each(['emacs', 'vi'])(
+  'An Escape that was pressed in a shell takes nothing away from the text that follows, in %s mode',
+  async mode => {
+    const { host, openView, run } = startHost()
+    const view = await openView()
+    run(`bind 'set enable-bracketed-paste on'; set -o ${mode}; echo ready`)
+    await showsLine(view, 'ready')
+    host.writeInput('a', '\x1b')
+    host.endEscape('a', true)
+    host.writeInput('a', 'echo whole\r')
+    await showsLine(view, 'whole')
+    host.writeInput('a', '\x1b')
+    host.writeInput('a', '\x1b[200~echo first\necho second\x1b[201~')
+    await eventually(() => expect(linesOf(view).join('\n').trimEnd()).toMatch(/\$ echo first\necho second$/))
+  },
+)
 
 test('A long paste costs nothing while its program doesn’t read, and arrives whole when it does', async () => {
   const { host, openView, run } = startHost()

@@ -415,9 +415,9 @@ export class TerminalManager {
   }
 
   /** For whoever types a text and knows that no agent reads it: a shell may, in tmux or on another machine. */
-  endEscape(id: string): void {
+  endEscape(id: string, takesPaste: boolean): void {
     const terminal = this.terminals.get(id)
-    if (terminal && !terminal.exited) endEscape(terminal)
+    if (terminal && !terminal.exited) endEscape(terminal, takesPaste)
   }
 
   /** When a text was last typed, by whomever; 0 for never. */
@@ -581,14 +581,18 @@ const KEY_OR_REPORT = /^\x1b(?!\[200~)/
 /** A key of shells that changes nothing in sight. */
 const SET_MARK = '\0'
 
+/** The same in bash, whose vi mode goes back to typing with it. It would take a paste for commands of its own otherwise. */
+const APPEND = 'a'
+
 const lengthOf = (texts: string[]) => texts.reduce((sum, text) => sum + text.length, 0)
 
 /**
  * However late it comes, shells take the next key together with an Escape. Of a paste, that is how it begins, and each of its
  * lines would then run as a command. So another key comes first.
  */
-function endEscape(terminal: Terminal): void {
-  if (terminal.isEscaped) terminal.input.write(SET_MARK)
+function endEscape(terminal: Terminal, takesPaste: boolean): void {
+  const isBash = takesPaste && /(^|\/|-)bash$/.test(terminal.pty.process)
+  if (terminal.isEscaped) terminal.input.write(isBash ? APPEND : SET_MARK)
   terminal.isEscaped = false
 }
 
@@ -596,7 +600,7 @@ function writeTo(terminal: Terminal, data: string): void {
   const isText = !KEY_OR_REPORT.test(data)
   const mayBePaste = isText && data.length > 1
   if (terminal.isEscaped && mayBePaste && !terminal.isAway && isShell(terminal.pty.process))
-    endEscape(terminal)
+    endEscape(terminal, data.startsWith('\x1b[200~'))
   terminal.isEscaped = data === '\x1b'
   if (terminal.isEscaped) terminal.escapedAt = Date.now()
   if (isText) terminal.typedAt = Date.now()

@@ -61,8 +61,9 @@ export class Keyboard {
   type(terminalId: string, text: string, agent: AgentKind | null): TextInBox {
     const box = new TextInBox(text, agent, () => agent && this.screens.inputBox(terminalId, agent))
     if (text !== '') {
-      if (!agent) this.terminals.endEscape(terminalId)
-      this.write(terminalId, encodeTerminalText(text, this.screens.bracketedPaste(terminalId)))
+      const takesPaste = this.screens.bracketedPaste(terminalId)
+      if (!agent) this.terminals.endEscape(terminalId, takesPaste)
+      this.write(terminalId, encodeTerminalText(text, takesPaste))
     }
     return box
   }
