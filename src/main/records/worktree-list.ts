@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { type Git, GitFailure } from '../git'
 
 export interface ListedWorktree {
   path: string
@@ -6,10 +7,24 @@ export interface ListedWorktree {
   branch: string | null
 }
 
-/** Reads the output of `git worktree list --porcelain`. */
+/** What git ends with when it doesn't know an option. */
+const USAGE = 129
+
+export async function listWorktrees(git: Git): Promise<ListedWorktree[]> {
+  const list = ['worktree', 'list', '--porcelain']
+  try {
+    return parseWorktreeListPorcelain(await git(...list, '-z'))
+  } catch (error) {
+    // Before 2.36, it can't tell a line break in a folder's name from the end of a line.
+    if (!(error instanceof GitFailure) || error.status !== USAGE) throw error
+    return parseWorktreeListPorcelain(await git(...list))
+  }
+}
+
 export function parseWorktreeListPorcelain(output: string): ListedWorktree[] {
-  return output.split(/\n\s*\n/).flatMap(entry => {
-    const lines = entry.split('\n').map(line => line.trim())
+  const end = output.includes('\0') ? '\0' : '\n'
+  return output.split(end + end).flatMap(entry => {
+    const lines = entry.split(end)
     const textAfter = (prefix: string) =>
       lines.find(line => line.startsWith(prefix))?.slice(prefix.length) || null
     const path = textAfter('worktree ')

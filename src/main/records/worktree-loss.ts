@@ -6,7 +6,7 @@ import { KnownFolders } from '../disk/known-folders'
 import { isFolderInTime } from '../disk/paths'
 import { askGit, type Git } from '../git'
 import { type RecordStore, storedWorkspaces } from './store'
-import { parseWorktreeListPorcelain } from './worktree-list'
+import { listWorktrees } from './worktree-list'
 
 /** What package managers put there, and can put there again. */
 const INSTALLED = ['node_modules', 'bower_components', 'vendor', 'Pods', '.venv', 'venv', '__pycache__']
@@ -48,7 +48,7 @@ async function findOthersInside(
   worktree: Workspace,
   workspaces: readonly Workspace[],
 ): Promise<string[]> {
-  const listed = parseWorktreeListPorcelain(await git('worktree', 'list', '--porcelain'))
+  const listed = await listWorktrees(git)
   const stored = workspaces.filter(({ id }) => id !== worktree.id)
   const folders = new KnownFolders()
   await folders.learn([worktree.path, ...[...listed, ...stored].map(({ path }) => path)])

@@ -8,7 +8,7 @@ import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedWorkspaces } from './store'
 import type { ForgetWorkspace } from './workspaces'
 import type { WorktreeChanges } from './worktree-changes'
-import { type ListedWorktree, parseWorktreeListPorcelain } from './worktree-list'
+import { type ListedWorktree, listWorktrees } from './worktree-list'
 import { placeInRepository, subFolderIn } from './worktrees'
 
 interface KnownWorktree extends ListedWorktree {
@@ -75,7 +75,7 @@ async function listAll(parents: Workspace[], folders: KnownFolders): Promise<Map
   await Promise.all(
     parents.map(async parent => {
       try {
-        const worktrees = await askGit(parent.path, git => listWorktrees(git, folders))
+        const worktrees = await askGit(parent.path, git => worktreesOf(git, folders))
         if (worktrees) listed.set(parent.id, worktrees)
       } catch (error) {
         console.warn(`[sync-worktree-workspaces] ${parent.path} was skipped:`, (error as Error).message)
@@ -85,9 +85,9 @@ async function listAll(parents: Workspace[], folders: KnownFolders): Promise<Map
   return listed
 }
 
-async function listWorktrees(git: Git, folders: KnownFolders): Promise<Worktrees | null> {
+async function worktreesOf(git: Git, folders: KnownFolders): Promise<Worktrees | null> {
   if (!(await isInWorkTree(git))) return null
-  const all = parseWorktreeListPorcelain(await git('worktree', 'list', '--porcelain'))
+  const all = await listWorktrees(git)
   // The checkout that the folder lies in; the folder need not be its root.
   const project = await placeInRepository(git)
   await folders.learn([project.top, ...all.map(({ path }) => path)])

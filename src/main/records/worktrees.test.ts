@@ -308,3 +308,12 @@ test('git’s list of worktrees', () => {
   ])
   expect(parseWorktreeListPorcelain('')).toEqual([])
 })
+
+test('a worktree whose folder has blanks and line breaks in its name stays what it is', async () => {
+  await addRepository(repository)
+  const path = join(folder, ' odd\n"name" ')
+  git('worktree', 'add', '-q', '-b', 'odd', path)
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(counts(1, 0, 0))
+  expect(stored().at(-1)).toMatchObject({ path, branchName: 'odd' })
+  expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
+})

@@ -240,7 +240,36 @@ test('a checkout takes a branch and nothing else', async () => {
   expect(await ask('gitCheckout', folder, 'other')).toBe(true)
   expect(git('branch', '--show-current')).toBe('other\n')
   expect(await ask('gitMergeAbort', folder)).toMatchObject({ success: false, errorType: 'UNKNOWN_ERROR' })
+
+  // The rest of a rebase would go to the other branch.
+  git('commit', '-qam', 'second')
+  git('-c', 'sequence.editor=echo break >', 'rebase', '-q', '-i', 'HEAD~')
+  await expect(ask('gitCheckout', folder, 'main')).rejects.toThrow('while rebasing')
 })
+
+// No system but Linux has names that are no text.
+test.runIf(process.platform === 'linux')(
+  'a file whose name is no text is staged alone, and never with its conflict',
+  async () => {
+    const name = Buffer.concat([Buffer.from(`${folder}/[caf`), Buffer.from([0xe9]), Buffer.from(']')])
+    const commit = async (text: string) => {
+      writeFileSync(name, text)
+      await ask('gitStage', folder, '[caf\ufffd]')
+      await ask('gitCommit', folder, text)
+    }
+    write('[cafe]', '')
+    await commit('first')
+    expect((await status()).untracked).toEqual(['[cafe]'])
+    rmSync(join(folder, '[cafe]'))
+    git('switch', '-qc', 'own')
+    await commit('theirs')
+    git('switch', '-q', 'main')
+    await commit('ours')
+    expect(await ask('gitMerge', folder, 'own')).toMatchObject({ data: { conflicts: ['[caf\ufffd]'] } })
+    await ask('gitStageAll', folder)
+    expect((await status()).conflicted).toHaveLength(1)
+  },
+)
 
 test('branches are listed, and merged unless something would be lost', async () => {
   expect(await ask('gitListBranches', tmpdir())).toBeNull()

@@ -44,7 +44,8 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitCheckout', (_, folder, branch) =>
     done('Git checkout error:', async () => {
       checkBranchName(branch)
-      await git(folder, 'checkout', branch, '--')
+      // Unlike a checkout, it refuses to leave a merge or a rebase behind.
+      await git(folder, 'switch', ...(branch.startsWith('remotes/') ? ['--detach'] : []), branch)
     }),
   )
   requests.handle('gitMerge', (_, folder, branch, into) => mergeBranch(folder, branch, into))

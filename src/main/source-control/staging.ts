@@ -1,8 +1,14 @@
 import { runGit } from '../git'
 import { readStatus } from './status'
 
+/** What stands in a name for bytes that are no text. Nobody can hand those to git. */
+const NO_TEXT = /\ufffd/g
+
 /** Names a file as git's status does, from the repository's top folder, and taken letter by letter. */
-export const filePattern = (path: string) => `:(top,literal)${path}`
+export const filePattern = (path: string) =>
+  path.search(NO_TEXT) < 0 ? `:(top,literal)${path}` : `:(top,glob)${globOf(path, '[!\x01-\x7f]')}`
+
+const globOf = (path: string, noText: string) => path.replace(/[*?[\\]/g, '\\$&').replace(NO_TEXT, noText)
 
 export async function stage(folder: string, files: readonly string[]): Promise<void> {
   await withFiles(folder, files.map(filePattern), 'add')
@@ -11,7 +17,11 @@ export async function stage(folder: string, files: readonly string[]): Promise<v
 /** Files in conflict stay out: their markers would be committed. */
 export async function stageAll(folder: string): Promise<void> {
   const conflicted = (await readStatus(folder))?.conflicted ?? []
-  await withFiles(folder, [':(top)', ...conflicted.map(path => `:(top,exclude,literal)${path}`)], 'add')
+  await withFiles(
+    folder,
+    [':(top)', ...conflicted.map(path => `:(top,exclude,glob)${globOf(path, '*')}`)],
+    'add',
+  )
 }
 
 /** Takes a renamed file back under both names. The next commit would delete it otherwise. */

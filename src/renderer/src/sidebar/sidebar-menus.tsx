@@ -136,6 +136,7 @@ function WorkspaceBranchMenu({ menu: { id, at }, onClose }: MenuProps) {
         type: 'error',
         title: 'Checkout Failed',
         message: 'Failed to checkout branch. Make sure you have no uncommitted changes.',
+        detail: (error as Error).message,
         buttons: ['OK'],
       })
     }
