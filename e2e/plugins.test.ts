@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
-import type { ElementHandle, Frame, Page } from 'puppeteer-core'
+import type { ClickOptions, ElementHandle, Frame, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
 import { newHome, removeHome } from './test-home'
@@ -168,8 +168,8 @@ async function addNote(frame: Frame, count: string): Promise<void> {
 }
 
 const row = (id: string) => `::-p-xpath(//article[.//b="${id}"])`
-const inRow = async (id: string, selector: string) =>
-  (await (await page.waitForSelector(row(id)))!.waitForSelector(selector))!.click()
+const inRow = async (id: string, selector: string, options?: ClickOptions) =>
+  (await (await page.waitForSelector(row(id)))!.waitForSelector(selector))!.click(options)
 
 const pidOf = (id: string) => Number(readFileSync(join(app.userData, 'plugin-data', id, 'pid'), 'utf8'))
 function isRunning(pid: number): boolean {
@@ -236,9 +236,8 @@ test('a person installs plugins after reading what they may do, works with them 
   await page.waitForSelector('[data-doc-pane]', { hidden: true })
   const updated = pidOf('clock')
   for (const id of ['notes', 'clock']) {
-    await inRow(id, button('Remove'))
     // The second click of a double click answers no question.
-    await inRow(id, button('Remove?'))
+    await inRow(id, button('Remove'), { count: 2, delay: 20 })
     await new Promise(resolve => setTimeout(resolve, 450))
     await inRow(id, button('Remove?'))
     await page.waitForSelector(row(id), { hidden: true })

@@ -67,15 +67,17 @@ test('windows that attach at different moments show every line of a running prog
 test('a window that hangs holds up no program, and shows where it is when it answers again', async () => {
   const second = await openSecondWindow()
   await showsPrompt(second)
+  // All that a window that hangs still gets from another.
   const hangs = second.evaluate(() => {
-    const end = Date.now() + 9000
-    while (Date.now() < end);
-    return true
+    while (!document.cookie.includes('free'));
   })
   await type('seq 1000000')
   await app.until(async () => (await numbers(first)).at(-1) === '1000000', 'the last number')
-  expect(await Promise.race([hangs, false])).toBe(false)
-
+  await first.evaluate(() => {
+    // biome-ignore lint/suspicious/noDocumentCookie: a promise would wait for the window that hangs.
+    document.cookie = 'free'
+  })
+  await hangs
   await app.until(async () => (await numbers(second)).at(-1) === '1000000', 'the last number there')
   await type('echo 42')
   await app.until(async () => (await numbers(second)).at(-1) === '42', 'what comes next')
