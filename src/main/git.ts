@@ -101,7 +101,11 @@ export async function runGit(
   if (run.status === 0) return text
   // A commit with nothing in it is refused on the standard output.
   const words = Buffer.concat(run.stderr).toString().trim() || text.trim()
-  throw new GitFailure(words || `git ended with status ${run.status}`, run.status)
+  const isGone = /^fatal: cannot change to .*: No such file or directory$/s.test(words)
+  throw new GitFailure(
+    isGone ? `The folder “${folder}” was not found.` : words || `git ended with status ${run.status}`,
+    run.status,
+  )
 }
 
 /** The signal comes when one of the folders doesn't answer, as on a network disk that is gone. */

@@ -81,7 +81,7 @@ const status = async () => (await ask('getGitStatus', folder))!
 
 test('the status tells apart what git does, from any folder of the repository', async () => {
   expect(await ask('getGitStatus', tmpdir())).toBeNull()
-  expect(await ask('getGitStatus', join(folder, 'gone'))).toBeNull()
+  await expect(ask('getGitStatus', join(folder, 'gone'))).rejects.toThrow(/“.+gone” was not found/)
   expect(await ask('gitLog', folder)).toEqual([])
   for (const name of ['both', 'deleted', 'staged away', 'late', 'old 이름\n"x"'])
     write(name, `${name}\n1\n2\n3`)

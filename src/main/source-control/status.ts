@@ -3,7 +3,7 @@ import type { GitStatus } from '../../shared/source-control/status'
 import { exists } from '../disk/paths'
 import { git, topFolder } from '../git'
 
-/** Null when the folder is gone or lies in no repository. */
+/** Null when the folder lies in no repository. */
 export async function readStatus(folder: string): Promise<GitStatus | null> {
   try {
     const [top, merging, output] = await Promise.all([
@@ -14,9 +14,7 @@ export async function readStatus(folder: string): Promise<GitStatus | null> {
     const { head, upstream: _, ...status } = parseStatus(output)
     return { top, branch: head ?? 'unknown', ...status, isMerging: merging }
   } catch (error) {
-    if (/not a git repository|must be run in a work tree|cannot change to/i.test((error as Error).message)) {
-      return null
-    }
+    if (/not a git repository|must be run in a work tree/i.test((error as Error).message)) return null
     throw error
   }
 }
