@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import { isAlive } from '../agent-programs/processes/process-table'
 import { runWithLimits } from './limited-run'
 import { startProgram, startProgramsAside } from './start-program'
@@ -85,14 +86,15 @@ async function startTied(script: string) {
   return { program, lines, line }
 }
 
-test('when what starts them is gone, those that run fail, and the next ones start here', async () => {
+test('when what starts them is gone, those that run fail, and the next ones start here until another takes its place', async () => {
   const tied = await startTied('echo ready; sleep 60')
   await tied.line('ready')
   const program = await startProgram(sh('sleep 1'))
   const ended = program.ended.catch((error: Error) => error)
   process.kill(await parentOf('echo $PPID'), 'SIGKILL')
   expect(await ended).toBeInstanceOf(Error)
+  expect(await parentOf('echo $PPID')).toBe(process.pid)
   for (const pid of [tied.program.pid, Number(tied.lines()[0])])
     await expect.poll(() => isAlive(pid)).toBe(false)
-  expect(await parentOf('echo $PPID')).toBe(process.pid)
+  await eventually(async () => expect(await parentOf('echo $PPID')).not.toBe(process.pid))
 })

@@ -20,6 +20,9 @@ export type FromStarter =
       | { failure: { message: string; code: string | undefined } }
     ))
 
+/** Before the next process takes the place of one that was killed. */
+const PAUSE_MS = 1000
+
 let starter: Starter | null = null
 
 /** Starts a program without holding up the terminals. Fails when it can't be started. */
@@ -27,7 +30,7 @@ export function startProgram(call: ProgramCall, output: ProgramOutput = {}): Pro
   return starter ? starter.start(call, output) : startHere(call, output)
 }
 
-/** From when its process is ready until it ends, programs are started by it; `file` is what it runs. */
+/** From when its process is ready, programs are started by it; `file` is what it runs. */
 export function startProgramsAside(file: string): Promise<void> {
   return new Promise(resolve => {
     const child = fork(file, { execArgv: [], serialization: 'advanced' })
@@ -41,9 +44,12 @@ export function startProgramsAside(file: string): Promise<void> {
     })
     child.once('error', error => console.error('[programs] They are started by the main process:', error))
     child.once('exit', () => {
-      if (starter === own) starter = null
+      const wasReady = starter === own
+      if (wasReady) starter = null
       own.end()
       resolve()
+      // Where the first one never was, the next would do no better.
+      if (wasReady) setTimeout(() => void startProgramsAside(file), PAUSE_MS).unref()
     })
   })
 }
