@@ -102,8 +102,8 @@ export class InFrontReader {
     if (agent && front) this.agentSeenIn.set(terminalId, front.pid)
     const seenIn = this.agentSeenIn.get(terminalId)
     const hadAgent = seenIn !== undefined || recordedAgent(terminalId) !== null
-    // In tmux or over ssh, no process tells that a shell has come back.
-    const isWithoutAgent = !agent && seenIn !== undefined && (!front || seenIn === front.pid)
+    // In tmux or over ssh, no process tells that a shell has come back. Nor does any while they can't be read.
+    const isWithoutAgent = !agent && (front ? seenIn === front.pid : hadAgent)
     return {
       front: {
         agent,

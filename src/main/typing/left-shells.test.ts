@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { findSession } from '../../shared/records/lists'
 import { startService } from '../control-api/test-service'
 import { forEachAgent } from './test-typing'
 
@@ -22,15 +23,23 @@ test('a text is not run by the shell that an agent has left, unless that is mean
   })
 })
 
-test('no shell runs a text for the agent that it follows, though the processes can’t be read', async () => {
-  const { service, openAgent, host } = startService()
-  const { id } = await openAgent('claude')
-  await service.work.sendInput(id, { text: '/exit' })
-  await eventually(async () => expect((await service.inFront(id)).isShell).toBe(true))
-  vi.spyOn(host, 'frontProgram').mockResolvedValue(null)
-  const sent = service.work.sendInput(id, { text: 'echo oops' })
-  await expect(sent).rejects.toMatchObject({ code: 'agent_ended' })
-})
+test.each(['it has ended', 'it was started'])(
+  'no shell runs a text for the agent that it follows, though no processes can be read since %s',
+  async since => {
+    const { service, openAgent, host, mirror, store } = startService()
+    const { id } = await openAgent('claude')
+    const workspaces = store.get('workspaces')!
+    findSession(workspaces, id)!.session.cliToolName = 'claude'
+    store.set('workspaces', workspaces)
+    const hideProcesses = () => vi.spyOn(host, 'frontProgram').mockResolvedValue(null)
+    if (since === 'it was started') hideProcesses()
+    await service.work.sendInput(id, { text: '/exit' })
+    await eventually(() => expect(mirror.screen(id)).toContain('$'))
+    hideProcesses()
+    const sent = service.work.sendInput(id, { text: 'echo oops' })
+    await expect(sent).rejects.toMatchObject({ code: 'agent_ended' })
+  },
+)
 
 test('an agent that only prints an answer gets no message', async () => {
   const { service, openShell, host } = startService()

@@ -40,12 +40,29 @@ export async function readAgentProcesses(
 /** Those shells and what is in front of them, or null when that cannot be read. */
 export async function readProcessesInFront(shells: Iterable<number>): Promise<AgentProcessRow[] | null> {
   // `ps` would have to run twice: who is in front shows only in the first table.
-  if (process.platform !== 'linux') return readAgentProcesses()
+  if (process.platform !== 'linux') return readSharedTable()
   try {
     return await readLinuxProcesses(new Set(shells))
   } catch {
     return null
   }
+}
+
+let lastReading: Promise<unknown> = Promise.resolve()
+let nextReading: Promise<AgentProcessRow[] | null> | undefined
+
+/**
+ * Whoever asks while `ps` runs gets what its next run finds, which tells what is there now. A run for each of them would be
+ * too slow for all where many agents are written to at once.
+ */
+function readSharedTable(): Promise<AgentProcessRow[] | null> {
+  nextReading ??= lastReading.then(() => {
+    nextReading = undefined
+    const reading = readAgentProcesses()
+    lastReading = reading
+    return reading
+  })
+  return nextReading
 }
 
 /** Dates as they are parsed below, and letters as they are: in the C locale, "é" may come as "M-CM-)". */
