@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createConnection, createServer, type Server, type Socket } from 'node:net'
-import { tmpdir, userInfo } from 'node:os'
+import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -38,7 +38,8 @@ const AGENT_SCRIPT = `export default async agent => {
  * goes there passes through a network that can be cut.
  */
 export class SshHost {
-  readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-ssh-host-')))
+  /** Sockets lie in it, for whose paths a Mac's own temporary folder is too long. */
+  readonly folder = realpathSync(mkdtempSync('/tmp/orvane-host-'))
   /** The home folder there. */
   readonly home = join(this.folder, 'home')
   /** A folder for the PATH in which "ssh" knows the host by the name "build-box". */
