@@ -10,7 +10,7 @@ test('a newcomer gets from the welcome screen to a connected agent, led by the c
   const home = newHome()
   const userData = join(home, 'user-data')
   for (const folder of [userData, join(home, 'webshop')]) mkdirSync(folder)
-  writeFileSync(join(home, 'script.mjs'), 'export default async agent => { await agent.message() }')
+  writeFileSync(join(home, 'script.mjs'), 'export default async agent => { for (;;) await agent.message() }')
   const settings = {
     ...DEFAULT_SETTINGS,
     defaultShell: '/bin/bash',
