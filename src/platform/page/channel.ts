@@ -126,7 +126,8 @@ const { fetch } = window
 async function fetchText(address: string): Promise<string> {
   const answer = await fetch(address)
   if (!answer.ok) throw new Error(`A message could not be fetched: ${answer.status}`)
-  return answer.text()
+  // Its own text() takes twice as long.
+  return decoder.decode(await answer.arrayBuffer())
 }
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
