@@ -80,10 +80,11 @@ test.each(['with', 'without'])('a command with many quotes runs on its host, %s 
   const command = `printf '%s|' ${words.map(word => `'${word}'`).join(' ')}`
   writeFileSync(
     join(folder, 'launcher'),
-    launcherScript({ host: 'build', command }, 'id', join(folder, 'ssh')),
+    launcherScript({ host: 'build', command, cwd: '-odd' }, 'id', join(folder, 'ssh')),
   )
   const env = { PATH: folder, HOME: folder, SHELL: join(folder, 'shell') }
-  const { stdout } = spawnSync('/bin/sh', [join(folder, 'launcher')], { env, encoding: 'utf8' })
+  mkdirSync(join(folder, '-odd'))
+  const { stdout } = spawnSync('/bin/sh', [join(folder, 'launcher')], { cwd: folder, env, encoding: 'utf8' })
   expect(stdout).toContain(words.join('|'))
 })
 

@@ -127,5 +127,7 @@ const printLine = (text: string) => `printf '%s\\r\\n' ${shellWord(text)}`
 
 function folderWord(folder: string | undefined): string {
   if (folder === undefined || folder === '~') return '"$HOME"'
-  return folder.startsWith('~/') ? `"$HOME"/${shellWord(folder.slice(2))}` : shellWord(folder)
+  if (folder.startsWith('~/')) return `"$HOME"/${shellWord(folder.slice(2))}`
+  // Its name may begin like an option, and CDPATH may lead to another folder of that name.
+  return shellWord(folder.startsWith('/') ? folder : `./${folder}`)
 }
