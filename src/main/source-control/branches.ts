@@ -1,5 +1,6 @@
 import type { BranchList, MergeAnswer } from '../../shared/source-control/branches'
 import { askGit, type Git, git, isInWorkTree } from '../git'
+import { onceUnlocked } from './staging'
 import { isMerging } from './status'
 
 /** Null when the folder lies in no repository. */
@@ -55,7 +56,7 @@ export async function mergeBranch(folder: string, branch: string, into?: string)
     }
     const head = () => git(folder, 'rev-parse', 'HEAD')
     const before = await head()
-    await git(folder, 'merge', '--no-edit', source)
+    await onceUnlocked(() => git(folder, 'merge', '--no-edit', source))
     return { success: true, data: { merged: true, alreadyUpToDate: (await head()) === before } }
   } catch (error) {
     console.error('Git merge error:', error)
@@ -93,7 +94,8 @@ async function readCheckout(folder: string): Promise<Checkout> {
 /** Unlike a checkout, it refuses to leave a merge or a rebase behind. */
 async function switchTo(folder: string, target: Checkout): Promise<void> {
   try {
-    await git(folder, 'switch', ...(target.commit ? ['--detach', target.commit] : [target.branch]))
+    const place = target.commit ? ['--detach', target.commit] : [target.branch]
+    await onceUnlocked(() => git(folder, 'switch', ...place))
   } catch (error) {
     // A hook that fails afterwards takes nothing back.
     if ((await readCheckout(folder)).branch !== target.branch) throw error
@@ -104,7 +106,7 @@ async function switchTo(folder: string, target: Checkout): Promise<void> {
 async function switchBack(folder: string, before: Checkout): Promise<string | null> {
   try {
     // A merge that a hook refused is still there, and nothing else was before it.
-    if (await isMerging(folder)) await git(folder, 'merge', '--abort')
+    if (await isMerging(folder)) await onceUnlocked(() => git(folder, 'merge', '--abort'))
     await switchTo(folder, before)
     return null
   } catch (error) {

@@ -220,12 +220,21 @@ test('commits go to another repository and come from there, and nobody is asked 
 })
 
 test('a step waits for an agent’s own git to end', async () => {
+  const lock = () => {
+    write('.git/index.lock', '')
+    setTimeout(() => rmSync(join(folder, '.git/index.lock')), 300)
+  }
   write('file', '1')
-  write('.git/index.lock', '')
-  const staging = ask('gitStage', folder, 'file')
-  setTimeout(() => rmSync(join(folder, '.git/index.lock')), 300)
-  await staging
+  lock()
+  await ask('gitStage', folder, 'file')
   expect((await status()).staged).toEqual(['file'])
+
+  git('commit', '-qm', 'first')
+  git('switch', '-qc', 'other')
+  write('file', '2')
+  git('commit', '-qam', 'second')
+  lock()
+  expect(await ask('gitMerge', folder, 'other', 'main')).toMatchObject({ data: { merged: true } })
 })
 
 test('a checkout takes a branch and nothing else', async () => {

@@ -50,12 +50,15 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   )
   requests.handle('gitMerge', (_, folder, branch, into) => mergeBranch(folder, branch, into))
   requests.handle('gitMergeAbort', (_, folder) =>
-    asResult('Git merge abort error:', async () => void (await git(folder, 'merge', '--abort'))),
+    asResult(
+      'Git merge abort error:',
+      async () => void (await onceUnlocked(() => git(folder, 'merge', '--abort'))),
+    ),
   )
   requests.handle('gitDeleteBranch', (_, folder, branch, force) =>
     asResult(
       'Git delete branch error:',
-      async () => void (await git(folder, 'branch', force ? '-D' : '-d', '--', branch)),
+      async () => void (await onceUnlocked(() => git(folder, 'branch', force ? '-D' : '-d', '--', branch))),
     ),
   )
 }
