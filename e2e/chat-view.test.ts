@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core'
+import type { Page, Point } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
 import { eventually } from '../test/eventually'
@@ -235,6 +235,28 @@ test('a question with several answers goes off with what was ticked and typed', 
   )
 })
 
+/** Clicks something the moment it is there, which a busy machine would keep a test from. */
+async function clickAsSoonAs(selector: string, { x, y }: Point): Promise<{ done(): Promise<void> }> {
+  const click = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }
+  const watch = await page.evaluateHandle(
+    (selector, click) => ({
+      done: new Promise<void>(resolve => {
+        const observer = new MutationObserver(() => {
+          const found = document.querySelector(selector)
+          if (!found) return
+          observer.disconnect()
+          found.dispatchEvent(new MouseEvent('click', click))
+          resolve()
+        })
+        observer.observe(document.body, { childList: true, subtree: true, attributes: true })
+      }),
+    }),
+    selector,
+    click,
+  )
+  return { done: () => watch.evaluate(({ done }) => done) }
+}
+
 test('one press answers one question, drops one message and stops nothing', async () => {
   await show('permission')
   await page.evaluate(() => {
@@ -276,11 +298,12 @@ test('one press answers one question, drops one message and stops nothing', asyn
   await show('queue')
   const discard = await page.waitForSelector('[aria-label="Queued messages"] [aria-label^="Discard"]')
   const first = await discard!.clickablePoint()
-  await page.mouse.click(first.x, first.y, { count: 2 })
-  await page.waitForFunction(
-    () => document.querySelectorAll('[aria-label="Queued messages"] li').length === 1,
+  const third = await clickAsSoonAs(
+    '[aria-label="Queued messages"] li:only-child [aria-label^="Discard"]',
+    first,
   )
-  await page.mouse.click(first.x, first.y)
+  await page.mouse.click(first.x, first.y, { count: 2 })
+  await third.done()
   expect((await calls()).filter(([name]) => name === 'discardQueued')).toHaveLength(1)
 
   await show('long')
@@ -293,24 +316,9 @@ test('one press answers one question, drops one message and stops nothing', asyn
   })
   await page.keyboard.type('Go on')
   const send = await (await page.waitForSelector('[aria-label="Send"]'))!.clickablePoint()
-  // A busy machine must not come between the two.
-  const second = await page.evaluateHandle(
-    click => ({
-      pressed: new Promise<void>(resolve => {
-        const observer = new MutationObserver(() => {
-          const stop = document.querySelector('[aria-label="Stop the agent"]')
-          if (!stop) return
-          observer.disconnect()
-          stop.dispatchEvent(new MouseEvent('click', click))
-          resolve()
-        })
-        observer.observe(document.body, { childList: true, subtree: true, attributes: true })
-      }),
-    }),
-    { bubbles: true, cancelable: true, detail: 1, clientX: send.x, clientY: send.y },
-  )
+  const second = await clickAsSoonAs('[aria-label="Stop the agent"]', send)
   await page.mouse.click(send.x, send.y)
-  await second.evaluate(({ pressed }) => pressed)
+  await second.done()
   expect((await calls()).filter(([name]) => name === 'interrupt')).toEqual([])
   await pause(450)
   await page.mouse.click(send.x, send.y)
