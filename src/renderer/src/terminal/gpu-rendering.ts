@@ -1,4 +1,4 @@
-import { WebglAddon } from '@xterm/addon-webgl'
+import type { WebglAddon } from '@xterm/addon-webgl'
 import type { Terminal } from '@xterm/xterm'
 import { readStorage, writeStorage } from '../ui/local-storage'
 import { shareStyles } from './shared-styles'
@@ -17,7 +17,26 @@ interface GpuTerminal {
 
 /** The longest shown or hidden first. */
 const terminals = new Map<Terminal, GpuTerminal>()
+/** On screen, and waiting for the drawing to be loaded. */
+const waiting = new Set<Terminal>()
 let isFast: boolean | undefined
+let Addon: typeof WebglAddon | undefined
+
+/** To be waited for before the first terminal is drawn, which would change its looks otherwise. */
+export async function loadGpuDrawing(): Promise<void> {
+  isFast ??= wasFastGpu() ?? undefined
+  if (isFast) await loadAddon()
+}
+
+/** Few starts need it, and all others are quicker without. */
+async function loadAddon(): Promise<void> {
+  try {
+    Addon ??= (await import('@xterm/addon-webgl')).WebglAddon
+  } catch (error) {
+    console.error('[Terminal] The emulator goes on drawing by itself:', error)
+    isFast = false
+  }
+}
 
 /**
  * Draws a terminal that comes on screen with the graphics processor where there is one. Otherwise, and for more
@@ -30,9 +49,15 @@ export function drawWithGpu(terminal: Terminal): void {
     terminals.set(terminal, { ...known, isShown: true })
     return
   }
-  isFast ??= wasFastGpu() ?? noteGpu()
-  if (!isFast || !makeRoom()) return
-  const addon = new WebglAddon()
+  isFast ??= noteGpu()
+  if (!isFast) return
+  if (!Addon) {
+    waiting.add(terminal)
+    void loadAddon().then(() => waiting.delete(terminal) && drawWithGpu(terminal))
+    return
+  }
+  if (!makeRoom()) return
+  const addon = new Addon()
   try {
     terminal.loadAddon(addon)
   } catch {
@@ -47,11 +72,13 @@ export function drawWithGpu(terminal: Terminal): void {
 
 /** A hidden terminal keeps its context, ready to be shown, until another needs it. */
 export function noteHidden(terminal: Terminal): void {
+  waiting.delete(terminal)
   const known = terminals.get(terminal)
   if (known) known.isShown = false
 }
 
 export function endGpuDrawing(terminal: Terminal): void {
+  waiting.delete(terminal)
   const known = terminals.get(terminal)
   terminals.delete(terminal)
   if (!known) return

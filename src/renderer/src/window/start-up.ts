@@ -23,6 +23,7 @@ import { readStoredTabs, restoreSessionTabs } from '../model/tabs/session-tabs'
 import { followUpdates } from '../settings/version/update-state'
 import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
+import { loadGpuDrawing } from '../terminal/gpu-rendering'
 import { dropWhatIsThrown, takeDragsAnywhere } from '../ui/drop-target'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { keepMiddlePressesFromPasting } from './middle-press'
@@ -45,7 +46,13 @@ export async function startWindow(): Promise<void> {
   // Everything is read before anything is shown: each session on screen starts a terminal, and what is asked for
   // after that waits behind them all.
   const storedTabs = isMainAppWindow ? readStoredTabs() : null
-  const [records, tabs] = await Promise.all([readRecords(), storedTabs, loadTerminalFont(), followDrafts()])
+  const [records, tabs] = await Promise.all([
+    readRecords(),
+    storedTabs,
+    loadTerminalFont(),
+    loadGpuDrawing(),
+    followDrafts(),
+  ])
   changeModel(records)
   applyAfterLoad()
   if (tabs) restoreSessionTabs(tabs)
