@@ -12,6 +12,8 @@ await main(async () => {
   )
   if (files.length === 0) throw new Refusal(`No benchmark's name holds "${wanted}".`)
 
+  // Each Node.js that starts would read all of these first, which takes as long as its own start.
+  delete process.env.NODE_EXTRA_CA_CERTS
   const { runnerImport } = await import('vite')
   const rows = []
   for (const file of files) {
