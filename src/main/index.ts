@@ -61,6 +61,7 @@ async function start(): Promise<void> {
     desktop.start(),
     import('./composition/compose').then(({ compose }) => {
       void startProgramsAside(join(resourcesFolder, 'main/starter.js'))
+      void desktop.pages.readAhead('/index.html')
       return compose(app, desktop, { updateKey, feedback })
     }),
   ])

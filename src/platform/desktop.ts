@@ -10,7 +10,7 @@ import type { TakenKey } from './keys'
 import { ApplicationMenu } from './menu'
 import { Notifications } from './notifications'
 import { Openers, openWithSystem } from './openers'
-import { servePageFiles } from './page-files'
+import { PageFiles } from './page-files'
 import { PowerMonitor } from './power'
 import { openTestChannel, type Recorded } from './test-channel'
 import { Tray } from './tray'
@@ -32,6 +32,7 @@ export class Desktop {
   readonly notifications: Notifications
   readonly openers: Openers
   readonly power: PowerMonitor
+  readonly pages: PageFiles
   private readonly folder: string
   private readonly recorded: Recorded[] = []
   private shownTray: Tray | null = null
@@ -41,13 +42,14 @@ export class Desktop {
     { folder, ...options }: DesktopOptions,
   ) {
     this.folder = folder
+    this.pages = new PageFiles(
+      join(app.paths.resources, 'renderer'),
+      app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
+    )
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
     const windows = new WindowLayer(withWindow => startBrowser(app, folder, withWindow), {
       ...options,
-      pages: servePageFiles(
-        join(app.paths.resources, 'renderer'),
-        app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
-      ),
+      pages: this.pages.serve,
       isMac: app.isMac,
       channelScript: script('channel'),
       frameGuardScript: script('frame-guard'),

@@ -46,3 +46,22 @@ test('Who listens to a page is let go with it, and who waits for its answer hear
   expect(await other).toEqual({})
   expect(heard).toEqual(['one', 'other', 'other'])
 })
+
+test('A body that is packed already becomes the last parameter of its message', async () => {
+  const output = new PassThrough()
+  const browser = new DevtoolsSession(new DevtoolsPipe(output, new PassThrough(), () => {}), 'page')
+  const params = { requestId: '7', responseCode: 200, responseHeaders: [{ name: 'x', value: '"}' }] }
+  void browser.fulfil(params, Buffer.from('YSBib2R5'))
+  void browser.send('Page.enable')
+  const messages = output.read().toString().split('\0')
+  expect(messages.pop()).toBe('')
+  expect(messages.map((text: string) => JSON.parse(text))).toEqual([
+    {
+      id: 1,
+      method: 'Fetch.fulfillRequest',
+      sessionId: 'page',
+      params: { ...params, body: 'YSBib2R5' },
+    },
+    { id: 2, method: 'Page.enable', sessionId: 'page', params: {} },
+  ])
+})

@@ -41,12 +41,20 @@ export class DevtoolsPipe {
     output.on('error', () => this.close())
   }
 
-  send(method: string, params: unknown = {}, sessionId?: string): Promise<unknown> {
+  /** `body` is one more parameter, which is sent as it is: to look for what JSON must escape takes its time. */
+  send(method: string, params: unknown = {}, sessionId?: string, body?: Uint8Array): Promise<unknown> {
     if (this.closed) return Promise.reject(new Error(`${method}: the browser has ended`))
     const id = this.nextId++
     return new Promise((resolve, reject) => {
       this.pending.set(id, { method, sessionId, resolve, reject })
-      this.output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+      const message = JSON.stringify({ id, method, sessionId, params })
+      if (!body) {
+        this.output.write(`${message}\0`)
+        return
+      }
+      this.output.write(`${message.slice(0, -2)},"body":"`)
+      this.output.write(body)
+      this.output.write('"}}\0')
     })
   }
 
@@ -131,6 +139,11 @@ export class DevtoolsSession {
     ...[params]: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']> {
     return this.pipe.send(method, params, this.id) as Promise<Commands[Method]['returnType']>
+  }
+
+  /** Answers a request that waits in the browser, with a body in base64. */
+  async fulfil(params: Protocol.Fetch.FulfillRequestRequest, body: Uint8Array): Promise<void> {
+    await this.pipe.send('Fetch.fulfillRequest', params, this.id, body)
   }
 
   /** Hears one kind of event; answers a function that ends this. */

@@ -15,6 +15,18 @@ export interface PageAnswer {
   body: Uint8Array | Readable
 }
 
+/** One whose body may have been packed before it was asked for. */
+export type PackedAnswer = Omit<PageAnswer, 'body'> & { body: Uint8Array | Packed }
+
+/** Bytes as the browser takes them, in base64. */
+export class Packed {
+  readonly text: Uint8Array
+
+  constructor(bytes: Uint8Array | string) {
+    this.text = Buffer.from(Buffer.from(bytes as Uint8Array).toString('base64'), 'latin1')
+  }
+}
+
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -48,11 +60,28 @@ const POLICY = [
  * Answers the application's own pages from the folder they were built into, or from a development server, which
  * then stands behind the same origin.
  */
-export function servePageFiles(folder: string, developmentServer?: string) {
-  return async ({ address }: PageRequest): Promise<PageAnswer> => {
+export class PageFiles {
+  private readonly ahead = new Map<string, Packed>()
+
+  constructor(
+    private readonly folder: string,
+    private readonly developmentServer?: string,
+  ) {}
+
+  /** Packs a page, such as "/index.html", and what it loads first. That takes far longer than to read it, and the page would wait. */
+  async readAhead(page: string): Promise<void> {
+    if (this.developmentServer) return
+    const text = await readFile(join(this.folder, page), 'utf8')
+    this.ahead.set(page, new Packed(text))
+    for (const [, path] of text.matchAll(/"(\/assets\/[^"]+)"/g)) {
+      this.ahead.set(path!, new Packed(await readFile(join(this.folder, path!))))
+    }
+  }
+
+  readonly serve = async ({ address }: PageRequest): Promise<PackedAnswer> => {
     const { pathname, search } = new URL(address)
-    if (developmentServer) {
-      const answer = await fetch(new URL(pathname + search, developmentServer))
+    if (this.developmentServer) {
+      const answer = await fetch(new URL(pathname + search, this.developmentServer))
       const type = answer.headers.get('content-type') ?? 'application/octet-stream'
       return {
         status: answer.status,
@@ -64,7 +93,8 @@ export function servePageFiles(folder: string, developmentServer?: string) {
     const path = normalize(decodeURIComponent(pathname === '/' ? '/index.html' : pathname))
     if (path.includes('..')) return notFound()
     try {
-      const body = await readFile(join(folder, path))
+      const body = this.ahead.get(path) ?? (await readFile(join(this.folder, path)))
+      this.ahead.delete(path)
       const type = TYPES[extname(path)] ?? 'application/octet-stream'
       // Their names change with their contents, so a page that is loaded again needs none of them again.
       const cache = pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-store'
@@ -76,7 +106,7 @@ export function servePageFiles(folder: string, developmentServer?: string) {
   }
 }
 
-export const notFound = (): PageAnswer => ({
+export const notFound = () => ({
   status: 404,
   headers: { 'content-type': 'text/plain; charset=utf-8' },
   body: new TextEncoder().encode('Not found'),

@@ -11,9 +11,9 @@ import {
 } from './addresses'
 import type { DevtoolsSession } from './devtools-pipe'
 import { LargeAnswers } from './large-answers'
-import { notFound, type PageAnswer, type PageRequest } from './page-files'
+import { notFound, Packed, type PackedAnswer, type PageAnswer, type PageRequest } from './page-files'
 
-export type AddressHandler = (request: PageRequest) => Promise<PageAnswer> | PageAnswer
+export type AddressHandler = (request: PageRequest) => Promise<PageAnswer | PackedAnswer> | PageAnswer
 
 /** A new window's first request, which waits for an answer. */
 export interface FirstRequest {
@@ -26,7 +26,7 @@ export interface FirstRequest {
 /** The page was loaded anew or closed meanwhile, or its browser has ended. */
 const NOBODY_WAITS = /Invalid InterceptionId|the browser has ended/
 
-type Answer = Omit<PageAnswer, 'body'> & { body: Uint8Array | string }
+type Answer = Omit<PageAnswer, 'body'> & { body: Uint8Array | string | Packed }
 
 /** Answers what pages and their frames ask for at our own addresses, and decides which others they may go to. */
 export class PageRequests {
@@ -126,7 +126,7 @@ async function ask(
   handler: AddressHandler,
   { request: { method, headers } }: Protocol.Fetch.RequestPausedEvent,
   address: string,
-): Promise<PageAnswer> {
+): Promise<PageAnswer | PackedAnswer> {
   try {
     return await handler({ method, address, headers })
   } catch (error) {
@@ -136,13 +136,10 @@ async function ask(
 }
 
 async function fulfil(browser: DevtoolsSession, requestId: string, { status, headers, body }: Answer) {
-  await browser.send('Fetch.fulfillRequest', {
-    requestId,
-    responseCode: status,
-    responseHeaders: Object.entries(headers).map(([name, value]) => ({
-      name,
-      value: toBrowserAddress(value),
-    })),
-    body: Buffer.from(body).toString('base64'),
-  })
+  const responseHeaders = Object.entries(headers).map(([name, value]) => ({
+    name,
+    value: toBrowserAddress(value),
+  }))
+  const { text } = body instanceof Packed ? body : new Packed(body)
+  await browser.fulfil({ requestId, responseCode: status, responseHeaders }, text)
 }
