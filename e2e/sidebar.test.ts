@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -14,7 +14,7 @@ beforeAll(async () => {
 })
 beforeEach(async () => {
   page = await app.startOver()
-  projects = mkdtempSync(join(app.userData, 'projects-'))
+  projects = realpathSync(mkdtempSync(join(app.userData, 'projects-')))
 })
 afterAll(() => app.dispose())
 

@@ -157,8 +157,8 @@ test('a first prompt waits for the agent that was asked for, and comes back when
       client: 'me',
     })
     const id = store.get('workspaces')![0]!.sessions.find(({ name }) => name === prompt)!.id
-    // The person doesn't wait until the agent is there.
-    const begins = typed && eventually(() => expect(mirror.screen(id).join()).toContain(command))
+    // The person doesn't wait until the agent is there. The command may take more than one row.
+    const begins = typed && eventually(() => expect(mirror.screen(id).join('')).toContain(command))
     if (begins) void begins.then(() => host.writeInput(id, typed))
     const { note = 'sent' } = await opening
     return [note, mirror.screen(id).join('\n').includes('oops')]

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -145,7 +145,8 @@ test('a loop goes on in the folder in which its conversation ran', async () => {
   const store = newStore()
   const { host, loops, open, text } = startLoops(store)
   const { id, terminalId } = open('a')
-  const folder = join(store.get('workspaces')![0]!.path, 'inside')
+  // As conversations name their folders.
+  const folder = join(realpathSync(store.get('workspaces')![0]!.path), 'inside')
   mkdirSync(folder)
   await loops.restart(id)
   await host.killAll()
