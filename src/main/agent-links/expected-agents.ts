@@ -7,7 +7,7 @@ import type { ConversationLinks, StoredLink } from './conversation-links'
 
 const LOOK_MS = 1000
 /** The prompt may still be the one that the command was typed at. */
-const PROMPT_LOOKS = 2
+const PROMPT_LOOKS = 3
 /** What a command does before it starts the agent may take this many looks. */
 const MAX_LOOKS = 120
 

@@ -172,7 +172,10 @@ export class TranscriptCopies {
     const file = await open(path, constants.O_RDWR | constants.O_CREAT, 0o600)
     try {
       await file.truncate(offset)
-      if (bytes.length > 0) await file.write(bytes, 0, bytes.length, offset)
+      // A disk that is nearly full takes a part first, and refuses only the rest.
+      for (let done = 0; done < bytes.length; ) {
+        done += (await file.write(bytes, done, bytes.length - done, offset + done)).bytesWritten
+      }
     } finally {
       await file.close()
     }
