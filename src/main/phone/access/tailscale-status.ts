@@ -89,9 +89,11 @@ async function askTailscale(): Promise<string | null> {
 
 /** A computer that is signed out gives its status together with a failure. */
 async function run(program: string): Promise<string | null> {
-  const limits = { timeoutMs: TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES }
+  // On a Mac, it may be the application itself: without this, it takes commands from terminals only.
+  const env = { ...process.env, TAILSCALE_BE_CLI: '1' }
+  const options = { env, timeoutMs: TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES }
   try {
-    return (await runProgram(program, ['status', '--json'], limits)).stdout
+    return (await runProgram(program, ['status', '--json'], options)).stdout
   } catch (error) {
     const { stdout } = error as Partial<CommandFailure>
     return stdout?.trim().startsWith('{') ? stdout : null
