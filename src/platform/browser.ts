@@ -23,6 +23,20 @@ export interface BrowserOptions {
 const START_TIMEOUT_MS = 30_000
 const END_TIMEOUT_MS = 3000
 
+/** What would only cost time and memory. */
+const UNUSED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'DialMediaRouteProvider',
+  // The suggestions of an address bar, which no window has, would get a process of their own.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+]
+/** A process that waits for the next page, so that it opens sooner. */
+const SPARE_PROCESS = 'SpareRendererForSitePerProcess'
+
 const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -35,16 +49,6 @@ const FLAGS = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-extensions',
-  `--disable-features=${[
-    'Translate',
-    'MediaRouter',
-    'OptimizationHints',
-    'AutofillServerCommunication',
-    'DialMediaRouteProvider',
-    // The suggestions of an address bar, which no window has, would get a process of their own.
-    'WebUIOmniboxPopup',
-    'WebUIOmniboxAimPopup',
-  ]}`,
   '--disable-hang-monitor',
   '--disable-popup-blocking',
   '--disable-prompt-on-repost',
@@ -266,7 +270,9 @@ function browserArguments(options: BrowserOptions, withPipe = true): string[] {
   // The browser refuses to run as root with its sandbox; the second flag hides its warning bar.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
   if (!withPipe) return flags
-  flags.push(...FLAGS, '--remote-debugging-pipe')
+  // Nobody waits for a page that nobody sees.
+  const unused = options.headless ? [...UNUSED_FEATURES, SPARE_PROCESS] : UNUSED_FEATURES
+  flags.push(...FLAGS, `--disable-features=${unused}`, '--remote-debugging-pipe')
   if (options.headless) flags.push('--headless=new', '--mute-audio')
   else flags.push(DARK_CONTENT, WINDOW_SIZE)
   if (options.devtoolsPort) flags.push(`--remote-debugging-port=${options.devtoolsPort}`)
