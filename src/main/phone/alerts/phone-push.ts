@@ -40,7 +40,7 @@ interface PushDependencies {
 export class PhonePush {
   private readonly file: PrivateList<PushSubscriptionRecord>
   private subscriptions: PushSubscriptionRecord[]
-  /** What each agent did last, and since when. */
+  /** What each agent that isn't idle does, and since when. */
   private readonly seen = new Map<string, { state: ScreenState; since: number }>()
   private readonly lastSent = new Map<string, number>()
   private readonly now: () => number
@@ -126,9 +126,11 @@ export class PhonePush {
   private hear({ sessionId, state: shown, question }: SessionScreenStatus): void {
     const state = shown === 'done' ? 'idle' : shown
     const before = this.seen.get(sessionId)
-    if (before?.state === state) return
+    if ((before?.state ?? 'idle') === state) return
     const now = this.now()
-    this.seen.set(sessionId, { state, since: now })
+    // Sessions that have ended are told to be idle, and nothing is ever told of them again.
+    if (state === 'idle') this.seen.delete(sessionId)
+    else this.seen.set(sessionId, { state, since: now })
     const session = this.deps.session(sessionId)
     if (!session?.agent) return
     if (state === 'waiting') {
