@@ -141,6 +141,15 @@ test('a worktree whose hook failed after it was made is stored, and the person r
   expect(await records.ask('syncWorktreeWorkspaces')).toEqual(nothing)
 })
 
+test('of two worktrees that want one folder at the same time, only one is made', async () => {
+  const { id } = await addRepository(repository)
+  const answers = await Promise.all(
+    ['a/b', 'a-b'].map(branch => records.ask('addWorktreeWorkspace', id, branch)),
+  )
+  expect(answers.filter(answer => answer?.success)).toHaveLength(1)
+  expect(branches()).toHaveLength(2)
+})
+
 test('what happens while git runs a slow hook is kept', async () => {
   const hook = slowHook()
   const parent = await addRepository(repository)

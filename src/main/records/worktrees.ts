@@ -4,7 +4,7 @@ import type { Result, WorktreeErrorType } from '../../shared/records/results'
 import type { Workspace } from '../../shared/records/workspaces'
 import { trimName } from '../../shared/text/clean-line'
 import { exists, isFolderInTime } from '../disk/paths'
-import { type Git, git, isInWorkTree, runGit } from '../git'
+import { askGit, type Git, git, isInWorkTree, runGit } from '../git'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
@@ -46,7 +46,7 @@ export async function addWorktreeWorkspace(
       const command = ['worktree', 'add', '--quiet', '--', path, branchName]
       await runGit(parent.path, command, { place: path })
     } catch (error) {
-      if (!(await exists(path).catch(() => false))) {
+      if (!(await holdsBranch(path, branchName))) {
         // Or the name would be taken when the person tries again.
         await inRepository(parent, 'delete branch', ['branch', '-d', '--', branchName])
         throw error
@@ -70,6 +70,10 @@ export async function addWorktreeWorkspace(
     return refusal((error as Error).message.replace(/^fatal: /, ''))
   }
 }
+
+/** False also for a folder that somebody else has made there meanwhile. */
+const holdsBranch = (path: string, branchName: string) =>
+  askGit(path, async git => (await git('branch', '--show-current')).trim() === branchName).catch(() => false)
 
 /**
  * Removes a worktree's folder and, if asked to, its branch. What git refuses is logged and left as it is; answers why
