@@ -61,7 +61,9 @@ async function start(): Promise<void> {
     desktop.start(),
     import('./composition/compose').then(({ compose }) => {
       void startProgramsAside(join(resourcesFolder, 'main/starter.js'))
-      void desktop.pages.readAhead('/index.html')
+      desktop.pages.readAhead('/index.html').catch(error => {
+        console.error('[window] The page could not be read ahead:', error)
+      })
       return compose(app, desktop, { updateKey, feedback })
     }),
   ])
