@@ -120,13 +120,13 @@ const STUBBORN = `
 const { spawn } = require('node:child_process')
 const { writeFileSync } = require('node:fs')
 process.on('SIGTERM', () => console.log('asked to end'))
-const child = spawn('/bin/sh', ['-c', 'trap "" TERM; while :; do sleep 1; done'])
+const child = spawn('/bin/sh', ['-c', 'trap "" TERM; echo $$ >deaf; while :; do sleep 1; done'])
 writeFileSync('child', child.pid + '\\n')
 writeFileSync('own', process.pid + '\\n')`
 
 test('a server that won’t end is killed, with all that it has started', async () => {
   start(STUBBORN)
-  const pids = [await pidIn('child'), await pidIn('own')]
+  const pids = [await pidIn('deaf'), await pidIn('own')]
   const begun = performance.now()
   await server.stop()
   expect(performance.now() - begun).toBeGreaterThan(1900)
