@@ -61,7 +61,7 @@ describe.each(['here', 'aside'])('started %s', way => {
     const call = { ...sh('sleep 60 & echo $!; wait'), isDetached: true }
     const { stdout, ...end } = await runWithLimits(call, { timeoutMs: 1000 })
     expect(end).toMatchObject({ status: null, stoppedBy: 'time' })
-    await expect.poll(() => isAlive(Number(Buffer.concat(stdout)))).toBe(false)
+    await eventually(() => expect(isAlive(Number(Buffer.concat(stdout)))).toBe(false))
   })
 
   test('a tied program hears more and more, and takes with it what it has started', async () => {
@@ -72,7 +72,7 @@ describe.each(['here', 'aside'])('started %s', way => {
     await line('got two')
     program.kill('SIGTERM')
     expect(await program.ended).toEqual({ status: null, signal: 'SIGTERM' })
-    await expect.poll(() => isAlive(Number(lines()[0]))).toBe(false)
+    await eventually(() => expect(isAlive(Number(lines()[0]))).toBe(false))
   })
 })
 
@@ -82,19 +82,19 @@ async function startTied(script: string) {
   const lines = () => Buffer.concat(pieces).toString().split('\n')
   const call = { ...sh(`(trap '' TERM; sleep 60) & echo $!; ${script}`), isTied: true }
   const program = await startProgram(call, { stdout: piece => pieces.push(piece) })
-  const line = (text: string) => expect.poll(lines).toContain(text)
+  const line = (text: string) => eventually(() => expect(lines()).toContain(text))
   return { program, lines, line }
 }
 
 test('when what starts them is gone, those that run fail, and the next ones start here until another takes its place', async () => {
   const tied = await startTied('echo ready; sleep 60')
   await tied.line('ready')
-  const program = await startProgram(sh('sleep 1'))
+  const program = await startProgram(sh('sleep 10'))
   const ended = program.ended.catch((error: Error) => error)
   process.kill(await parentOf('echo $PPID'), 'SIGKILL')
   expect(await ended).toBeInstanceOf(Error)
   expect(await parentOf('echo $PPID')).toBe(process.pid)
   for (const pid of [tied.program.pid, Number(tied.lines()[0])])
-    await expect.poll(() => isAlive(pid)).toBe(false)
+    await eventually(() => expect(isAlive(pid)).toBe(false))
   await eventually(async () => expect(await parentOf('echo $PPID')).not.toBe(process.pid))
 })

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { claudeProjectSlug } from '../../agent-programs/claude/files'
 import type { ForegroundAgent } from '../../agent-programs/foreground-agent'
@@ -321,7 +322,7 @@ describe('a conversation that is linked by hand', () => {
       ['update', 'b', uuid(2)],
       ['forget', 'b'],
     ])
-    await expect.poll(() => answer).not.toBe(notYet)
+    await eventually(() => expect(answer).not.toBe(notYet))
     answer()
     await expect(first).resolves.toMatchObject({ typed: true })
     await expect(wrong).rejects.toMatchObject({ code: 'invalid_id' })
