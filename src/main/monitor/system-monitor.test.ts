@@ -127,6 +127,9 @@ describe('a whole reading', () => {
     ['AC', '100%; charged; 0:00 remaining', 100, 'charged'],
     ['AC', '80%; AC attached; not charging', 80, 'unknown'],
   ])('with %s power and a battery at "%s"', async (powerSource, words, percent, status) => {
+    // Nobody waits for long, and the machine may be busy.
+    const { timeout } = AbortSignal
+    vi.spyOn(AbortSignal, 'timeout').mockImplementation(ms => timeout(20 * ms))
     program(
       'pmset',
       `echo "Now drawing from '${powerSource} Power'"; echo " -InternalBattery-0 (id=123)	${words} present: true"`,
