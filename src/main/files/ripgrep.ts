@@ -20,6 +20,11 @@ const PROGRAMS = findPrograms()
 /** A disk that is gone would keep it waiting for ever. What was found by then counts. */
 const PATIENCE_MS = 10_000
 
+/** It enters the folder by itself: no other program could start while one hangs there. */
+const IN_FOLDER = 'cd -- "$0" && exec "$@"'
+/** What a shell ends with when it finds no such program. */
+const NOT_FOUND = 127
+
 /**
  * Runs ripgrep in a folder and hands on what it prints, piece by piece. It ends once `take` answers that this is enough.
  * Answers which program it was; null when there is none.
@@ -50,11 +55,11 @@ async function run(
     signal,
     take: (chunk: Buffer) => (take(chunk) ? ('enough' as const) : ('more' as const)),
   }
+  const call = { program: '/bin/sh', args: ['-c', IN_FOLDER, folder, program, ...args], env }
   try {
-    await runWithLimits({ program, args, cwd: folder, env }, limits)
-    return true
+    return (await runWithLimits(call, limits)).status !== NOT_FOUND
   } catch (error) {
-    // The system has a word for why a program can't be started.
+    // The system has a word for why a program can't be started, such as for a text that is too long for it.
     if ((error as NodeJS.ErrnoException).code) return false
     throw error
   }
