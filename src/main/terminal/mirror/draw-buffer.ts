@@ -47,12 +47,14 @@ class Pen {
   private column = 0
   /** The look that is set; undefined for none. */
   private style: CellStyle | undefined
-  /** Cells are read into these two rather than into new ones. */
+  /** Cells are read into these rather than into new ones: a coloured history has a look for each word. */
   private cell: IBufferCell
-  private blank: IBufferCell
+  private spare: IBufferCell
+  private readonly blank: IBufferCell
 
   constructor(private readonly buffer: IBuffer) {
     this.cell = buffer.getNullCell()
+    this.spare = buffer.getNullCell()
     this.blank = buffer.getNullCell()
   }
 
@@ -106,7 +108,7 @@ class Pen {
     this.drawn += styleSequence(style)
     this.style = style
     // That cell is kept to compare with, so read the next one elsewhere.
-    if (style === this.cell) this.cell = this.buffer.getNullCell()
+    if (style === this.cell) [this.cell, this.spare] = [this.spare, this.cell]
   }
 
   private print(column: number, cell: IBufferCell): void {
