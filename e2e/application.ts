@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -75,6 +75,8 @@ export class TestApplication {
     )
     const app = new TestApplication(userData, child, port)
     try {
+      // To ask a browser that isn't there yet, twenty times a second, costs far more than a look at a file.
+      await app.until(() => app.hasEnded || existsSync(channelIn(userData)), 'the browser')
       await app.until(async () => (await app.pages()).length > 0, 'a page')
       await drawLittle((await app.pages())[0]!)
     } catch (error) {
@@ -217,11 +219,14 @@ export function startInVain(userData: string, env: NodeJS.ProcessEnv = {}) {
   })
 }
 
+/** The test channel of the application with this user-data folder, which stands once its browser does. */
+const channelIn = (folder: string) => join(folder, 'test.sock')
+
 /** One command to the test channel in a folder. */
 // biome-ignore lint/suspicious/noExplicitAny: each command has an answer of its own.
 export function tell(folder: string, command: Record<string, unknown>): Promise<any> {
   return new Promise((resolve, reject) => {
-    const connection = createConnection(join(folder, 'test.sock'))
+    const connection = createConnection(channelIn(folder))
     connection.once('error', reject)
     connection.once('data', data => {
       connection.end()
