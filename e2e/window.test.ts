@@ -207,8 +207,13 @@ test('what can not be saved is said, also when the person tries again', async ()
   await app.until(isTold, 'the message box')
   await app.tell({ do: 'answer', button: 'OK' })
   await typeIntoShell('again')
+  // What was said of the first try still stands there. The next key would end the second one's wait for a digit and open two.
+  await page.$$eval('[role="log"] p', all => {
+    for (const said of all) said.dataset['old'] = ''
+  })
   await chord('newSession')
-  await page.waitForSelector('[role="log"] ::-p-text(That did not work)')
+  const news = () => page.$$eval('[role="log"] p:not([data-old])', all => all.map(said => said.textContent))
+  await app.until(async () => (await news()).join().includes('That did not work'), 'word of the second try')
 
   rmSync(records, { recursive: true })
   writeFileSync(records, stored)
