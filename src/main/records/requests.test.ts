@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { hostname, tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
 import type { RequestName } from '../../bridge/types'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/records/settings'
 import type { RemoteTarget, TerminalSession, Workspace } from '../../shared/records/workspaces'
@@ -42,6 +43,8 @@ describe('workspaces', () => {
       path: join(folder, 'a'),
       sessions: [{ name: 'Main', cwd: join(folder, 'a'), type: 'regular' }],
     })
+    // Pages list them by the time at which each was made.
+    await eventually(() => expect(Date.now()).toBeGreaterThan(a.createdAt))
     const b = await addWorkspace('b')
     records.picked = null
     expect(await records.ask('addWorkspace')).toBeNull()
