@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Frame, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
+import { loadedFrame } from './frames'
 import { edit, PRIMARY, pressShortcut, pressTogether } from './keys'
 import { newHome, removeHome } from './test-home'
 
@@ -111,11 +112,8 @@ const press = async (selector: string) => (await page.waitForSelector(selector))
 const boxText = () => page.$eval('[data-testid="chat-composer"]', box => (box as HTMLTextAreaElement).value)
 
 /** The frame of a document, once it is drawn. */
-async function documentFrame(name: string): Promise<Frame> {
-  const frame = await page.waitForFrame(frame => frame.url().endsWith(`/${name}`))
-  await frame.waitForSelector('body')
-  return frame
-}
+const documentFrame = (name: string) =>
+  loadedFrame(() => page.frames().find(frame => frame.url().endsWith(`/${name}`)), 'body')
 
 /** Presses something in a frame as a person does. */
 async function pressIn(frame: Frame, selector: string): Promise<void> {

@@ -2,9 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
-import type { ClickOptions, ElementHandle, Frame, Page } from 'puppeteer-core'
+import type { ClickOptions, Frame, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { freePort, TestApplication } from './application'
+import { loadedFrame } from './frames'
 import { newHome, removeHome } from './test-home'
 
 /** Keeps notes, and its own number where the test finds it. It answers "hold" once it hears the next call. */
@@ -155,12 +156,8 @@ async function openPanel(id: string): Promise<Frame> {
 }
 
 /** The page that a frame shows, once it is drawn. */
-async function frameIn(place: string): Promise<Frame> {
-  const element = (await page.waitForSelector(`${place} iframe`)) as ElementHandle<HTMLIFrameElement>
-  const frame = await element.contentFrame()
-  await frame.waitForSelector('button')
-  return frame
-}
+const frameIn = (place: string) =>
+  loadedFrame(async () => (await page.$(`${place} iframe`))?.contentFrame() ?? undefined, 'button')
 
 async function addNote(frame: Frame, count: string): Promise<void> {
   await frame.evaluate(() => document.querySelector('button')!.click())
