@@ -234,11 +234,17 @@ test('the person signs in to GitHub with a code, and makes a pull request', asyn
   appendFileSync(inHome('.bash_profile'), `PATH="${inHome('bin')}:$PATH"\n`)
   await press('agent one')
   await press('Source Control')
+  // What has just come under the pointer, or is pressed where something else was, takes no press for a moment.
+  const pressNext = async (name: string) => {
+    await named(name)
+    await new Promise(resolve => setTimeout(resolve, 450))
+    await press(name)
+  }
   await press('GitHub')
-  await press('GitHub Login')
+  await pressNext('GitHub Login')
   await shows('8F3A-1C2D')
-  await press('Cancel')
-  await press('GitHub Login')
+  await pressNext('Cancel')
+  await pressNext('GitHub Login')
   await shows('https://github.com/login/device')
   write('', 'confirmed', '')
   await shows('studio/shop')
