@@ -234,9 +234,9 @@ test('the person signs in to GitHub with a code, and makes a pull request', asyn
   appendFileSync(inHome('.bash_profile'), `PATH="${inHome('bin')}:$PATH"\n`)
   await press('agent one')
   await press('Source Control')
-  // What has just come under the pointer, or is pressed where something else was, takes no press for a moment.
+  // What has taken another's place takes no press for a moment, and nothing does while the panel reads the folder.
   const pressNext = async (name: string) => {
-    await named(name)
+    await page.waitForFunction(button => !button.matches(':disabled'), {}, await named(name))
     await new Promise(resolve => setTimeout(resolve, 450))
     await press(name)
   }
