@@ -1,6 +1,6 @@
 import headless from '@xterm/headless'
 import { expect, test } from 'vitest'
-import { keepProgramsFromScrolling, quickText } from './internals'
+import { keepProgramsOnScreen, quickText } from './internals'
 
 test.each([
   ['', true],
@@ -19,8 +19,19 @@ test.each([
 
 test('a full-screen program has no history, also after the terminal became lower', async () => {
   const terminal = new headless.Terminal({ cols: 20, rows: 20, allowProposedApi: true })
-  keepProgramsFromScrolling(terminal)
+  keepProgramsOnScreen(terminal)
   terminal.resize(20, 8)
   await new Promise<void>(resolve => terminal.write(`\x1b[?1049h${'row\r\n'.repeat(30)}`, resolve))
   expect(terminal.buffer.active).toMatchObject({ type: 'alternate', length: 8, baseY: 0 })
+})
+
+test('a full-screen program keeps nothing beside a narrower screen, not even half a character', async () => {
+  const terminal = new headless.Terminal({ cols: 20, rows: 3, allowProposedApi: true })
+  keepProgramsOnScreen(terminal)
+  await new Promise<void>(resolve => terminal.write('\x1b[?1049h0123456789abcdef\r\n012345678漢字', resolve))
+  const shown = () => [0, 1].map(row => terminal.buffer.active.getLine(row)!.translateToString(true))
+  terminal.resize(10, 3)
+  expect(shown()).toEqual(['0123456789', '012345678'])
+  terminal.resize(15, 3)
+  expect(shown()).toEqual(['0123456789', '012345678'])
 })

@@ -6,7 +6,7 @@ interface Core {
   buffers?: {
     active?: Partial<EmulatorInternals['buffer']>
     normal?: { ybase?: number; savedY?: number; lines?: LineList }
-    alt?: { lines?: { length: number; maxLength: number } }
+    alt?: { lines?: LineList & { maxLength: number } }
     _activeBuffer?: unknown
   }
   coreService?: { isCursorHidden?: boolean }
@@ -163,6 +163,7 @@ interface Line {
   _extendedAttrs: Readonly<Record<number, unknown>>
   length: number
   isWrapped: boolean
+  resize(columns: number, filling: undefined): unknown
 }
 
 const limitedLines = new WeakSet<Line>()
@@ -295,15 +296,25 @@ export function replaceLinkKeeper(emulator: object, keeper: LinkKeeper): void {
 
 /**
  * A full-screen program has no history. But one that starts after the terminal became lower would get as many lines as
- * it lost, and the wheel would scroll old rows into sight.
+ * it lost, and the wheel would scroll old rows into sight. Nor has it anything beside the screen. But its lines would
+ * keep what stood there when the terminal becomes narrower, for whoever reads them, and for a wider screen again.
  */
-export function keepProgramsFromScrolling(emulator: {
-  onResize(listener: (size: { rows: number }) => void): unknown
+export function keepProgramsOnScreen(emulator: {
+  onResize(listener: (size: { cols: number; rows: number }) => void): unknown
 }): void {
-  emulator.onResize(({ rows }) => {
+  emulator.onResize(({ cols, rows }) => {
     const lines = coreOf(emulator)?.buffers?.alt?.lines
     if (lines?.length === 0) lines.maxLength = rows
+    for (let row = 0; row < (lines?.length ?? 0); row++) cutLine(lines!.get(row)!, cols)
   })
+}
+
+function cutLine(line: Line, columns: number): void {
+  if (line.length <= columns) return
+  line.resize(columns, undefined)
+  // Only half of a wide character fits there.
+  const last = (columns - 1) * NUMBERS_PER_CELL
+  if (line._data[last]! >> WIDTH_SHIFT === 2) line._data[last] = 1 << WIDTH_SHIFT
 }
 
 /**

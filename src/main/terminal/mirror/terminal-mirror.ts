@@ -1,6 +1,6 @@
 import headless, { type Terminal } from '@xterm/headless'
 import { screenRowText } from '../../../shared/emulator/emulator'
-import { clearLines, keepProgramsFromScrolling, onlyRead } from '../../../shared/emulator/internals'
+import { clearLines, keepProgramsOnScreen, onlyRead } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
 import { keepLinks } from '../../../shared/emulator/links'
 import { OutputFeed } from '../../../shared/emulator/output-feed'
@@ -92,7 +92,7 @@ export class TerminalMirror extends ScreenReaders {
       allowProposedApi: true,
     })
     countEmojiAsWide(terminal)
-    keepProgramsFromScrolling(terminal)
+    keepProgramsOnScreen(terminal)
     keepLinks(terminal)
     parseInTurns(terminal, error => console.error(`[TerminalMirror] ${id} could not be drawn:`, error))
     restingHistory(terminal)

@@ -2,7 +2,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { type ITheme, Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { drawSelectionOnlyIfAny, measureScrollAreaOncePerFrame } from '../../../shared/emulator/drawing'
-import { keepProgramsFromScrolling } from '../../../shared/emulator/internals'
+import { keepProgramsOnScreen } from '../../../shared/emulator/internals'
 import { keepLinks } from '../../../shared/emulator/links'
 import { parseInTurns } from '../../../shared/emulator/parsing'
 import { HISTORY_LINES } from '../../../shared/emulator/waiting-output'
@@ -65,7 +65,7 @@ export function createEmulator(
     theme,
   })
   countEmojiAsWide(terminal)
-  keepProgramsFromScrolling(terminal)
+  keepProgramsOnScreen(terminal)
   followWhenHistoryIsErased(terminal)
   keepLinks(terminal)
   parseInTurns(terminal, error => console.error('[Terminal] The emulator failed on some output:', error))

@@ -1,7 +1,7 @@
 import { type ITheme, Terminal } from '@xterm/xterm'
 import { createStore } from 'zustand/vanilla'
 import { drawSeldomWhile, measureScrollAreaOncePerFrame } from '../../../../shared/emulator/drawing'
-import { measureScrollArea } from '../../../../shared/emulator/internals'
+import { keepProgramsOnScreen, measureScrollArea } from '../../../../shared/emulator/internals'
 import { keepLinks } from '../../../../shared/emulator/links'
 import { OutputFeed } from '../../../../shared/emulator/output-feed'
 import { parseInTurns } from '../../../../shared/emulator/parsing'
@@ -215,6 +215,7 @@ function openEmulator(host: HTMLElement, theme: ITheme): Terminal {
   // This one never gets the keyboard, and until then the emulator draws no cursor unless a program leaves a screen.
   terminal.write(LEAVE_OTHER_SCREEN)
   countEmojiAsWide(terminal)
+  keepProgramsOnScreen(terminal)
   measureScrollAreaOncePerFrame(terminal)
   keepLinks(terminal)
   parseInTurns(terminal, error => console.error('[phone] The emulator failed on some output:', error))
