@@ -1,3 +1,5 @@
+import { nameOf } from '../../shared/commands/agent-command'
+import { isCodexServer } from '../agent-programs/codex/arguments'
 import { type AgentProcessRow, isAlive, readAgentProcesses } from '../agent-programs/processes/process-table'
 import { isInteractiveShell } from '../agent-programs/shells/is-shell'
 
@@ -46,15 +48,23 @@ function programsInFront(rows: readonly AgentProcessRow[], shellPid: number): Ag
   return [shell, ...withStarted(rows, group)]
 }
 
-/** With all that they started; but a shell's jobs in the background belong to the person, who may have sent them there to stay. */
+/**
+ * With all that they started, save what is meant to go on without them: a shell's jobs in the background, which the person may
+ * have sent there to stay, what runs in a multiplexer, and the server on which the Codexes of all terminals work.
+ */
 function withStarted(rows: readonly AgentProcessRow[], programs: AgentProcessRow[]): AgentProcessRow[] {
   const found = new Set(programs)
   // A set goes on with what is added on the way.
-  for (const program of found) {
-    if (isInteractiveShell(program.argv)) continue
-    for (const row of rows) if (row.ppid === program.pid) found.add(row)
+  for (const { pid, argv } of found) {
+    if (isInteractiveShell(argv) || isMultiplexer(argv)) continue
+    for (const row of rows) if (row.ppid === pid && !isCodexServer(row.argv)) found.add(row)
   }
   return [...found]
+}
+
+/** Those whose server is their own child; that of tmux isn't. */
+function isMultiplexer(argv: string): boolean {
+  return ['screen', 'dtach', 'abduco'].includes(nameOf(argv.split(' ', 1)[0]!))
 }
 
 function kill(pid: number): void {

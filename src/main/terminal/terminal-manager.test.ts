@@ -405,6 +405,35 @@ test('What stands in front of a killed shell ends too, even if it would rather n
   expect(isAlive(background)).toBe(true)
 })
 
+test('What others work on goes on when the terminal in which it was started is closed', async () => {
+  const { host, openView, run } = startHost()
+  const view = await openView()
+  await showsLine(view, '$')
+  const scripts = {
+    'app-server': 'sleep 600 & echo $! > command; echo $$ > server; wait',
+    attach: 'setsid sleep 600 & echo $! > kept; wait',
+    agent: `trap '' HUP
+      setsid bash -c 'exec -a codex bash app-server' &
+      (exec -a dtach bash attach) &
+      echo $$ > program; while :; do sleep 0.05; done`,
+  }
+  for (const [name, script] of Object.entries(scripts)) writeFileSync(join(home, name), script)
+  run('(exec -a codex bash agent)')
+  const names = ['server', 'command', 'kept', 'program']
+  const pids = () => names.map(name => Number(readFileSync(join(home, name), 'utf8')))
+  await eventually(() => expect(pids().every(pid => pid > 0)).toBe(true))
+  const program = pids().at(-1)!
+  const others = pids().slice(0, -1)
+  onTestFinished(() => {
+    for (const pid of others) if (isAlive(pid)) process.kill(pid)
+  })
+
+  host.killTerminal('a')
+  await host.killAll()
+  await eventually(() => expect(isAlive(program)).toBe(false))
+  expect(others.map(isAlive)).toEqual([true, true, true])
+})
+
 test('A clear empties the history and every window, with what was just printed', async () => {
   const { window, host, mirror, openView, run } = startHost()
   const view = await openView()

@@ -72,6 +72,17 @@ export function resumableCodexCommand(argv: string): string {
   return startCommand('codex', words.slice((agentExecutable(words)?.index ?? 0) + 1), KEPT_FLAGS)
 }
 
+/**
+ * Whether this process is a Codex without a screen that serves others. Today's Codexes share one: the first of them starts
+ * it, and it holds the conversations of all.
+ */
+export function isCodexServer(argv: string): boolean {
+  const words = splitWords(argv)
+  const executable = agentExecutable(words)
+  const first = executable?.kind === 'codex' ? skipFlags(words, executable.index + 1) : null
+  return first !== null && words[first] === 'app-server'
+}
+
 /** The index of the first word from `start` on that is neither a flag nor a flag's value; null when a value is missing. */
 function skipFlags(words: readonly string[], start: number): number | null {
   let index = start

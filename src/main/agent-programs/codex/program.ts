@@ -1,13 +1,14 @@
 import type { AgentProgram } from '../agent-program'
 import { agentExecutable } from '../processes/agent-processes'
 import { splitWords } from '../processes/process-table'
+import { isCodexServer } from './arguments'
 import { readCodexInput } from './input'
 import { codexConversations, codexHome } from './rollouts'
 
 export const codex: AgentProgram = {
   dataPath: codexHome,
   conversationIds: codexConversations,
-  isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'codex',
+  isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'codex' && !isCodexServer(argv),
   readBox: readCodexInput,
   readsFirstLine: true,
 }
