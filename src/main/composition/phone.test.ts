@@ -162,7 +162,7 @@ test('lists sessions, and changes them for who may', async () => {
 })
 
 test('a message whose answer was lost is sent once', async () => {
-  const { pair, open, eventLog } = await startPhone()
+  const { pair, open, eventLog, window } = await startPhone()
   const [drive, watch] = [await pair('drive'), await pair('watch')]
   const agent = await open('claude')
   const chat = (action: string) => `${PHONE_API.chat}/${agent.id}/${action}`
@@ -181,6 +181,8 @@ test('a message whose answer was lost is sent once', async () => {
       working: false,
     }),
   )
+  const stop = { until: Date.now() - 1 }
+  expect((await drive.ask('POST', chat('interrupt'), stop)).body.error).toBe('late')
   expect(agent.heard()).toEqual(['Hello from the phone'])
   await eventually(() =>
     expect(events.heard).toContainEqual({ type: 'changed', revision: expect.any(Number) }),
@@ -200,6 +202,7 @@ test('a message whose answer was lost is sent once', async () => {
     ['fork', { request: 'text' }, 400, 'failed'],
     ['send-queued-now', {}, 200, 'empty'],
     ['interrupt', {}, 200, 'not_working'],
+    ['send', { text: 'For the one before', conversation: 'another' }, 200, 'conversation_changed'],
   ] as const) {
     expect(await drive.ask('POST', chat(action), body)).toMatchObject({
       status,
@@ -215,6 +218,14 @@ test('a message whose answer was lost is sent once', async () => {
   expect((await drive.ask('GET', `${PHONE_API.chat}/nobody/conversation`)).body).toEqual({
     error: 'unknown_session',
   })
+  // What was typed is not typed again either when phones were off meanwhile.
+  await window.ask('setPhoneEnabled', false)
+  await window.ask('setPhoneEnabled', true)
+  expect((await drive.ask('POST', chat('send'), send)).body).toMatchObject({
+    status: 'rejected',
+    message: 'Look whether your message arrived before you send it again.',
+  })
+  expect(agent.heard()).toEqual(['Hello from the phone'])
   expect((await watch.ask('GET', `${chat('files')}?q=a`)).body).toEqual({ files: [] })
   const foreign = await watch.ask('GET', `${chat('mentions')}?q=a`, undefined, {
     'sec-fetch-site': 'cross-site',

@@ -25,6 +25,7 @@ import { serveTerminalSocket } from '../phone/live/terminal-socket'
 import { PhoneMemos } from '../phone/memo/phone-memo'
 import { phoneSettings, registerPhoneRequests } from '../phone/requests'
 import { PhoneRoutes } from '../phone/routes/phone-routes'
+import { ActedRequests } from '../phone/server/acted-requests'
 import { Held } from '../phone/server/held'
 import { PageFiles } from '../phone/server/page-files'
 import { PhoneServer } from '../phone/server/phone-server'
@@ -89,6 +90,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
 
   const folder = join(userData, 'phone')
   const devices = new PhoneDevices(join(folder, 'devices.json'))
+  const acted = new ActedRequests(join(folder, 'acted.json'))
   const tailscale = new TailscaleStatus()
   const sidebar = { order: null as string[] | null }
   messages.listen('reportSidebarSessionOrder', (_, ids: unknown) => {
@@ -195,6 +197,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
   const conversations = new ConversationListeners()
   const server: PhoneServer = new PhoneServer({
     devices,
+    acted,
     push,
     tailscale,
     page: new PageFiles(join(resources, 'renderer')),

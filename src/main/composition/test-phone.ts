@@ -91,7 +91,9 @@ export async function startPhone() {
     const { headers } = await send('POST', '/api/phone/pair', { body: { code, label } })
     return phoneOf(String(headers['set-cookie']).split(';')[0]!)
   }
-  const send = (method: string, path: string, options?: Sent) => sendTo(port!, method, path, options)
+  /** It is another one each time phones are turned on. */
+  const portNow = () => phone.server.state().port ?? port!
+  const send = (method: string, path: string, options?: Sent) => sendTo(portNow(), method, path, options)
   const phoneOf = (cookie: string) => ({
     cookie,
     ask: (method: string, path: string, body?: unknown, headers = {}) =>

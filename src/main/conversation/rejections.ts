@@ -17,6 +17,11 @@ export const noAgent = () =>
     'no_agent',
     'The agent in this session is not running, so the message would go to the shell. Start it in the terminal first.',
   )
+export const otherConversation = () =>
+  reject(
+    'conversation_changed',
+    'The agent has moved to another conversation (/resume or /clear), so the message was not sent.',
+  )
 export const notSubmitted = () =>
   reject(
     'not_submitted',
@@ -35,7 +40,9 @@ export function typingRejection(error: unknown): ChatRejection {
   if (code === 'revoked') return revoked()
   if (code === 'no_agent') return noAgent()
   if (code === 'input_busy') return inputBusy()
-  if (code === 'awaiting_input' || code === 'exited') return reject(code, message)
+  if (code === 'awaiting_input' || code === 'exited' || code === 'conversation_changed') {
+    return reject(code, message)
+  }
   return reject(code === 'not_found' ? 'unknown_session' : 'not_running', message)
 }
 

@@ -59,6 +59,8 @@ export interface ChatTransport {
 export interface SendOptions {
   /** What the agent's input box should hold; it is cleared before the message is typed. */
   clearDraft?: string
+  /** The one that the chat shows, as snapshots name it: no other one gets the message. */
+  conversation?: string
   /** The place of the draft that is sent: it goes from there in the same step. */
   draft?: string
 }

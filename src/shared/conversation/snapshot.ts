@@ -11,6 +11,8 @@ export const MOST_TURNS = 2000
 export interface ConversationSnapshot {
   sessionId: string
   sessionName?: string
+  /** The agent's own id for the conversation; missing before it has one. */
+  conversation?: string
   remoteHost?: string
   /** Missing for a remote session, and so is the home folder. */
   cwd?: string

@@ -8,7 +8,8 @@ import type { PhoneRole } from './state'
  * what to do.
  *
  * Whatever acts may carry a `requestId`, in its JSON or, with a file, in its query. Asked again with the same one, the
- * server gives its first answer and does nothing twice, for ten minutes.
+ * server gives its first answer and does nothing twice, for ten minutes. With `until`, in milliseconds by the server's clock,
+ * it does nothing that comes later.
  */
 export const PHONE_API = {
   me: '/api/phone/me',
@@ -33,6 +34,9 @@ export const PHONE_API = {
   pin: '/api/phone/pin',
   folder: '/api/phone/folder',
 } as const
+
+/** What the server's clock shows, in each of its answers. */
+export const PHONE_CLOCK_HEADER = 'x-orvane-clock'
 
 /** Why a phone is let in to nothing but the page. */
 export type PhoneRefusalReason = 'disabled' | 'funnel' | 'not_local' | 'pairing_required'

@@ -9,6 +9,7 @@ import {
 } from '../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../shared/conversation/chat-transport'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
+import { Refusal } from '../../refusal'
 import type { InFront } from '../../typing/in-front'
 import { TypingLanes } from '../../typing/typing-lanes'
 import type { ConversationDependencies } from '../dependencies'
@@ -19,6 +20,7 @@ import {
   noLongerWaiting,
   notRunning,
   notSubmitted,
+  otherConversation,
   reject,
   revoked,
   tooLarge,
@@ -63,7 +65,7 @@ export class Messages {
     sessionId: string,
     message: string,
     sender?: ChatSender,
-    { clearDraft }: SendOptions = {},
+    options: SendOptions = {},
   ): Promise<SendResult> {
     const text = message.trimEnd()
     if (cleanTerminalText(text).trim() === '') return reject('empty', 'Nothing to send.')
@@ -74,9 +76,7 @@ export class Messages {
     const own = { id: this.newId(), text, sender }
     return this.deps.kept.during(sessionId, own, async () => {
       // Of two that come at the same moment, the first one goes or waits before the other is looked at.
-      const { result } = await this.arrivals.run(sessionId, () =>
-        this.sendOrEnqueue(sessionId, own, clearDraft),
-      )
+      const { result } = await this.arrivals.run(sessionId, () => this.sendOrEnqueue(sessionId, own, options))
       return result
     })
   }
@@ -85,7 +85,7 @@ export class Messages {
   private async sendOrEnqueue(
     sessionId: string,
     message: Pick<QueuedMessage, 'id' | 'text' | 'sender'>,
-    clearDraft: string | undefined,
+    { clearDraft, conversation }: SendOptions,
   ): Promise<{ result: SendResult | Promise<SendResult> }> {
     const { text, sender } = message
     try {
@@ -94,9 +94,10 @@ export class Messages {
       const refusal = await this.prepare(sessionId, sender, clearDraft, front)
       if (refusal) return { result: refusal }
       if (!mayType(sender)) return { result: revoked() }
+      if (!this.isInConversation(sessionId, conversation)) return { result: otherConversation() }
       const watch = this.deps.watches.of(sessionId)
       if (!watch.working && watch.queue.length === 0 && !this.isTyping(sessionId, watch)) {
-        return { result: this.sendNow(sessionId, watch, text, sender) }
+        return { result: this.sendNow(sessionId, watch, text, sender, conversation) }
       }
       this.enqueue(sessionId, watch, { ...message, program: front.program })
       return { result: { status: 'queued' } }
@@ -213,12 +214,15 @@ export class Messages {
     watch: Watch,
     text: string,
     sender: ChatSender | undefined,
+    conversation: string | undefined,
   ): Promise<SendResult> {
     watch.sending = true
     try {
       return await this.deps.agents.inSendingLane(sessionId, async () => {
-        if (!mayType(sender)) return revoked()
-        const isSent = await this.type(sessionId, text, sender)
+        const isSent = await this.type(sessionId, text, () => {
+          if (this.isInConversation(sessionId, conversation)) return mayType(sender)
+          throw new Refusal('conversation_changed', otherConversation().message)
+        })
         return isSent ? { status: 'sent' } : notSubmitted()
       })
     } catch (error) {
@@ -233,10 +237,11 @@ export class Messages {
   private async type(
     sessionId: string,
     text: string,
-    ...senders: (ChatSender | undefined)[]
+    /** Asked before each key. */
+    allowed: () => boolean,
   ): Promise<boolean> {
     const conversation = this.conversationOf(sessionId)
-    const isSent = await this.deps.briefs.type(sessionId, text, () => senders.every(mayType))
+    const isSent = await this.deps.briefs.type(sessionId, text, allowed)
     if (isSent && opensConversation(text)) this.deps.watches.of(sessionId).left = conversation
     return isSent
   }
@@ -310,10 +315,10 @@ export class Messages {
   ): Extract<UnsentReason, 'no_agent' | 'conversation_changed'> | null {
     const isForProgram = program === null || message.program === null || message.program === program
     if (!agent || !isForProgram) return 'no_agent'
-    return this.isInConversation(sessionId, message) ? null : 'conversation_changed'
+    return this.isInConversation(sessionId, message.conversation) ? null : 'conversation_changed'
   }
 
-  private isInConversation(sessionId: string, { conversation }: QueuedMessage): boolean {
+  private isInConversation(sessionId: string, conversation: string | null | undefined): boolean {
     const now = this.conversationOf(sessionId)
     return !conversation || !now || conversation === now
   }
@@ -333,7 +338,7 @@ export class Messages {
     const front = await agents.inFront(sessionId)
     const index = watch.queue.indexOf(message)
     if (index < 0) return noLongerWaiting()
-    const isElsewhere = !this.isInConversation(sessionId, message)
+    const isElsewhere = !this.isInConversation(sessionId, message.conversation)
     const reason = isElsewhere ? 'conversation_changed' : this.whyOutdated(sessionId, message, front)
     if (!reason) {
       if (!(mayType(sender) && mayType(message.sender))) return revoked()
@@ -379,7 +384,7 @@ export class Messages {
     const { unsent, watches } = this.deps
     watch.sending = true
     try {
-      if (!(await this.type(sessionId, message.text, ...senders))) {
+      if (!(await this.type(sessionId, message.text, () => senders.every(mayType)))) {
         unsent.add(sessionId, message, 'not_submitted')
         return notSubmitted()
       }

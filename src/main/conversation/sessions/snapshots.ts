@@ -131,10 +131,11 @@ export class Snapshots {
   }
 
   private common(sessionId: string, watch: Watch): Common {
-    const { name, remoteHost, cwd } = this.deps.session(sessionId) ?? {}
+    const { name, remoteHost, cwd, cliSessionId } = this.deps.session(sessionId) ?? {}
     return {
       sessionId,
       ...(name && { sessionName: name }),
+      ...(cliSessionId && { conversation: cliSessionId }),
       ...(remoteHost !== undefined && { remoteHost }),
       ...(cwd !== undefined && { cwd }),
       ...(remoteHost === undefined && { home: this.deps.home }),

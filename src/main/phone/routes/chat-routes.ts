@@ -10,6 +10,7 @@ import { sameOrigin } from '../access/addresses'
 import { isFromPage, type PhoneFiles } from '../files/phone-files'
 import {
   failure,
+  MAY_HAVE_ARRIVED,
   NOT_FOUND,
   REVOKED,
   type Reply,
@@ -23,6 +24,8 @@ import { decodedSegment, ok, viewOnly } from './route'
 
 const CHAT_PATH = new RegExp(`^${PHONE_API.chat}/([^/]+)/([a-z-]+)$`)
 const MAX_MENTION_QUERY = 200
+/** What brings a new message to an agent. */
+const SENDING = new Set(['send', 'fork'])
 
 export interface ChatRouteDependencies {
   sessions: PhoneSessions
@@ -82,18 +85,20 @@ export class ChatRoutes {
     const { request, owner, stillAllowed, once, query, sessionId } = asked
     if (action === 'attach') {
       const bytes = await readBody(request, MAX_ATTACH_BYTES)
-      return stillAllowed() ? once(query.get('requestId'), () => this.attach(asked, bytes)) : REVOKED
+      const requestId = query.get('requestId')
+      return stillAllowed() ? once({ requestId }, () => this.attach(asked, bytes)) : REVOKED
     }
     const body = (await readJson(request)) ?? {}
     if (!stillAllowed()) return REVOKED
     if (action === 'conversation') return this.changes(asked, body)
     const act = Object.hasOwn(this.actions, action) && this.actions[action]
     if (!act) return NOT_FOUND
-    return once(body['requestId'], async () => {
+    const answer = async () => {
       const { reply, done } = await act(asked, body, { origin: owner, allowed: stillAllowed })
       if (done) this.deps.record(sessionId, done)
       return reply
-    })
+    }
+    return once(body, answer, SENDING.has(action) ? MAY_HAVE_ARRIVED : undefined)
   }
 
   /** A page that names the turns it has gets only what is new. */
@@ -155,9 +160,12 @@ function readings(deps: ChatRouteDependencies): Record<string, (asked: Asked) =>
 function actions({ chats, aliasesLoaded }: ChatRouteDependencies): Record<string, Act> {
   const done = (isDone: boolean, what: string) => (isDone ? what : undefined)
   return {
-    send: async ({ sessionId }, { text, clearDraft }, sender) => {
+    send: async ({ sessionId }, { text, clearDraft, conversation }, sender) => {
       const message = textOf(text)
-      const options = typeof clearDraft === 'string' ? { clearDraft } : {}
+      const options = {
+        ...(typeof clearDraft === 'string' && { clearDraft }),
+        ...(typeof conversation === 'string' && { conversation }),
+      }
       const result = await chats.send(sessionId, message, sender, options)
       const note = `chat message ${result.status} (${message.length} chars)`
       return { reply: ok(result), done: done(result.status !== 'rejected', note) }

@@ -4,13 +4,14 @@ import { expect, onTestFinished, test } from 'vitest'
 import { PHONE_API } from '../../../shared/phone/api'
 import type { FullAccess } from '../access/access'
 import { send } from '../server/exchange'
+import type { PhoneRequest } from '../server/phone-request'
 import { target } from '../server/target'
 import { answerFeedback, type PhoneFeedback, type RelayRequest } from './feedback-routes'
 
 async function start(feedback: PhoneFeedback | undefined, role: 'watch' | 'drive' = 'drive') {
   const access: FullAccess = { level: 'full', role, via: 'device', deviceId: 'd', deviceLabel: '' }
   const server = createServer(async (request, response) => {
-    const once = <Answer>(_: unknown, act: () => Answer) => act()
+    const once: PhoneRequest['once'] = (_, act) => act()
     const asked = {
       request,
       response,

@@ -48,7 +48,7 @@ export async function answerFeedback(
   if (!relayed) return failure(400, 'bad_request')
   const isAllowed = feedback.isAllowedUrl(relayed.url) && METHODS.includes(relayed.method.toUpperCase())
   if (!isAllowed) return failure(400, 'not_allowed')
-  return once(query.get('requestId'), async () => ok(await feedback.relay(relayed)))
+  return once({ requestId: query.get('requestId') }, async () => ok(await feedback.relay(relayed)))
 }
 
 export function parseRelayRequest(bytes: Buffer): RelayRequest | null {

@@ -70,7 +70,7 @@ export class PhoneRoutes {
     if (!route.alwaysAnswers && !stillAllowed()) return REVOKED
     if (!bytes && maxBytes) return failure(413, 'too_large', maxBytes.message)
     const body = bytes && parseRecord(bytes.toString())
-    return once(body?.['requestId'], () => route.answer({ ...asked, sessionId, body }))
+    return once(body, () => route.answer({ ...asked, sessionId, body }))
   }
 }
 

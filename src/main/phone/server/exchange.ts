@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
+import { PHONE_CLOCK_HEADER } from '../../../shared/phone/api'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import { gently } from '../../disk/steps'
 import { COMPUTER_WORD } from '../computer-word'
@@ -28,8 +29,19 @@ export const REVOKED: Reply = {
   status: 401,
   body: { status: 'rejected', reason: 'revoked', error: 'revoked', message: REVOKED_MESSAGE },
 }
+/** Whoever asked has gone on since. */
+export const TOO_LATE = notDone('late', `This reached the ${COMPUTER_WORD} too late, so nothing was done.`)
+/** It was asked for before, and nobody knows any more what came of it. */
+export const MAY_HAVE_ARRIVED = notDone(
+  'unknown_outcome',
+  'Look whether your message arrived before you send it again.',
+)
 export const UNKNOWN_SESSION = failure(404, 'unknown_session')
 export const NOT_FOUND = failure(404, 'not_found')
+
+function notDone(error: string, message: string): Reply {
+  return { status: 409, body: { status: 'rejected', reason: 'failed', error, message } }
+}
 
 /** Writes long answers out in the background. `mayHave` is asked last; who may not have it, hears so. */
 export async function send(
@@ -46,6 +58,7 @@ export async function send(
   response.writeHead(status, {
     'Content-Type': 'application/json; charset=utf-8',
     'Cache-Control': 'no-store',
+    [PHONE_CLOCK_HEADER]: Date.now(),
     ...(isZipped && { 'Content-Encoding': 'gzip', Vary: 'Accept-Encoding' }),
     ...headers,
   })

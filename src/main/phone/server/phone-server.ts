@@ -8,7 +8,7 @@ import type { TailscaleStatus } from '../access/tailscale-status'
 import type { PhonePush } from '../alerts/phone-push'
 import type { PhoneDevices } from '../devices/phone-devices'
 import type { PhoneDocTokens } from '../documents/doc-tokens'
-import { ActedRequests } from './acted-requests'
+import type { ActedRequests } from './acted-requests'
 import type { Held } from './held'
 import type { PageFiles } from './page-files'
 import { PhoneSockets, type SocketHandlers } from './phone-sockets'
@@ -22,6 +22,7 @@ const TAILSCALE_RECHECK_MS = 60_000
 
 export interface PhoneServerDependencies {
   devices: PhoneDevices
+  acted: ActedRequests
   push: PhonePush
   tailscale: TailscaleStatus
   page: PageFiles
@@ -41,7 +42,6 @@ export interface PhoneServerDependencies {
 /** Serves the person's phones on this computer alone, from where Tailscale passes it on to them. */
 export class PhoneServer {
   private readonly visitors: Visitors
-  private readonly acted = new ActedRequests()
   private readonly answers: RequestAnswers
   private readonly sockets: PhoneSockets
   private listener: { server: Server; port: number } | undefined
@@ -58,7 +58,7 @@ export class PhoneServer {
       isOn: () => this.listener !== undefined,
       onChange: onStateChange,
     })
-    const shared = { ...deps, visitors: this.visitors, acted: this.acted }
+    const shared = { ...deps, visitors: this.visitors }
     this.answers = new RequestAnswers({ ...shared, ...deps.answers })
     this.sockets = new PhoneSockets(shared, deps.sockets)
     devices.on('changed', onStateChange)
@@ -143,7 +143,7 @@ export class PhoneServer {
   }
 
   private async end(): Promise<void> {
-    const { downloads, documentTokens, followStatus } = this.deps
+    const { acted, downloads, documentTokens, followStatus } = this.deps
     const server = this.listener?.server
     this.listener = undefined
     if (!server) return
@@ -152,7 +152,7 @@ export class PhoneServer {
     this.sockets.endAll()
     downloads.end()
     documentTokens.clear()
-    this.acted.clear()
+    acted.clear()
     this.visitors.connections.clear()
     const closed = new Promise(resolve => server.close(resolve))
     server.closeAllConnections()

@@ -106,7 +106,7 @@ export class PhoneSockets {
       sessionId,
       role: access.role,
       stillAllowed: () => visitors.stillAllowed(access),
-      typeOnce: (requestId, type) => acted.once(owner, requestId, type, isTyped => isTyped),
+      typeOnce: (requestId, type) => acted.once(owner, requestId, type, { counts: isTyped => isTyped }),
     }
   }
 }

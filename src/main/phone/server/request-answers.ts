@@ -8,8 +8,8 @@ import type { PhonePush } from '../alerts/phone-push'
 import type { PhoneDevices } from '../devices/phone-devices'
 import type { PhoneDocuments } from '../documents/phone-documents'
 import type { PhoneRoutes } from '../routes/phone-routes'
-import type { ActedRequests } from './acted-requests'
-import { failure, header, type Reply, readJson, send } from './exchange'
+import { type ActedRequests, isLate } from './acted-requests'
+import { failure, header, type Reply, readJson, send, TOO_LATE } from './exchange'
 import type { PageFiles } from './page-files'
 import { type PagePreferences, pagePreferences } from './page-preferences'
 import { target } from './target'
@@ -85,7 +85,11 @@ export class RequestAnswers {
       access,
       owner,
       stillAllowed,
-      once: (id, act) => acted.once(owner, id, act),
+      once: (asked, act, unknown) =>
+        acted.once(owner, asked?.['requestId'], act, {
+          refusal: () => (isLate(asked?.['until']) ? TOO_LATE : null),
+          unknown: unknown && (() => unknown),
+        }),
     })
     if (answer) await send(response, answer.reply, answer.alwaysAnswers ? undefined : stillAllowed)
   }
@@ -126,12 +130,9 @@ export class RequestAnswers {
     const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
     if (!visitors.isOn()) return reject(403, 'disabled')
     // The code was used up when its answer was lost. Who knows it and the phone's own id may have that answer again.
-    const paired = acted.once(
-      `pairing:${code}`,
-      proof,
-      () => devices.pair(code, label),
-      result => 'token' in result,
-    )
+    const paired = acted.once(`pairing:${code}`, proof, () => devices.pair(code, label), {
+      counts: result => 'token' in result,
+    })
     if ('error' in paired) return reject(400, paired.error)
     if (!devices.has(paired.device.id)) return reject(400, 'no_code')
     const cookie = [

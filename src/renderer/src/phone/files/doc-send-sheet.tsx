@@ -7,8 +7,8 @@ import { InputBusyNote } from '../../chat/composer/input-busy-note'
 import { Button } from '../../ui/button'
 import { copyText } from '../../ui/copying'
 import { useMoment } from '../../ui/use-moment'
-import { askFor, chatPath, getSessions, jsonPost, PhoneApiError } from '../requests/client'
-import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repeating'
+import { askFor, chatPath, getSessions, PhoneApiError } from '../requests/client'
+import { AT_ONCE_MS, actingPost, newRequestId, repeatUntilAnswered } from '../requests/repeating'
 import { Sheet, SheetButtons, SheetTitle } from '../sheets/sheet'
 import { commentTooLong } from './doc-messages'
 import styles from './doc-sheets.module.css'
@@ -31,11 +31,12 @@ async function sendComment(
   clearDraft: string | undefined,
   requestId: string,
 ): Promise<SendOutcome> {
-  const request = jsonPost({ text, requestId, ...(clearDraft !== undefined && { clearDraft }) })
+  const until = Date.now() + AT_ONCE_MS
+  const request = actingPost({ text, ...(clearDraft !== undefined && { clearDraft }) }, until, requestId)
   try {
     const result = await repeatUntilAnswered(
-      () => askFor<SendResult>(chatPath(target.id, 'send'), request),
-      Date.now() + AT_ONCE_MS,
+      signal => askFor<SendResult>(chatPath(target.id, 'send'), { ...request, signal }),
+      until,
     )
     return sendOutcome(result, target)
   } catch (error) {

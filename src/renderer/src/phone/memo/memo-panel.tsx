@@ -267,5 +267,8 @@ async function saveMemo(path: string, memo: object, isLeaving: boolean): Promise
       // There was no room for it, or no connection.
     }
   }
-  return repeatUntilAnswered(() => askFor<PhoneMemoSaved>(path, request), Date.now() + AT_ONCE_MS)
+  return repeatUntilAnswered(
+    signal => askFor<PhoneMemoSaved>(path, { ...request, signal }),
+    Date.now() + AT_ONCE_MS,
+  )
 }

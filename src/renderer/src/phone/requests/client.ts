@@ -1,6 +1,12 @@
-import { PHONE_API, type PhoneMeResponse, type PhonePairingResponse } from '../../../../shared/phone/api'
+import {
+  PHONE_API,
+  PHONE_CLOCK_HEADER,
+  type PhoneMeResponse,
+  type PhonePairingResponse,
+} from '../../../../shared/phone/api'
 import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { computerWord } from '../../ui/mac'
+import { noteMacClock } from './mac-clock'
 
 /** The Mac answered, and refused. Whatever else a request fails with means that the Mac did not answer. */
 export class PhoneApiError extends Error {
@@ -21,7 +27,7 @@ export class NoAnswer extends Error {
 }
 
 /** A request on a connection that died tells nothing, and would wait for ever. */
-const ANSWER_MS = 20_000
+export const ANSWER_MS = 20_000
 const POLL_ANSWER_MS = 9000
 
 type JsonObject = Readonly<Record<string, unknown>>
@@ -35,9 +41,11 @@ interface Exchange {
 
 async function exchange(path: string, init?: RequestInit): Promise<Exchange> {
   const signal = init?.signal ?? AbortSignal.timeout(ANSWER_MS)
+  const askedAt = Date.now()
   const response = await fetch(path, { ...init, signal, credentials: 'same-origin' }).catch(error => {
     throw signal.aborted ? new NoAnswer() : error
   })
+  noteMacClock(Number(response.headers.get(PHONE_CLOCK_HEADER) ?? NaN), askedAt)
   const body: unknown = await response.json().catch(() => null)
   return {
     status: response.status,

@@ -1,8 +1,10 @@
-import { jsonPost, NoAnswer, PhoneApiError, read } from './client'
+import { ANSWER_MS, jsonPost, NoAnswer, PhoneApiError, read } from './client'
+import { macTime } from './mac-clock'
 import { onConnectionReturn } from './page-return'
 
 const RECONNECT_BASE_MS = 250
 const RECONNECT_MAX_MS = 5000
+const LOOK_MS = 250
 
 /** How long to wait before the retry with this number, counted from 0. */
 export const reconnectDelay = (retry: number) => Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** retry)
@@ -14,23 +16,36 @@ export const AT_ONCE_MS = 10_000
 
 export const newRequestId = () => crypto.randomUUID()
 
+/** What the Mac is to do once, however often it hears of it, and not after `until`. */
+export const actingPost = (body: object, until: number, requestId: string = newRequestId()): RequestInit =>
+  jsonPost({ ...body, requestId, until: macTime(until) })
+
 /**
- * Asks until the Mac answers. Whatever is asked must carry a `requestId`, so that the Mac does it once, however often it
- * hears of it.
+ * Asks until the Mac answers, or until that moment. Whatever is asked must carry a `requestId`, and each attempt ends with
+ * its signal.
  */
 export async function repeatUntilAnswered<Answer>(
-  ask: () => Promise<Answer>,
+  ask: (signal: AbortSignal) => Promise<Answer>,
   until: number,
+  attemptMs = ANSWER_MS,
 ): Promise<Answer> {
-  for (let retry = 0; ; retry++) {
+  for (let retry = 0; Date.now() < until; retry++) {
+    const attempt = new AbortController()
+    const end = Math.min(Date.now() + attemptMs, until)
+    // Other timers stand still while a phone sleeps, and would let it go on afterwards.
+    const timer = setInterval(() => Date.now() >= end && attempt.abort(), LOOK_MS)
     try {
-      return await ask()
+      return await ask(attempt.signal)
     } catch (error) {
       if (error instanceof PhoneApiError) throw error
-      if (Date.now() + reconnectDelay(retry) > until) throw new NoAnswer()
+    } finally {
+      clearInterval(timer)
     }
-    await pause(reconnectDelay(retry))
+    const delay = reconnectDelay(retry)
+    if (Date.now() + delay >= until) break
+    await pause(delay)
   }
+  throw new NoAnswer()
 }
 
 /** Shorter when the page or the network comes back meanwhile. */
@@ -52,6 +67,7 @@ export function changeAtOnce<Answer extends object>(
   body: object,
   fields: readonly (keyof Answer & string)[],
 ): Promise<Answer> {
-  const request = jsonPost({ ...body, requestId: newRequestId() })
-  return repeatUntilAnswered(() => read<Answer>(path, fields, request), Date.now() + AT_ONCE_MS)
+  const until = Date.now() + AT_ONCE_MS
+  const request = actingPost(body, until)
+  return repeatUntilAnswered(signal => read<Answer>(path, fields, { ...request, signal }), until)
 }

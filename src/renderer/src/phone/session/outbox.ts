@@ -1,12 +1,19 @@
 import type { ChatRejection, SendResult, TakeDraftResult } from '../../../../shared/conversation/chat-result'
+import type { SendOptions } from '../../../../shared/conversation/chat-transport'
 import { joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { appendDraft, readDraft, replaceDraft } from '../../chat/composer/drafts'
 import { readStorage, writeStorage } from '../../ui/local-storage'
 import { computerWord } from '../../ui/mac'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
-import { askFor, chatPath, jsonPost, NoAnswer } from '../requests/client'
-import { newRequestId, REMEMBERED_MS, repeatUntilAnswered } from '../requests/repeating'
+import { askFor, chatPath, NoAnswer } from '../requests/client'
+import {
+  AT_ONCE_MS,
+  actingPost,
+  newRequestId,
+  REMEMBERED_MS,
+  repeatUntilAnswered,
+} from '../requests/repeating'
 
 /**
  * Words on their way between the phone and the Mac. A phone may end the page at any moment, so what was asked for stays in
@@ -16,7 +23,7 @@ interface KeptRequest {
   requestId: string
   sessionId: string
   action: 'send' | 'draft-from-terminal'
-  body: { text?: string; clearDraft?: string; returned?: string }
+  body: Pick<SendOptions, 'clearDraft' | 'conversation'> & { text?: string; returned?: string }
   /** In milliseconds since the epoch. */
   at: number
 }
@@ -32,9 +39,12 @@ function deliver<Result extends { status: string }>(kept: KeptRequest): Promise<
   const key = KEY_START + requestId
   // At once: the message box forgets the words right after this.
   writeStorage(key, JSON.stringify(kept))
-  const request = jsonPost({ ...body, requestId })
-  const ask = () =>
-    repeatUntilAnswered(() => askFor<Result>(chatPath(sessionId, action), request), at + REMEMBERED_MS)
+  const until = at + REMEMBERED_MS
+  // Later, the words in the terminal would be others. But what was taken from there is asked for until it is here.
+  const actsUntil = action === 'send' ? until : at + AT_ONCE_MS
+  const request = actingPost(body, actsUntil, requestId)
+  const path = chatPath(sessionId, action)
+  const ask = () => repeatUntilAnswered(signal => askFor<Result>(path, { ...request, signal }), until)
   const answer = (lanes.get(sessionId) ?? Promise.resolve()).then(ask, ask)
   lanes.set(sessionId, answer)
   return answer.finally(() => {
@@ -60,8 +70,14 @@ const sendKept = (kept: KeptRequest): Promise<SendResult> =>
     }),
   )
 
-export const sendMessage = (sessionId: string, text: string, clearDraft?: string) =>
-  sendKept(begin(sessionId, 'send', { text, ...(clearDraft !== undefined && { clearDraft }) }))
+export const sendMessage = (sessionId: string, text: string, { clearDraft, conversation }: SendOptions) =>
+  sendKept(
+    begin(sessionId, 'send', {
+      text,
+      ...(clearDraft !== undefined && { clearDraft }),
+      ...(conversation !== undefined && { conversation }),
+    }),
+  )
 
 export const takeDraft = (sessionId: string, returned?: string) =>
   deliver<TakeDraftResult>(begin(sessionId, 'draft-from-terminal', returned ? { returned } : {}))

@@ -7,7 +7,13 @@ import { ConversationReads } from '../../chat/reading/conversation-reads'
 import { openWebAddress } from '../open-web-address'
 import { askFor, chatPath, jsonPost, read } from '../requests/client'
 import { LiveSocket } from '../requests/live-socket'
-import { AT_ONCE_MS, newRequestId, REMEMBERED_MS, repeatUntilAnswered } from '../requests/repeating'
+import {
+  AT_ONCE_MS,
+  actingPost,
+  newRequestId,
+  REMEMBERED_MS,
+  repeatUntilAnswered,
+} from '../requests/repeating'
 import { sendMessage, takeDraft } from './outbox'
 
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
@@ -22,8 +28,10 @@ function act<Result extends { status: string }>(
   body: object = {},
   forMs = REMEMBERED_MS,
 ): Promise<Result> {
-  const request = jsonPost({ ...body, requestId: newRequestId() })
-  return repeatUntilAnswered(() => askFor<Result>(chatPath(sessionId, action), request), Date.now() + forMs)
+  const until = Date.now() + forMs
+  const request = actingPost(body, until)
+  const path = chatPath(sessionId, action)
+  return repeatUntilAnswered(signal => askFor<Result>(path, { ...request, signal }), until)
 }
 
 const failed =
@@ -59,12 +67,18 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
       jsonPost({ limit, known }),
     ),
   )
+  /** The conversations that the page shows. */
+  const shown = new Map<string, string | undefined>()
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {
     for (const listener of [...(threadListeners.get(sessionId) ?? [])]) listener()
   }
   return {
-    getConversation: async (sessionId, limit) => (await reads.read(sessionId, limit))!,
+    getConversation: async (sessionId, limit) => {
+      const snapshot = (await reads.read(sessionId, limit))!
+      shown.set(sessionId, snapshot.conversation)
+      return snapshot
+    },
     subscribe(sessionId, onChange) {
       const unwatch = reads.watch(sessionId)
       const socket = new LiveSocket(chatPath(sessionId, 'events'), {
@@ -88,9 +102,12 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
         unwatch()
       }
     },
-    send: (sessionId, text, options) => sendMessage(sessionId, text, options?.clearDraft),
+    send: (sessionId, text, options) => {
+      const conversation = shown.get(sessionId)
+      return sendMessage(sessionId, text, { ...options, ...(conversation !== undefined && { conversation }) })
+    },
     cancelQueued: async sessionId => {
-      await act(sessionId, 'cancel-queued').catch(error =>
+      await act(sessionId, 'cancel-queued', {}, AT_ONCE_MS).catch(error =>
         console.error('[chat] Waiting messages were not withdrawn:', error),
       )
     },
@@ -98,9 +115,12 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
       (await act<{ status: string; discarded?: boolean }>(sessionId, 'discard-queued', { id })).discarded ===
       true,
     sendQueuedNow: (sessionId, id) =>
-      act<Awaited<ReturnType<ChatTransport['sendQueuedNow']>>>(sessionId, 'send-queued-now', { id }).catch(
-        failed('not_running'),
-      ),
+      act<Awaited<ReturnType<ChatTransport['sendQueuedNow']>>>(
+        sessionId,
+        'send-queued-now',
+        { id },
+        AT_ONCE_MS,
+      ).catch(failed('not_running')),
     placeDraftInTerminal: (sessionId, text) =>
       act<Awaited<ReturnType<NonNullable<ChatTransport['placeDraftInTerminal']>>>>(
         sessionId,
@@ -116,9 +136,12 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
         failed('not_running'),
       ),
     answerPrompt: (sessionId, answer) =>
-      act<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(sessionId, 'answer', { answer }).catch(
-        failed('not_running'),
-      ),
+      act<Awaited<ReturnType<ChatTransport['answerPrompt']>>>(
+        sessionId,
+        'answer',
+        { answer },
+        AT_ONCE_MS,
+      ).catch(failed('not_running')),
     fork: (sessionId, request) =>
       act<Awaited<ReturnType<NonNullable<ChatTransport['fork']>>>>(sessionId, 'fork', { request }).catch(
         failed('failed'),
@@ -162,8 +185,9 @@ async function attachFile(sessionId: string, file: ChatFile): Promise<AttachResu
       body: await file.arrayBuffer(),
     }
     return await repeatUntilAnswered(
-      () => askFor<AttachResult>(`${chatPath(sessionId, 'attach')}?${query}`, { ...request, ...forLarge() }),
+      signal => askFor<AttachResult>(`${chatPath(sessionId, 'attach')}?${query}`, { ...request, signal }),
       Date.now() + REMEMBERED_MS,
+      LARGE_MS,
     )
   } catch (error) {
     return { status: 'rejected', reason: 'unreadable', message: errorWords(error) }
