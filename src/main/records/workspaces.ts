@@ -51,7 +51,8 @@ export async function removeWorkspace(
   await changes.during(async () => {
     const parent = workspaces.find(({ id }) => id === workspace.parentWorkspaceId)
     if (parent && workspace.branchName) {
-      const refusal = await removeWorktree(parent, workspace, deleteBranch ? workspace.branchName : null)
+      const branch = deleteBranch ? workspace.branchName : null
+      const refusal = await removeWorktree(parent, workspace, branch, storedWorkspaces(store))
       if (refusal) tell(folderStaysNotice(workspace.path, refusal))
     }
     // Git took its time: the workspace may have new sessions now.

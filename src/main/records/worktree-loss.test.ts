@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { openProject } from './test-project'
@@ -98,6 +98,9 @@ test('what lies in a worktree is counted and named, too', async () => {
   mkdirSync(join(path, 'packages'))
   await addRepository(join(path, 'packages'))
   expect((await loss()).others).toEqual([inner, join(path, 'packages')])
+  await expect(records.ask('removeWorkspace', id)).rejects.toThrow(inner)
+  expect(existsSync(inner)).toBe(true)
+  expect(records.store.get('workspaces')).toHaveLength(3)
   await records.ask('removeWorkspace', records.store.get('workspaces')!.at(-1)!.id)
   rmSync(inner, { recursive: true })
   expect((await loss()).others).toEqual([])

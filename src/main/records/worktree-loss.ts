@@ -43,7 +43,7 @@ export async function worktreeLoss(
 }
 
 /** Other worktrees of the repository and other stored workspaces that would be deleted with a worktree's folder. */
-async function findOthersInside(
+export async function findOthersInside(
   git: Git,
   worktree: Workspace,
   workspaces: readonly Workspace[],

@@ -8,6 +8,7 @@ import { askGit, type Git, git, isInWorkTree, runGit } from '../git'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
+import { findOthersInside } from './worktree-loss'
 
 /** Tells the person, who need not answer. */
 export type Tell = (notice: MessageBoxOptions) => void
@@ -77,18 +78,23 @@ const holdsBranch = (path: string, branchName: string) =>
 
 /**
  * Removes a worktree's folder and, if asked to, its branch. What git refuses is logged and left as it is; answers why
- * the folder is still there, or null.
+ * the folder is still there, or null. Throws when other worktrees or workspaces lie in it, whoever has looked before.
  */
 export async function removeWorktree(
   parent: Workspace,
   worktree: Workspace,
   branchToDelete: string | null,
+  workspaces: readonly Workspace[],
 ): Promise<string | null> {
+  let others: string[]
   try {
     await Promise.all([exists(parent.path), exists(worktree.path)])
+    others = await askGit(parent.path, git => findOthersInside(git, worktree, workspaces))
   } catch (error) {
     return (error as Error).message
   }
+  if (others.length > 0)
+    throw new Error(`Nothing was deleted, since its folder also holds ${others.join(', ')}`)
   const remove = ['worktree', 'remove', '--force', '--', worktree.path]
   const refusal = await inRepository(parent, 'remove worktree', remove, worktree.path)
   if (branchToDelete) await inRepository(parent, 'delete branch', ['branch', '-D', '--', branchToDelete])
