@@ -32,6 +32,14 @@ export type RequestAnswer<Name extends RequestName> =
   Contract[Name] extends RequestMember<infer _Args, infer Answer> ? Answer : never
 type NoticeArgs<Name extends NoticeName> = Contract[Name] extends NoticeMember<infer Args> ? Args : never
 
+/** What a page sends to the main process. */
+export type MessageName = RequestName | NoticeName
+export type MessageArgs<Name extends MessageName> = Name extends RequestName
+  ? RequestArgs<Name>
+  : Name extends NoticeName
+    ? NoticeArgs<Name>
+    : never
+
 /** Requests whose answer has a type. */
 type TypedRequestName = {
   [Name in RequestName]: unknown extends RequestAnswer<Name> ? never : Name

@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, expectTypeOf, test } from 'vitest'
 import type { RequestName } from '../bridge/types'
 import { DEFAULT_SETTINGS } from '../shared/records/settings'
-import { checkPageInput } from './page-inputs'
+import { checkPageInput, type Refused } from './page-inputs'
 
 const tooLong = 'That is too long to be kept.'
 const wrong = 'That has the wrong form to be used.'
@@ -19,6 +19,9 @@ test.each<[RequestName, unknown[], string?]>([
   ['updateSessionMemo', ['w', 's', 'note']],
   ['updateSessionMemo', ['w', 's', 'note', ['next page']]],
   ['updateSessionMemo', ['w', 's', 7], wrong],
+  ['createTerminal', ['s', '/home', 80, 24]],
+  ['createTerminal', ['s', {}, 80, 24], wrong],
+  ['createTerminal', ['s', '/home', 80, 24, ['bash']], wrong],
   ['syncGridSessions', [['a', 'b']]],
   ['syncGridSessions', [null], wrong],
   ['syncGridSessions', [[{}]], wrong],
@@ -26,4 +29,8 @@ test.each<[RequestName, unknown[], string?]>([
   const check = () => checkPageInput(name, args)
   if (refusal) expect(check).toThrow(refusal)
   else expect(check).not.toThrow()
+})
+
+test('no call that the contract allows is refused for its form', () => {
+  expectTypeOf<Refused>().toBeNever()
 })

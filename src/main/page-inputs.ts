@@ -1,5 +1,5 @@
 import * as z from 'zod/mini'
-import type { NoticeName, RequestName } from '../bridge/types'
+import type { MessageArgs, MessageName } from '../bridge/types'
 
 const textUpTo = (length: number) => z.string().check(z.maxLength(length))
 const id = textUpTo(200)
@@ -8,6 +8,8 @@ const name = textUpTo(500)
 const path = textUpTo(5000)
 /** A command, a memo's page. */
 const longText = textUpTo(1_000_000)
+/** What people paste or agree to, of any length. */
+const text = z.string()
 const flag = z.boolean()
 const number = z.number()
 
@@ -15,38 +17,94 @@ const number = z.number()
 const maybe = z.nullish
 
 /** Keeps fields that are not named here, which may be a later version's. */
-const record = (fields: Record<string, z.ZodMiniType> = {}) =>
-  z.looseObject(fields).check(z.refine(value => JSON.stringify(value).length <= 1_000_000))
+const object = (fields: Record<string, z.ZodMiniType> = {}): z.ZodMiniType<object, object> =>
+  z.looseObject(fields)
+/** One that is kept as it is. */
+const record = (fields?: Record<string, z.ZodMiniType>) =>
+  object(fields).check(z.refine(value => JSON.stringify(value).length <= 1_000_000))
 
 /** More of them than a handler knows change nothing. */
-const args = (...shapes: [z.ZodMiniType, ...z.ZodMiniType[]]) => z.tuple(shapes, z.unknown())
+const args = <const Shapes extends [z.ZodMiniType, ...z.ZodMiniType[]]>(...shapes: Shapes) =>
+  z.tuple(shapes, z.unknown())
+
+/** Requests and notices that take anything. */
+type Taking = { [Name in MessageName]: MessageArgs<Name> extends [] ? never : Name }[MessageName]
 
 /**
- * What the pages may send to be stored, or to be passed on to other windows, where no handler looks by itself. The store
- * refuses what it couldn't read again; this refuses what nobody means to keep.
+ * What each message may bring, whatever has become of its page. Handlers, and the native code behind some of them, so meet
+ * the types that they were written for. The fields of a record are looked at by whoever reads them, or here.
  */
-const INPUTS: { readonly [Name in RequestName | NoticeName]?: z.ZodMiniType } = {
-  addSession: args(id, name, maybe(name), maybe(longText), maybe(name), maybe(id), maybe(record())),
+const INPUTS = {
+  // Workspaces, sessions and sidebar folders
+  addSession: args(id, name, maybe(name), maybe(longText), maybe(name), maybe(id), maybe(z.unknown())),
   addWorktreeWorkspace: args(id, name),
+  getWorktreeLoss: args(id),
+  removeWorkspace: args(id, maybe(flag)),
+  removeSession: args(id, id),
   renameSession: args(id, id, name),
   reorderSessions: args(id, ids),
   updateSessionMemo: args(id, id, longText, maybe(z.array(longText).check(z.maxLength(1000)))),
   reorderWorkspaces: args(ids),
-  moveWorkspaceToFolder: args(id, maybe(id)),
+  togglePinWorkspace: args(id),
+  togglePinSession: args(id, id),
   setSessionLabels: args(id, record()),
+  clearOpenInChat: args(id),
   createFolder: args(name),
   renameFolder: args(id, name),
+  removeFolder: args(id),
+  toggleFolderExpanded: args(id),
   setFoldersExpanded: args(ids, flag),
+  moveWorkspaceToFolder: args(id, maybe(id)),
   reorderFolders: args(ids),
-  updateSessionCliInfo: args(id, id, id, name, maybe(longText)),
 
+  // Settings, templates and application
   saveSettings: args(record()),
   saveTemplates: args(z.array(record()).check(z.maxLength(1000))),
-  setControlApi: args(record({ enabled: flag, port: number, aiFolderName: name })),
-  setHookIntegration: args(record({ enabled: flag })),
-  setUsageAlerts: args(
-    record({ enabled: flag, claudeThresholdPercent: number, codexThresholdPercent: number }),
-  ),
+  setHeaderCompact: args(flag),
+  validateShellPath: args(path),
+  validateEditorPath: args(path, maybe(path)),
+
+  // Windows
+  openFullscreenTerminal: args(ids),
+  syncGridSessions: args(ids),
+
+  // Terminals
+  createTerminal: args(id, path, number, number, maybe(path)),
+  terminalAttached: args(id, number),
+  resizeTerminal: args(id, number, number),
+  killTerminal: args(id),
+  hasRunningProcess: args(id),
+  getTerminalPreview: args(id, maybe(number)),
+  writeTerminal: args(id, text),
+  writeRestoredTerminal: args(id, text),
+  clearTerminal: args(id),
+  sendTextToTerminal: args(id, text),
+  feedbackTerminalContext: args(maybe(id)),
+
+  // Agent conversation links
+  updateSessionCliInfo: args(id, id, id, name, maybe(longText)),
+  clearSessionCliInfo: args(id, id),
+  getSessionResumeCommand: args(id),
+  firstCommandWaits: args(id),
+  watchCodexSession: args(id, longText),
+  rewriteCliCommand: args(longText),
+  listAgentConversations: args(id),
+  connectAgentConversation: args(id, record()),
+
+  // Remote hosts and sessions
+  addRemoteHost: args(record()),
+  updateRemoteHost: args(id, record()),
+  removeRemoteHost: args(id),
+  checkRemoteHost: args(id),
+  listRemoteTmuxSessions: args(name),
+  remoteRetryNow: args(id),
+
+  // Loops and scheduled prompts
+  promoteToLoop: args(id),
+  setLoopPageActive: args(flag),
+  openLoopTerminal: args(id),
+  restartLoop: args(id),
+  removeLoopProject: args(id),
   setLoopConfig: args(
     record({
       countMode: z.enum(['settle', 'start']),
@@ -55,15 +113,153 @@ const INPUTS: { readonly [Name in RequestName | NoticeName]?: z.ZodMiniType } = 
       customPattern: maybe(path),
     }),
   ),
+  createCron: args(record()),
+  updateCron: args(id, record()),
+  removeCron: args(id),
+  runCron: args(id),
+  openCronSession: args(id, maybe(record({ command: maybe(longText) }))),
 
-  openFullscreenTerminal: args(ids),
-  syncGridSessions: args(ids),
+  // Source control, GitHub, editors and files
+  getGitStatus: args(path),
+  gitStage: args(path, path),
+  gitStageFiles: args(path, z.array(path)),
+  gitStageAll: args(path),
+  gitUnstage: args(path, path),
+  gitUnstageAll: args(path),
+  gitCommit: args(path, longText),
+  gitPush: args(path),
+  gitPull: args(path),
+  gitLog: args(path, maybe(number)),
+  gitResetLoss: args(path, name),
+  gitReset: args(path, name, maybe(flag), maybe(object())),
+  gitListBranches: args(path),
+  gitCheckout: args(path, name),
+  gitMerge: args(path, name, maybe(name)),
+  gitMergeAbort: args(path),
+  gitDeleteBranch: args(path, name, maybe(flag)),
+  ghCreatePR: args(path, longText, longText),
+  ghListPRs: args(path),
+  ghRepoView: args(path),
+  ghWorkflowStatus: args(path),
+  ghPushBranch: args(path, name),
+  ghMergePR: args(path, number),
+  ghCreatePRFromWorktree: args(path, name, longText, longText),
+  getDiffSummary: args(id, maybe(name)),
+  getFileDiff: args(id, path, maybe(name), maybe(path)),
+  typeReview: args(id, text),
+  openInEditor: args(path, maybe(path)),
+  openFileInEditor: args(path, maybe(path), maybe(number), maybe(number)),
+  revealInFinder: args(path, maybe(path)),
+  showMessageBox: args(record()),
+  openExternal: args(text),
+  searchFiles: args(path, longText),
+  searchContent: args(path, longText),
+  readFileContent: args(path, maybe(number)),
+  readImageAsBase64: args(path, maybe(number)),
+  openDocPreview: args(path),
+
+  // Agent status, usage and system
+  killProcess: args(number),
+  setHookIntegration: args(record({ enabled: flag })),
+  reportObservedStatus: args(id, z.unknown(), z.unknown()),
+  setUsageAlerts: args(
+    record({ enabled: flag, claudeThresholdPercent: number, codexThresholdPercent: number }),
+  ),
   setOnScreenSessions: args(ids),
-}
+  setAppPageTabOpen: args(name, flag),
+
+  // Control API
+  setControlApi: args(record({ enabled: flag, port: number, aiFolderName: name })),
+  releaseAiSession: args(id),
+  peekSessions: args(ids),
+  getAllChatThreads: args(maybe(flag)),
+
+  // Session organisation
+  addSessionRelation: args(id, id),
+  removeSessionRelation: args(id, id),
+  createSessionFolder: args(name),
+  renameSessionFolder: args(id, name),
+  removeSessionFolder: args(id),
+  setSessionFoldersExpanded: args(ids, flag),
+  moveSessionToSessionFolder: args(id, maybe(id)),
+  reorderSessionFolders: args(ids),
+  pushRecentSession: args(id),
+  setSessionTabs: args(record()),
+  markInboxRead: args(id),
+  createChecklist: args(text, maybe(id)),
+  updateChecklist: args(id, record()),
+  removeChecklist: args(id),
+  addChecklistItem: args(id, z.union([text, z.array(text)])),
+  updateChecklistItem: args(id, id, record()),
+  removeChecklistItem: args(id, id),
+  getChatThreads: args(id),
+
+  // Conversation and chat
+  getConversation: args(id, maybe(number)),
+  getConversationChanges: args(id, maybe(number), z.array(number)),
+  subscribeConversation: args(id),
+  unsubscribeConversation: args(id),
+  sendChatMessage: args(id, text, maybe(object())),
+  cancelQueuedChat: args(id),
+  placeChatDraftInTerminal: args(id, text),
+  takeTerminalDraft: args(id, maybe(text)),
+  discardQueuedChat: args(id, id),
+  sendQueuedChatNow: args(id, id),
+  interruptChat: args(id),
+  forkChat: args(id, object()),
+  answerPrompt: args(id, object()),
+  subscribeChatThreads: args(id),
+  unsubscribeChatThreads: args(id),
+  getChatImage: args(id, path),
+  getChatToolOutput: args(id, path),
+  listChatCommands: args(id),
+  listChatBackgroundTasks: args(id),
+  saveChatAttachment: args(text, z.unknown()),
+  openChatPath: args(path, maybe(id)),
+  writeDraft: args(name, object({ at: number })),
+
+  // Dictation
+  startDictation: args(maybe(object())),
+  stopDictation: args(number),
+  cancelDictation: args(number, name),
+  reportDictation: args(number, z.unknown()),
+
+  // Phone
+  setPhoneEnabled: args(flag),
+  startPhonePairing: args(name),
+  revokePhoneDevice: args(id),
+  reportSidebarSessionOrder: args(ids),
+
+  // Plugins
+  setPluginsEnabled: args(flag),
+  setPluginEnabled: args(name, flag),
+  restartPlugin: args(name),
+  removePlugin: args(name),
+  previewPluginFolder: args(path),
+  parsePluginGithub: args(path),
+  previewPluginGithub: args(path),
+  browsePlugins: args(name, name),
+  checkPluginUpdate: args(name),
+  approvePluginInstall: args(name),
+  cancelPluginInstall: args(name),
+  pluginMentions: args(longText, id),
+  openPluginPanel: args(name),
+  callPlugin: args(name, name, z.unknown()),
+
+  // Feedback
+  feedbackRelay: args(object()),
+  reportFeedbackMode: args(flag),
+} satisfies { readonly [Name in Taking]: z.ZodMiniType }
+
+/** Messages that the contract allows and this table would refuse. There must be none. */
+export type Refused = {
+  [Name in Taking]: MessageArgs<Name> extends z.input<(typeof INPUTS)[Name]> ? never : Name
+}[Taking]
 
 /** Fails with a sentence where a page sends what can't be used. */
-export function checkPageInput(name: RequestName | NoticeName, args: readonly unknown[]): void {
-  const problem = INPUTS[name]?.safeParse(args).error?.issues[0]
+export function checkPageInput(name: MessageName, args: readonly unknown[]): void {
+  const shape: z.ZodMiniType | undefined = (INPUTS as Partial<Record<MessageName, z.ZodMiniType>>)[name]
+  const problem = shape?.safeParse(args).error?.issues[0]
   if (!problem) return
   // The one check of our own is that of a record's size.
   const isTooLong = problem.code === 'too_big' || problem.code === 'custom'
