@@ -72,6 +72,7 @@ beforeEach(() => {
     homeFolder: home,
     listPtyPids: () => host.listPtyPids(),
     title: id => mirror.title(id),
+    message: (id, agent) => mirror.message(id, agent),
   })
   const { forget } = syncs
   conversations = createAgentConversations({

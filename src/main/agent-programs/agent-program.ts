@@ -13,14 +13,26 @@ export interface AgentProgram {
   readBox(screen: TerminalScreen): InputBoxReading | null
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
+  /** The latest message to it that its screen shows. */
+  readMessage?(screen: TerminalScreen): string | null
 }
 
-/** Tells an agent's conversations by the files that its processes have open. */
+/** An agent that runs in a terminal. */
+export interface RunningAgent {
+  terminalId: string
+  /** Tells its process from the ones before and after it. */
+  processKey: string
+  argv: string
+  cwd: string | null
+  files: readonly string[]
+}
+
+/** Tells which conversations an agent's processes show, by the files that they have open or by what else there is. */
 export interface OpenConversations {
   /** Changes whenever a conversation is opened or begun; null while there can be none. */
-  mark(data: string, now: number): string | null
-  /** The conversation that a process shows; null when it can't be told. */
-  of(argv: string, files: readonly string[], data: string): Promise<string | null>
+  mark(data: string, now: number, terminalIds: readonly string[]): string | null
+  /** For each of those that run, the conversation that it shows; null when it can't be told. */
+  of(running: readonly RunningAgent[], data: string): Promise<(string | null)[]>
   /** What starts the agent again as that process was started, without the part that names the conversation. */
   startCommand(argv: string): string
 }

@@ -72,6 +72,7 @@ export function composeSessionSyncs({
     homeFolder: app.paths.home,
     listPtyPids: () => terminals.host.listPtyPids(),
     title: id => terminals.mirror.title(id),
+    message: (id, agent) => terminals.mirror.message(id, agent),
   })
 }
 

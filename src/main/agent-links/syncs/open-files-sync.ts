@@ -1,9 +1,9 @@
 import type { AgentKind } from '../../../shared/agents'
-import type { OpenConversations } from '../../agent-programs/agent-program'
+import type { OpenConversations, RunningAgent } from '../../agent-programs/agent-program'
 import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { AGENT_PROGRAMS } from '../../agent-programs/programs'
-import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
+import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 10_000
 /** The processes are looked at this often although no conversation was opened or begun. */
@@ -20,7 +20,7 @@ interface OpenFilesSyncDependencies extends SessionSyncDependencies {
   onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): unknown
 }
 
-/** Finds the conversations of the agents in the terminals by the files that they have open. */
+/** Finds the conversations of the agents in the terminals, first of all by the files that they have open. */
 export class OpenFilesSync extends SessionSync {
   private seen = ''
   private scannedAt = 0
@@ -36,8 +36,8 @@ export class OpenFilesSync extends SessionSync {
   protected async poll(now: number): Promise<void> {
     const { ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, openFiles = readOpenFiles } = this.dependencies
     const data = this.dependencies.data()
-    const mark = this.conversations.mark(data, now)
     const shells = ptyPids()
+    const mark = this.conversations.mark(data, now, [...shells.values()])
     if (mark === null || shells.size === 0) return
     if (mark === this.seen && now - this.scannedAt < fullScanMs) return
 
@@ -47,20 +47,26 @@ export class OpenFilesSync extends SessionSync {
     this.scannedAt = now
 
     const parents = parentsOf(rows)
-    const findings: (Finding & { command: string; folder: string | null })[] = []
-    const running = rows.filter(({ argv }) => AGENT_PROGRAMS[this.agent].isInteractive(argv))
-    for (const { pid, argv } of running) {
+    const processes = rows.filter(({ argv }) => AGENT_PROGRAMS[this.agent].isInteractive(argv))
+    const running: RunningAgent[] = []
+    for (const { pid, argv } of processes) {
       // An interpreter that merely started the agent below it.
-      if (running.some(({ ppid }) => ppid === pid)) continue
+      if (processes.some(({ ppid }) => ppid === pid)) continue
       const place = shellAbove(pid, parents, shells, MAX_DEPTH)
       if (!place) continue
-      const { cwd: folder, files } = await openFiles(pid)
-      const conversationId = await this.conversations.of(argv, files, data)
-      if (conversationId === null) continue
-      const terminalId = shells.get(place.shell)!
-      const command = this.conversations.startCommand(argv)
-      findings.push({ terminalId, conversationId, processKey: `${pid}`, command, folder })
+      running.push({
+        terminalId: shells.get(place.shell)!,
+        processKey: `${pid}`,
+        argv,
+        ...(await openFiles(pid)),
+      })
     }
+    const shown = await this.conversations.of(running, data)
+    const findings = running.flatMap((agent, index) => {
+      const conversationId = shown[index] ?? null
+      const command = this.conversations.startCommand(agent.argv)
+      return conversationId === null ? [] : [{ ...agent, conversationId, command, folder: agent.cwd }]
+    })
     for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
       await this.dependencies.onConversation(terminalId, conversationId, command, folder)
     }

@@ -1,12 +1,21 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import { openAgyConversations } from '../../agent-programs/agy/open-conversation'
-import { openCodexConversations } from '../../agent-programs/codex/open-conversation'
 import { dayFolders } from '../../agent-programs/codex/rollouts'
+import { ShownCodexConversations } from '../../agent-programs/codex/shown-conversations'
 import { ClaudeSessionSync } from './claude-session-sync'
 import { OpenFilesSync } from './open-files-sync'
 import { OpencodeSessionSync } from './opencode-session-sync'
@@ -166,10 +175,17 @@ describe('Claude Code', () => {
 describe('Codex', () => {
   let sync: OpenFilesSync
   let open: Record<number, string[]>
+  /** What each terminal shows: its title, and the last message on its screen. */
+  let screens: Record<string, [title: string, message: string | null]>
 
   beforeEach(() => {
     open = {}
-    sync = new OpenFilesSync('codex', openCodexConversations, {
+    screens = {}
+    const shown = {
+      title: (id: string) => screens[id]?.[0],
+      message: (id: string) => screens[id]?.[1] ?? null,
+    }
+    sync = new OpenFilesSync('codex', new ShownCodexConversations(shown), {
       ...terminals,
       data: () => folder,
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
@@ -177,8 +193,8 @@ describe('Codex', () => {
     })
   })
 
-  function writes(pid: number, id: string, source: unknown = 'cli'): void {
-    const payload = { id, timestamp: new Date(NOW).toISOString(), cwd: '/my/app', source }
+  function writes(pid: number, id: string, source: unknown = 'cli', cwd = '/my/app'): void {
+    const payload = { id, timestamp: new Date(NOW).toISOString(), cwd, source }
     const [, today] = dayFolders(folder, NOW)
     mkdirSync(today!, { recursive: true })
     const file = join(today!, `rollout-${id}.jsonl`)
@@ -212,6 +228,79 @@ describe('Codex', () => {
     runs(11, 10, argv)
     await sync.tick(NOW)
     expect(news()).toEqual(found)
+  })
+
+  describe('where all share a server', () => {
+    const SERVER = 90
+    const THIRD = ID.replace(/1$/, '3')
+    let sent: number
+
+    beforeEach(() => {
+      sent = 0
+      mkdirSync(join(folder, 'thread-writer-locks'))
+      runs(11, 10, 'codex')
+      runs(12, 11, '/opt/codex app-server --listen unix://')
+      runs(21, 20, 'codex')
+    })
+
+    /** The server writes a conversation down, and holds its file. */
+    function keeps(id: string, name: string | null, messages: string[], cwd?: string): void {
+      writeFileSync(join(folder, 'thread-writer-locks', `${id}.lock`), '')
+      if (name !== null) add('session_index.jsonl', { id, thread_name: name })
+      for (const text of messages) add('history.jsonl', { session_id: id, ts: ++sent, text })
+      writes(SERVER, id, 'cli', cwd)
+      open[12] = open[SERVER]!
+    }
+    const add = (file: string, record: object) =>
+      appendFileSync(join(folder, file), `${JSON.stringify(record)}\n`)
+    const found = async () => {
+      await sync.tick(NOW)
+      return Object.fromEntries(news().map(([terminal, id]) => [terminal, id]))
+    }
+
+    test('each is found by the name in its title, or by its message until it has one', async () => {
+      screens = { a: ['app', null], b: ['⠇ Mend | the menu | app', 'mend it'] }
+      expect(await found()).toEqual({})
+      keeps(OTHER, 'Mend | the menu', ['mend it'])
+      keeps(THIRD, 'Mend | the menu', ['mend that'], '/other/place')
+      expect(await found()).toEqual({ b: OTHER })
+      screens['a'] = ['⠇ tidy up every folder of this... | app', 'tidy up every folder\nof this and th…']
+      keeps(ID, null, ['tidy up every folder of this and that'])
+      expect(await found()).toEqual({ a: ID })
+    })
+
+    test('of those with one name, each has the one whose last message it shows, also after a new one was begun', async () => {
+      screens = { a: ['Same | app', 'first'], b: ['Same | app', 'second'] }
+      keeps(ID, 'Same', ['first'])
+      keeps(OTHER, 'Same', ['first', 'second'])
+      expect(await found()).toEqual({ a: ID, b: OTHER })
+      screens['b'] = ['app', null]
+      expect(await found()).toEqual({})
+      screens['b'] = ['Same | app', 'first']
+      keeps(THIRD, 'Same', ['first'])
+      expect(await found()).toEqual({ b: THIRD })
+    })
+
+    test('where two remain possible, the next message decides', async () => {
+      screens = { a: ['Same | app', 'go on'], b: ['Same | app', 'go on'] }
+      keeps(ID, 'Same', ['go on'])
+      keeps(OTHER, 'Same', ['go on'])
+      expect(await found()).toEqual({})
+      add('history.jsonl', { session_id: OTHER, ts: ++sent, text: 'and now this' })
+      screens['b'] = ['Same | app', 'and now this']
+      expect(await found()).toEqual({ a: ID, b: OTHER })
+    })
+
+    test('one that shows something earlier keeps its conversation, and leaves it for one that somebody resumed', async () => {
+      keeps(THIRD, 'Same', ['no', 'go on'])
+      keeps(ID, 'Same', ['yes', 'go on', 'stop'])
+      screens['a'] = ['Same | app', 'stop']
+      expect(await found()).toEqual({ a: ID })
+      screens['a'] = ['Same | app', 'go on']
+      expect(await found()).toEqual({})
+      screens['a'] = ['Same | app', 'no']
+      expect(await found()).toEqual({ a: THIRD })
+    })
   })
 })
 

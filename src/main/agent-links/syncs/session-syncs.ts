@@ -2,8 +2,8 @@ import type { AgentKind } from '../../../shared/agents'
 import { agyDataDir } from '../../agent-programs/agy/files'
 import { openAgyConversations } from '../../agent-programs/agy/open-conversation'
 import { claudeConfigDir } from '../../agent-programs/claude/files'
-import { openCodexConversations } from '../../agent-programs/codex/open-conversation'
 import { codexHome } from '../../agent-programs/codex/rollouts'
+import { ShownCodexConversations } from '../../agent-programs/codex/shown-conversations'
 import { opencodeDatabasePath } from '../../agent-programs/opencode/files'
 import { intervalSetting } from '../../interval-setting'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
@@ -24,6 +24,8 @@ interface SessionSyncsDependencies {
   listPtyPids(): ReadonlyMap<number, string>
   /** A terminal's window title as its program last set it. */
   title(terminalId: string): string | undefined
+  /** The latest message to an agent that its terminal shows. */
+  message(terminalId: string, agent: AgentKind): string | null
 }
 
 export interface SessionSyncs {
@@ -35,7 +37,7 @@ export interface SessionSyncs {
 
 /** What links the conversations that agents have open in the terminals, for as long as the application runs. */
 export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
-  const { store, links, captures, env, homeFolder, listPtyPids, title } = dependencies
+  const { store, links, captures, env, homeFolder, listPtyPids, title, message } = dependencies
   // A remote session is never linked to what runs here: without it nothing is reported for it twice.
   const storedLinks = () => {
     const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
@@ -46,14 +48,15 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     ptyPids: listPtyPids,
     intervalMs: intervalSetting(env[`ORVANE_${agent.toUpperCase()}_SYNC_MS`]) ?? intervalMs,
   })
+  const codexConversations = new ShownCodexConversations({ title, message: id => message(id, 'codex') })
   const byAgent: Readonly<Record<AgentKind, SessionSync>> = {
     claude: new ClaudeSessionSync({
       ...shared('claude'),
       configDir: () => claudeConfigDir(env, homeFolder),
       onConversation: links.noteClaudeConversation,
     }),
-    codex: new OpenFilesSync('codex', openCodexConversations, {
-      ...shared('codex'),
+    codex: new OpenFilesSync('codex', codexConversations, {
+      ...shared('codex', 2_000),
       data: () => codexHome(env, homeFolder),
       onConversation: captures.noteCodexConversation,
     }),

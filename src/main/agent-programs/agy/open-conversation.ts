@@ -10,14 +10,16 @@ export const openAgyConversations: OpenConversations = {
     const folder = statSync(locksIn(data), { throwIfNoEntry: false })
     return folder ? `${folder.ino}:${folder.mtimeMs}` : null
   },
-  async of(_argv, files, data) {
+  async of(running, data) {
     const folders = [locksIn(data), realpathSync(locksIn(data))]
-    const ids = files
-      .filter(file => file.endsWith('.lock') && folders.includes(dirname(file)))
-      .map(file => basename(file, '.lock').toLowerCase())
-      .filter(id => CONVERSATION_ID.test(id))
-    const [id = null, ...others] = new Set(ids)
-    return others.length === 0 ? id : null
+    return running.map(({ files }) => {
+      const ids = files
+        .filter(file => file.endsWith('.lock') && folders.includes(dirname(file)))
+        .map(file => basename(file, '.lock').toLowerCase())
+        .filter(id => CONVERSATION_ID.test(id))
+      const [id = null, ...others] = new Set(ids)
+      return others.length === 0 ? id : null
+    })
   },
   startCommand: resumableAgyCommand,
 }

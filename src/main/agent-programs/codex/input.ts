@@ -2,7 +2,7 @@ import type { InputBoxReading } from '../screen/input-box'
 import type { TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
 
-const CODEX_PROMPT_GLYPH = '›'
+export const CODEX_PROMPT_GLYPH = '›'
 
 /**
  * What Codex's composer holds, or null when it shows none. Only its first row is read, enough to tell a used

@@ -4,6 +4,7 @@ import { splitWords } from '../processes/process-table'
 import { isCodexServer } from './arguments'
 import { readCodexInput } from './input'
 import { codexConversations, codexHome } from './rollouts'
+import { readCodexMessage } from './shown-message'
 
 export const codex: AgentProgram = {
   dataPath: codexHome,
@@ -11,4 +12,5 @@ export const codex: AgentProgram = {
   isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'codex' && !isCodexServer(argv),
   readBox: readCodexInput,
   readsFirstLine: true,
+  readMessage: readCodexMessage,
 }

@@ -56,6 +56,11 @@ export abstract class ScreenReaders {
     return this.read(id, AGENT_PROGRAMS[agent].readBox, null)
   }
 
+  /** The latest message to an agent that its screen shows; null when that can't be told. */
+  message(id: string, agent: AgentKind): string | null {
+    return this.read(id, screen => AGENT_PROGRAMS[agent].readMessage?.(screen) ?? null, null)
+  }
+
   /** As `drawnAgent`. */
   drawnAgent(id: string, known: AgentKind | null): AgentKind | null {
     return this.read(id, screen => drawnAgent(screen, known), null)

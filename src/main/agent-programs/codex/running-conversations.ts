@@ -1,0 +1,97 @@
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { CONVERSATION_ID } from '../../../shared/conversation-ids'
+import { type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
+import { readBytes, withRegularFile } from '../../disk/regular-file'
+import { finishGently } from '../../disk/steps'
+import { readMeta } from './rollout-head'
+import { allRollouts, rolloutsOf } from './rollouts'
+
+/** In Codex's folder: a file for each conversation that somebody has open, the names of all, and what was said to them. */
+const LOCKS = 'thread-writer-locks'
+const NAMES = 'session_index.jsonl'
+const MESSAGES = 'history.jsonl'
+/** Files are only ever added to, and the end tells what goes on now. */
+const TAIL_BYTES = 256 * 1024
+/** A conversation's own file comes with its first message, but a moment later. */
+const FILE_AWAITED_MS = 30_000
+
+export interface RunningConversation {
+  id: string
+  folder: string
+  /** What the terminal's title calls it: its first message, until it has a name. */
+  name: string
+  /** The latest one last. */
+  messages: readonly string[]
+  lastMessageAt: number
+}
+
+/**
+ * The conversations that some Codex has open, or had a moment ago. Where all Codexes share a server, nothing else tells of
+ * them: it holds their files.
+ */
+export class RunningConversations {
+  private seen = ''
+  private running: RunningConversation[] = []
+  /** Null for one that no person leads. */
+  private readonly folders = new Map<string, string | null>()
+
+  /** Changes with every message and every name. */
+  mark(codexHome: string): string {
+    return [LOCKS, NAMES, MESSAGES]
+      .map(name => statSync(join(codexHome, name), { throwIfNoEntry: false }))
+      .map(file => `${file?.ino}:${file?.size}:${file?.mtimeMs}`)
+      .join()
+  }
+
+  async read(codexHome: string, now = Date.now()): Promise<readonly RunningConversation[]> {
+    const mark = this.mark(codexHome)
+    if (mark === this.seen) return this.running
+    const names = new Map(
+      recordsIn(join(codexHome, NAMES)).map(record => [record['id'], record['thread_name']]),
+    )
+    const messages = recordsIn(join(codexHome, MESSAGES))
+    const running = lockedIds(codexHome).flatMap(id => {
+      const own = messages.filter(message => message['session_id'] === id)
+      const texts = own.map(message => textOf(message['text']))
+      const [first] = texts
+      if (first === undefined) return []
+      const name = textOf(names.get(id)) || first
+      return [{ id, name, messages: texts, lastMessageAt: Number(own.at(-1)!['ts']) * 1000 }]
+    })
+    const unknown = running.filter(({ id }) => !this.folders.has(id))
+    const rollouts = unknown.length > 0 ? await finishGently(allRollouts(codexHome)) : []
+    for (const { id, lastMessageAt } of unknown) {
+      const file = rolloutsOf(rollouts, id).at(-1)
+      const meta = file === undefined ? null : await readMeta(file)
+      const isAwaited = (!file || meta === 'incomplete') && now - lastMessageAt < FILE_AWAITED_MS
+      if (!isAwaited) this.folders.set(id, meta && meta !== 'incomplete' ? meta.cwd : null)
+    }
+    this.running = running.flatMap(conversation => {
+      const folder = this.folders.get(conversation.id)
+      return folder ? [{ ...conversation, folder }] : []
+    })
+    this.seen = running.every(({ id }) => this.folders.has(id)) ? mark : ''
+    return this.running
+  }
+}
+
+function lockedIds(codexHome: string): string[] {
+  try {
+    const names = readdirSync(join(codexHome, LOCKS))
+    return names.map(name => name.replace(/\.lock$/, '')).filter(id => CONVERSATION_ID.test(id))
+  } catch {
+    // Older ones have no such folder, nor a server.
+    return []
+  }
+}
+
+function recordsIn(path: string): JsonRecord[] {
+  const tail = withRegularFile(path, (file, { size }) =>
+    readBytes(file, Math.max(0, size - TAIL_BYTES), size),
+  )
+  return (tail?.toString() ?? '').split('\n').flatMap(line => {
+    const record = parseRecord(line)
+    return record ? [record] : []
+  })
+}

@@ -1,0 +1,136 @@
+import { statSync } from 'node:fs'
+import type { OpenConversations, RunningAgent } from '../agent-program'
+import { splitWords } from '../processes/process-table'
+import { collapseSpaces } from '../screen/text'
+import { parseCodexResumePosition, resumableCodexCommand } from './arguments'
+import { conversationsIn } from './open-conversation'
+import { dayFolders } from './rollouts'
+import { type RunningConversation, RunningConversations } from './running-conversations'
+import { isMessageShown } from './shown-message'
+
+/** What the Codexes' terminals show. */
+interface CodexTerminals {
+  title(terminalId: string): string | undefined
+  message(terminalId: string): string | null
+}
+
+/**
+ * A Codex that works by itself has the files of its conversation open once it has written to it. Where all share a server, that
+ * has them, and a terminal tells by its title and the last message on its screen.
+ */
+export class ShownCodexConversations implements OpenConversations {
+  readonly startCommand = resumableCodexCommand
+  private readonly served = new RunningConversations()
+  /** By process, what each Codex showed when that could last be told. */
+  private shown = new Map<string, string>()
+
+  constructor(private readonly terminals: CodexTerminals) {}
+
+  mark(data: string, now: number, terminalIds: readonly string[]): string {
+    const screens = terminalIds.map(id => {
+      const { name } = readTitle(this.terminals.title(id))
+      return name === null ? '' : `${id} ${name} ${this.terminals.message(id)}`
+    })
+    return [...dayFolders(data, now).map(writeTime), this.served.mark(data), ...screens].join('\n')
+  }
+
+  async of(running: readonly RunningAgent[], data: string): Promise<(string | null)[]> {
+    const held = await Promise.all(running.map(({ files }) => conversationsIn(files)))
+    const served = await this.served.read(data)
+    const before = this.shown
+    this.shown = new Map()
+    for (const { processKey, argv } of running) {
+      const id = before.get(processKey) ?? parseCodexResumePosition(splitWords(argv))?.id
+      if (id !== undefined) this.shown.set(processKey, id)
+    }
+    return running.map((agent, index) => {
+      const [id, ...others] = held[index]!
+      if (others.length > 0) return null
+      const shown = id ?? this.find(agent, running, served)
+      if (shown !== undefined) this.shown.set(agent.processKey, shown)
+      return this.shown.get(agent.processKey) ?? null
+    })
+  }
+
+  private find(
+    { terminalId, processKey, cwd }: RunningAgent,
+    running: readonly RunningAgent[],
+    served: readonly RunningConversation[],
+  ): string | undefined {
+    const others = running.filter(other => other.processKey !== processKey)
+    const isShownElsewhere = (conversation: RunningConversation) =>
+      others.some(other => {
+        const { name } = readTitle(this.terminals.title(other.terminalId))
+        return this.shown.get(other.processKey) === conversation.id && isCalled(conversation, name)
+      })
+    const terminal = {
+      ...readTitle(this.terminals.title(terminalId)),
+      message: this.terminals.message(terminalId),
+      cwd,
+      last: this.shown.get(processKey),
+    }
+    return conversationOn(terminal, served, isShownElsewhere)?.id
+  }
+}
+
+interface ShownTerminal {
+  /** The conversation's name; null until it has one. */
+  name: string | null
+  place: string
+  message: string | null
+  cwd: string | null
+  /** The conversation that stood there before. */
+  last: string | undefined
+}
+
+/**
+ * The conversation that a terminal shows, if there is only one that it can be. Many have the same name, as with like tasks: then
+ * the last message tells. What stood there before gives way only to one that was written to later, or for a message that it
+ * doesn't have.
+ */
+export function conversationOn(
+  { name, place, message, cwd, last }: ShownTerminal,
+  served: readonly RunningConversation[],
+  isShownElsewhere: (conversation: RunningConversation) => boolean,
+): RunningConversation | undefined {
+  const isShown = (text: string | undefined) =>
+    text !== undefined && message !== null && isMessageShown(message, text)
+  const having = served.filter(({ messages }) => messages.some(isShown))
+  const written = having.filter(({ messages }) => isShown(messages.at(-1)))
+  if (name === null && written.length === 0) return undefined
+  const fitting = served.filter(
+    conversation =>
+      isCalled(conversation, name) &&
+      (conversation.folder === cwd || conversation.folder.split('/').includes(place)) &&
+      !isShownElsewhere(conversation),
+  )
+  // A person may look at what was said earlier, and a message may look otherwise than it was written.
+  const told = [written, having, served].find(conversations => conversations.length > 0) ?? []
+  const standing = fitting.find(({ id }) => id === last)
+  if (standing && told.includes(standing)) return standing
+  const since = standing && having.includes(standing) ? standing.lastMessageAt : 0
+  const possible = fitting.filter(
+    conversation => told.includes(conversation) && conversation.lastMessageAt >= since,
+  )
+  const near = possible.filter(({ folder }) => folder === cwd)
+  const [found, ...others] = near.length > 0 ? near : possible
+  return others.length === 0 ? found : undefined
+}
+
+/** "⠇ name | folder", without the name until there is one. */
+export function readTitle(title = ''): Pick<ShownTerminal, 'name' | 'place'> {
+  const text = title.replace(/^[\u2800-\u28ff]\s/, '')
+  const end = text.lastIndexOf(' | ')
+  return end < 0 ? { name: null, place: text } : { name: text.slice(0, end), place: text.slice(end + 3) }
+}
+
+/** A title shows the beginning of a long name. */
+function isCalled({ name }: RunningConversation, shown: string | null): boolean {
+  if (shown === null) return true
+  const whole = collapseSpaces(name)
+  return whole === shown || (shown.endsWith('...') && whole.startsWith(shown.slice(0, -3).trimEnd()))
+}
+
+function writeTime(folder: string): number {
+  return statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0
+}
