@@ -138,6 +138,9 @@ export class ControlApiService {
     terminals.events.on('exited', id => orchestrators.ended(id))
   }
 
+  /** As `SessionRecords.idOf`, but what means no session stays as it is. */
+  readonly sessionCalled = (name: string): string => this.records.idOf(name) ?? name
+
   /** Drops what is held for a session that goes. Its terminal is for the caller to kill. */
   forgetSession(sessionId: string): void {
     this.deps.mirror.detach(sessionId)

@@ -1,5 +1,6 @@
 import type { Broadcast } from '../../bridge/types'
 import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
+import { isSameId } from '../../shared/conversation-ids'
 import { findSession, findWorkspace, type SessionEntry } from '../../shared/records/lists'
 import type { TerminalSession, Workspace } from '../../shared/records/workspaces'
 import { Refusal } from '../refusal'
@@ -23,6 +24,16 @@ export class SessionRecords {
 
   hasSession(sessionId: string): boolean {
     return this.findSession(sessionId) !== undefined
+  }
+
+  /**
+   * The session of this id, or the one that is linked to the conversation of this id: the commands of an agent may know no
+   * other. Undefined when there is neither.
+   */
+  idOf(name: string): string | undefined {
+    const sessions = this.workspaces().flatMap(workspace => workspace.sessions)
+    const named = sessions.find(({ id }) => id === name)
+    return (named ?? sessions.find(({ cliSessionId }) => isSameId(cliSessionId, name)))?.id
   }
 
   requireSession(sessionId: string, workspaces = this.workspaces()): SessionEntry {

@@ -29,6 +29,8 @@ const OUTER_TERMINAL = [
   'ITERM_PROFILE',
   'LC_TERMINAL',
   'LC_TERMINAL_VERSION',
+  // Of the Codex that started Orvane. Whoever sends it would be taken for that one.
+  'CODEX_THREAD_ID',
 ]
 
 interface Program {

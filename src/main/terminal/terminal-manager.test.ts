@@ -77,9 +77,10 @@ test('A shell knows its own terminal, not the one that Orvane was started in', a
   vi.stubEnv('TMUX', '/tmp/tmux-0/default,1,0')
   vi.stubEnv('COLUMNS', '200')
   vi.stubEnv('LC_TERMINAL', 'iTerm2')
+  vi.stubEnv('CODEX_THREAD_ID', 'of another')
   onTestFinished(() => void vi.unstubAllEnvs())
   const view = await openView()
-  run('echo "[$(printenv TMUX COLUMNS LC_TERMINAL TERM TERM_PROGRAM COLORTERM | xargs)]"')
+  run('echo "[$(printenv TMUX COLUMNS LC_TERMINAL CODEX_THREAD_ID TERM TERM_PROGRAM COLORTERM | xargs)]"')
   await showsLine(view, '[xterm-256color Orvane truecolor]')
 })
 

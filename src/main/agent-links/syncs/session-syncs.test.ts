@@ -259,7 +259,7 @@ describe('Codex', () => {
     }
 
     test('each is found by the name in its title, or by its message until it has one', async () => {
-      screens = { a: ['app', null], b: ['⠇ Mend | the menu | app', 'mend it'] }
+      screens = { a: ['app', null], b: ['[ ! ] Action Required | Mend | the menu | app', 'mend it'] }
       expect(await found()).toEqual({})
       keeps(OTHER, 'Mend | the menu', ['mend it'])
       keeps(THIRD, 'Mend | the menu', ['mend that'], '/other/place')

@@ -117,9 +117,9 @@ export function conversationOn(
   return others.length === 0 ? found : undefined
 }
 
-/** "⠇ name | folder", without the name until there is one. */
+/** "⠇ name | folder", without the name until there is one. While it asks, it says so before that. */
 export function readTitle(title = ''): Pick<ShownTerminal, 'name' | 'place'> {
-  const text = title.replace(/^[\u2800-\u28ff]\s/, '')
+  const text = title.replace(/^(?:[\u2800-\u28ff]\s|\[ . \] [^|]+\| )/, '')
   const end = text.lastIndexOf(' | ')
   return end < 0 ? { name: null, place: text } : { name: text.slice(0, end), place: text.slice(end + 3) }
 }

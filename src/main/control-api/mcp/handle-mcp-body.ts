@@ -87,16 +87,36 @@ function introduction(wanted: unknown, version: string) {
   }
 }
 
-async function callTool(service: ControlApiService, { name, arguments: args }: Fields, caller: Caller) {
+async function callTool(service: ControlApiService, params: Fields, caller: Caller) {
+  const { name, arguments: args, _meta: meta } = params
   const known = args ?? {}
   if (typeof name !== 'string' || !isRecord(known)) {
     throw new InvalidParams('tools/call needs name and an arguments object')
   }
   const tool = TOOLS.find(tool => tool.name === name)
   if (!tool) throw new InvalidParams(`Unknown tool: ${name}`)
-  const answer = await runTool(tool, service, { ...caller, args: known })
+  const answer = await runTool(tool, service, {
+    ...caller,
+    caller: callerIn(asRecord(meta), service) ?? caller.caller,
+    args: withSessionId(known, service),
+  })
   const text = typeof answer === 'string' ? answer : JSON.stringify(answer, null, 1)
   return { content: [{ type: 'text', text }] }
+}
+
+/**
+ * Codex says with each call for which conversation it is, and for a sub-agent's, in which one that was started. Its headers are
+ * the same for all that run.
+ */
+function callerIn({ threadId, sessionId }: Fields, { sessionCalled }: ControlApiService): string | undefined {
+  const ids = [threadId, sessionId].filter(id => typeof id === 'string')
+  return ids.map(sessionCalled).find((session, index) => session !== ids[index])
+}
+
+/** An agent may know its own session by its conversation only. */
+function withSessionId(args: Fields, { sessionCalled }: ControlApiService): Fields {
+  const { session_id: id } = args
+  return typeof id === 'string' ? { ...args, session_id: sessionCalled(id) } : args
 }
 
 async function runTool(tool: Tool, service: ControlApiService, input: ToolInput): Promise<unknown> {

@@ -33,7 +33,8 @@ export class InboxRequests {
     const { records, inbox } = this.deps
     const checked = checkInboxInput(input)
     if (!checked.ok) throw new Refusal('bad_request', checked.message)
-    const sessionId = input.sessionId?.trim() || input.caller
+    const named = input.sessionId?.trim()
+    const sessionId = named ? (records.idOf(named) ?? named) : input.caller
     if (!sessionId) {
       const message =
         'Say which session is asking: pass sessionId, or send X-Caller-Session (the ORVANE_SESSION_ID of the terminal you run in).'

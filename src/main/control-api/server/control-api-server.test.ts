@@ -3,6 +3,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../../test/eventually'
+import { SessionRecords } from '../../records/session-records'
 import { buildRoutes } from '../routes/routes'
 import { createApi, startApi } from '../test-api'
 
@@ -108,6 +109,42 @@ test('clients and calling sessions are noted by name, and odd names count for no
   expect(relations.list()).toMatchObject([{ from: id, kind: 'opened' }])
   expect(await open({ 'x-client-name': '<é>', 'x-caller-session': `${id}/` })).toEqual(['api', null])
   expect(await open({ 'x-client-name': ['a', 'b'], 'x-caller-session': [id, 'x'] })).toEqual(['a', id])
+})
+
+test('the commands of an agent name their session by its conversation', async () => {
+  const { service, ask, store } = await startApi()
+  const conversation = '0a1b2c3d-0000-4000-8000-000000000001'
+  const { session } = await service.work.openSession({ workspaceId: 'w', client: 'test' })
+  new SessionRecords(store, () => {}).changeSession(session.id, own => {
+    own.cliSessionId = conversation
+  })
+  const named = { 'x-caller-session': conversation.toUpperCase() }
+  const opened = await ask('POST', '/v1/sessions', { headers: named, body: { workspaceId: 'w' } })
+  expect(opened.body.session.openedBy).toBe(session.id)
+  expect((await ask('GET', `/v1/sessions/${conversation}`)).body.id).toBe(session.id)
+  expect(
+    (await ask('POST', '/v1/inbox', { body: { text: 'x', sessionId: conversation } })).body,
+  ).toMatchObject({
+    request: { sessionId: session.id },
+  })
+
+  const call = async (name: string, args: object, _meta?: object) => {
+    const params = { name, arguments: args, _meta }
+    const body = { jsonrpc: '2.0', id: 1, method: 'tools/call', params }
+    const answer = await ask('POST', '/mcp', { headers: { 'x-caller-session': 'other' }, body })
+    return JSON.parse(answer.body.result.content[0].text)
+  }
+  for (const meta of [{ threadId: conversation }, { threadId: 'of a sub-agent', sessionId: conversation }]) {
+    expect(await call('open_session', { workspace_id: 'w' }, meta)).toMatchObject({
+      session: { openedBy: session.id },
+    })
+  }
+  expect(await call('open_session', { workspace_id: 'w' }, { threadId: 7 })).toMatchObject({
+    session: { openedBy: null },
+  })
+  expect(await call('rename_session', { session_id: conversation, name: 'Mine' })).toMatchObject({
+    id: session.id,
+  })
 })
 
 test('the discovery file holds address and token for its owner alone, as long as the server listens', async () => {

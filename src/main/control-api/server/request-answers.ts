@@ -43,7 +43,8 @@ export class RequestAnswers {
     const { service, appVersion, token } = this.deps
     admit(request, this.port(), token.read())
     const { method = 'GET', url = '/' } = request
-    const caller = parseCaller(request)
+    const sender = parseCaller(request)
+    const caller = sender && service.sessionCalled(sender)
     if (caller) service.orchestrators.noteCaller(caller)
 
     const { pathname, searchParams: query } = target(url)
@@ -63,6 +64,8 @@ export class RequestAnswers {
       const body = method === 'POST' ? parseBody(await readBody(request, response)) : {}
       const client = sanitizeClient(request, 'api')
       await this.turns.next()
+      // Nothing else is called like a conversation.
+      if (params['id'] !== undefined) params['id'] = service.sessionCalled(params['id'])
       const answer = await route.handle({ body, query, params, client, caller, signal })
       if (answer instanceof Created) return { status: 201, body: answer.value }
       return { status: 200, body: answer ?? { ok: true } }
