@@ -77,7 +77,7 @@ test.each([
     open: () => opencodeFiles(undefined),
     begun: [
       '> | [image] | Mend it',
-      '< | bash(make) ok [picture] | edit(edit) Edit applied successfully. | task(Look around) All well',
+      '< | bash(make) ok [picture] | edit(a.ts) Edit applied successfully. | task(Look around) All well',
     ],
     compacted: ['> | So far'],
   },

@@ -1,15 +1,18 @@
 // OpenCode's screens. It draws on the alternate screen, which the caller turns on.
 //
-// idle        a panel with a "┃" edge, closed below by a half-block row "╹▀▀▀…": the draft, then a row with the
-//             agent's and the model's name joined by a muted "·". An empty composer shows a muted hint. Below:
-//             key hints.
+// All panels have a "┃" edge and a background of their own. In a terminal of more than 120 columns, a column with the
+// conversation's title, its costs and the folder stands beside them, in the same rows.
+//
+// idle        a panel closed below by a half-block row "╹▀▀▀…": the draft, then a row with the agent's and the model's name
+//             joined by a muted "·". An empty composer shows a muted hint. Below: key hints.
 // busy        the same, the last row with a bar of "■" and "⬝" and "esc interrupt", after a first Esc "esc again
-//             to interrupt"
+//             to interrupt". While it tries again, the reason stands between them, and hides the key where it's narrow.
 // question    in place of the composer: a panel without a closing row, with the question, a numbered menu and key
-//             hints
-// permission  the same with "△ Permission required", the command and the answers in one row
+//             hints. Several questions have tabs above.
+// permission  the same with "△ Permission required", what it is for and the answers in one row. "Allow always" leads to
+//             another one, "△ Always allow".
 
-import { colored, ends, inverse, screen, wrap } from './draw.mjs'
+import { colored, ends, inverse, screen, textWidth, wrap } from './draw.mjs'
 
 const TEXT = 0xeeeeee
 const MUTED = 0x808080
@@ -30,55 +33,86 @@ export const PERMISSION_OPTIONS = [{ label: 'Allow once' }, { label: 'Allow alwa
  * @param {ComposerState} [state]
  */
 export function idle(width, state = {}) {
-  return screen([...composer(width, state), ends('', KEY_HINTS, width)])
+  return page(width, [...composer(width, state), ends('', KEY_HINTS, ownWidth(width))])
 }
 
 /**
  * @param {number} width
- * @param {ComposerState & { escPressed?: boolean }} [state]
+ * @param {ComposerState & { escPressed?: boolean, reason?: string }} [state] with the reason for which it tries again
  */
-export function busy(width, { escPressed = false, ...input } = {}) {
-  const progress = `  ■■■⬝⬝⬝⬝⬝  esc ${escPressed ? 'again to ' : ''}interrupt`
-  return screen([...composer(width, input), ends(progress, KEY_HINTS, width)])
+export function busy(width, { escPressed = false, reason, ...input } = {}) {
+  const key = `esc ${escPressed ? 'again to ' : ''}interrupt`
+  if (!reason)
+    return page(width, [...composer(width, input), ends(`  ${BAR}  ${key}`, KEY_HINTS, ownWidth(width))])
+  const rows = wrap(`${reason} [retrying in 4s attempt #2]`, ownWidth(width) - 12)
+  const isRoomy = rows.length === 1 && textWidth(rows[0]) + key.length + 14 < ownWidth(width)
+  const first = isRoomy ? ends(`  ${BAR} ${rows[0]}`, key, ownWidth(width)) : `  ${BAR}${rows[0]}`
+  return page(width, [...composer(width, input), first, ...rows.slice(1).map(row => `          ${row}`)])
 }
 
 /**
  * @param {number} width
- * @param {import('./draw.mjs').QuestionState} state
+ * @param {import('./draw.mjs').QuestionState & { tabs?: string[], many?: boolean }} state
  */
-export function question(width, { question, options, selected = 0 }) {
+export function question(width, { question, options, selected = 0, tabs = [], many = false }) {
   const all = [...options, { label: 'Type your own answer' }]
-  return screen(
-    panel([
+  const key = many ? 'toggle' : tabs.length > 0 ? 'confirm' : 'submit'
+  return page(
+    width,
+    panel(width, [
       '',
-      ...wrap(question, width - 5).map(plain),
+      ...(tabs.length > 0 ? [[...tabs, 'Confirm'].join('   '), ''] : []),
+      ...wrap(question, ownWidth(width) - 8).map(plain),
       '',
       ...all.flatMap(({ label, description }, index) => [
-        colored(index === selected ? ACCENT : TEXT, `${index + 1}. ${label}`),
+        colored(index === selected ? ACCENT : TEXT, `${index + 1}. ${many ? '[ ] ' : ''}${label}`),
         ...(description ? [colored(MUTED, `   ${description}`)] : []),
       ]),
       '',
-      plain('↑↓ select  enter submit  esc dismiss'),
+      plain(`${tabs.length > 0 ? '⇆ tab  ' : ''}↑↓ select  enter ${key}  esc dismiss`),
+      '',
     ]),
   )
 }
 
 /**
  * @param {number} width
- * @param {import('./draw.mjs').PermissionState} state
+ * @param {Partial<import('./draw.mjs').PermissionState> & { file?: string, lines?: string[] }} state with a command, or a
+ *   file and its new lines
  */
-export function permission(width, { command, selected = 0 }) {
-  const answers = PERMISSION_OPTIONS.map(({ label }, index) =>
-    index === selected ? inverse(` ${label} `) : ` ${label} `,
-  )
-  return screen(
-    panel([
-      plain('△ Permission required'),
-      ...wrap(`$ ${command}`, width - 7).map(row => plain(`  ${row}`)),
+export function permission(width, { command, file, lines = [], selected = 0 }) {
+  const about = file
+    ? [plain(`  → Edit ${file}`), '', ...lines.map((line, index) => ` ${index + 1} + ${line}`)]
+    : [plain('  # Shell command'), '', ...wrap(`$ ${command}`, ownWidth(width) - 8).map(plain)]
+  return page(
+    width,
+    panel(width, [
       '',
-      plain(`${answers.join(' ')}   ⇆ select  enter confirm`),
+      plain('△ Permission required'),
+      ...about,
+      '',
+      '',
+      ...answers(width, PERMISSION_OPTIONS, selected),
     ]),
   )
+}
+
+/** What it asks after "Allow always". @param {number} width */
+export function always(width) {
+  const rows = ['', plain('△ Always allow'), '', plain('This will allow edit until the end.'), '', '']
+  return page(
+    width,
+    panel(width, [...rows, ...answers(width, [{ label: 'Confirm' }, { label: 'Cancel' }], 0)]),
+  )
+}
+
+/** @param {number} width @param {import('./draw.mjs').Option[]} options @param {number} selected */
+function answers(width, options, selected) {
+  const buttons = options.map(({ label }, index) =>
+    index === selected ? inverse(` ${label} `) : ` ${label} `,
+  )
+  const keys = plain('⇆ select  enter confirm')
+  return ownWidth(width) < 90 ? [buttons.join(' '), '', keys, ''] : [`${buttons.join(' ')}   ${keys}`, '']
 }
 
 /**
@@ -95,7 +129,7 @@ export function folded(text) {
  * @param {string} text
  */
 export function sent(width, text) {
-  return screen(panel(['', ...wrap(text, width - 5).map(plain), '']))
+  return page(width, panel(width, ['', ...wrap(text, ownWidth(width) - 8).map(plain), '']))
 }
 
 /**
@@ -103,25 +137,55 @@ export function sent(width, text) {
  * @param {string} text
  */
 export function answer(width, text) {
-  return screen(wrap(text, width - 5).map(row => `     ${row}`))
+  return page(
+    width,
+    wrap(text, ownWidth(width) - 8).map(row => `     ${row}`),
+  )
 }
 
 const KEY_HINTS = 'tab agents  ctrl+p commands'
+const BAR = '■■■⬝⬝⬝⬝⬝'
 
 /**
  * @param {number} width
  * @param {ComposerState} state
  */
 function composer(width, { draft, hint = 'Ask anything... "Fix a failing test"', model = 'GPT-5' }) {
-  const rows = draft ? wrap(draft, width - 5).map(plain) : [colored(MUTED, hint)]
+  const rows = draft ? wrap(draft, ownWidth(width) - 8).map(plain) : [colored(MUTED, hint)]
   return [
-    ...panel(['', ...rows, '', `${colored(ACCENT, 'Build')} ${colored(MUTED, '·')} ${plain(model)}`]),
-    `  ${colored(ACCENT, `╹${'▀'.repeat(width - 3)}`)}`,
+    ...panel(width, ['', ...rows, '', `${colored(ACCENT, 'Build')} ${colored(MUTED, '·')} ${plain(model)}`]),
+    `  ${colored(ACCENT, `╹${'▀'.repeat(ownWidth(width) - 5)}`)}`,
   ]
 }
 
-/** @param {string[]} rows */
-const panel = rows => rows.map(row => `  ${colored(ACCENT, '┃')}${colored(TEXT, '  ')}${row}`)
+/** Without what stands beside the conversation. @param {number} width */
+const ownWidth = width => (width > 120 ? width - SIDE_WIDTH : width)
+
+/** @param {number} width @param {string[]} rows */
+const panel = (width, rows) =>
+  rows.map(row => `  ${colored(ACCENT, '┃')}${background(0x141414, filled(`  ${row}`, ownWidth(width) - 5))}`)
+
+const SIDE_WIDTH = 42
+const SIDE = ['• OpenCode 1.0.0', '', '~/code:main', '', 'LSPs are disabled', '', '2,480 tokens', 'Context']
+
+/** @param {number} width @param {string[]} rows */
+function page(width, rows) {
+  if (ownWidth(width) === width) return screen(rows)
+  const beside = (/** @type {number} */ index) => SIDE[(rows.length - 1 - index) % SIDE.length]
+  return screen(
+    rows.map(
+      (row, index) =>
+        filled(row, ownWidth(width)) + background(0x141414, filled(`  ${beside(index)}`, SIDE_WIDTH - 1)),
+    ),
+  )
+}
+
+/** @param {string} row @param {number} width */
+const filled = (row, width) =>
+  row + ' '.repeat(Math.max(0, width - textWidth(row.replace(/\x1b\[[\d;]*m/g, ''))))
+
+/** @param {number} rgb @param {string} text */
+const background = (rgb, text) => `\x1b[48;2;${rgb >> 16};${(rgb >> 8) & 255};${rgb & 255}m${text}\x1b[49m`
 
 /** @param {string} row */
 const plain = row => colored(TEXT, row)

@@ -4,6 +4,7 @@ import { readOpencodeInput } from '../../../src/main/agent-programs/opencode/inp
 import { screenRows } from '../../../src/main/agent-programs/screen/rows'
 import { readRuledBox } from '../../../src/main/agent-programs/screen/ruled-box'
 import { readScreenStatus } from '../../../src/main/agent-programs/screen/screen-status'
+import { withoutSideColumn } from '../../../src/main/agent-programs/screen/side-column'
 import { terminalScreen } from '../../terminal-screen'
 import * as agy from './agy.mjs'
 import * as claude from './claude.mjs'
@@ -62,7 +63,7 @@ test.each([
   ['opencode', 'idle', { draft: LONG }, rests, holds(LONG, 2)],
   ['opencode', 'busy', FIX, works, holds('fix it', 1)],
   ['opencode', 'question', STORES, asks(STORES.question), null],
-  ['opencode', 'permission', COMMAND, asks(expect.any(String)), null],
+  ['opencode', 'permission', COMMAND, asks('Permission required: $ rm -rf build'), null],
 
   ['agy', 'idle', {}, rests, holds('', 1)],
   ['agy', 'idle', FIX, rests, holds('fix it', 1)],
@@ -89,4 +90,43 @@ test('a redrawn screen leaves nothing of the one before', async () => {
     expect(readScreenStatus(screenRows(screen))).toEqual(rests)
     expect(readInput(screen)).toEqual(holds('fix it', 1))
   }
+})
+
+/** A list for both sizes: OpenCode's panels take all rows of a low terminal, and share the rows of a wide one. */
+const PAGES = {
+  ...STORES,
+  question: 'Tick those that get it (as many as apply)',
+  tabs: ['Pages'],
+  many: true,
+}
+const MANY = {
+  ...STORES,
+  options: Array.from({ length: 20 }, (_, index) => ({ label: `No. ${index}`, description: 'One' })),
+}
+const LINES = Array.from({ length: 30 }, (_, index) => `line ${index}`)
+const REASON = 'The request would exceed the limit that is set for this key and this minute.'
+
+test.each([60, 110, 200])("OpenCode's screens in %d columns", async width => {
+  const read = async (text: string, rows = 50) => {
+    const conversation = [
+      opencode.sent(width, 'Shall I?'),
+      opencode.answer(width, 'Do you want to proceed?'),
+      '',
+    ]
+    const screen = withoutSideColumn(
+      await terminalScreen([...conversation, text].join('\r\n'), { cols: width, rows }),
+    )
+    return { ...readScreenStatus(screenRows(screen)), typed: readOpencodeInput(screen)?.typed }
+  }
+  expect(await read(opencode.idle(width))).toEqual({ ...rests, typed: '' })
+  expect(await read(opencode.idle(width, FIX))).toEqual({ ...rests, typed: 'fix it' })
+  expect(await read(opencode.busy(width, { reason: REASON }))).toEqual({ ...works, typed: '' })
+  expect(await read(opencode.question(width, PAGES))).toEqual(asks(PAGES.question))
+  expect(await read(opencode.question(width, MANY))).toEqual(asks(MANY.question))
+  expect(await read(opencode.permission(width, { file: 'big.txt', lines: LINES }))).toEqual(
+    asks('Permission required: → Edit big.txt'),
+  )
+  expect(await read(opencode.always(width))).toEqual(
+    asks('Always allow: This will allow edit until the end.'),
+  )
 })

@@ -1,5 +1,5 @@
-import { inputBoxTop, isAboveFormerBox, ruledBoxEnd } from './input-box'
-import { lastNonBlank } from './text'
+import { inputBoxTop, isAboveFormerBox, opencodeComposerEnd, ruledBoxEnd } from './input-box'
+import { isBlank, lastNonBlank } from './text'
 
 const ESC_TO_INTERRUPT = /esc to interrupt/i
 /** The key beside the time that a turn has taken, as in "(1m 2s • esc to interrupt)". Agents write of the key alone, too. */
@@ -9,7 +9,8 @@ const CODEX_ASK_HINT = /tab to add notes|enter to submit (?:answer|all)/i
 const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b|esc to interrupt\b)/
 /** What Claude Code said or did, and how it marks a turn that was stopped. */
 const CLAUDE_SAID = /^(?:[⏺●]\s|\s*⎿\s+Interrupted\b)/
-const OPENCODE_BUSY_ROW = /^\s*[■⬝]{4,}\s.*\besc (?:again to )?interrupt\b/
+/** In a narrow terminal, the reason for another try takes the key's place, and more rows. */
+const OPENCODE_BUSY_ROW = /^\s*[■⬝]{4,}/
 const AGY_CANCEL_FOOTER = /^\s*esc to cancel(?:\s{2,}|$)/
 const AGY_SPINNER_ROW = /^\s*[\u2801-\u28ff]\s+\S/
 
@@ -44,10 +45,12 @@ export function isCodexAskHint(row: string): boolean {
   return CODEX_ASK_HINT.test(row)
 }
 
-/** The row under OpenCode's composer while it works, or null. */
+/** What stands under OpenCode's composer while it works, or null. */
 export function opencodeBusyRow(rows: readonly string[]): string | null {
-  const last = lastNonBlank(rows)
-  return last !== undefined && OPENCODE_BUSY_ROW.test(last) ? last : null
+  const filled = rows.filter(row => !isBlank(row))
+  const end = opencodeComposerEnd(filled)
+  const under = end < 0 ? filled.slice(-1) : filled.slice(end + 1)
+  return OPENCODE_BUSY_ROW.test(under[0] ?? '') ? under.join('\n') : null
 }
 
 /** After a first Esc, OpenCode asks for a second one before it stops. */

@@ -24,7 +24,7 @@ const PROMPT_LINE = /^[❯>](?!\s*\d+\.\s)/
 const CODEX_COMPOSER = /^›(?!\s*\d+\.\s)/
 /** The highlighted option of a menu of Codex has the same glyph. */
 const CODEX_GLYPH = /^\s*›/
-const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}\s*$/
+const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}(?:\s|$)/
 
 /** The line above and below Claude Code's input box. */
 export function isInputBoxRule(trimmedRow: string): boolean {

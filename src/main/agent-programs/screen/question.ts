@@ -1,12 +1,11 @@
 import { isAgyCancelFooter, isCodexAskHint } from './busy'
+import { openPanel, panelAsks, panelQuestion } from './panel'
 import { collapseSpaces, isBlank } from './text'
 
 /** Dialogs stand at the bottom of the screen: only so many non-blank rows are looked at. */
 const REGION_ROWS = 15
 /** In characters, not in code units: East Asian text and emoji count one each. */
 const QUESTION_LINE_MAX = 160
-
-const OPENCODE_PERMISSION = /┃\s*△ Permission required/
 
 const AWAITING_INPUT_PATTERNS = [
   /Enter to confirm/i,
@@ -20,9 +19,6 @@ const AWAITING_INPUT_PATTERNS = [
   /\bYes, proceed\b/i,
   // Antigravity's question, permission prompt and folder-trust question
   /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
-  // OpenCode's question and permission prompt, each inside its panel
-  /┃\s*↑↓ select\s+enter (?:submit|confirm|toggle)\s+esc dismiss/,
-  OPENCODE_PERMISSION,
 ]
 
 const CODEX_MENU_FOOTER = /^\s*enter (?:select|default)\b.*\besc back\s*$/i
@@ -33,12 +29,14 @@ const QUESTION_END = /[?？]$/
 const FRAME_WIDTH = 4
 
 /** The rows at the bottom of the screen in which a dialog is looked for. */
-export function questionRegion(rows: readonly string[]): string[] {
-  return rows.filter(row => !isBlank(row)).slice(-REGION_ROWS)
+export function questionRegion(rows: readonly string[]): readonly string[] {
+  return openPanel(rows) ?? rows.filter(row => !isBlank(row)).slice(-REGION_ROWS)
 }
 
 /** Whether the region shows a dialog that waits for an answer. */
 export function showsQuestion(region: readonly string[]): boolean {
+  const panel = openPanel(region)
+  if (panel) return panelAsks(panel)
   const footer = region.at(-1) ?? ''
   if (CODEX_MENU_FOOTER.test(footer) || isCodexAskHint(footer)) return true
   return hasDialogWords(region.filter(row => !isAgyCancelFooter(row)).join('\n'))
@@ -46,16 +44,15 @@ export function showsQuestion(region: readonly string[]): boolean {
 
 /** The one line that says best what a dialog asks. */
 export function questionLine(region: readonly string[]): string {
+  const panel = openPanel(region)
+  if (panel) return cutLine(panelQuestion(panel))
   const lines = region.map(row => collapseSpaces(row.replace(BOX_BORDER, ' ')))
   const firstOption = lines.findIndex(line => FIRST_OPTION.test(line))
   const above = firstOption < 0 ? lines : lines.slice(0, firstOption)
 
   const end = above.findLastIndex(line => QUESTION_END.test(line))
   const asked = end < 0 ? undefined : above.slice(startOfSentence(region, lines, end), end + 1).join(' ')
-  const matched = lines.find((line, index) => {
-    const row = region[index]!
-    return OPENCODE_PERMISSION.test(row) || (!isAgyCancelFooter(row) && hasDialogWords(line))
-  })
+  const matched = lines.find((line, index) => !isAgyCancelFooter(region[index]!) && hasDialogWords(line))
   const heading = firstOption > 0 ? above.findLast(line => line !== '') : undefined
   return cutLine(asked ?? matched ?? heading ?? lines.at(-1) ?? '')
 }

@@ -70,13 +70,36 @@ const MENU = ['❯ 1. Yes', '  2. No']
 test.each<[string, string | null, string[]]>([
   [
     "OpenCode's permission, whose answers stand in one row",
-    '△ Permission required',
+    'Permission required: $ npm test',
     [
       '  ┃  △ Permission required',
       '  ┃    $ npm test',
       '  ┃',
       '  ┃   Allow once   Reject    ⇆ select  enter confirm',
     ],
+  ],
+  [
+    "OpenCode's question, when its key hints find no room",
+    'Which one?',
+    ['Shall I?', '', '  ┃', '  ┃  Which one?', '  ┃', '  ┃  1. This', '  ┃     The first'],
+  ],
+  [
+    "OpenCode's answers, before they are given",
+    'Review: Colour: Blue',
+    [
+      '  ┃   Colour   Confirm',
+      '  ┃',
+      '  ┃  Review',
+      '  ┃',
+      '  ┃  Colour: Blue',
+      '  ┃',
+      '  ┃  ⇆ tab  enter submit',
+    ],
+  ],
+  [
+    "a sub-agent's conversation in OpenCode",
+    null,
+    ['  ┃  Do you want to proceed?', '', '  ┃', '  ┃  General (2 of 2)   Parent up  Prev left', '  ┃'],
   ],
   [
     'dialog words above a waiting input box',

@@ -19,7 +19,9 @@ export interface ScreenLine {
   text(fromColumn?: number, toColumn?: number): string
   /** The text without the columns behind it, which is much quicker to read. */
   shortText(): string
-  cells(fromColumn?: number): Cell[]
+  cells(fromColumn?: number, toColumn?: number): Cell[]
+  /** The column behind those that follow this one in the same background. */
+  backgroundEnd(column: number): number
 }
 
 /**

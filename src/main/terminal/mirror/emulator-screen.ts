@@ -62,10 +62,19 @@ class EmulatorLine implements ScreenLine {
     return quickText(this.line) ?? this.line.translateToString(true)
   }
 
-  cells(fromColumn = 0): Cell[] {
+  backgroundEnd(column: number): number {
+    const first = this.line?.getCell(column)
+    let end = column
+    for (let cell = first; cell && first && hasSameBackground(cell, first); ) {
+      cell = this.line?.getCell(++end)
+    }
+    return end
+  }
+
+  cells(fromColumn = 0, toColumn = this.line?.length ?? 0): Cell[] {
     const cells: Cell[] = []
     let cell: IBufferCell | undefined
-    for (let column = fromColumn; column < (this.line?.length ?? 0); column++) {
+    for (let column = fromColumn; column < toColumn; column++) {
       cell = this.line?.getCell(column, cell)
       // The second half of a wide character has no width of its own.
       if (!cell || cell.getWidth() === 0) continue
@@ -79,6 +88,10 @@ class EmulatorLine implements ScreenLine {
     }
     return cells
   }
+}
+
+function hasSameBackground(a: IBufferCell, b: IBufferCell): boolean {
+  return a.getBgColorMode() === b.getBgColorMode() && a.getBgColor() === b.getBgColor()
 }
 
 function foreground(cell: IBufferCell): number {

@@ -7,6 +7,7 @@ import { previewLines } from '../../agent-programs/screen/preview-lines'
 import { questionRegion, showsQuestion } from '../../agent-programs/screen/question'
 import { joinWrapped, screenRows, tailLines, tailRows } from '../../agent-programs/screen/rows'
 import { readScreenStatus, type ScreenStatus } from '../../agent-programs/screen/screen-status'
+import { withoutSideColumn } from '../../agent-programs/screen/side-column'
 import { type ScreenSummary, screenSummary } from '../../agent-programs/screen/summary'
 import type { TerminalScreen } from '../../agent-programs/screen/terminal-screen'
 import { showsContinuationPrompt, standsAtPrompt } from '../../agent-programs/shells/prompt'
@@ -34,12 +35,13 @@ export abstract class ScreenReaders {
   }
 
   summary(id: string): ScreenSummary {
-    return this.read(id, screen => screenSummary(joinWrapped(screen.shown())), { text: '', isRecap: false })
+    const reader = (screen: TerminalScreen) => screenSummary(joinWrapped(screen.shown()))
+    return this.readAgent(id, reader, { text: '', isRecap: false })
   }
 
   /** The last lines that tell what the terminal is doing. */
   preview(id: string, count: number): string[] {
-    return this.read(id, screen => previewLines(joinWrapped(screen.shown()), count), [])
+    return this.readAgent(id, screen => previewLines(joinWrapped(screen.shown()), count), [])
   }
 
   hasContinuationPrompt(id: string): boolean {
@@ -53,7 +55,7 @@ export abstract class ScreenReaders {
 
   /** An agent's input box; null when it draws none. */
   inputBox(id: string, agent: AgentKind = 'claude'): InputBoxReading | null {
-    return this.read(id, AGENT_PROGRAMS[agent].readBox, null)
+    return this.readAgent(id, AGENT_PROGRAMS[agent].readBox, null)
   }
 
   /** The latest message to an agent that its screen shows; null when that can't be told. */
@@ -63,7 +65,7 @@ export abstract class ScreenReaders {
 
   /** As `drawnAgent`. */
   drawnAgent(id: string, known: AgentKind | null): AgentKind | null {
-    return this.read(id, screen => drawnAgent(screen, known), null)
+    return this.readAgent(id, screen => drawnAgent(screen, known), null)
   }
 
   /** The line in which the cursor stands. */
@@ -76,21 +78,34 @@ export abstract class ScreenReaders {
   }
 
   showsBusy(id: string): boolean {
-    return screenShowsBusy(this.screen(id))
+    return screenShowsBusy(this.agentRows(id))
   }
 
   /** As `asksQuestion`, but also while the agent seems to work: it guards typing, where an Enter would choose an option. */
   showsAwaitingInput(id: string): boolean {
-    return showsQuestion(questionRegion(linesUnderInputBox(this.screen(id))))
+    return showsQuestion(questionRegion(linesUnderInputBox(this.agentRows(id))))
   }
 
   /** The strict test, for what is shown to people. */
   screenStatus(id: string): ScreenStatus {
-    return readScreenStatus(this.screen(id))
+    return readScreenStatus(this.agentRows(id))
   }
 
   asksQuestion(id: string): boolean {
     return this.screenStatus(id).question !== null
+  }
+
+  private agentRows(id: string): string[] {
+    return this.readAgent(id, screenRows, [])
+  }
+
+  /** For what tells of an agent, without what stands beside that. */
+  private readAgent<Reading>(
+    id: string,
+    reader: (screen: TerminalScreen) => Reading,
+    without: Reading,
+  ): Reading {
+    return this.read(id, screen => reader(withoutSideColumn(screen)), without)
   }
 
   private read<Reading>(id: string, reader: (screen: TerminalScreen) => Reading, without: Reading): Reading {

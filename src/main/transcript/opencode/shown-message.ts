@@ -101,7 +101,7 @@ function stepParts(message: OpencodeMessage): TurnPart[] {
 
 function toolPart(name: string, part: JsonRecord, ref: string, images: PictureRef[]): ToolPart {
   const state = asRecord(part.state)
-  const input = asRecord(state.input)
+  const input = callInput(asRecord(state.input))
   const skill = name === 'skill' ? toolSkill(input, state.status) : undefined
   const tool: ToolPart = {
     kind: 'tool',
@@ -117,6 +117,17 @@ function toolPart(name: string, part: JsonRecord, ref: string, images: PictureRe
   if (skill) tool.skill = skill
   if (images.length > 0) tool.images = images
   return tool
+}
+
+/** As other agents call them, so that the chat knows the file of a call and what it changes there. */
+const FIELD_NAMES = new Map([
+  ['filePath', 'file_path'],
+  ['oldString', 'old_string'],
+  ['newString', 'new_string'],
+])
+
+function callInput(input: JsonRecord): JsonRecord {
+  return Object.fromEntries(Object.entries(input).map(([key, value]) => [FIELD_NAMES.get(key) ?? key, value]))
 }
 
 function callSummary(name: string, input: JsonRecord): string {

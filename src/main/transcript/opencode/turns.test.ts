@@ -117,6 +117,24 @@ const toolCases: [what: string, part: JsonRecord, shown: Partial<ToolPart>][] = 
     },
   ],
   [
+    'an edit, which names its file and the changes as those of other agents do',
+    {
+      tool: 'edit',
+      state: {
+        status: 'completed',
+        input: { filePath: '/a.ts', oldString: 'a', newString: 'b' },
+        output: '',
+      },
+    },
+    {
+      name: 'edit',
+      summary: '/a.ts',
+      input: JSON.stringify({ file_path: '/a.ts', old_string: 'a', new_string: 'b' }, null, 2),
+      output: '',
+      state: 'ok',
+    },
+  ],
+  [
     'a skill',
     { tool: 'skill', state: { status: 'completed', input: { name: 'a<b', id: 'tidy' }, output: 'Do…' } },
     {

@@ -25,6 +25,7 @@ const edit = (before: unknown, after: unknown) => ({ old_string: before, new_str
 
 test.each([
   ['Edit', edit('a', 'b'), ['-a', '+b']],
+  ['edit', edit('a', 'b'), ['-a', '+b']],
   ['Edit', edit('a', undefined), null],
   ['MultiEdit', { edits: [edit('a', 'b'), edit('', 'c')] }, ['-a', '+b', ' ⋯', '+c']],
   ['MultiEdit', { edits: [edit('a', 'b'), null] }, null],

@@ -49,16 +49,17 @@ export function toolChanges(
   { name, input: raw }: Pick<ToolPart, 'name' | 'input'>,
   input: Readonly<Record<string, unknown>>,
 ): DiffLine[] | null {
-  const edits = name === 'Edit' ? [input] : name === 'MultiEdit' ? input['edits'] : null
+  const tool = name.toLowerCase()
+  const edits = tool === 'edit' ? [input] : tool === 'multiedit' ? input['edits'] : null
   if (Array.isArray(edits) && edits.length > 0) {
     const changes = edits.map(editChanges)
     return changes.every(lines => lines !== null)
       ? changes.flatMap((lines, index) => (index > 0 ? [GAP, ...lines] : lines))
       : null
   }
-  if (name === 'Write' && typeof input['content'] === 'string') return lineDiff('', input['content'])
+  if (tool === 'write' && typeof input['content'] === 'string') return lineDiff('', input['content'])
   const patch =
-    name === 'apply_patch' ? (typeof input['input'] === 'string' ? input['input'] : raw) : patchIn(raw)
+    tool === 'apply_patch' ? (typeof input['input'] === 'string' ? input['input'] : raw) : patchIn(raw)
   return patch ? patch.split('\n').map(patchLine) : null
 }
 
