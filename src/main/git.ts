@@ -39,6 +39,9 @@ export class GitFailure extends Error {
   }
 }
 
+/** Whether an older git refused what a newer one can do. */
+export const isUnknownOption = (error: unknown) => error instanceof GitFailure && error.status === 129
+
 /** On a Mac without developer tools, the system's own git only has a dialog ask for them, anew at each call. */
 const IS_REAL = 'xcode-select -p >/dev/null 2>&1; [ $? -ne 2 ] || [ "$(command -v git)" != /usr/bin/git ]'
 let isReal = false
@@ -60,13 +63,15 @@ interface RunOptions extends Pick<Limits, 'signal' | 'take'> {
   env?: NodeJS.ProcessEnv
   /** Another folder that it works in. */
   place?: string | undefined
+  /** A status that is no failure either: some comparisons end with one when they find something. */
+  found?: number
 }
 
 /** The same for whoever has more to say. */
 export async function runGit(
   folder: string,
   args: string[],
-  { env, input, place = folder, signal, ...options }: RunOptions = {},
+  { env, input, place = folder, found = 0, signal, ...options }: RunOptions = {},
 ): Promise<string> {
   if (!(await hasGit())) throw new Error(NOT_FOUND)
   const call = {
@@ -98,14 +103,20 @@ export async function runGit(
   if (run.stoppedBy === 'signal') throw stop.reason
   if (run.stoppedBy === 'output') throw new Error('Git printed more than can be read.')
   const text = Buffer.concat(run.stdout).toString()
-  if (run.status === 0) return text
+  if (run.status === 0 || run.status === found) return text
   // A commit with nothing in it is refused on the standard output.
   const words = Buffer.concat(run.stderr).toString().trim() || text.trim()
-  const isGone = /^fatal: cannot change to .*: No such file or directory$/s.test(words)
-  throw new GitFailure(
-    isGone ? `The folder “${folder}” was not found.` : words || `git ended with status ${run.status}`,
-    run.status,
-  )
+  throw new GitFailure(forPeople(folder, words) || `git ended with status ${run.status}`, run.status)
+}
+
+function forPeople(folder: string, words: string): string {
+  if (/^fatal: cannot change to .*: No such file or directory$/s.test(words)) {
+    return `The folder “${folder}” was not found.`
+  }
+  if (words.startsWith('fatal: not a git repository (or any')) {
+    return `The folder “${folder}” is not a git repository.`
+  }
+  return words
 }
 
 /** The signal comes when one of the folders doesn't answer, as on a network disk that is gone. */
@@ -124,6 +135,9 @@ function watchForSilence(folders: readonly string[]): { signal: AbortSignal; end
   }, LOOK_MS)
   return { signal: silence.signal, end: () => clearInterval(timer) }
 }
+
+/** What git lists with `-z`. */
+export const entriesOf = (output: string) => output.split('\0').filter(Boolean)
 
 /** Whether the folder lies in a repository's working tree. */
 export async function isInWorkTree(git: Git): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { type Git, GitFailure } from '../git'
+import { type Git, isUnknownOption } from '../git'
 
 export interface ListedWorktree {
   path: string
@@ -7,16 +7,13 @@ export interface ListedWorktree {
   branch: string | null
 }
 
-/** What git ends with when it doesn't know an option. */
-const USAGE = 129
-
 export async function listWorktrees(git: Git): Promise<ListedWorktree[]> {
   const list = ['worktree', 'list', '--porcelain']
   try {
     return parseWorktreeListPorcelain(await git(...list, '-z'))
   } catch (error) {
     // Before 2.36, it can't tell a line break in a folder's name from the end of a line.
-    if (!(error instanceof GitFailure) || error.status !== USAGE) throw error
+    if (!isUnknownOption(error)) throw error
     return parseWorktreeListPorcelain(await git(...list))
   }
 }

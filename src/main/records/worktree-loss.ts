@@ -4,7 +4,7 @@ import type { Workspace } from '../../shared/records/workspaces'
 import type { WorktreeLoss } from '../../shared/records/worktree-loss'
 import { KnownFolders } from '../disk/known-folders'
 import { isFolderInTime } from '../disk/paths'
-import { askGit, type Git } from '../git'
+import { askGit, entriesOf, type Git } from '../git'
 import { type RecordStore, storedWorkspaces } from './store'
 import { listWorktrees } from './worktree-list'
 
@@ -117,5 +117,3 @@ async function listIgnored(git: Git): Promise<string[]> {
   const paths = entriesOf(await git('ls-files', '-z', ...ignored))
   return paths.filter(path => !INSTALLED.includes(basename(path)))
 }
-
-const entriesOf = (output: string) => output.split('\0').filter(Boolean)

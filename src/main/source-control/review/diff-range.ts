@@ -1,6 +1,6 @@
 import type { Workspace } from '../../../shared/records/workspaces'
 import type { DiffBase } from '../../../shared/source-control/review'
-import { git } from '../../git'
+import { entriesOf, git } from '../../git'
 
 /** What the working tree is compared with, and how that is called. */
 interface DiffRange {
@@ -27,7 +27,7 @@ export const DIFF = [
 export async function listUntracked(folder: string, pattern = ':(top)'): Promise<string[]> {
   try {
     const list = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z', '--', pattern]
-    return (await git(folder, ...list)).split('\0').filter(Boolean)
+    return entriesOf(await git(folder, ...list))
   } catch (error) {
     console.error('[review] New files could not be listed:', error)
     return []

@@ -7,6 +7,8 @@ const MAX_LINE_LENGTH = 20_000
 const MAX_TEXT_LENGTH = 2_000_000
 
 const HUNK = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/
+/** How git begins the next file. */
+const FILE = 'diff --git '
 const TYPES: Readonly<Record<string, DiffLine['type'] | undefined>> = {
   '+': 'add',
   '-': 'del',
@@ -18,6 +20,7 @@ export class DiffReader {
   binary = false
   truncated = false
   readonly hunks: DiffHunk[] = []
+  private file = ''
   private hunk: DiffHunk | undefined
   private oldNumber = 0
   private newNumber = 0
@@ -53,9 +56,12 @@ export class DiffReader {
       this.newNumber = Number(start[2])
     } else if (!this.hunk) {
       // Git's own words about the file.
+      if (line.startsWith(FILE)) this.file = line
       if (line.startsWith('Binary files ') && line.endsWith(' differ')) this.binary = true
-    } else if (line.startsWith('diff --git')) this.isDone = true
-    else this.addLine(this.hunk, line)
+    } else if (!line.startsWith(FILE)) this.addLine(this.hunk, line)
+    // A file that became a link, or was one, is first deleted and then added.
+    else if (line === this.file) this.hunk = undefined
+    else this.isDone = true
   }
 
   private addLine(hunk: DiffHunk, line: string): void {

@@ -100,13 +100,28 @@ test('all changes since the base are listed and compared, whatever the files and
     return [status, binary, ...words.map(line => `${line.oldNumber}:${line.newNumber} ${line.content}`)]
   }
   expect(await changed('edited')).toEqual(['modified', false, '7:null line 3', 'null:7 line three'])
-  expect(await changed('sub/new', 'old')).toEqual(['modified', false, '1:null line 0', 'null:1 line zero'])
+  const renamed = ['modified', false, '1:null line 0', 'null:1 line zero']
+  expect(await changed('sub/new', 'old')).toEqual(renamed)
+  expect(await changed('sub/new')).toEqual(renamed)
   expect(await changed(odd)).toEqual(['modified', false, 'null:40 more'])
   expect(await changed('-')).toEqual(['added', false, 'null:1 a', 'null:2 b', 'null:3 c'])
   expect(await changed('endless')).toEqual(['added', false, 'null:1 /dev/zero'])
   expect(await changed('picture')).toEqual(['modified', true])
   expect(await changed('binary')).toEqual(['added', true])
   expect(await changed('sub/empty')).toEqual(['added', false])
+})
+
+test('a file that became a link shows what it was and where it leads', async () => {
+  write('a', 'text\n')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  rmSync(join(folder, 'a'))
+  symlinkSync('sub', join(folder, 'a'))
+  const { hunks } = await readFileDiff(workspaceAt(folder), 'a', 'head')
+  expect(hunks.flatMap(({ lines }) => lines)).toEqual([
+    { type: 'del', oldNumber: 1, newNumber: null, content: 'text' },
+    { type: 'add', oldNumber: null, newNumber: 1, content: 'sub' },
+  ])
 })
 
 test('whoever reads leaves the index to the agents that work there', async () => {
