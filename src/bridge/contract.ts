@@ -98,7 +98,7 @@ import type { AutocronInput, AutocronJobView, AutocronRun, AutocronState } from 
 import type { LoopSession, LoopState } from '../shared/schedule/loops'
 import type { SessionPeek } from '../shared/session-peek'
 import type { SessionScreenStatusMessage } from '../shared/session-screen-status'
-import type { BranchList, MergeAnswer } from '../shared/source-control/branches'
+import type { BranchList, LeftCommits, LooseCommits, MergeAnswer } from '../shared/source-control/branches'
 import type {
   GitHubErrorType,
   GitHubOutcome,
@@ -287,6 +287,8 @@ export const CONTRACT = {
   getGitStatus: request<[workspacePath: string], GitStatus | null>(),
   gitStage: request<[workspacePath: string, file: string], true>(),
   gitStageFiles: request<[workspacePath: string, files: string[]], true>(),
+  /** Leaves out what still has conflict markers, and answers how many files that are. */
+  gitStageResolved: request<[workspacePath: string, files: string[]], number>(),
   gitStageAll: request<[workspacePath: string], true>(),
   gitUnstage: request<[workspacePath: string, file: string], true>(),
   gitUnstageAll: request<[workspacePath: string], true>(),
@@ -298,9 +300,15 @@ export const CONTRACT = {
   /** Fails when more would go than `agreed` says. */
   gitReset: request<[workspacePath: string, commitHash: string, hard?: boolean, agreed?: ResetLoss], true>(),
   gitListBranches: request<[workspacePath: string], BranchList | null>(),
-  gitCheckout: request<[workspacePath: string, branchName: string], true>(),
-  /** Without `into`, it goes into what the folder is on. */
-  gitMerge: request<[workspacePath: string, branchName: string, into?: string], MergeAnswer>(),
+  /** What a folder on no branch would leave behind; null when that is nothing. */
+  gitLooseCommits: request<[workspacePath: string], LooseCommits | null>(),
+  /** Fails when loose commits would be left that the person wasn't asked about. */
+  gitCheckout: request<[workspacePath: string, branchName: string, left?: LeftCommits], true>(),
+  /** Without `into`, it goes into what the folder is on. Otherwise it leaves that as `gitCheckout` does. */
+  gitMerge: request<
+    [workspacePath: string, branchName: string, into?: string, left?: LeftCommits],
+    MergeAnswer
+  >(),
   gitMergeAbort: request<[workspacePath: string], Outcome>(),
   gitDeleteBranch: request<[workspacePath: string, branchName: string, force?: boolean], Outcome>(),
   ghCheckAuth: request<[], { authenticated: boolean; message: string }>(),

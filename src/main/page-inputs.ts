@@ -23,6 +23,8 @@ const object = (fields: Record<string, z.ZodMiniType> = {}): z.ZodMiniType<objec
 const record = (fields?: Record<string, z.ZodMiniType>) =>
   object(fields).check(z.refine(value => JSON.stringify(value).length <= 1_000_000))
 
+const leftCommits = object({ head: name, keptOn: maybe(name) })
+
 /** More of them than a handler knows change nothing. */
 const args = <const Shapes extends [z.ZodMiniType, ...z.ZodMiniType[]]>(...shapes: Shapes) =>
   z.tuple(shapes, z.unknown())
@@ -123,6 +125,7 @@ const INPUTS = {
   getGitStatus: args(path),
   gitStage: args(path, path),
   gitStageFiles: args(path, z.array(path)),
+  gitStageResolved: args(path, z.array(path)),
   gitStageAll: args(path),
   gitUnstage: args(path, path),
   gitUnstageAll: args(path),
@@ -133,8 +136,9 @@ const INPUTS = {
   gitResetLoss: args(path, name),
   gitReset: args(path, name, maybe(flag), maybe(object())),
   gitListBranches: args(path),
-  gitCheckout: args(path, name),
-  gitMerge: args(path, name, maybe(name)),
+  gitLooseCommits: args(path),
+  gitCheckout: args(path, name, maybe(leftCommits)),
+  gitMerge: args(path, name, maybe(name), maybe(leftCommits)),
   gitMergeAbort: args(path),
   gitDeleteBranch: args(path, name, maybe(flag)),
   ghCreatePR: args(path, longText, longText),

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { stubGitSettings } from '../../../test/git-settings'
 import { openProject } from './test-project'
 
 beforeEach(() => {
@@ -49,13 +50,7 @@ test('what a worktree would take with it is counted before it goes', async () =>
 
 test('what lies in a worktree is counted and named, too', async () => {
   const { folder, repository, git, records, addRepository, addWorktree } = openProject()
-  vi.stubEnv('GIT_CONFIG_COUNT', '3')
-  const config = ['user.name=T', 'user.email=t@t.t', 'protocol.file.allow=always']
-  for (const [index, entry] of config.entries()) {
-    const [key, value] = entry.split('=')
-    vi.stubEnv(`GIT_CONFIG_KEY_${index}`, key)
-    vi.stubEnv(`GIT_CONFIG_VALUE_${index}`, value)
-  }
+  stubGitSettings({ 'protocol.file.allow': 'always' })
   const library = join(folder, 'library')
   git('init', '-q', library)
   git('-C', library, 'commit', '-q', '--allow-empty', '-m', 'First')

@@ -1,7 +1,11 @@
-import type { BranchList, MergeAnswer } from '../../shared/source-control/branches'
-import { askGit, type Git, git, isInWorkTree } from '../git'
+import type { BranchList, LeftCommits, MergeAnswer } from '../../shared/source-control/branches'
+import { askGit, entriesOf, type Git, git, isInWorkTree } from '../git'
+import { type Checkout, checkBranchName, readCheckout, switchTo } from './checkout'
+import { comingWithMerge, refuseToReplace } from './in-the-way'
+import { settleLooseCommits } from './loose-commits'
 import { onceUnlocked } from './staging'
 import { isMerging } from './status'
+import { LEAVING_SUBMODULES } from './submodules'
 
 /** Null when the folder lies in no repository. */
 export function listBranches(folder: string): Promise<BranchList | null> {
@@ -30,17 +34,17 @@ async function currentBranch(git: Git): Promise<string> {
   return branch || (await git('rev-parse', '--short', 'HEAD')).trim()
 }
 
-/** Git would take it for an option. */
-export function checkBranchName(branch: string): void {
-  if (branch.startsWith('-')) throw new Error(`'${branch}' is not a valid branch name`)
-}
-
 /**
  * Merges a branch into `into`, or into what the folder is on. Conflicts stay in the folder, to be resolved there; after any
  * other refusal it is on what it was on before.
  */
-export async function mergeBranch(folder: string, branch: string, into?: string): Promise<MergeAnswer> {
-  let left: Checkout | null = null
+export async function mergeBranch(
+  folder: string,
+  branch: string,
+  into?: string,
+  left?: LeftCommits,
+): Promise<MergeAnswer> {
+  let returnTo: Checkout | null = null
   try {
     checkBranchName(branch)
     const uncommittedChanges = await changedFiles(folder)
@@ -49,14 +53,18 @@ export async function mergeBranch(folder: string, branch: string, into?: string)
     }
     const source = await unmistakable(folder, branch)
     const present = await readCheckout(folder)
-    if (into !== undefined && into !== present.branch) {
-      checkBranchName(into)
+    const isElsewhere = into !== undefined && into !== present.branch
+    if (isElsewhere) checkBranchName(into)
+    const target = isElsewhere ? await unmistakable(folder, into) : 'HEAD'
+    await refuseToReplace(folder, await comingWithMerge(folder, target, source))
+    if (isElsewhere) {
+      await settleLooseCommits(folder, left)
       await switchTo(folder, { branch: into })
-      left = present
+      returnTo = present
     }
     const head = () => git(folder, 'rev-parse', 'HEAD')
     const before = await head()
-    await onceUnlocked(() => git(folder, 'merge', '--no-edit', source))
+    await onceUnlocked(() => git(folder, ...LEAVING_SUBMODULES, 'merge', '--no-edit', source))
     return { success: true, data: { merged: true, alreadyUpToDate: (await head()) === before } }
   } catch (error) {
     console.error('Git merge error:', error)
@@ -66,7 +74,7 @@ export async function mergeBranch(folder: string, branch: string, into?: string)
       return { success: false, error, errorType: 'UNKNOWN_ERROR', data: { merged: false, conflicts } }
     }
     const { message } = error as Error
-    const stays = left && (await switchBack(folder, left))
+    const stays = returnTo && (await switchBack(folder, returnTo))
     const reason = stays ? `${message}\n\nThe project is still on "${into}": ${stays}` : message
     return { success: false, error: reason, errorType: 'UNKNOWN_ERROR' }
   }
@@ -80,33 +88,14 @@ async function unmistakable(folder: string, branch: string): Promise<string> {
   return line?.slice(ref.length + 1) ?? branch
 }
 
-/** What a folder is on: a branch, or without one (`''`) a commit. */
-interface Checkout {
-  branch: string
-  commit?: string
-}
-
-async function readCheckout(folder: string): Promise<Checkout> {
-  const branch = (await git(folder, 'branch', '--show-current')).trim()
-  return branch ? { branch } : { branch, commit: (await git(folder, 'rev-parse', 'HEAD')).trim() }
-}
-
-/** Unlike a checkout, it refuses to leave a merge or a rebase behind. */
-async function switchTo(folder: string, target: Checkout): Promise<void> {
-  try {
-    const place = target.commit ? ['--detach', target.commit] : [target.branch]
-    await onceUnlocked(() => git(folder, 'switch', ...place))
-  } catch (error) {
-    // A hook that fails afterwards takes nothing back.
-    if ((await readCheckout(folder)).branch !== target.branch) throw error
-  }
-}
+export const abortMerge = (folder: string) =>
+  onceUnlocked(() => git(folder, ...LEAVING_SUBMODULES, 'merge', '--abort'))
 
 /** Answers why the folder could not return to what it was on, or null. */
 async function switchBack(folder: string, before: Checkout): Promise<string | null> {
   try {
     // A merge that a hook refused is still there, and nothing else was before it.
-    if (await isMerging(folder)) await onceUnlocked(() => git(folder, 'merge', '--abort'))
+    if (await isMerging(folder)) await abortMerge(folder)
     await switchTo(folder, before)
     return null
   } catch (error) {
@@ -128,14 +117,14 @@ function uncommitted(files: readonly string[]) {
 }
 
 async function changedFiles(folder: string): Promise<string[]> {
-  const entries = (await git(folder, 'status', '--porcelain', '-z', '--no-renames')).split('\0')
-  return entries.filter(Boolean).map(entry => entry.slice(3))
+  const entries = entriesOf(await git(folder, 'status', '--porcelain', '-z', '--no-renames'))
+  return entries.map(entry => entry.slice(3))
 }
 
 export async function conflictedFiles(folder: string): Promise<string[]> {
   try {
     const compare = ['-c', 'diff.autoRefreshIndex=false', 'diff']
-    return (await git(folder, ...compare, '--name-only', '--diff-filter=U', '-z')).split('\0').filter(Boolean)
+    return entriesOf(await git(folder, ...compare, '--name-only', '--diff-filter=U', '-z'))
   } catch {
     // The merge's own failure says more.
     return []

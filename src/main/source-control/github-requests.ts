@@ -1,8 +1,10 @@
 import type { WindowRequests } from '../../bridge/types'
+import { getErrorMessage } from '../../shared/source-control/error-message'
 import type { GitHubErrorType, SignInPrompt } from '../../shared/source-control/github'
 import { runProgramWithShell } from '../login-shell/login-shell'
-import { checkBranchName } from './branches'
-import { GitHubSignIn } from './github-sign-in'
+import type { CommandFailure } from '../login-shell/run-command'
+import { checkBranchName } from './checkout'
+import { GitHubSignIn, NOT_FOUND } from './github-sign-in'
 import { asResult, logged } from './outcomes'
 import { pushNewBranch } from './remotes'
 import { readStatus } from './status'
@@ -110,4 +112,21 @@ async function readJson(folder: string, ...args: string[]) {
   return JSON.parse((await gh(args, folder)).stdout)
 }
 
-const gh = (args: string[], cwd?: string, input?: string) => runProgramWithShell('gh', args, { cwd, input })
+async function gh(args: string[], cwd?: string, input?: string) {
+  try {
+    return await runProgramWithShell('gh', args, { cwd, input })
+  } catch (error) {
+    const { code, message, stderr } = error as CommandFailure
+    throw new Error(forPeople(code, stderr) || message, { cause: error })
+  }
+}
+
+/** What the program itself says, without the command that it was given. */
+function forPeople(code: CommandFailure['code'], words: string): string {
+  if (code === NOT_FOUND) return getErrorMessage('GH_CLI_NOT_FOUND', undefined)
+  if (words.includes('fatal: not a git repository')) return getErrorMessage('NOT_A_REPO', undefined)
+  if (/must first push the current branch/.test(words)) {
+    return 'This branch is not on GitHub yet. Push it first.'
+  }
+  return words.trim()
+}

@@ -7,7 +7,7 @@ import { behindProfile, loginShell } from '../login-shell/login-shell'
 const TIME_LIMIT_MS = 15 * 60_000
 const MAX_OUTPUT_BYTES = 1024 * 1024
 /** How a shell says that there is no such program. */
-const NOT_FOUND = 127
+export const NOT_FOUND = 127
 
 interface SignInAnswer {
   success: boolean

@@ -1,7 +1,7 @@
-import { lstat } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Commit, ResetLoss } from '../../shared/source-control/status'
-import { git, topFolder } from '../git'
+import { entriesOf, git } from '../git'
+import { comingWith, findInTheWay } from './in-the-way'
+import { LEAVING_SUBMODULES } from './submodules'
 
 const FIELDS = ['%H', '%s', '%an', '%aI']
 
@@ -21,19 +21,19 @@ export async function readHistory(folder: string, limit: number): Promise<Commit
   }
 }
 
+const STATUS = ['status', '--porcelain', '-z', '--no-renames']
+
 /** Counts what going back to a commit takes away at this moment. */
 export async function readResetLoss(folder: string, commit: string): Promise<ResetLoss> {
   checkCommit(commit)
-  const [top, head, commits, changed, missing] = await Promise.all([
-    topFolder(folder),
+  const [head, commits, changed, replaced] = await Promise.all([
     git(folder, 'rev-parse', 'HEAD'),
     git(folder, 'rev-list', '--count', `${commit}..HEAD`),
-    git(folder, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=no'),
-    // The commit brings these back, over whatever has their names now: an ignored file of secrets, perhaps.
-    git(folder, 'diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z', commit),
+    // The submodules stay as they are.
+    git(folder, ...STATUS, '--untracked-files=no', '--ignore-submodules=all'),
+    comingWith(folder, commit).then(coming => findInTheWay(folder, coming)),
   ])
-  const files = new Set(entriesOf(changed).map(entry => entry.slice(3)))
-  for (const path of entriesOf(missing)) if (await isThere(join(top, path))) files.add(path)
+  const files = new Set([...entriesOf(changed).map(entry => entry.slice(3)), ...replaced])
   return { head: head.trim(), commits: Number(commits), files: files.size }
 }
 
@@ -50,18 +50,10 @@ export async function reset(
     const isMore = head !== agreed.head || commits !== agreed.commits || (isHard && files > agreed.files)
     if (isMore) throw new Error('Something changed here in the meantime, so nothing was reset.')
   }
-  await git(folder, 'reset', isHard ? '--hard' : '--soft', commit)
+  await git(folder, ...LEAVING_SUBMODULES, 'reset', isHard ? '--hard' : '--soft', commit)
 }
 
 /** Anything else could be an option, or a name that means another commit by now. */
 function checkCommit(commit: string): void {
   if (!/^[0-9a-f]{40,64}$/.test(commit)) throw new Error(`'${commit}' is no commit`)
 }
-
-const isThere = (path: string) =>
-  lstat(path).then(
-    () => true,
-    () => false,
-  )
-
-const entriesOf = (output: string) => output.split('\0').filter(Boolean)

@@ -4,21 +4,16 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
-import type { RequestAnswer, RequestArgs, RequestName, WindowRequests } from '../../bridge/types'
+import { stubGitSettings } from '../../../test/git-settings'
 import type { SignInPrompt } from '../../shared/source-control/github'
 import { registerGitHubRequests } from './github-requests'
 import { registerSourceControlRequests } from './requests'
+import { openRequests } from './test-requests'
 
-const handlers = new Map<string, (...args: unknown[]) => unknown>()
-const requests: WindowRequests = {
-  handle: (name, handler) => void handlers.set(name, handler as never),
-  listen: () => {},
-}
+const { requests, ask } = openRequests()
 registerSourceControlRequests(requests)
 const prompts: SignInPrompt[] = []
 registerGitHubRequests(requests, (_, prompt) => prompts.push(prompt))
-const ask = async <Name extends RequestName>(name: Name, ...args: RequestArgs<Name>) =>
-  (await handlers.get(name)!({ pageId: 1 }, ...args)) as RequestAnswer<Name>
 
 let folder: string
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' })
@@ -28,11 +23,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'git-')))
   vi.stubEnv('HOME', folder)
-  vi.stubEnv('GIT_CONFIG_COUNT', '2')
-  for (const [index, key] of ['user.name', 'user.email'].entries()) {
-    vi.stubEnv(`GIT_CONFIG_KEY_${index}`, key)
-    vi.stubEnv(`GIT_CONFIG_VALUE_${index}`, 'me')
-  }
+  stubGitSettings()
   git('init', '-q', '-b', 'main')
   mkdirSync(join(folder, 'sub'))
 })
@@ -111,6 +102,7 @@ test('the status tells apart what git does, from any folder of the repository', 
     created: ['sub/added'],
     ahead: 0,
     behind: 0,
+    isUnpublished: false,
     isMerging: false,
   })
 
@@ -145,7 +137,7 @@ test('a merge keeps its conflicts out of what is staged at once, and goes on aft
   })
   await ask('gitUnstageAll', tree)
   write('sub/tree/[a]', 'solved')
-  await ask('gitStage', tree, '[a]')
+  expect(await ask('gitStageResolved', tree, ['[a]', 'a'])).toBe(1)
   expect(await ask('getGitStatus', tree)).toMatchObject({ isMerging: true, conflicted: ['a'] })
   await ask('gitStageFiles', tree, ['a', 'from main'])
   await ask('gitCommit', tree, 'merged')
@@ -199,7 +191,12 @@ test('commits go to another repository and come from there, and nobody is asked 
   expect(refusal).toMatch(/^group +\d+/)
   expect(refusal).not.toContain(` ${groupOf(String(process.pid))}\n`)
   rmSync(hook)
+  git('clone', '-q', shared, 'sub/early')
+  expect(await status()).toMatchObject({ ahead: 0, isUnpublished: true })
   await ask('gitPush', folder)
+  await ask('gitPull', join(folder, 'sub/early'))
+  expect(git('-C', 'sub/early', 'show', 'HEAD:file')).toBe('1')
+  expect(await status()).toMatchObject({ isUnpublished: false })
 
   git('clone', '-q', shared, 'sub/other')
   const inOther = (...args: string[]) => git('-C', 'sub/other', ...args)
@@ -209,6 +206,9 @@ test('commits go to another repository and come from there, and nobody is asked 
   write('file', 'ours')
   git('commit', '-qam', 'ours')
   expect(await status()).toMatchObject({ ahead: 1, behind: 0 })
+  await expect(ask('gitPull', folder)).rejects.toThrow(
+    /^This branch and its upstream have both gone on\. .+$/,
+  )
   git('config', 'pull.rebase', 'false')
   await expect(ask('gitPull', folder)).rejects.toThrow(/^Merging stopped: 1 file has conflicts.$/)
   expect(await status()).toMatchObject({ ahead: 1, behind: 1, conflicted: ['file'], isMerging: true })
@@ -254,6 +254,29 @@ test('a checkout takes a branch and nothing else', async () => {
   git('commit', '-qam', 'second')
   git('-c', 'sequence.editor=echo break >', 'rebase', '-q', '-i', 'HEAD~')
   await expect(ask('gitCheckout', folder, 'main')).rejects.toThrow('while rebasing')
+})
+
+test('commits on no branch are left only as the person said', async () => {
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  git('branch', 'other')
+  expect(await ask('gitLooseCommits', folder)).toBeNull()
+  git('switch', '-q', '--detach')
+  expect(await ask('gitLooseCommits', folder)).toBeNull()
+  const commit = () => git('commit', '-q', '--allow-empty', '-m', 'loose')
+  commit()
+  const asked = await ask('gitLooseCommits', folder)
+  expect(asked).toEqual({ head: git('rev-parse', 'HEAD').trim(), commits: 1 })
+  await expect(ask('gitCheckout', folder, 'main')).rejects.toThrow('1 commit is on no branch')
+
+  // The agent goes on while the question is open.
+  commit()
+  const { head } = asked!
+  expect(await ask('gitMerge', folder, 'other', 'main', { head, keptOn: 'kept' })).toMatchObject({
+    error: expect.stringContaining('2 commits are on no branch, and nobody was asked'),
+  })
+  const latest = (await ask('gitLooseCommits', folder))!.head
+  await ask('gitCheckout', folder, 'main', { head: latest, keptOn: 'kept' })
+  expect(git('rev-parse', 'kept').trim()).toBe(latest)
 })
 
 // No system but Linux has names that are no text.
@@ -374,6 +397,8 @@ if [ "$1 $2" = "auth login" ]; then
   echo "Open this URL to continue in your web browser: https://github.com/login/device" >&2
   while [ ! -e "$HOME/signed-in" ]; do sleep 0.05; done
   echo signed in >&2
+elif [ "$4" = 'new branch' ]; then
+  echo 'aborted: you must first push the current branch to a remote, or use the --head flag' >&2; exit 1
 elif [ "$2" = create ]; then printf '%s|' "$@"; wc -c | tr -d ' '
 else echo "[\\"$PWD $*\\"]"
 fi
@@ -390,6 +415,10 @@ fi
   expect(created.url).toBe('pr|create|--title|"$(x)"|--body|`a`\n\'b|0')
   const long = await ask('ghCreatePR', folder, 'long', LONG)
   expect(long.url).toBe('pr|create|--title|long|--body-file|-|200000')
+
+  await expect(ask('ghCreatePR', folder, 'new branch', '')).rejects.toThrow(
+    /^This branch is not on GitHub yet. Push it first.$/,
+  )
 
   const cancelled = ask('ghAuthLogin')
   await eventually(() =>

@@ -1,11 +1,13 @@
 import type { WindowRequests } from '../../bridge/types'
 import { git, runGit } from '../git'
-import { checkBranchName, listBranches, mergeBranch } from './branches'
+import { abortMerge, listBranches, mergeBranch } from './branches'
+import { checkOut } from './checkout'
 import { readHistory, readResetLoss, reset } from './history'
 import { readIdentity } from './identity'
+import { readLooseCommits } from './loose-commits'
 import { asResult, logged } from './outcomes'
 import { pull, push } from './remotes'
-import { onceUnlocked, stage, stageAll, unstage, unstageAll } from './staging'
+import { onceUnlocked, stage, stageAll, stageResolved, unstage, unstageAll } from './staging'
 import { readStatus } from './status'
 
 const HISTORY_LENGTH = 20
@@ -16,6 +18,9 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitStage', (_, folder, file) => done('Git stage error:', () => stage(folder, [file])))
   requests.handle('gitStageFiles', (_, folder, files) =>
     done('Git stage files error:', () => stage(folder, files)),
+  )
+  requests.handle('gitStageResolved', (_, folder, files) =>
+    logged('Git stage files error:', () => onceUnlocked(() => stageResolved(folder, files))),
   )
   requests.handle('gitStageAll', (_, folder) => done('Git stage all error:', () => stageAll(folder)))
   requests.handle('gitUnstage', (_, folder, file) => done('Git unstage error:', () => unstage(folder, file)))
@@ -41,19 +46,17 @@ export function registerSourceControlRequests(requests: WindowRequests): void {
   requests.handle('gitListBranches', (_, folder) =>
     logged('Git list branches error:', () => listBranches(folder)),
   )
-  requests.handle('gitCheckout', (_, folder, branch) =>
-    done('Git checkout error:', async () => {
-      checkBranchName(branch)
-      // Unlike a checkout, it refuses to leave a merge or a rebase behind.
-      await git(folder, 'switch', ...(branch.startsWith('remotes/') ? ['--detach'] : []), branch)
-    }),
+  requests.handle('gitLooseCommits', (_, folder) =>
+    logged('Git checkout error:', () => readLooseCommits(folder)),
   )
-  requests.handle('gitMerge', (_, folder, branch, into) => mergeBranch(folder, branch, into))
+  requests.handle('gitCheckout', (_, folder, branch, left) =>
+    done('Git checkout error:', () => checkOut(folder, branch, left ?? undefined)),
+  )
+  requests.handle('gitMerge', (_, folder, branch, into, left) =>
+    mergeBranch(folder, branch, into ?? undefined, left ?? undefined),
+  )
   requests.handle('gitMergeAbort', (_, folder) =>
-    asResult(
-      'Git merge abort error:',
-      async () => void (await onceUnlocked(() => git(folder, 'merge', '--abort'))),
-    ),
+    asResult('Git merge abort error:', async () => void (await abortMerge(folder))),
   )
   requests.handle('gitDeleteBranch', (_, folder, branch, force) =>
     asResult(

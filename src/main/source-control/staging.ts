@@ -14,6 +14,29 @@ export async function stage(folder: string, files: readonly string[]): Promise<v
   await withFiles(folder, files.map(filePattern), 'add')
 }
 
+/** Stages files that were in conflict, save those that still have its markers. Answers how many these are. */
+export async function stageResolved(folder: string, files: readonly string[]): Promise<number> {
+  const marked = await withMarkers(folder, files)
+  const resolved = files.filter(file => !marked.has(file))
+  if (resolved.length > 0) await stage(folder, resolved)
+  return marked.size
+}
+
+async function withMarkers(folder: string, files: readonly string[]): Promise<Set<string>> {
+  const check = [
+    '-c',
+    'diff.autoRefreshIndex=false',
+    '-c',
+    'diff.relative=false',
+    'diff',
+    '--check',
+    '--no-color',
+  ]
+  const output = `\n${await runGit(folder, check, { found: 2 })}`
+  const places = output.split(/:\d+: leftover conflict marker(?=\n)/).slice(0, -1)
+  return new Set(files.filter(file => places.some(place => place.endsWith(`\n${file}`))))
+}
+
 /** Files in conflict stay out: their markers would be committed. */
 export async function stageAll(folder: string): Promise<void> {
   const conflicted = (await readStatus(folder))?.conflicted ?? []

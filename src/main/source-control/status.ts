@@ -6,13 +6,15 @@ import { git, topFolder } from '../git'
 /** Null when the folder lies in no repository. */
 export async function readStatus(folder: string): Promise<GitStatus | null> {
   try {
-    const [top, merging, output] = await Promise.all([
+    const [top, merging, remotes, output] = await Promise.all([
       topFolder(folder),
       isMerging(folder),
+      git(folder, 'remote'),
       git(folder, ...STATUS, '--untracked-files=all'),
     ])
-    const { head, upstream: _, ...status } = parseStatus(output)
-    return { top, branch: head ?? 'unknown', ...status, isMerging: merging }
+    const { head, upstream: _, hasCommits, isCompared, ...status } = parseStatus(output)
+    const isUnpublished = head !== null && hasCommits && !isCompared && remotes !== ''
+    return { top, branch: head ?? 'unknown', ...status, isUnpublished, isMerging: merging }
   } catch (error) {
     if (/not a git repository|must be run in a work tree/i.test((error as Error).message)) return null
     throw error
@@ -28,13 +30,18 @@ export async function isMerging(folder: string): Promise<boolean> {
   return exists(resolve(folder, mark.replace(/\n$/, '')))
 }
 
-export async function readBranch(folder: string): Promise<Pick<ParsedStatus, 'head' | 'upstream'>> {
+export async function readBranch(
+  folder: string,
+): Promise<Pick<ParsedStatus, 'head' | 'hasCommits' | 'upstream'>> {
   return parseStatus(await git(folder, ...STATUS, '--untracked-files=no'))
 }
 
-interface ParsedStatus extends Omit<GitStatus, 'top' | 'branch' | 'isMerging'> {
+interface ParsedStatus extends Omit<GitStatus, 'top' | 'branch' | 'isUnpublished' | 'isMerging'> {
   head: string | null
   upstream: string | null
+  hasCommits: boolean
+  /** Git has counted what the branch and its upstream lack. It can't when a remote has deleted that. */
+  isCompared: boolean
 }
 
 /** Reads `git status --porcelain=v2 --branch -z`. */
@@ -42,6 +49,8 @@ function parseStatus(output: string): ParsedStatus {
   const status: ParsedStatus = {
     head: null,
     upstream: null,
+    hasCommits: true,
+    isCompared: false,
     modified: [],
     staged: [],
     untracked: [],
@@ -68,9 +77,10 @@ function parseStatus(output: string): ParsedStatus {
 function readHeader(status: ParsedStatus, entry: string): void {
   const [, name, value = ''] = /^# branch\.(\S+) (.*)$/s.exec(entry) ?? []
   if (name === 'head' && value !== '(detached)') status.head = value
+  if (name === 'oid') status.hasCommits = value !== '(initial)'
   if (name === 'upstream') status.upstream = value
   const [, ahead, behind] = (name === 'ab' && /^\+(\d+) -(\d+)$/.exec(value)) || []
-  if (ahead) Object.assign(status, { ahead: Number(ahead), behind: Number(behind) })
+  if (ahead) Object.assign(status, { ahead: Number(ahead), behind: Number(behind), isCompared: true })
 }
 
 function readChange(status: ParsedStatus, entry: string, path: string): void {

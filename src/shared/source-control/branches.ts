@@ -23,3 +23,18 @@ export type MergeAnswer =
         uncommittedChanges?: string[]
       }
     }
+
+/** Commits of a folder that is on no branch, which no branch, remote or tag holds. Nothing leads to them once it goes elsewhere. */
+export interface LooseCommits {
+  /** The newest of them. */
+  head: string
+  commits: number
+}
+
+/** What the person wants done with them. */
+export interface LeftCommits {
+  /** The newest when they were asked. */
+  head: string
+  /** A new branch for them. Without it they are left behind. */
+  keptOn?: string
+}

@@ -17,6 +17,8 @@ export interface GitStatus {
   ahead: number
   /** Commits that the branch lacks. */
   behind: number
+  /** No remote has the branch yet, though there is one to push it to. */
+  isUnpublished: boolean
   isMerging: boolean
 }
 

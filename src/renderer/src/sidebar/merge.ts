@@ -1,9 +1,11 @@
 import { findWorkspace } from '../../../shared/records/lists'
 import type { Workspace } from '../../../shared/records/workspaces'
+import { namedFiles } from '../../../shared/source-control/named-files'
 import { getBranchInfo, reloadBranches } from '../model/branches'
 import { showMessageBox } from '../model/message-box'
 import { readModel } from '../model/model'
 import { handleOpenInEditor } from '../open-outside'
+import { askAboutLooseCommits } from './leave-branch'
 
 /** Merges a worktree's branch into the one that it was made from, in the parent's folder. */
 export async function handleMergeToMain(worktree: Workspace): Promise<void> {
@@ -56,12 +58,15 @@ interface MergeDetails {
 async function merge(step: string, target: Workspace, branch: string, details: MergeDetails): Promise<void> {
   console.log(`[${step}] merging ${branch} in ${target.path}`)
   try {
-    const answer = await window.api.gitMerge(target.path, branch, details.into)
-    const conflicts = answer.success ? [] : (answer.data?.conflicts ?? [])
+    const left = details.into === undefined ? undefined : await askAboutLooseCommits(target)
+    if (left === 'stay') return
+    const answer = await window.api.gitMerge(target.path, branch, details.into, left)
+    const { conflicts = [], uncommittedChanges = [] } = answer.success ? {} : (answer.data ?? {})
     console.log(`[${step}] ended:`, answer.success ? 'merged' : answer.error)
     if (answer.success && answer.data.alreadyUpToDate) await showAlert('Already Up to Date', details.upToDate)
     else if (answer.success) await showAlert(details.title, details.message)
     else if (conflicts.length > 0) await offerEditor(target, conflicts)
+    else if (uncommittedChanges.length > 0) await tellUncommitted(target, uncommittedChanges)
     else await showAlert('Merge Failed', `Merge failed: ${answer.error}`, 'error')
   } catch (error) {
     logFailure(step)(error)
@@ -81,6 +86,17 @@ async function findBranch({ name, path }: Workspace): Promise<string | null> {
     await showAlert('Merge Failed', `Merge failed: ${(error as Error).message}`, 'error')
   }
   return null
+}
+
+/** Another folder than the one that the person has in mind may be meant. */
+async function tellUncommitted({ path }: Workspace, files: readonly string[]): Promise<void> {
+  await showMessageBox({
+    type: 'error',
+    title: 'Merge Failed',
+    message: `Merge failed: You have uncommitted changes in ${path}.`,
+    detail: `${namedFiles(files)}\n\nPlease commit or stash your changes first.`,
+    buttons: ['OK'],
+  })
 }
 
 async function offerEditor({ path }: Workspace, conflicts: readonly string[]): Promise<void> {

@@ -7,7 +7,7 @@ import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/
 import { openTerminal } from '../model/edits/sessions'
 import { handleReloadWorktrees, handleTogglePin } from '../model/edits/workspaces'
 import { handleRemoveSession } from '../model/ending/end-sessions'
-import { showFailure, showMessageBox } from '../model/message-box'
+import { showFailure } from '../model/message-box'
 import { useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
 import { revealLoop } from '../model/tabs/loop-tab'
@@ -15,6 +15,7 @@ import { useListedWorkspaces, useSessionsOf } from '../session-parts/listing'
 import { SessionContextMenu } from '../session-parts/menu/session-menu'
 import { useNotices } from '../session-parts/notices'
 import { showToast } from '../ui/notices/toast'
+import { handleBranchCheckout } from './leave-branch'
 import { BranchMenu } from './menus/branch-menu'
 import { FolderContextMenu } from './menus/folder-menu'
 import { WorkspaceContextMenu } from './menus/workspace-menu'
@@ -122,32 +123,17 @@ function SessionFolderMenu({ menu: { id, at, sessionIds: ids = [] }, onClose }: 
 
 function WorkspaceBranchMenu({ menu: { id, at }, onClose }: MenuProps) {
   const branches = useBranchInfo(id)
-  const path = useWindow(({ workspaces }) => findWorkspace(workspaces, id)?.path)
+  const workspace = useWindow(({ workspaces }) => findWorkspace(workspaces, id))
   // Agents make branches and switch to them in the meantime.
   useEffect(() => void tryReloadBranches(id), [id])
-  if (!branches || path === undefined) return null
-  const checkOut = async (branch: string) => {
-    try {
-      await window.api.gitCheckout(path, branch)
-      await reloadBranches(id)
-    } catch (error) {
-      console.error(`[sidebar] ${branch} could not be checked out:`, error)
-      await showMessageBox({
-        type: 'error',
-        title: 'Checkout Failed',
-        message: 'Failed to checkout branch. Make sure you have no uncommitted changes.',
-        detail: (error as Error).message,
-        buttons: ['OK'],
-      })
-    }
-  }
+  if (!branches || !workspace) return null
   const refresh = () =>
     reloadBranches(id).catch(error => console.error('[sidebar] the branches could not be read:', error))
   return (
     <BranchMenu
       at={at}
       branches={branches}
-      onCheckout={branch => void checkOut(branch)}
+      onCheckout={branch => void handleBranchCheckout(workspace, branch)}
       onRefresh={refresh}
       onClose={onClose}
     />

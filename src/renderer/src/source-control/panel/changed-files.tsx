@@ -34,6 +34,7 @@ import {
   handleStage,
   handleStageAll,
   handleStageAllChanges,
+  handleStageResolved,
   handleUnstage,
   handleUnstageAll,
 } from './git-steps'
@@ -124,7 +125,7 @@ export function ChangedFiles() {
         rows={rowsOf(conflicted, 'conflict', TriangleAlert)}
         rowTitle="Mark as resolved"
         all="Stage All (Resolved)"
-        onAll={() => handleStageAll(conflicted)}
+        onAll={() => handleStageResolved(conflicted)}
         note="Edit files to resolve conflicts, then click ✓ to mark as resolved."
       />
       <Section

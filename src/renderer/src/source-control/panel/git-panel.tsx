@@ -85,7 +85,8 @@ function BranchBlock() {
   const status = usePanel(panel => panel.status)
   const isBusy = usePanel(panel => panel.busy > 0)
   if (!status) return null
-  const { branch, ahead, behind } = status
+  const { branch, ahead, behind, isUnpublished } = status
+  const hasCommitsToPush = ahead > 0 || isUnpublished
   return (
     <section className={styles.part}>
       <div className={styles.branch}>
@@ -94,6 +95,7 @@ function BranchBlock() {
           {branch}
         </span>
         {ahead > 0 && <span className={`${styles.chip} ${styles.toPush}`}>↑ {ahead} to push</span>}
+        {isUnpublished && <span className={`${styles.chip} ${styles.toPush}`}>not pushed yet</span>}
         {behind > 0 && <span className={`${styles.chip} ${styles.toPull}`}>↓ {behind} to pull</span>}
       </div>
       <div className={styles.pair}>
@@ -102,8 +104,8 @@ function BranchBlock() {
         </Button>
         <Button
           icon={<ArrowUp size={14} />}
-          className={ahead > 0 ? styles.toPush : undefined}
-          disabled={isBusy || ahead === 0}
+          className={hasCommitsToPush ? styles.toPush : undefined}
+          disabled={isBusy || !hasCommitsToPush}
           onClick={handlePush}
         >
           {counted('Push', ahead)}

@@ -28,6 +28,18 @@ export const handleUnstage = (path: string) =>
 export const handleStageAll = (paths: readonly string[]) =>
   inFolder(folder => window.api.gitStageFiles(folder, [...paths]), 'Failed to stage all files')
 
+/** Files that still have conflict markers would be committed with them. */
+export const handleStageResolved = (paths: readonly string[]) =>
+  inFolder(async folder => {
+    const left = await window.api.gitStageResolved(folder, [...paths])
+    if (left === 0) return
+    throw new Error(
+      left === 1
+        ? '1 file still has conflict markers and was not staged.'
+        : `${left} files still have conflict markers and were not staged.`,
+    )
+  }, 'Failed to stage all files')
+
 export const handleUnstageAll = () =>
   inFolder(folder => window.api.gitUnstageAll(folder), 'Failed to unstage all files')
 

@@ -22,6 +22,7 @@ const STATUS: GitStatus = {
   created: [],
   ahead: 0,
   behind: 0,
+  isUnpublished: false,
   isMerging: false,
 }
 const fail = (message: string) => () => {

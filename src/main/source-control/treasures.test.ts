@@ -1,0 +1,152 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { stubGitSettings } from '../../../test/git-settings'
+import type { LeftCommits } from '../../shared/source-control/branches'
+import { openProject } from '../records/test-project'
+import { registerSourceControlRequests } from './requests'
+import { openRequests } from './test-requests'
+
+const { requests, ask } = openRequests()
+registerSourceControlRequests(requests)
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  // Steps would take submodules along.
+  stubGitSettings({ 'protocol.file.allow': 'always', 'submodule.recurse': 'true' })
+})
+
+interface Treasure {
+  /** How a refusal speaks of it. */
+  named: RegExp
+  isKept(): boolean
+  /** What somebody does who reads that. */
+  bringAway(): void
+}
+
+/**
+ * A worktree on a commit of its own, with all that can be lost in it. The branch "agent", which is also what the worktree's
+ * branch pulls, has something else in each of their places.
+ */
+async function openTreasury() {
+  const { folder, repository, git, records, addRepository, addWorktree } = openProject()
+  const library = join(folder, 'library')
+  git('init', '-q', library)
+  writeFileSync(join(library, 'code'), 'theirs')
+  const inLibrary = (...args: string[]) => git('-C', library, ...args)
+  inLibrary('add', '.')
+  inLibrary('commit', '-qm', 'First')
+  for (const name of ['lib', 'still']) git('submodule', '--quiet', 'add', library, name)
+  writeFileSync(join(repository, '.gitignore'), '.env\ndata\n')
+  writeFileSync(join(repository, 'prices'), 'theirs')
+  git('add', '.')
+  git('commit', '-qm', 'Shop')
+
+  const { id, path: tree } = await addWorktree(await addRepository(repository), 'own')
+  const inTree = (...args: string[]) => git('-C', tree, ...args)
+  const write = (name: string, text: string) => {
+    mkdirSync(dirname(join(tree, name)), { recursive: true })
+    writeFileSync(join(tree, name), text)
+  }
+  inTree('submodule', '--quiet', 'update', '--init')
+  inTree('switch', '-qc', 'agent')
+  for (const name of ['.env', 'data/x', 'notes', 'prices']) write(name, 'placeholder')
+  inLibrary('commit', '-q', '--allow-empty', '-m', 'Second')
+  inTree('-C', 'lib', 'pull', '-q', 'origin', 'HEAD')
+  inTree('add', '--force', '.')
+  inTree('commit', '-qm', 'Of the agent')
+  inTree('switch', '-q', 'own')
+  inTree('branch', '-q', '--set-upstream-to=agent')
+  write('more', '')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'Own')
+
+  inTree('switch', '-q', '--detach')
+  inTree('commit', '-q', '--allow-empty', '-m', 'On no branch')
+  const loose = inTree('rev-parse', 'HEAD')
+  const file = (name: string, named: RegExp, bringAway: () => void): Treasure => {
+    write(name, 'mine')
+    const place = join(tree, name)
+    const isFile = () => statSync(place, { throwIfNoEntry: false })?.isFile() === true
+    return { named, isKept: () => isFile() && readFileSync(place, 'utf8') === 'mine', bringAway }
+  }
+  const submodule = (name: string) =>
+    file(`${name}/code`, new RegExp(`^\\t?${name}$|unstaged changes`, 'm'), () =>
+      inTree('-C', name, 'checkout', 'code'),
+    )
+  const remove = (name: string) => () => rmSync(join(tree, name))
+  const treasures = {
+    ignored: file('.env', /^\.env$/m, remove('.env')),
+    ignoredFolder: file('data', /^data$/m, remove('data')),
+    untracked: file('notes', /^\t?notes$/m, remove('notes')),
+    uncommitted: file('prices', /^\t?prices$|unstaged changes/m, () => inTree('checkout', 'prices')),
+    submodule: submodule('lib'),
+    /** The agent left this one as it was. */
+    otherSubmodule: submodule('still'),
+    loose: {
+      named: /on no branch/,
+      isKept: () => inTree('rev-list', '--all', 'HEAD').includes(loose),
+      bringAway: () => {},
+    } satisfies Treasure as Treasure,
+  }
+  return { id, tree, loose, git: inTree, records, treasures }
+}
+type Treasury = Awaited<ReturnType<typeof openTreasury>>
+
+test.each<[string, (treasury: Treasury, left?: LeftCommits) => Promise<unknown>]>([
+  ['switch', ({ tree }, left) => ask('gitCheckout', tree, 'agent', left)],
+  [
+    'merge',
+    async ({ tree }, left) => {
+      const answer = await ask('gitMerge', tree, 'agent', 'own', left)
+      if (!answer.success && !answer.data?.conflicts) throw new Error(answer.error)
+    },
+  ],
+  ['pull and merge', ({ tree }) => ask('gitPull', tree)],
+  ['pull and rebase', ({ tree }) => ask('gitPull', tree)],
+])('%s: takes nothing that its refusals have not named', async (way, move) => {
+  const treasury = await openTreasury()
+  const { git, treasures, loose } = treasury
+  git('config', 'pull.rebase', String(way.endsWith('rebase')))
+  let left: LeftCommits | undefined
+  treasures.loose.bringAway = () => {
+    if (way.startsWith('pull')) git('switch', '-q', 'own')
+    else left = { head: loose, keptOn: 'kept' }
+  }
+  const here = new Set(Object.values(treasures))
+  for (;;) {
+    const refusal = await move(treasury, left).then(
+      () => null,
+      (error: Error) => error.message,
+    )
+    expect(Array.from(here, treasure => treasure.isKept())).not.toContain(false)
+    if (refusal === null) break
+    const named = [...here].filter(treasure => treasure.named.test(refusal))
+    expect(named, refusal).not.toEqual([])
+    for (const treasure of named) {
+      treasure.bringAway()
+      here.delete(treasure)
+    }
+  }
+  expect(git('show', 'HEAD:.env')).toBe('placeholder')
+})
+
+test('a hard reset takes what its question counts, and leaves the submodules alone', async () => {
+  const { tree, git, treasures } = await openTreasury()
+  const target = git('rev-parse', 'agent')
+  const loss = await ask('gitResetLoss', tree, target)
+  expect(loss).toMatchObject({ commits: 2, files: 4 })
+  await ask('gitReset', tree, target, true, loss)
+  const kept = Object.entries(treasures).filter(([, treasure]) => treasure.isKept())
+  expect(kept.map(([name]) => name)).toEqual(['submodule', 'otherSubmodule'])
+})
+
+test('a worktree is deleted with what its question names', async () => {
+  const { id, tree, records } = await openTreasury()
+  expect(await records.ask('getWorktreeLoss', id)).toMatchObject({
+    data: { uncommittedFiles: 4, commits: 2, ignored: ['.env', 'data'] },
+  })
+  await records.ask('removeWorkspace', id)
+  expect(existsSync(tree)).toBe(false)
+})
