@@ -1,5 +1,8 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { claudeStateOf } from '../src/main/agent-programs/claude/registry'
 import { AgentActivities } from '../src/main/status/agent-activities'
 import { SessionScreenStatusPoller } from '../src/main/status/session-screen-status-poller'
 import { UnseenDone } from '../src/main/status/unseen-done'
@@ -32,8 +35,13 @@ export default async function agentStatus(): Promise<Measurement[]> {
       return mirror.screenStatus(id)
     },
   }
+  const folder = mkdtempSync(join(tmpdir(), 'agent-status-'))
+  process.env['CLAUDE_CONFIG_DIR'] = folder
+  mkdirSync(join(folder, 'sessions'))
+  writeFileSync(join(folder, 'sessions', `${process.pid}.json`), '{"status":"idle"}')
   const activities = new AgentActivities({
     screens: () => screens,
+    ownState: () => claudeStateOf({ pid: process.pid, startedAt: 0 }),
     told: () => null,
     isShellInFront: () => false,
     lastTurnError: () => null,
@@ -69,6 +77,8 @@ export default async function agentStatus(): Promise<Measurement[]> {
   } finally {
     await host.killAll()
     mirror.disposeAll()
+    rmSync(folder, { recursive: true })
+    delete process.env['CLAUDE_CONFIG_DIR']
     console.log = log
   }
 }

@@ -56,6 +56,7 @@ export default async function chats(): Promise<Measurement[]> {
     typing: { typeForChat: async () => true, inTypingLane: (_, work) => work(), isTyping: () => false },
     inFront: () => Promise.reject(new Error('Nobody types here')),
     agentStarts: async () => false,
+    ownState: () => null,
     isShellInFront: () => false,
     keeper: new Drafts(join(folder, 'drafts.json')),
     resolveAlias: () => undefined,

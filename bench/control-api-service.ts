@@ -22,6 +22,7 @@ export function startControlApi(folder: string, count: number) {
   store.set('workspaces', [{ id: 'w', name: 'Project', path: folder, createdAt: 0, sessions }])
   const activities = new AgentActivities({
     screens: () => mirror,
+    ownState: () => null,
     told: () => null,
     isShellInFront: () => false,
     lastTurnError: () => null,
@@ -31,7 +32,7 @@ export function startControlApi(folder: string, count: number) {
     broadcast() {},
     terminals: host,
     mirror,
-    activity: id => activities.read(id),
+    activities,
     relations: new SessionRelations(store),
     sessionFolders: new SessionFolders(store),
     inbox: new InboxStore(store),

@@ -1,3 +1,4 @@
+import type { RunningProcess } from './processes/agent-processes'
 import type { InputBoxReading } from './screen/input-box'
 import type { TerminalScreen } from './screen/terminal-screen'
 
@@ -15,6 +16,14 @@ export interface AgentProgram {
   readsFirstLine?: true
   /** The latest message to it that its screen shows. */
   readMessage?(screen: TerminalScreen): string | null
+  /** What a running one says that it does: null when it says nothing, undefined while that can't be read. */
+  ownState?(process: RunningProcess): OwnState | null | undefined
+}
+
+export interface OwnState {
+  state: 'working' | 'waiting' | 'idle'
+  /** In milliseconds since the epoch; 0 when it doesn't say. */
+  since: number
 }
 
 /** An agent that runs in a terminal. */

@@ -27,7 +27,7 @@ export async function readForegroundAgent(shellPid: number): Promise<ForegroundA
   const front = selectForegroundAgentProcess(rows, shellPid)
   if (!front) return UNKNOWN
   const kind = classifyAgentProcess(front) ?? 'other'
-  if (kind === 'claude') return describe(kind, claudeConversationOf(front.pid), front)
+  if (kind === 'claude') return describe(kind, claudeConversationOf(front), front)
   if (kind !== 'codex') return describe(kind, null, front)
 
   const rollouts = await heldCodexRollouts(front.pid)

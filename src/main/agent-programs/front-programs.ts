@@ -8,6 +8,7 @@ export interface FrontProgram {
   reader: AgentKind | 'shell' | 'other'
   /** Tells two runs of a program apart. */
   pid: number
+  startedAt: number
 }
 
 /**
@@ -37,11 +38,11 @@ export async function readFrontPrograms(
 export function frontProgram(group: readonly AgentProcessRow[]): FrontProgram {
   const agents = group.flatMap(row => {
     const agent = agentRunBy(row.argv)
-    return agent ? [{ reader: agent, pid: row.pid }] : []
+    return agent ? [{ reader: agent, pid: row.pid, startedAt: row.startedAt }] : []
   })
   // An interpreter may have started the agent's own program, and comes before it.
   const agent = agents.at(-1)
   if (agent) return agent
-  const { argv, pgid } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
-  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid }
+  const { argv, pgid, startedAt } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
+  return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid, startedAt }
 }

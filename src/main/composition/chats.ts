@@ -61,6 +61,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     typing: controlApi.service.typing,
     inFront: controlApi.service.inFront,
     agentStarts: controlApi.service.agentStarts,
+    ownState: id => status.activities.ownState(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
     resolveAlias: agents.tracker.resolveAlias,

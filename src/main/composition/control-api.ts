@@ -55,7 +55,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     broadcast: messages.broadcast,
     terminals: terminals.host,
     mirror: terminals.mirror,
-    activity: id => status.activities.read(id),
+    activities: status.activities,
     relations: organisation.relations,
     sessionFolders: organisation.folders,
     inbox: organisation.inbox,

@@ -9,10 +9,10 @@ import { AgentActivities } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
 import { ApiErrorTails } from '../status/api-error-tails'
 import { LastTurnApiErrors } from '../status/last-turn-api-errors'
+import { ProgramsInFront } from '../status/programs-in-front'
 import { ReportedStatuses } from '../status/reported-statuses'
 import { registerStatusRequests } from '../status/requests'
 import { SessionScreenStatusPoller } from '../status/session-screen-status-poller'
-import { ShellsInFront } from '../status/shells-in-front'
 import { StatusPollerReasons } from '../status/status-poller-reasons'
 import { personAtDesk, UnseenDone } from '../status/unseen-done'
 import { TranscriptReader } from '../transcript/transcript-reader'
@@ -51,12 +51,12 @@ export function composeStatus(services: StatusNeeds): Status {
     if (update.awaitingInput) notify(services, update)
   })
 
-  const shellsInFront = new ShellsInFront({
+  const programsInFront = new ProgramsInFront({
     read: () => readFrontPrograms(terminals().host.listPtyPids()),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
     onChanged: () => poller.nudge(),
   })
-  const activities = createActivities(services, resolver, shellsInFront)
+  const activities = createActivities(services, resolver, programsInFront)
   const reported = new ReportedStatuses(
     resolver,
     activities,
@@ -100,7 +100,7 @@ export function composeStatus(services: StatusNeeds): Status {
   return {
     resolver,
     activities,
-    agentIn: id => shellsInFront.agentIn(id),
+    agentIn: id => programsInFront.agentIn(id),
     reported,
     poller,
     applySessionStatusSetting: ({ showSessionStatus }) => {
@@ -120,7 +120,7 @@ export function composeStatus(services: StatusNeeds): Status {
 function createActivities(
   { app, store, terminals }: StatusNeeds,
   resolver: AgentStatusResolver,
-  shellsInFront: ShellsInFront,
+  programsInFront: ProgramsInFront,
 ): AgentActivities {
   const transcripts = new TranscriptReader({
     data: agent => AGENT_PROGRAMS[agent].dataPath(process.env, app.paths.home),
@@ -131,12 +131,13 @@ function createActivities(
     locate: (...conversation) => transcripts.locate(...conversation),
     readError: file => tails.read(file),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
-    isShellInFront: id => shellsInFront.has(id),
+    isShellInFront: id => programsInFront.isShell(id),
   })
   return new AgentActivities({
     screens: () => terminals().mirror,
+    ownState: id => programsInFront.ownState(id),
     told: id => resolver.getStatus(id),
-    isShellInFront: id => shellsInFront.has(id) === true,
+    isShellInFront: id => programsInFront.isShell(id) === true,
     lastTurnError: errors.lastTurnApiError,
   })
 }

@@ -13,7 +13,7 @@ import type { RemoteSessionHosts, StartCommandReader } from '../records/add-sess
 import { SessionRecords } from '../records/session-records'
 import type { RecordStore } from '../records/store'
 import { Refusal } from '../refusal'
-import type { AgentActivity } from '../status/judge-agent'
+import type { AgentActivities } from '../status/agent-activities'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { InFrontReader, type PendingInputReader } from '../typing/in-front'
@@ -44,8 +44,8 @@ export interface ControlApiServiceDependencies extends Connections {
   broadcast: Broadcast
   terminals: TerminalManager
   mirror: TerminalMirror
-  /** What the agent in a terminal does. */
-  activity(terminalId: string): AgentActivity
+  /** What the agent in each terminal does. */
+  activities: Pick<AgentActivities, 'read' | 'ownState'>
   relations: SessionRelations
   sessionFolders: SessionFolders
   inbox: InboxStore

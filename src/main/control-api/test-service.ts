@@ -15,7 +15,7 @@ import { SessionFolders } from '../organisation/session-folders'
 import { SessionRelations } from '../organisation/session-relations'
 import { openStore } from '../records/store'
 import { AgentActivities } from '../status/agent-activities'
-import { ShellsInFront } from '../status/shells-in-front'
+import { ProgramsInFront } from '../status/programs-in-front'
 import { startHost } from '../terminal/test-terminals'
 import { ApiInputLog } from '../typing/input-log/api-input-log'
 import { ControlApiService, type ControlApiServiceDependencies } from './control-api-service'
@@ -46,15 +46,16 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     host.writeInput(id, `${initialCommand}\r`)
   }
   const window = { isOpen: true }
-  const shellsInFront = new ShellsInFront({
+  const programsInFront = new ProgramsInFront({
     read: () => readFrontPrograms(host.listPtyPids()),
     lastOutputAt: id => mirror.lastOutputAt(id),
     onChanged: () => {},
   })
   const activities = new AgentActivities({
     screens: () => mirror,
+    ownState: id => programsInFront.ownState(id),
     told: () => null,
-    isShellInFront: id => shellsInFront.has(id) === true,
+    isShellInFront: id => programsInFront.isShell(id) === true,
     lastTurnError: () => null,
   })
   const service = new ControlApiService({
@@ -67,7 +68,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     },
     terminals: host,
     mirror,
-    activity: id => activities.read(id),
+    activities,
     relations,
     sessionFolders,
     inbox: new InboxStore(store),

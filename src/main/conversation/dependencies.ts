@@ -1,5 +1,6 @@
 import type { AgentKind } from '../../shared/agents'
 import type { ConversationTurn } from '../../shared/conversation/turns'
+import type { OwnState } from '../agent-programs/agent-program'
 import type { Drafts } from '../drafts/drafts'
 import type { OpenedFork, OpenForkInput } from '../new-sessions/fork-session'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
@@ -49,6 +50,8 @@ export interface ConversationDependencies {
   inFront(id: string): Promise<InFront>
   /** Waits for the agent that a new session may begin with. Answers whether it came. */
   agentStarts(id: string): Promise<boolean>
+  /** What the agent says of itself; null while it says nothing. */
+  ownState(id: string): OwnState['state'] | null
   /** The agent has ended, whatever its screen still shows. */
   isShellInFront(id: string): boolean
   /** Why nothing may be typed into the session now, as a sentence. */

@@ -60,6 +60,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     typing: service.typing,
     inFront: service.inFront,
     agentStarts: service.agentStarts,
+    ownState: id => activities.ownState(id),
     isShellInFront: id => activities.isShellInFront(id),
     resolveAlias: () => undefined,
     openFork: input => {

@@ -1,4 +1,5 @@
 import type { AgentStatusUpdate } from '../../shared/agent-status'
+import type { OwnState } from '../agent-programs/agent-program'
 import type { ScreenStatus } from '../agent-programs/screen/screen-status'
 import { type AgentActivity, type AgentSigns, judgeAgent } from './judge-agent'
 
@@ -13,13 +14,19 @@ export interface Screens {
 /** What the last looks at a screen have shown, in milliseconds since the epoch. */
 type Seen = Pick<AgentSigns, 'workSeenAt' | 'questionSeenAt' | 'atRestSince'>
 
+/** An agent may say for a moment that it rests, and go on. */
+const REST_MS = 500
+
 /** What the agent in each terminal does. */
 export class AgentActivities {
   private readonly seen = new Map<string, Seen>()
+  private readonly said = new Map<string, OwnState['state'] | null>()
 
   constructor(
     private readonly deps: {
       screens(): Screens
+      /** What the agent says of itself: null when it says nothing, undefined while that can't be read. */
+      ownState(id: string): OwnState | null | undefined
       /** What the agent's hooks told last. */
       told(id: string): AgentStatusUpdate | null
       isShellInFront(id: string): boolean
@@ -36,12 +43,24 @@ export class AgentActivities {
     if (this.isOver(id)) return { state: 'idle' }
     const signs = {
       ...this.look(id),
+      says: this.ownState(id),
       told: told(id),
       lastOutputAt: screens.lastOutputAt(id),
       isShellInFront: () => isShellInFront(id),
       lastTurnError: () => lastTurnError(id),
     }
     return judgeAgent(signs, this.now())
+  }
+
+  /** What the agent says that it does; null while it says nothing. */
+  ownState(id: string): OwnState['state'] | null {
+    const told = this.deps.ownState(id)
+    const before = this.said.get(id) ?? null
+    if (told === undefined) return before
+    const hasJustPaused = told?.state === 'idle' && Math.abs(this.now() - told.since) < REST_MS
+    const state = hasJustPaused && before === 'working' ? 'working' : (told?.state ?? null)
+    this.said.set(id, state)
+    return state
   }
 
   /** The agent has ended, whatever its screen still shows. */
@@ -61,6 +80,7 @@ export class AgentActivities {
 
   forget(id: string): void {
     this.seen.delete(id)
+    this.said.delete(id)
   }
 
   private isOver(id: string): boolean {

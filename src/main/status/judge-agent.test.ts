@@ -20,6 +20,7 @@ const runs = (secondsAgo: number) => told(secondsAgo, { status: 'running' })
 function judge(signs: Partial<AgentSigns>) {
   const silent: AgentSigns = {
     screen: { busy: false, question: null },
+    says: null,
     told: null,
     lastOutputAt: 0,
     workSeenAt: 0,
@@ -108,6 +109,36 @@ describe('an agent', () => {
       'failed, though no hook says so',
       { told: runs(1), lastTurnError: () => 'Overloaded' },
       { state: 'error', error: 'Overloaded' },
+    ],
+    [
+      'works because it says so, though its screen seems to ask',
+      { says: 'working', screen: ASKS },
+      { state: 'working' },
+    ],
+    [
+      'waits because it says so, though something turns on its screen',
+      { says: 'waiting', screen: WORKS, told: asksPermission(1) },
+      { state: 'waiting', question: 'Bash' },
+    ],
+    [
+      'that says it waits no longer asks what a hook told before',
+      { says: 'waiting', told: runs(1) },
+      { state: 'waiting' },
+    ],
+    [
+      'works by its screen while it says that it rests',
+      { says: 'idle', screen: WORKS },
+      { state: 'working' },
+    ],
+    [
+      'asks while it says that it rests',
+      { says: 'idle', screen: ASKS },
+      { state: 'waiting', question: 'Run it?' },
+    ],
+    [
+      'was stopped when it says so itself',
+      { says: 'idle', told: runs(60), atRestSince: NOW - 500 },
+      { state: 'idle' },
     ],
     [
       'failed, though a hook reminds of the waiting input',

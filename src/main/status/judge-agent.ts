@@ -1,5 +1,6 @@
 import type { AgentStatusUpdate } from '../../shared/agent-status'
 import type { ScreenState } from '../../shared/session-screen-status'
+import type { OwnState } from '../agent-programs/agent-program'
 import type { ScreenStatus } from '../agent-programs/screen/screen-status'
 
 /** What an agent does, whether or not anybody has seen that it finished. */
@@ -13,6 +14,8 @@ export interface AgentActivity {
 /** Everything that tells of one agent. Times are in milliseconds since the epoch, 0 for never. */
 export interface AgentSigns {
   screen: ScreenStatus
+  /** What the agent says of itself; null while it says nothing. It may say that it is idle while it shows something else. */
+  says: OwnState['state'] | null
   /** What the agent's hooks told last. */
   told: AgentStatusUpdate | null
   lastOutputAt: number
@@ -29,8 +32,9 @@ export interface AgentSigns {
 
 /** Hooks say nothing of a turn that was stopped: after so long a silence it has ended ... */
 const SILENCE_MS = 10_000
-/** ... or once the agent's input box has waited for so long. */
+/** ... or once the agent's input box has waited for so long, and for so long when the agent itself says that it rests. */
 const REST_MS = 2_000
+const SAID_REST_MS = 500
 /** An agent may draw its spinner a moment longer when it has begun to ask. */
 const LAST_SPINNER_MS = 2_000
 
@@ -40,26 +44,32 @@ const IDLE_REMINDER = 'Claude is waiting for your input'
 const IDLE: AgentActivity = { state: 'idle' }
 
 /**
- * Decides what an agent does, for everybody who shows it, counts it or waits for it. The screen is believed first:
- * what a hook told may have ended since without another word.
+ * Decides what an agent does, for everybody who shows it, counts it or waits for it. That it works or waits, it knows best
+ * itself. Then the screen is believed: what a hook told may have ended since without another word.
  */
 export function judgeAgent(signs: AgentSigns, now: number): AgentActivity {
   const { busy, question } = signs.screen
   const told = stillTold(signs, now)
+  if (signs.says === 'working') return { state: 'working' }
+  if (signs.says === 'waiting')
+    return waiting(question ?? (told === 'waiting' ? signs.told?.detail : undefined))
   if ((busy || question !== null || told) && signs.isShellInFront()) return IDLE
   if (busy) return { state: 'working' }
-  if (question !== null) return { state: 'waiting', question }
+  if (question !== null) return waiting(question)
   const error = signs.lastTurnError()
   if (error !== null) return { state: 'error', error }
   if (told !== 'waiting') return told ? { state: told } : IDLE
-  const detail = signs.told?.detail
-  return detail ? { state: 'waiting', question: detail } : { state: 'waiting' }
+  return waiting(signs.told?.detail)
 }
+
+const waiting = (question: string | undefined): AgentActivity =>
+  question ? { state: 'waiting', question } : { state: 'waiting' }
 
 /** What is left of the hooks' last word. */
 function stillTold({ told, ...signs }: AgentSigns, now: number): 'working' | 'waiting' | null {
   if (told?.source !== 'hook' || told.detail === IDLE_REMINDER) return null
-  if (signs.atRestSince !== null && now - Math.max(signs.atRestSince, told.at) >= REST_MS) return null
+  const restMs = signs.says === 'idle' ? SAID_REST_MS : REST_MS
+  if (signs.atRestSince !== null && now - Math.max(signs.atRestSince, told.at) >= restMs) return null
   if (told.awaitingInput) {
     const isAnswered = signs.questionSeenAt > told.at || signs.workSeenAt > told.at + LAST_SPINNER_MS
     if (!isAnswered) return 'waiting'

@@ -3,15 +3,16 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { SessionScreenStatusMessage } from '../../shared/session-screen-status'
+import type { OwnState } from '../agent-programs/agent-program'
 import type { RecordStore } from '../records/store'
 import { AgentActivities } from './agent-activities'
 import { AgentStatusResolver } from './agent-status-resolver'
 import { ApiErrorTails } from './api-error-tails'
 import type { AgentActivity } from './judge-agent'
 import { LastTurnApiErrors } from './last-turn-api-errors'
+import { ProgramsInFront } from './programs-in-front'
 import { ReportedStatuses } from './reported-statuses'
 import { SessionScreenStatusPoller } from './session-screen-status-poller'
-import { ShellsInFront } from './shells-in-front'
 import { UnseenDone } from './unseen-done'
 
 describe('the dots', () => {
@@ -121,6 +122,7 @@ test('what an agent does is told from its screen, also after the clock was set b
         lastOutputAt: () => now,
         screenStatus: () => ({ busy, question: null }),
       }),
+      ownState: () => null,
       told: () => null,
       isShellInFront: () => false,
       lastTurnError: () => null,
@@ -131,6 +133,42 @@ test('what an agent does is told from its screen, also after the clock was set b
   now = 1000
   busy = false
   expect(activities.read('a')).toEqual({ state: 'idle' })
+})
+
+test('an agent that says for a moment that it rests works on', () => {
+  let now = 10_000
+  let says: OwnState | undefined = { state: 'idle', since: now }
+  const activities = new AgentActivities(
+    {
+      screens: () => ({
+        ids: () => ['a'],
+        hasExited: () => false,
+        lastOutputAt: () => now,
+        screenStatus: () => ({ busy: false, question: null }),
+      }),
+      ownState: () => says,
+      told: () => null,
+      isShellInFront: () => false,
+      lastTurnError: () => null,
+    },
+    () => now,
+  )
+  const is = (state: OwnState['state'], since: number) => {
+    says = { state, since }
+    return activities.read('a').state
+  }
+  // It has only just started.
+  expect(is('idle', now)).toBe('idle')
+  expect(is('working', now)).toBe('working')
+  now += 10_000
+  expect(is('idle', now - 20)).toBe('working')
+  says = undefined
+  expect(activities.read('a').state).toBe('working')
+  expect(is('working', now)).toBe('working')
+  expect(is('idle', now)).toBe('working')
+  now += 500
+  expect(is('idle', now - 500)).toBe('idle')
+  expect(is('idle', now)).toBe('idle')
 })
 
 test('a question that a hook repeats while it stands there no longer waits once it is dismissed', () => {
@@ -146,6 +184,7 @@ test('a question that a hook repeats while it stands there no longer waits once 
         lastOutputAt: () => lastOutputAt,
         screenStatus: () => ({ busy: false, question }),
       }),
+      ownState: () => null,
       told: () => ({ terminalId: 'a', status: 'ready', source: 'hook', awaitingInput: true, at }),
       isShellInFront: () => false,
       lastTurnError: () => null,
@@ -163,17 +202,25 @@ test('a question that a hook repeats while it stands there no longer waits once 
 test('the process table is read when a terminal has something new to tell, and once for all of them', async () => {
   vi.useFakeTimers({ now: 100_000 })
   onTestFinished(() => void vi.useRealTimers())
-  let shells = new Map<string, { reader: 'claude' | 'shell' }>([
-    ['agent', { reader: 'claude' }],
-    ['shell', { reader: 'shell' }],
+  const claude = { reader: 'claude', pid: 1, startedAt: 0 } as const
+  const shell = { reader: 'shell', pid: 2, startedAt: 0 } as const
+  let shells = new Map<string, typeof claude | typeof shell>([
+    ['agent', claude],
+    ['shell', shell],
   ])
+  let isAlive = true
   const lastOutputAt: Record<string, number> = { agent: 0, shell: 0 }
   const read = vi.fn(async () => shells)
   const onChanged = vi.fn()
-  const fronts = new ShellsInFront({ read, lastOutputAt: id => lastOutputAt[id]!, onChanged })
+  const fronts = new ProgramsInFront({
+    read,
+    lastOutputAt: id => lastOutputAt[id]!,
+    onChanged,
+    isAlive: () => isAlive,
+  })
   const ask = async () => {
     await vi.advanceTimersByTimeAsync(1000)
-    return [fronts.has('agent'), fronts.has('shell')]
+    return [fronts.isShell('agent'), fronts.isShell('shell')]
   }
   expect(await ask()).toEqual([null, null])
   expect(await ask()).toEqual([false, true])
@@ -186,15 +233,16 @@ test('the process table is read when a terminal has something new to tell, and o
   expect(read).toHaveBeenCalledOnce()
 
   // It was killed, and the shell prompts.
-  shells = new Map(shells).set('agent', { reader: 'shell' })
-  for (let second = 0; second < 4; second++) await ask()
+  shells = new Map(shells).set('agent', shell)
+  isAlive = false
+  await ask()
   expect(await ask()).toEqual([true, true])
   expect(read).toHaveBeenCalledTimes(2)
   expect(onChanged).toHaveBeenCalledTimes(2)
 
   vi.setSystemTime(1000)
   lastOutputAt['agent'] = 1000
-  shells = new Map(shells).set('agent', { reader: 'claude' })
+  shells = new Map(shells).set('agent', claude)
   for (let second = 0; second < 4; second++) await ask()
   expect(await ask()).toEqual([false, true])
 })
@@ -204,14 +252,17 @@ test('nothing is read for a session that was closed while its agent seemed to wa
   let ids = ['a', 'b']
   const screenStatus = vi.fn(() => ({ busy: false, question: null }))
   const screens = { ids: () => ids, hasExited: () => false, lastOutputAt: () => 0, screenStatus }
-  const read = vi.fn(async () => new Map(ids.map(id => [id, { reader: 'claude' as const }])))
+  const read = vi.fn(
+    async () => new Map(ids.map(id => [id, { reader: 'claude' as const, pid: process.pid, startedAt: 0 }])),
+  )
   let lastOutputAt = 0
-  const fronts = new ShellsInFront({ read, lastOutputAt: () => lastOutputAt, onChanged: () => {} })
+  const fronts = new ProgramsInFront({ read, lastOutputAt: () => lastOutputAt, onChanged: () => {} })
   const resolver = new AgentStatusResolver(() => [])
   const activities = new AgentActivities({
     screens: () => screens,
+    ownState: id => fronts.ownState(id),
     told: id => resolver.getStatus(id),
-    isShellInFront: id => fronts.has(id) === true,
+    isShellInFront: id => fronts.isShell(id) === true,
     lastTurnError: () => null,
   })
   const publish = vi.fn()
@@ -226,9 +277,9 @@ test('nothing is read for a session that was closed while its agent seemed to wa
   activities.forget('a')
   // Another session makes it look once more.
   lastOutputAt = Date.now()
-  fronts.has('b')
+  fronts.isShell('b')
   await vi.advanceTimersByTimeAsync(3000)
-  fronts.has('b')
+  fronts.isShell('b')
   read.mockClear()
   screenStatus.mockClear()
   await vi.advanceTimersByTimeAsync(60_000)

@@ -343,7 +343,7 @@ test('What runs in front of a shell is told from the process table', async () =>
   const { host, openView, run } = startHost()
   const view = await openView()
   await eventually(() => expect(linesOf(view).join('')).toContain('$'))
-  expect(await host.frontProgram('a')).toEqual({ reader: 'shell', pid: host.shellPid('a') })
+  expect(await host.frontProgram('a')).toMatchObject({ reader: 'shell', pid: host.shellPid('a') })
   expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'shell', pid: host.shellPid('a') })
   expect(await host.hasChildProcess('a')).toBe(false)
 
@@ -355,7 +355,7 @@ test('What runs in front of a shell is told from the process table', async () =>
   writeFileSync(join(home, '.claude', 'sessions', `${pid}.json`), '{"sessionId":"conversation"}')
   expect(await host.foregroundAgent('a')).toMatchObject({ kind: 'claude', runningId: 'conversation' })
   expect(await host.foregroundAgentKinds()).toEqual(new Map([['a', 'claude']]))
-  expect(await host.frontProgram('a')).toEqual({ reader: 'claude', pid })
+  expect(await host.frontProgram('a')).toMatchObject({ reader: 'claude', pid })
   expect([await host.getRunningProcessCount(), await host.hasChildProcess('a')]).toEqual([1, true])
 
   host.writeInput('a', '\x03')

@@ -221,6 +221,7 @@ test.each([
   ['at rest', { shells: 1, agents: 1 }, true, 'a1 s3 s2:lost s1:lost s0:completed', 0],
   ['at work', { shells: 1, agents: 1 }, false, 's1 s2 a1 s3 s0:completed', 0],
   ['at rest without counts', null, true, 's3:lost a1:lost s2:lost s1:lost s0:completed', 0],
+  ['with one count for all', { shells: 0, agents: 0, tasks: 3 }, true, 's2 a1 s3 s1:lost s0:completed', 0],
   ['with more on the screen', { shells: 4, agents: 3 }, true, 's1 s2 a1 s3 s0:completed', 3],
 ])('the screen settles what still runs: %s', (_, counts, cap, shown, moreRunning) => {
   const settled = settleBackground(known, counts, cap)

@@ -1,5 +1,5 @@
 import type { BackgroundTask } from '../../shared/conversation/background-task'
-import type { BackgroundCounts } from '../agent-programs/screen/status-rows'
+import type { BackgroundCounts } from '../../shared/conversation/snapshot'
 import { finish, finishGently } from '../disk/steps'
 import { ParentTranscript } from './background/parent-transcript'
 import { RecentMap } from './background/recent-map'
@@ -75,11 +75,18 @@ export function settleBackground(
   counts: BackgroundCounts | null,
   cap: boolean,
 ): { tasks: BackgroundTask[]; moreRunning: number } {
-  const { shells, agents } = counts ?? { shells: 0, agents: 0 }
+  const { shells, agents, tasks: all } = counts ?? { shells: 0, agents: 0 }
   const lost = new Set<BackgroundTask>()
   let moreRunning = 0
-  for (const [kind, count] of [['shell', shells] as const, ['agent', agents] as const]) {
-    const running = tasks.filter(task => task.kind === kind && isRunning(task))
+  const counted: [kinds: BackgroundTask['kind'][], count: number][] =
+    all === undefined
+      ? [
+          [['shell'], shells],
+          [['agent'], agents],
+        ]
+      : [[['shell', 'agent'], all]]
+  for (const [kinds, count] of counted) {
+    const running = tasks.filter(task => kinds.includes(task.kind) && isRunning(task))
     moreRunning += Math.max(0, count - running.length)
     if (cap) for (const task of running.slice(0, Math.max(0, running.length - count))) lost.add(task)
   }

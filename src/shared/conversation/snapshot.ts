@@ -44,5 +44,13 @@ export interface ConversationSnapshot {
 
 export interface ConversationMeta extends TranscriptMeta {
   /** What runs beside the conversation; missing when nothing does. */
-  background?: { shells: number; agents: number }
+  background?: BackgroundCounts
+}
+
+/** Shells and agents that Claude Code runs in the background. */
+export interface BackgroundCounts {
+  shells: number
+  agents: number
+  /** How many there are of both, where it doesn't tell them apart. The others are 0 then. */
+  tasks?: number
 }

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import { type ClaudeProcess, ClaudeRegistry } from '../../agent-programs/claude/registry'
-import { isAlive } from '../../agent-programs/processes/process-table'
+import { type ClaudeProcess, ClaudeRegistry, tellsOf } from '../../agent-programs/claude/registry'
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
@@ -26,14 +25,14 @@ export class ClaudeSessionSync extends SessionSync {
 
   constructor(private readonly dependencies: ClaudeSessionSyncDependencies) {
     super('claude', dependencies, DEFAULT_INTERVAL_MS)
-    this.registry = new ClaudeRegistry(() => join(dependencies.configDir(), 'sessions'))
+    const folder = () => join(dependencies.configDir(), 'sessions')
+    this.registry = new ClaudeRegistry(folder, dependencies.isAlive)
   }
 
   protected async poll(): Promise<void> {
-    const running = this.registry.read()
+    const live = this.registry.read()
     const shells = this.dependencies.ptyPids()
     if (shells.size === 0) return
-    const live = running.filter(({ pid }) => (this.dependencies.isAlive ?? isAlive)(pid))
     if (!(await this.place(live, shells))) return
     for (const { terminalId, conversationId, folder } of this.news(this.findings(live, shells))) {
       await this.dependencies.onConversation(terminalId, conversationId, folder)
@@ -47,10 +46,15 @@ export class ClaudeSessionSync extends SessionSync {
     const unplaced = live.filter(process => !this.placements.has(keyOf(process)))
     if (unplaced.length === 0) return true
 
-    const parents = parentsOf(await this.processes())
-    if (parents.size === 0) return false
+    const rows = await this.processes()
+    if (rows.length === 0) return false
+    const parents = parentsOf(rows)
+    const byPid = new Map(rows.map(row => [row.pid, row]))
     for (const process of unplaced) {
-      this.placements.set(keyOf(process), shellAbove(process.pid, parents, shells, MAX_DEPTH))
+      const row = byPid.get(process.pid)
+      const isOther = row && !tellsOf(process.startedAt, row)
+      const placement = isOther ? null : shellAbove(process.pid, parents, shells, MAX_DEPTH)
+      this.placements.set(keyOf(process), placement)
     }
     return true
   }

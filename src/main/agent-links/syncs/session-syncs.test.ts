@@ -72,12 +72,10 @@ afterEach(() => rmSync(folder, { recursive: true }))
 describe('Claude Code', () => {
   let sync: ClaudeSessionSync
   let alive: Set<number>
-  let writes: number
 
   beforeEach(() => {
     mkdirSync(join(folder, 'sessions'))
     alive = new Set()
-    writes = 0
     sync = new ClaudeSessionSync({
       ...terminals,
       configDir: () => folder,
@@ -88,8 +86,9 @@ describe('Claude Code', () => {
 
   function says(pid: number, sessionId: string, more: object = {}): void {
     const file = join(folder, 'sessions', `${pid}.json`)
-    writeFileSync(file, JSON.stringify({ pid, sessionId, startedAt: 1, kind: 'interactive', ...more }))
-    utimesSync(file, ++writes, writes)
+    writeFileSync(file, JSON.stringify({ pid, sessionId, startedAt: NOW, kind: 'interactive', ...more }))
+    // Two changes can have the same time.
+    utimesSync(file, 1, 1)
     alive.add(pid)
   }
 
@@ -148,7 +147,7 @@ describe('Claude Code', () => {
     links.set('a', { cliSessionId: OTHER })
     await sync.tick()
     expect(news()).toEqual([['a', ID]])
-    says(11, ID, { startedAt: 2 })
+    says(11, ID, { startedAt: NOW + 1 })
     await sync.tick()
     expect(news()).toEqual([['a', ID]])
     links.set('a', { cliSessionId: OTHER })
@@ -158,6 +157,16 @@ describe('Claude Code', () => {
     links.set('a', {})
     await sync.tick()
     expect(news()).toEqual([['a', ID]])
+  })
+
+  test('leaves nothing to the process that gets its number after it was killed', async () => {
+    says(11, ID)
+    runs(11, 10, 'claude', NOW + 60_000)
+    await sync.tick()
+    expect(news()).toEqual([])
+    says(11, OTHER, { startedAt: NOW + 61_000 })
+    await sync.tick()
+    expect(news()).toEqual([['a', OTHER]])
   })
 
   test('is looked for again after a process table that could not be read', async () => {

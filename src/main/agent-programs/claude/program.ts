@@ -3,10 +3,12 @@ import { agentExecutable } from '../processes/agent-processes'
 import { splitWords } from '../processes/process-table'
 import { readRuledBox } from '../screen/ruled-box'
 import { claudeConfigDir, claudeConversations } from './files'
+import { claudeStateOf } from './registry'
 
 export const claude: AgentProgram = {
   dataPath: claudeConfigDir,
   conversationIds: claudeConversations,
   isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'claude',
   readBox: readRuledBox,
+  ownState: claudeStateOf,
 }

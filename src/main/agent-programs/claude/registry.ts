@@ -1,10 +1,18 @@
-import { readdirSync, statSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { JsonRecord } from '../../disk/json-record'
 import { readRecordFile } from '../../disk/regular-file'
+import type { OwnState } from '../agent-program'
+import type { RunningProcess } from '../processes/agent-processes'
+import { isAlive } from '../processes/process-table'
 import { claudeConfigDir } from './files'
 
 const MAX_ENTRY_BYTES = 64 * 1024
+/** The process table tells times in whole seconds, and a clock that was set may shift them by one. */
+const SAME_START_MS = 2_000
+
+const OWN_STATES: Readonly<Record<string, OwnState['state']>> = { busy: 'working', waiting: 'waiting' }
 
 /** A running Claude Code and the conversation that it shows. */
 export interface ClaudeProcess {
@@ -15,54 +23,49 @@ export interface ClaudeProcess {
   cwd: string | null
 }
 
-/** The files in which every running Claude Code tells about itself. One is read again only when it was written. */
+/**
+ * The files in which every running Claude Code tells about itself. Two changes can have the same time, so they are read
+ * anew each time.
+ */
 export class ClaudeRegistry {
-  private files = new Map<string, { writtenAt: number; entry: ClaudeProcess | null }>()
+  private known: ReadonlyMap<number, ClaudeProcess | null> = new Map()
 
-  constructor(private readonly folder: () => string) {}
+  constructor(
+    private readonly folder: () => string,
+    private readonly isRunning: (pid: number) => boolean = isAlive,
+  ) {}
 
+  /** Those that run. One that was killed leaves its file. */
   read(): ClaudeProcess[] {
     const folder = this.folder()
-    const names = processFiles(folder)
-    if (names) this.files = new Map(names.flatMap(name => this.look(folder, name)))
-    return [...this.files.values()].flatMap(({ entry }) => entry ?? [])
+    const pids = processIds(folder) ?? [...this.known.keys()]
+    this.known = new Map(pids.filter(this.isRunning).map(pid => [pid, this.readProcess(folder, pid)]))
+    return [...this.known.values()].flatMap(process => process ?? [])
   }
 
-  private look(folder: string, name: string) {
-    const known = this.files.get(name)
-    const file = join(folder, name)
-    const writtenAt = writeTime(file)
-    if (writtenAt === null || writtenAt === known?.writtenAt) return known ? [[name, known] as const] : []
-    return [[name, { writtenAt, entry: readEntry(file) }] as const]
+  /** One whose file is being written is as it was. */
+  private readProcess(folder: string, pid: number): ClaudeProcess | null {
+    const record = readRecordFile(join(folder, `${pid}.json`), MAX_ENTRY_BYTES)
+    return record ? processIn(record) : (this.known.get(pid) ?? null)
   }
 }
 
-function processFiles(folder: string): string[] | null {
+function processIds(folder: string): number[] | null {
   try {
-    return readdirSync(folder).filter(name => /^\d+\.json$/.test(name))
+    return readdirSync(folder).flatMap(name => (/^\d+\.json$/.test(name) ? Number.parseInt(name, 10) : []))
   } catch {
     return null
   }
-}
-
-function writeTime(file: string): number | null {
-  try {
-    return statSync(file).mtimeMs
-  } catch {
-    return null
-  }
-}
-
-/** The conversation that a running Claude Code shows, when it says so. */
-export function claudeConversationOf(pid: number): string | null {
-  const file = join(claudeConfigDir(process.env, homedir()), 'sessions', `${pid}.json`)
-  const { sessionId } = readRecordFile(file, MAX_ENTRY_BYTES) ?? {}
-  return typeof sessionId === 'string' ? sessionId : null
 }
 
 /** Null for one that runs without a person, and for a file that says nothing. */
-function readEntry(file: string): ClaudeProcess | null {
-  const { kind = 'interactive', pid, sessionId, startedAt, cwd } = readRecordFile(file, MAX_ENTRY_BYTES) ?? {}
+function processIn({
+  kind = 'interactive',
+  pid,
+  sessionId,
+  startedAt,
+  cwd,
+}: JsonRecord): ClaudeProcess | null {
   if (kind !== 'interactive' || typeof pid !== 'number' || typeof sessionId !== 'string') return null
   if (sessionId === '') return null
   return {
@@ -71,4 +74,33 @@ function readEntry(file: string): ClaudeProcess | null {
     startedAt: typeof startedAt === 'number' ? startedAt : 0,
     cwd: typeof cwd === 'string' ? cwd : null,
   }
+}
+
+/** Whether a file tells of this process, and not of one that was killed and had its number before. */
+export function tellsOf(toldStart: unknown, process: Pick<RunningProcess, 'startedAt'>): boolean {
+  return typeof toldStart !== 'number' || toldStart === 0 || process.startedAt <= toldStart + SAME_START_MS
+}
+
+/** The conversation that a running Claude Code shows, when it says so. */
+export function claudeConversationOf(process: RunningProcess): string | null {
+  const { sessionId, startedAt } = readOwnRecord(process) ?? {}
+  return typeof sessionId === 'string' && tellsOf(startedAt, process) ? sessionId : null
+}
+
+/** What a running Claude Code says that it does: null when it says nothing, undefined while its file is written. */
+export function claudeStateOf(process: RunningProcess): OwnState | null | undefined {
+  const record = readOwnRecord(process)
+  if (!record) return existsSync(ownFile(process)) ? undefined : null
+  const { startedAt, status, statusUpdatedAt } = record
+  if (typeof status !== 'string' || !tellsOf(startedAt, process)) return null
+  const since = typeof statusUpdatedAt === 'number' ? statusUpdatedAt : 0
+  return { state: OWN_STATES[status] ?? 'idle', since }
+}
+
+function readOwnRecord(process: RunningProcess): JsonRecord | null {
+  return readRecordFile(ownFile(process), MAX_ENTRY_BYTES)
+}
+
+function ownFile({ pid }: RunningProcess): string {
+  return join(claudeConfigDir(process.env, homedir()), 'sessions', `${pid}.json`)
 }

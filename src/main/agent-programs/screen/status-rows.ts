@@ -1,12 +1,9 @@
-import { rowsUnderLowestRule } from './input-box'
+import type { BackgroundCounts } from '../../../shared/conversation/snapshot'
+import { inputBoxTop, rowsUnderLowestRule } from './input-box'
 
-/** Shells and agents that Claude Code runs in the background. */
-export interface BackgroundCounts {
-  shells: number
-  agents: number
-}
-
-const MODE_ROW = /^\s*(?:⏵⏵|⏸)\s*(.+?)\s+on\b/
+/** With vim's keys, the way in which they act stands in front, unless they are commands. */
+const VIM_MODE = /^\s*-- [A-Z ]+ --/
+const MODE_ROW = /^\s*(?:-- [A-Z ]+ --\s*)?(?:⏵⏵|⏸)\s*(.+?)\s+on\b/
 const MODE_WORDS: Record<string, string> = {
   'bypass permissions': 'bypass',
   'plan mode': 'plan',
@@ -15,6 +12,11 @@ const MODE_WORDS: Record<string, string> = {
 
 const BACKGROUND_SHELLS = /(?:^|[·\s])(\d+)\s+shells?\b/
 const BACKGROUND_AGENTS = /(?:^|[·←\s])(\d+)\s+(?:background\s+)?agents?\b/
+const BACKGROUND_TASKS = /(?:^|[·\s])(\d+)\s+background tasks\b/
+/** One agent each, in a list below the status row. A low terminal cuts it off. */
+const AGENT_ROW = /^\s*◯\s/
+/** The last thing said while the conversation itself rests. */
+const WAITS_FOR_AGENTS = /^\S Waiting for (\d+) (?:background )?agents? to finish/
 
 /** The agent's mode as its status rows name it, or null. */
 export function screenAgentMode(rows: readonly string[]): string | null {
@@ -25,12 +27,26 @@ export function screenAgentMode(rows: readonly string[]): string | null {
   return null
 }
 
+/** Claude Code's box has vim's keys, and Escape would only make them commands. */
+export function escapeLeavesVimMode(rows: readonly string[]): boolean {
+  return rowsUnderLowestRule(rows)?.some(row => VIM_MODE.test(row)) ?? false
+}
+
 /** What runs in the background by the agent's status rows, or null when nothing does. */
 export function screenBackground(rows: readonly string[]): BackgroundCounts | null {
   const statusRows = rowsUnderLowestRule(rows) ?? []
+  const tasks = largestCount(statusRows, BACKGROUND_TASKS)
+  if (tasks > 0) return { shells: 0, agents: 0, tasks }
   const shells = largestCount(statusRows, BACKGROUND_SHELLS)
-  const agents = largestCount(statusRows, BACKGROUND_AGENTS)
+  const listed = statusRows.filter(row => AGENT_ROW.test(row)).length
+  const agents = Math.max(largestCount(statusRows, BACKGROUND_AGENTS), listed, awaitedAgents(rows))
   return shells > 0 || agents > 0 ? { shells, agents } : null
+}
+
+/** How many agents in the background Claude Code waits for, while its conversation takes the next message. */
+export function awaitedAgents(rows: readonly string[]): number {
+  const lastSaid = rows.slice(0, inputBoxTop(rows) ?? 0).findLast(row => /^\S/.test(row))
+  return Number(WAITS_FOR_AGENTS.exec(lastSaid ?? '')?.[1] ?? 0)
 }
 
 function largestCount(rows: readonly string[], pattern: RegExp): number {

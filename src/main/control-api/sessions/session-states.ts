@@ -1,5 +1,5 @@
 import type { SessionPeek } from '../../../shared/session-peek'
-import type { AgentActivity } from '../../status/judge-agent'
+import type { AgentActivities } from '../../status/agent-activities'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
 
@@ -11,8 +11,7 @@ export const DEFAULT_QUIET_MS = 1500
 interface SessionStatesDependencies {
   terminals: Pick<TerminalManager, 'hasTerminal'>
   mirror: Pick<TerminalMirror, 'hasExited' | 'lastOutputAt'>
-  /** What the agent in a terminal does. */
-  activity(terminalId: string): AgentActivity
+  activities: Pick<AgentActivities, 'read' | 'ownState'>
 }
 
 /** What goes on in a session, for those who wait for it. */
@@ -21,16 +20,18 @@ export class SessionStates {
 
   /** One look at the screen tells both. */
   read(sessionId: string, quietMs = DEFAULT_QUIET_MS): { state: SessionState; awaitingInput: boolean } {
-    const activity = this.deps.activity(sessionId).state
+    const activity = this.deps.activities.read(sessionId).state
     const state = this.stateOf(sessionId, activity === 'working', quietMs)
     return { state, awaitingInput: activity === 'waiting' }
   }
 
   private stateOf(sessionId: string, isWorking: boolean, quietMs: number): SessionState {
-    const { terminals, mirror } = this.deps
+    const { terminals, mirror, activities } = this.deps
     if (mirror.hasExited(sessionId)) return 'exited'
     if (!terminals.hasTerminal(sessionId)) return 'starting'
-    const isQuiet = Date.now() - mirror.lastOutputAt(sessionId) >= quietMs
+    // Something may blink beside a question for as long as it waits.
+    const isQuiet =
+      Date.now() - mirror.lastOutputAt(sessionId) >= quietMs || activities.ownState(sessionId) === 'waiting'
     return isQuiet && !isWorking ? 'idle' : 'busy'
   }
 }

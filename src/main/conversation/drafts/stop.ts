@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatSender, StopResult } from '../../../shared/conversation/chat-result'
 import { opencodeAwaitsSecondEsc, opencodeBusyRow } from '../../agent-programs/screen/busy'
+import { escapeLeavesVimMode } from '../../agent-programs/screen/status-rows'
 import { ESCAPE } from '../../typing/keys'
 import type { ConversationDependencies } from '../dependencies'
 import { notRunning, reject } from '../rejections'
@@ -31,30 +32,40 @@ export class Stops {
     const { working } = await this.agents.refresh(sessionId, { force: true })
     if (!working) return reject('not_working', 'The agent is not working on a turn.')
 
-    const takesSecond =
-      opencodeBusyRow(this.mirror.screen(sessionId)) !== null && !this.awaitsSecond(sessionId)
+    const awaitsSecond = this.secondEscape(sessionId)
     const problem = await this.agents.press(sessionId, ESCAPE, sender)
     if (problem) return problem
-    if (takesSecond) await this.pressSecond(sessionId, sender)
+    if (awaitsSecond) await this.pressSecond(sessionId, awaitsSecond, sender)
     this.watches.bump(sessionId)
     return { status: 'stopped' }
   }
 
-  /** OpenCode asks whether the first Esc was meant. */
-  private async pressSecond(sessionId: string, sender: ChatSender | undefined): Promise<void> {
+  /** Tells when a second Esc is due; null where the first one is enough. */
+  private secondEscape(sessionId: string): (() => Promise<boolean>) | null {
+    const rows = () => this.mirror.screen(sessionId)
+    // OpenCode asks whether the first one was meant.
+    if (opencodeBusyRow(rows()) !== null) {
+      return opencodeAwaitsSecondEsc(rows()) ? null : async () => opencodeAwaitsSecondEsc(rows())
+    }
+    if (!escapeLeavesVimMode(rows())) return null
+    return async () =>
+      !escapeLeavesVimMode(rows()) && (await this.agents.refresh(sessionId, { force: true })).working
+  }
+
+  private async pressSecond(
+    sessionId: string,
+    isDue: () => Promise<boolean>,
+    sender: ChatSender | undefined,
+  ): Promise<void> {
     for (
       const deadline = Date.now() + SECOND_ESC_MS;
       Date.now() < deadline;
       await sleep(SECOND_ESC_POLL_MS)
     ) {
       await this.mirror.flush(sessionId)
-      if (!this.awaitsSecond(sessionId)) continue
+      if (!(await isDue())) continue
       await this.agents.press(sessionId, ESCAPE, sender)
       return
     }
-  }
-
-  private awaitsSecond(sessionId: string): boolean {
-    return opencodeAwaitsSecondEsc(this.mirror.screen(sessionId))
   }
 }

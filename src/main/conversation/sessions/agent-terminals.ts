@@ -2,7 +2,7 @@ import { type AgentKind, can } from '../../../shared/agents'
 import type { ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
-import { screenAgentMode, screenBackground } from '../../agent-programs/screen/status-rows'
+import { awaitedAgents, screenAgentMode, screenBackground } from '../../agent-programs/screen/status-rows'
 import type { InFront } from '../../typing/in-front'
 import { Keyboard } from '../../typing/keyboard'
 import { ESCAPE } from '../../typing/keys'
@@ -20,7 +20,15 @@ const DRAWN_MS = 300
 
 type Needs = Pick<
   ConversationDependencies,
-  'session' | 'mirror' | 'terminals' | 'typing' | 'inFront' | 'isShellInFront' | 'inputRefusal' | 'pace'
+  | 'session'
+  | 'mirror'
+  | 'terminals'
+  | 'typing'
+  | 'inFront'
+  | 'ownState'
+  | 'isShellInFront'
+  | 'inputRefusal'
+  | 'pace'
 >
 
 type Activity = Pick<Watch, 'prompt' | 'working'>
@@ -99,7 +107,11 @@ export class AgentTerminals {
     const { mirror, isShellInFront } = this.deps
     const watch = this.watches.of(sessionId)
     const printed = mirror.outputCount(sessionId)
-    const isKnown = printed === watch.lookedAt && this.isRunning(sessionId) === watch.wasRunning
+    const ownState = this.deps.ownState(sessionId)
+    const isKnown =
+      printed === watch.lookedAt &&
+      ownState === watch.ownState &&
+      this.isRunning(sessionId) === watch.wasRunning
     // Whether the agent has ended may become known later than its last output.
     const mayHaveEnded = watch.isLeftBehind || (isActive(watch) && isShellInFront(sessionId))
     if (isKnown && !force && !mayHaveEnded && !this.unsent.isUnsettled(sessionId)) return watch
@@ -110,6 +122,7 @@ export class AgentTerminals {
     const hasEnded = isSure ? (front ?? (await this.deps.inFront(sessionId))).agent === null : null
     // No waiting from here on: another look may have been quicker.
     watch.lookedAt = printed
+    watch.ownState = ownState
     watch.wasRunning = this.isRunning(sessionId)
     this.unsent.settle(sessionId)
     this.readScreen(sessionId, watch, hasEnded)
@@ -122,11 +135,9 @@ export class AgentTerminals {
     return this.deps.typing.inTypingLane(sessionId, () => this.refresh(sessionId, { force: true }))
   }
 
-  /** Why no message may be typed now, as the screen was read last. */
+  /** Why no message may be typed now for the agent in front, as the screen was read last. */
   refusalToType(sessionId: string, watch: Watch): ChatRejection | null {
-    const { mirror, isShellInFront } = this.deps
-    // What an agent that has ended left on the screen, such as a draft, is in nobody's way.
-    if (isShellInFront(sessionId)) return null
+    const { mirror } = this.deps
     if (watch.prompt || (!watch.working && mirror.asksQuestion(sessionId))) {
       return reject(
         'awaiting_input',
@@ -158,7 +169,14 @@ export class AgentTerminals {
   private readActivity(sessionId: string): Activity {
     const rows = this.shownRows(sessionId)
     const prompt = this.isRunning(sessionId) ? this.cards.read(sessionId, this.agentOf(sessionId)) : null
-    return { prompt, working: !prompt && screenShowsBusy(rows) }
+    return { prompt, working: !prompt && this.isWorking(sessionId, rows) }
+  }
+
+  private isWorking(sessionId: string, rows: readonly string[]): boolean {
+    const ownState = this.deps.ownState(sessionId)
+    if (ownState === 'waiting') return false
+    // What goes on in the background alone keeps no message waiting.
+    return screenShowsBusy(rows) || (ownState === 'working' && awaitedAgents(rows) === 0)
   }
 
   /** What has ended leaves its last screen behind. */

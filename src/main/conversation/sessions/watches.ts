@@ -1,7 +1,8 @@
 import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
 import type { UnsentMessage } from '../../../shared/conversation/chat-result'
+import type { BackgroundCounts } from '../../../shared/conversation/snapshot'
 import type { ConversationTurn } from '../../../shared/conversation/turns'
-import type { BackgroundCounts } from '../../agent-programs/screen/status-rows'
+import type { OwnState } from '../../agent-programs/agent-program'
 import type { QueuedMessage } from '../sending/queued-message'
 
 /** How long a session is remembered that nobody watches any more. */
@@ -17,6 +18,8 @@ export interface Watch {
   /** How much the terminal had printed at the last look; -1 before the first. */
   lookedAt: number
   wasRunning: boolean
+  /** What the agent said of itself at the last look. */
+  ownState: OwnState['state'] | null
   /** The screen shows work or a question, but the agent has ended. */
   isLeftBehind: boolean
   working: boolean
@@ -62,6 +65,7 @@ export class Watches {
       shown: '',
       lookedAt: -1,
       wasRunning: false,
+      ownState: null,
       isLeftBehind: false,
       working: false,
       screenMode: null,

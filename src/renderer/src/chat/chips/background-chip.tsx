@@ -95,8 +95,8 @@ function SessionBackground({ background, transport, sessionId }: SessionBackgrou
 const counted = (count: number, word: string) =>
   count > 0 ? [`${count} ${word}${count === 1 ? '' : 's'}`] : []
 
-export const describeBackground = ({ shells, agents }: SessionBackgroundProps['background']) =>
-  [...counted(shells, 'shell'), ...counted(agents, 'agent')].join(' · ')
+export const describeBackground = ({ shells, agents, tasks = 0 }: SessionBackgroundProps['background']) =>
+  [...counted(shells, 'shell'), ...counted(agents, 'agent'), ...counted(tasks, 'task')].join(' · ')
 
 function TaskPanel({ list, hasFailed }: { list: TaskList | null; hasFailed: boolean }) {
   const [showsEnded, setShowsEnded] = useState(false)

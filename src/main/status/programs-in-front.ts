@@ -1,16 +1,20 @@
 import type { AgentKind } from '../../shared/agents'
+import type { OwnState } from '../agent-programs/agent-program'
 import type { FrontProgram } from '../agent-programs/front-programs'
+import { isAlive } from '../agent-programs/processes/process-table'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
 
 /** A program that draws now and then is not looked at each time. */
 const QUIET_MS = 2_000
 /** At most so often is the process table read. */
 const READ_AGAIN_MS = 1_000
 
-interface ShellsInFrontDependencies {
+interface ProgramsInFrontDependencies {
   /** Who takes what is typed in each terminal; null when that can't be told. */
-  read(): Promise<ReadonlyMap<string, Pick<FrontProgram, 'reader'>> | null>
+  read(): Promise<ReadonlyMap<string, FrontProgram> | null>
   lastOutputAt(id: string): number
   onChanged(): void
+  isAlive?(pid: number): boolean
   now?(): number
 }
 
@@ -19,38 +23,46 @@ interface ShellsInFrontDependencies {
  * process table is read in the background. No program ends without the shell printing its prompt, so a quiet terminal
  * is looked at once.
  */
-export class ShellsInFront {
-  private known: ReadonlyMap<string, Pick<FrontProgram, 'reader'>> = new Map()
+export class ProgramsInFront {
+  private known: ReadonlyMap<string, FrontProgram> = new Map()
   private readAt = 0
   private isReading = false
   private readonly now: () => number
 
-  constructor(private readonly deps: ShellsInFrontDependencies) {
+  constructor(private readonly deps: ProgramsInFrontDependencies) {
     this.now = deps.now ?? Date.now
   }
 
   /** Whether a shell is in front rather than a program; null before that is known. */
-  has(id: string): boolean | null {
-    const reader = this.readerOf(id)
-    return reader ? reader === 'shell' : null
+  isShell(id: string): boolean | null {
+    const program = this.programIn(id)
+    return program ? program.reader === 'shell' : null
   }
 
   /** The agent in front, as far as a process of its own tells. */
   agentIn(id: string): AgentKind | null {
-    const reader = this.readerOf(id)
-    return reader === undefined || reader === 'shell' || reader === 'other' ? null : reader
+    return agentOf(this.programIn(id))
   }
 
-  private readerOf(id: string): FrontProgram['reader'] | undefined {
+  /** What the agent in front says that it does: null when it says nothing, undefined while that can't be read. */
+  ownState(id: string): OwnState | null | undefined {
+    const program = this.programIn(id)
+    const agent = agentOf(program)
+    const { ownState } = agent ? AGENT_PROGRAMS[agent] : {}
+    return ownState ? ownState(program!) : null
+  }
+
+  private programIn(id: string): FrontProgram | undefined {
     // The clock was set back, and would say for long that nothing is new.
     if (this.now() < this.readAt) this.readAt = 0
-    if (this.isOutdated(id) && !this.isReading && this.now() - this.readAt >= READ_AGAIN_MS) void this.read()
-    return this.known.get(id)?.reader
+    if (!this.isReading && this.now() - this.readAt >= READ_AGAIN_MS && this.isOutdated(id)) void this.read()
+    return this.known.get(id)
   }
 
   private isOutdated(id: string): boolean {
     const known = this.known.get(id)
     if (known === undefined) return true
+    if (agentOf(known) && !(this.deps.isAlive ?? isAlive)(known.pid)) return true
     const lastOutputAt = this.deps.lastOutputAt(id)
     return lastOutputAt >= this.readAt && (known.reader === 'shell' || this.now() - lastOutputAt >= QUIET_MS)
   }
@@ -65,8 +77,10 @@ export class ShellsInFront {
     } finally {
       this.isReading = false
     }
-    const isNew = ([id, { reader }]: [string, Pick<FrontProgram, 'reader'>]) =>
-      before.get(id)?.reader !== reader
-    if ([...this.known].some(isNew)) this.deps.onChanged()
+    if ([...this.known].some(([id, { reader }]) => before.get(id)?.reader !== reader)) this.deps.onChanged()
   }
+}
+
+function agentOf(program: FrontProgram | undefined): AgentKind | null {
+  return program && program.reader !== 'shell' && program.reader !== 'other' ? program.reader : null
 }
