@@ -228,7 +228,7 @@ case "$1 $2" in
 esac
 `
 
-test('the person signs in to GitHub with a code, and makes a pull request', async () => {
+test('the person pushes a new branch, signs in to GitHub with a code, and makes a pull request', async () => {
   mkdirSync(inHome('bin'))
   writeFileSync(inHome('bin/gh'), GITHUB, { mode: 0o755 })
   appendFileSync(inHome('.bash_profile'), `PATH="${inHome('bin')}:$PATH"\n`)
@@ -240,6 +240,10 @@ test('the person signs in to GitHub with a code, and makes a pull request', asyn
     await new Promise(resolve => setTimeout(resolve, 450))
     await press(name)
   }
+  // An agent leaves its branch committed, and no remote has it.
+  await shows('not pushed yet')
+  await pressNext('Push')
+  await app.until(() => git('shared', 'branch').includes('one'), 'the branch')
   await press('GitHub')
   await pressNext('GitHub Login')
   await shows('8F3A-1C2D')

@@ -128,18 +128,21 @@ export const RAW = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules
 interface Change extends Coming {
   wasSubmodule: boolean
   isGone: boolean
+  /** What a submodule will be on. */
+  commit: string
 }
 
 /** Each change is ":100644 000000 … D", with what it was and what it is, and then the path. */
 export function readRaw(output: string): Change[] {
   const pieces = entriesOf(output)
   return Array.from({ length: pieces.length / 2 }, (_, index) => {
-    const [before, after] = pieces[2 * index]!.slice(1).split(' ')
+    const [before, after, , commit] = pieces[2 * index]!.slice(1).split(' ')
     return {
       path: pieces[2 * index + 1]!,
       wasSubmodule: before === SUBMODULE,
       isSubmodule: after === SUBMODULE,
       isGone: after === '000000',
+      commit: commit!,
     }
   })
 }

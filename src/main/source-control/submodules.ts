@@ -1,6 +1,7 @@
+import { join } from 'node:path'
 import { namedFiles } from '../../shared/source-control/named-files'
 import { entriesOf, git, topFolder } from '../git'
-import { RAW, readRaw } from './in-the-way'
+import { comingWith, RAW, readRaw, refuseToReplace } from './in-the-way'
 import { filePattern } from './staging'
 
 /**
@@ -25,9 +26,23 @@ export async function refuseToMoveSubmodules(folder: string, ...step: string[]):
   if (moved.length === 0) return
   const status = ['status', '--porcelain', '-z', '--no-renames', '--ignore-submodules=none', '--']
   const changed = entriesOf(await git(top, ...status, ...moved.map(({ path }) => filePattern(path))))
-  if (changed.length === 0) return
-  const names = changed.map(entry => entry.slice(3))
-  throw new Error(
-    `No file was changed in ${folder}, because these submodules would lose what is new in them:\n\n${namedFiles(names)}\n\nCommit that in the submodule and here, or stash it first.`,
-  )
+  if (changed.length > 0) {
+    const names = namedFiles(changed.map(entry => entry.slice(3)))
+    throw new Error(
+      `No file was changed in ${folder}, because these submodules would lose what is new in them:\n\n${names}\n\nCommit that in the submodule and here, or stash it first.`,
+    )
+  }
+  for (const { path, commit } of moved) {
+    const submodule = join(top, path)
+    if (await hasCommit(submodule, commit)) {
+      await refuseToReplace(submodule, await comingWith(submodule, commit))
+    }
+  }
 }
+
+/** False also where the submodule goes or isn't checked out. */
+const hasCommit = (submodule: string, commit: string) =>
+  git(submodule, 'cat-file', '-e', `${commit}^{commit}`).then(
+    () => true,
+    () => false,
+  )

@@ -34,6 +34,7 @@ async function openTreasury() {
   const library = join(folder, 'library')
   git('init', '-q', library)
   writeFileSync(join(library, 'code'), 'theirs')
+  writeFileSync(join(library, '.gitignore'), 'local')
   const inLibrary = (...args: string[]) => git('-C', library, ...args)
   inLibrary('add', '.')
   inLibrary('commit', '-qm', 'First')
@@ -52,7 +53,9 @@ async function openTreasury() {
   inTree('submodule', '--quiet', 'update', '--init')
   inTree('switch', '-qc', 'agent')
   for (const name of ['.env', 'data/x', 'notes', 'prices']) write(name, 'placeholder')
-  inLibrary('commit', '-q', '--allow-empty', '-m', 'Second')
+  writeFileSync(join(library, 'local'), 'placeholder')
+  inLibrary('add', '--force', 'local')
+  inLibrary('commit', '-qm', 'Second')
   inTree('-C', 'lib', 'pull', '-q', 'origin', 'HEAD')
   inTree('add', '--force', '.')
   inTree('commit', '-qm', 'Of the agent')
@@ -82,6 +85,7 @@ async function openTreasury() {
     untracked: file('notes', /^\t?notes$/m, remove('notes')),
     uncommitted: file('prices', /^\t?prices$|unstaged changes/m, () => inTree('checkout', 'prices')),
     submodule: submodule('lib'),
+    ignoredInSubmodule: file('lib/local', /^local$/m, remove('lib/local')),
     /** The agent left this one as it was. */
     otherSubmodule: submodule('still'),
     loose: {
@@ -139,7 +143,7 @@ test('a hard reset takes what its question counts, and leaves the submodules alo
   expect(loss).toMatchObject({ commits: 2, files: 4 })
   await ask('gitReset', tree, target, true, loss)
   const kept = Object.entries(treasures).filter(([, treasure]) => treasure.isKept())
-  expect(kept.map(([name]) => name)).toEqual(['submodule', 'otherSubmodule'])
+  expect(kept.map(([name]) => name)).toEqual(['submodule', 'ignoredInSubmodule', 'otherSubmodule'])
 })
 
 test('a worktree is deleted with what its question names', async () => {

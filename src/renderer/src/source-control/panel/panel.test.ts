@@ -4,7 +4,7 @@ import type { GitStatus } from '../../../../shared/source-control/status'
 import { openTestWindow } from '../../model/test-window'
 import { splitPath } from '../../ui/split-path'
 import { stagedChanges, unstagedFiles } from './file-sections'
-import { describeLoss, handleCommit, handlePull, handleReset } from './git-steps'
+import { describeLoss, handleCommit, handlePull, handleReset, handleStageResolved } from './git-steps'
 import { checkGitHubAuth } from './github-steps'
 import { loadFolder, readPanel, showFolder, usePanel } from './panel-state'
 
@@ -75,6 +75,13 @@ test('after a failure the folder is read anew, and the reason stays in sight', a
   expect(onCommitted).toHaveBeenCalled()
   expect(readPanel()).toMatchObject({ error: 'no upstream', busy: 0 })
   expect(calls.at(-1)).toEqual(['getGitStatus', '/a'])
+})
+
+test('whoever stages all resolved files hears how many were not', async () => {
+  openTestWindow({ getGitStatus: () => STATUS, gitLog: () => [], gitStageResolved: () => 2 })
+  showFolder('/a')
+  await handleStageResolved(['a', 'b', 'c'])
+  expect(readPanel().error).toBe('2 files still have conflict markers and were not staged.')
 })
 
 test('a commit that is asked for twice is made once', async () => {
