@@ -33,7 +33,7 @@ export const PERMISSION_OPTIONS = [{ label: 'Allow once' }, { label: 'Allow alwa
  * @param {ComposerState} [state]
  */
 export function idle(width, state = {}) {
-  return page(width, [...composer(width, state), ends('', KEY_HINTS, ownWidth(width))])
+  return page(width, [...composer(width, state), ends('', KEY_HINTS, ownWidth(width) - 2)])
 }
 
 /**
@@ -43,10 +43,10 @@ export function idle(width, state = {}) {
 export function busy(width, { escPressed = false, reason, ...input } = {}) {
   const key = `esc ${escPressed ? 'again to ' : ''}interrupt`
   if (!reason)
-    return page(width, [...composer(width, input), ends(`  ${BAR}  ${key}`, KEY_HINTS, ownWidth(width))])
+    return page(width, [...composer(width, input), ends(`  ${BAR}  ${key}`, KEY_HINTS, ownWidth(width) - 2)])
   const rows = wrap(`${reason} [retrying in 4s attempt #2]`, ownWidth(width) - 12)
   const isRoomy = rows.length === 1 && textWidth(rows[0]) + key.length + 14 < ownWidth(width)
-  const first = isRoomy ? ends(`  ${BAR} ${rows[0]}`, key, ownWidth(width)) : `  ${BAR}${rows[0]}`
+  const first = isRoomy ? ends(`  ${BAR} ${rows[0]}`, key, ownWidth(width) - 2) : `  ${BAR}${rows[0]}`
   return page(width, [...composer(width, input), first, ...rows.slice(1).map(row => `          ${row}`)])
 }
 
