@@ -10,6 +10,7 @@ import headless from '@xterm/headless'
 import { expect, onTestFinished, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { PHONE_API } from '../../shared/phone/api'
+import { screenMarks } from '../../shared/phone/screen-marks'
 import { linesOf } from '../terminal/test-terminals'
 import { startPhone } from './test-phone'
 
@@ -352,6 +353,73 @@ test('a terminal is shown from its snapshot on, and typed into once', async () =
   host.restartShell(id)
   const next = drive.open(path)
   await eventually(() => expect(next.heard[0]).toMatchObject({ type: 'snapshot' }))
+})
+
+test('what a phone types goes only to whom its screen shows', async () => {
+  const { pair, open, openShell, mirror, host } = await startPhone()
+  const phone = await pair('drive')
+  const agent = await open(
+    'claude',
+    `hear(await agent.message())
+    told()
+    hear(await agent.choose('permission', { command: 'git push --force' }))
+    hear(await agent.message())`,
+  )
+  const shell = await openShell()
+  const connect = async (id: string) => {
+    const view = phone.open(`${PHONE_API.terminal}?session=${id}`)
+    await eventually(() => expect(view.heard[0]).toMatchObject({ type: 'snapshot' }))
+    let asked = 0
+    /** Answers what became of it. */
+    const say = async (message: object, requestId = `${id}-${++asked}`) => {
+      const isAnswer = (one: Record<string, unknown>) => one['requestId'] === requestId
+      const before = view.heard.filter(isAnswer).length
+      view.say({ requestId, ...message })
+      await eventually(() => expect(view.heard.filter(isAnswer).length).toBe(before + 1))
+      const { type, message: words } = view.heard.findLast(isAnswer)!
+      return words ?? type
+    }
+    const type = (data: string, fields: object = {}, requestId?: string) =>
+      say({ type: 'input', data, until: Date.now() + 3000, seen: shown(id), ...fields }, requestId)
+    return { say, type }
+  }
+  const shown = (id: string) => screenMarks(mirror.screen(id))
+  const enter = true
+
+  const toAgent = await connect(agent.id)
+  const calm = shown(agent.id)
+  expect(await toAgent.type('Go on', { enter }, 'line')).toBe('typed')
+  await eventually(() => expect(agent.heard()).toEqual(['Go on']))
+  agent.tell()
+  await eventually(() => expect(mirror.screen(agent.id).join()).toContain('git push --force'))
+  // The screen of the phone still has the input box.
+  expect(await toAgent.type('\r', { seen: calm })).toContain('something else by now')
+  expect(await toAgent.type('1', { seen: calm })).toContain('something else by now')
+  expect(await toAgent.type('\r', { until: Date.now() - 1 })).toContain('too late')
+  expect(await toAgent.type('\x1b[B')).toBe('typed')
+  expect(await toAgent.type('\r', { seen: shown(agent.id) })).toBe('typed')
+  await eventually(() => expect(agent.heard()).toHaveLength(2))
+  const talking = shown(agent.id)
+  host.writeInput(agent.id, '\x03\x03')
+  await eventually(async () => expect((await host.frontProgram(agent.id))?.reader).toBe('shell'))
+  await eventually(() => expect(mirror.inputLine(agent.id).before).toMatch(/\$ $/))
+  expect(await toAgent.type('touch wrong', { enter, seen: talking })).toContain('something else by now')
+  expect(mirror.inputLine(agent.id).before).toMatch(/\$ $/)
+
+  const toShell = await connect(shell)
+  const ask = 'read -n1 -p "Delete? " a; read -p "All of it? " b; echo "[$a$b]"'
+  expect(await toShell.type(`bash -c '${ask}'`, { enter })).toBe('typed')
+  await eventually(() => expect(mirror.inputLine(shell).before).toBe('Delete? '))
+  // The text is an answer by itself, and its Enter would be one to the next question.
+  expect(await toShell.type('y', { enter })).toContain('before Enter')
+  expect(await toShell.type('no', { enter })).toBe('typed')
+  await eventually(() => expect(mirror.screen(shell)).toContain('[yno]'))
+
+  // Whoever asks for a line settles that it isn't typed any more.
+  expect(await toShell.say({ type: 'ask' }, 'lost')).toContain('before this line was typed')
+  expect(await toShell.type('echo late', { enter }, 'lost')).toContain('before this line was typed')
+  expect(await toAgent.say({ type: 'ask' }, 'line')).toBe('typed')
+  expect(mirror.screen(shell).join()).not.toContain('late')
 })
 
 test('whatever a phone holds ends with its access, and the others notice nothing', async () => {

@@ -21,6 +21,7 @@ import { PhoneFiles } from '../phone/files/phone-files'
 import { ProtectedPlaces } from '../phone/files/protected-places'
 import { serveChatSocket } from '../phone/live/chat-socket'
 import { ConversationListeners } from '../phone/live/conversation-listeners'
+import { PhoneKeyboard } from '../phone/live/phone-keyboard'
 import { serveTerminalSocket } from '../phone/live/terminal-socket'
 import { PhoneMemos } from '../phone/memo/phone-memo'
 import { phoneSettings, registerPhoneRequests } from '../phone/requests'
@@ -264,7 +265,7 @@ interface SocketNeeds extends Pick<SocketHandlers, 'sessionExists'> {
 
 /** What phones show as it happens. */
 function socketHandlers(
-  { terminals, chats, organisation }: PhoneNeeds,
+  { terminals, chats, organisation, controlApi, remote }: PhoneNeeds,
   { conversations, sessionExists, record }: SocketNeeds,
 ): SocketHandlers {
   const { host, mirror } = terminals
@@ -277,9 +278,16 @@ function socketHandlers(
     }
   }
   const watchThreads = (id: string, onChange: () => void) => organisation.threadWatch.listen(id, onChange)
+  const keyboard = new PhoneKeyboard({
+    terminals: host,
+    mirror,
+    inTypingLane: controlApi.service.typing.inTypingLane,
+    inputRefusal: remote.inputRefusal,
+  })
   return {
     sessionExists,
-    terminal: (socket, visit) => serveTerminalSocket(socket, visit, { terminals: host, mirror, record }),
+    terminal: (socket, visit) =>
+      serveTerminalSocket(socket, visit, { terminals: host, mirror, keyboard, record }),
     chat: (socket, { sessionId }) => serveChatSocket(socket, sessionId, { watchConversation, watchThreads }),
   }
 }

@@ -72,6 +72,7 @@ export async function startPhone() {
       recentSessions: new RecentSessions(store),
     },
     controlApi: { service },
+    remote: { inputRefusal: () => null },
     chats: chats.chats,
     feedback: { isOn: () => false },
   } as unknown as Parameters<typeof setupPhone>[0])

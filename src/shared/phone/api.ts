@@ -109,6 +109,8 @@ export type PhoneTerminalMessage =
   | { type: 'exit' }
   /** The input with this id was typed, now or before. */
   | { type: 'typed'; requestId: string }
+  /** It wasn't typed, or not in full, and won't be. */
+  | { type: 'refused'; requestId: string; message: string }
   | {
       type: 'error'
       reason: 'bad_message' | 'resize_not_allowed' | 'view_only' | 'too_large'
@@ -116,11 +118,20 @@ export type PhoneTerminalMessage =
     }
 
 /** What a phone's terminal tells the server. */
-export interface PhoneTerminalInput {
-  type: 'input'
-  data: string
-  requestId?: string
-}
+export type PhoneTerminalInput =
+  | {
+      type: 'input'
+      data: string
+      requestId: string
+      /** Enter follows, unless something else would take it by then. */
+      enter?: true
+      /** As with requests. */
+      until: number | undefined
+      /** What the phone's screen showed, as `screenMarks`: nobody else gets the keys. */
+      seen: number[]
+    }
+  /** Whether a line was typed. If not, it never will be. */
+  | { type: 'ask'; requestId: string }
 
 /** Why the server closed a socket. */
 export const PHONE_CLOSE_CODES = { ended: 1000, revoked: 4401, tooSlow: 4408 } as const

@@ -12,7 +12,7 @@ interface KeptRequest {
   at: number
 }
 
-interface Once<Answer> {
+export interface Once<Answer> {
   /** Why it isn't done now, if so. */
   refusal?(): Answer | null
   /** Whether it was done. */

@@ -32,10 +32,8 @@ export const REVOKED: Reply = {
 /** Whoever asked has gone on since. */
 export const TOO_LATE = notDone('late', `This reached the ${COMPUTER_WORD} too late, so nothing was done.`)
 /** It was asked for before, and nobody knows any more what came of it. */
-export const MAY_HAVE_ARRIVED = notDone(
-  'unknown_outcome',
-  'Look whether your message arrived before you send it again.',
-)
+export const MAY_HAVE_ARRIVED_MESSAGE = 'Look whether your message arrived before you send it again.'
+export const MAY_HAVE_ARRIVED = notDone('unknown_outcome', MAY_HAVE_ARRIVED_MESSAGE)
 export const UNKNOWN_SESSION = failure(404, 'unknown_session')
 export const NOT_FOUND = failure(404, 'not_found')
 

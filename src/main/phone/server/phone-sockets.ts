@@ -5,7 +5,7 @@ import { PHONE_API, PHONE_CLOSE_CODES } from '../../../shared/phone/api'
 import type { PhoneRole } from '../../../shared/phone/state'
 import { type FullAccess, ownerKey } from '../access/access'
 import { hostAllowed, sameOrigin } from '../access/addresses'
-import type { ActedRequests } from './acted-requests'
+import type { ActedRequests, Once } from './acted-requests'
 import { Held } from './held'
 import { target } from './target'
 import type { Visitors } from './visitors'
@@ -17,8 +17,8 @@ export interface SocketVisit {
   sessionId: string
   role: PhoneRole
   stillAllowed(): boolean
-  /** Types something once, however often it arrives. Answers whether it was typed, now or before. */
-  typeOnce(requestId: unknown, type: () => boolean): boolean
+  /** As with `ActedRequests`, for this phone. */
+  once<Answer>(requestId: unknown, act: () => Answer, options?: Once<Answer>): Answer
 }
 
 export interface SocketHandlers {
@@ -106,7 +106,7 @@ export class PhoneSockets {
       sessionId,
       role: access.role,
       stillAllowed: () => visitors.stillAllowed(access),
-      typeOnce: (requestId, type) => acted.once(owner, requestId, type, { counts: isTyped => isTyped }),
+      once: (requestId, act, options) => acted.once(owner, requestId, act, options),
     }
   }
 }

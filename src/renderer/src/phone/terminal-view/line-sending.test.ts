@@ -2,22 +2,25 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { writeDraft } from '../../ui/drafts'
 import { LineSending, readLine, type WrittenLine } from './line-sending'
 
-/** A connection and the Mac behind it, which types nothing twice. */
+/** A connection and the Mac behind it, which knows what it typed. */
 function start() {
   const typed: string[] = []
   const known = new Set<string>()
   const mac = { isReached: true, isHeard: true }
+  const answer = (id: string) => {
+    if (mac.isHeard) queueMicrotask(() => (known.has(id) ? link.onTyped?.(id) : link.onRefused?.(id)))
+  }
   const link = {
     onTyped: null as ((id: string) => void) | null,
     onLive: null as (() => void) | null,
-    onRefused: null as (() => void) | null,
+    onRefused: null as ((id?: string) => void) | null,
     say: vi.fn(),
-    type(data: string, id = '') {
-      if (mac.isReached && !known.has(id)) {
-        known.add(id)
-        typed.push(data)
-      }
-      if (mac.isReached && mac.isHeard) queueMicrotask(() => link.onTyped?.(id))
+    askFor: vi.fn(answer),
+    typeLine(text: string, id = '') {
+      if (!mac.isReached) return true
+      known.add(id)
+      typed.push(text)
+      answer(id)
       return true
     },
   }
@@ -34,38 +37,36 @@ afterEach(() => void vi.useRealTimers())
 
 const pass = () => vi.advanceTimersByTimeAsync(100)
 
-test('a line leaves its field once its Enter is confirmed; what was written behind it stays', async () => {
+test('a line leaves its field once it is confirmed; what was written behind it stays', async () => {
   const { lines, typed, text } = start()
   lines.send('ls')
   expect(text()).toBe('ls')
   lines.write({ ...readLine('s'), text: 'ls -la' })
   await pass()
-  expect([typed, text()]).toEqual([['ls', '\r'], ' -la'])
+  expect([typed, text()]).toEqual([['ls'], ' -la'])
 })
 
 test.each([
-  ['nothing arrives', false, true],
-  ['the confirmation is lost', true, false],
-])('%s: the next connection, or page, sends the line once', async (_, isReached, isHeard) => {
+  ['nothing arrived', false, true, [], 'make deploy'],
+  ['the confirmation was lost', true, false, ['make deploy'], ''],
+])('%s: the next connection, or page, asks and types nothing', async (_, isReached, isHeard, sent, left) => {
   const { lines, mac, typed, link } = start()
   Object.assign(mac, { isReached, isHeard })
   lines.send('make deploy')
   await pass()
-  expect(readLine('s')).toMatchObject({ text: 'make deploy' })
+  expect(readLine('s')).toMatchObject({ text: 'make deploy', sending: { text: 'make deploy' } })
   Object.assign(mac, { isReached: true, isHeard: true })
   link.onLive?.()
   await pass()
-  expect([typed, readLine('s')]).toEqual([['make deploy', '\r'], { text: '' }])
+  expect([typed, readLine('s')]).toEqual([sent, { text: left }])
 })
 
-test('what the Mac may have forgotten isn’t sent again by itself', async () => {
-  const { lines, mac, typed, link } = start()
+test('what the Mac may have forgotten isn’t asked for', async () => {
+  const { lines, mac, link } = start()
   mac.isHeard = false
   lines.send('make deploy')
   await vi.advanceTimersByTimeAsync(10 * 60_000)
-  mac.isHeard = true
   link.onLive?.()
-  await pass()
-  expect([typed, readLine('s')]).toEqual([['make deploy'], { text: 'make deploy' }])
-  expect(link.say).toHaveBeenCalledOnce()
+  expect(readLine('s')).toEqual({ text: 'make deploy' })
+  expect([link.askFor.mock.calls.length, link.say.mock.calls.length]).toEqual([0, 1])
 })

@@ -3,9 +3,6 @@ import { computerWord } from '../../ui/mac'
 import { newRequestId, REMEMBERED_MS } from '../requests/repeating'
 import type { TerminalLink } from './terminal-link'
 
-/** Text and Enter never travel together: a program would take them for a paste. */
-export const ENTER_GAP_MS = 60
-
 const MAY_HAVE_ARRIVED = `The ${computerWord} did not confirm this line. Look at the terminal before you send it again.`
 
 interface SentLine {
@@ -31,19 +28,20 @@ export function readLine(sessionId: string): WrittenLine {
 
 /**
  * Brings lines from the input line into the terminal. Whatever happens to the connection or to the page, a line is typed
- * once: until the Mac has confirmed it, each new connection asks for it again.
+ * once, and at once: after a break, the Mac only says whether it was, and if not, it stays in its field.
  */
 export class LineSending {
-  private timer: ReturnType<typeof setTimeout> | undefined
-
   constructor(
     private readonly sessionId: string,
-    private readonly link: Pick<TerminalLink, 'type' | 'say' | 'onTyped' | 'onLive' | 'onRefused'>,
+    private readonly link: Pick<
+      TerminalLink,
+      'typeLine' | 'askFor' | 'say' | 'onTyped' | 'onLive' | 'onRefused'
+    >,
     private readonly onChange: (line: WrittenLine) => void,
   ) {
     link.onTyped = id => this.typed(id)
     link.onLive = () => this.goOn()
-    link.onRefused = () => this.giveUp()
+    link.onRefused = id => this.giveUp(id)
   }
 
   write(line: WrittenLine): void {
@@ -54,42 +52,31 @@ export class LineSending {
   /** Answers whether it is on its way. */
   send(text: string): boolean {
     const sending = { requestId: newRequestId(), text, at: Date.now() }
-    if (!this.link.type(text, sending.requestId)) return false
+    if (!this.link.typeLine(text, sending.requestId)) return false
     this.write({ text, sending })
     return true
   }
 
-  end(): void {
-    clearTimeout(this.timer)
-  }
-
   /** The line stays in its field. */
-  private giveUp(): void {
+  private giveUp(id?: string): void {
     const { text, sending } = readLine(this.sessionId)
-    if (sending) this.write({ text })
+    if (sending && (id === undefined || id === sending.requestId)) this.write({ text })
   }
 
   /** There is a connection again. */
   goOn(): void {
     const { sending } = readLine(this.sessionId)
     if (!sending) return
-    if (Date.now() - sending.at < REMEMBERED_MS) {
-      this.link.type(sending.text, sending.requestId)
-      return
+    if (Date.now() - sending.at < REMEMBERED_MS) this.link.askFor(sending.requestId)
+    else {
+      this.giveUp()
+      this.link.say(MAY_HAVE_ARRIVED)
     }
-    this.giveUp()
-    this.link.say(MAY_HAVE_ARRIVED)
   }
 
   private typed(id: string): void {
     const { text, sending } = readLine(this.sessionId)
-    if (!sending) return
-    const enterId = `${sending.requestId}:enter`
-    if (id === sending.requestId) {
-      clearTimeout(this.timer)
-      this.timer = setTimeout(() => this.link.type('\r', enterId), ENTER_GAP_MS)
-    }
-    if (id !== enterId) return
+    if (id !== sending?.requestId) return
     // The person may have gone on writing behind it.
     this.write({ text: text.startsWith(sending.text) ? text.slice(sending.text.length) : text })
   }

@@ -9,7 +9,7 @@ import { Segments } from '../../ui/choices'
 import { InputLine } from './input-line'
 import { KeyBar } from './key-bar'
 import { type KeyBarItem, keySequence } from './keys'
-import { ENTER_GAP_MS, LineSending, readLine, type WrittenLine } from './line-sending'
+import { LineSending, readLine, type WrittenLine } from './line-sending'
 import styles from './phone-terminal.module.css'
 import { PhoneSecretInput } from './secret-input'
 import { SECRET_PROMPT_ROWS, secretPrompt } from './secret-prompt'
@@ -103,7 +103,6 @@ function useLine(sessionId: string, link: TerminalLink, canType: boolean) {
     const own = new LineSending(sessionId, link, setLine)
     setLines(own)
     if (link.state.getState().status === 'live') own.goOn()
-    return () => own.end()
   }, [sessionId, link, canType])
   return [line, lines] as const
 }
@@ -123,12 +122,6 @@ function Typing({ link, line, lines }: TypingProps) {
     if (key.item === 'Ctrl') return setIsCtrlHeld(!isCtrlHeld)
     link.type(keySequence(key, link.emulator.modes.applicationCursorKeysMode, isCtrlHeld))
     setIsCtrlHeld(false)
-  }
-  const sendSecret = (value: string) => {
-    const isSent = link.type(value)
-    // Only on the connection that has the password.
-    if (isSent) link.typeSoon('\r', ENTER_GAP_MS)
-    return isSent
   }
   return (
     <div className={styles.typing}>
@@ -150,7 +143,12 @@ function Typing({ link, line, lines }: TypingProps) {
           }}
         />
       ) : (
-        <PhoneSecretInput key={prompt} prompt={prompt} connected={isLive} onSend={sendSecret} />
+        <PhoneSecretInput
+          key={prompt}
+          prompt={prompt}
+          connected={isLive}
+          onSend={value => link.typeLine(value)}
+        />
       )}
     </div>
   )

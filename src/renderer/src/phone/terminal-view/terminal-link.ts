@@ -1,15 +1,18 @@
 import { type ITheme, Terminal } from '@xterm/xterm'
 import { createStore } from 'zustand/vanilla'
 import { drawSeldomWhile, measureScrollAreaOncePerFrame } from '../../../../shared/emulator/drawing'
+import { screenRowText } from '../../../../shared/emulator/emulator'
 import { keepProgramsOnScreen, measureScrollArea } from '../../../../shared/emulator/internals'
 import { keepLinks } from '../../../../shared/emulator/links'
 import { OutputFeed } from '../../../../shared/emulator/output-feed'
 import { parseInTurns } from '../../../../shared/emulator/parsing'
 import { countEmojiAsWide } from '../../../../shared/emulator/widths'
 import { PHONE_API, type PhoneTerminalInput, type PhoneTerminalMessage } from '../../../../shared/phone/api'
+import { screenMarks } from '../../../../shared/phone/screen-marks'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { computerWord } from '../../ui/mac'
 import { LiveSocket } from '../requests/live-socket'
+import { macTime } from '../requests/mac-clock'
 import { newRequestId } from '../requests/repeating'
 
 const FONT_SIZE = 13
@@ -19,6 +22,8 @@ export const FONT_FACE = `${FONT_SIZE}px "ORVA Phone Mono"`
 const SCROLLBACK_LINES = 5000
 const STABLE_MS = 10_000
 const NOTICE_MS = 4000
+/** What takes longer to the Mac isn't typed: something else may be on the screen by then. */
+const FRESH_MS = 3000
 /** The Mac confirms each key. */
 const CONFIRMATION_MS = 5000
 const NOT_CONFIRMED = `The ${computerWord} did not answer. Look at the terminal before you type it again.`
@@ -50,12 +55,12 @@ export class TerminalLink {
     screenVersion: 0,
   }))
   readonly emulator: Terminal
-  /** Called with the id of what was typed. */
+  /** Called with the id of a line that was typed. */
   onTyped: ((requestId: string) => void) | null = null
   /** The screen is as on the Mac, and what is typed gets there. */
   onLive: (() => void) | null = null
-  /** The Mac took something that was typed for what it doesn't type. */
-  onRefused: (() => void) | null = null
+  /** The Mac doesn't type what has this id; without one, nothing that is on its way. */
+  onRefused: ((requestId?: string) => void) | null = null
 
   private readonly feed: OutputFeed
   private readonly socket: LiveSocket
@@ -63,8 +68,6 @@ export class TerminalLink {
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private hasEnded = false
-  /** Counts them. */
-  private connection = 0
 
   constructor(
     sessionId: string,
@@ -81,7 +84,6 @@ export class TerminalLink {
     this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
       stableMs: STABLE_MS,
       onOpening: () => {
-        this.connection++
         this.forgetUnconfirmed()
         // A shell that has ended is asked for again and again. Nothing of that is to be seen.
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'connecting' })
@@ -95,28 +97,41 @@ export class TerminalLink {
   }
 
   /**
-   * Answers whether there was a connection to type on. Without a confirmation, a new one is opened: the screen then shows
-   * what has arrived. Whoever may type it again gives it an id.
+   * Types a key for what the screen shows now. Answers whether there was a connection to type on. Without a confirmation, a
+   * new one is opened: the screen then shows what has arrived.
    */
-  type(data: string, requestId?: string): boolean {
-    const id = requestId ?? newRequestId()
-    const input: PhoneTerminalInput = { type: 'input', data, requestId: id }
-    if (data === '' || !this.socket.send(input)) return false
-    const renew = () => {
-      this.socket.renew()
-      if (requestId === undefined) this.say(NOT_CONFIRMED)
-    }
-    clearTimeout(this.unconfirmed.get(id))
-    this.unconfirmed.set(id, setTimeout(renew, CONFIRMATION_MS))
-    return true
+  type(data: string): boolean {
+    return data !== '' && this.send(this.inputOf(data), () => this.say(NOT_CONFIRMED))
   }
 
-  /** Later, unless another connection has taken the place of this one. */
-  typeSoon(data: string, ms: number): void {
-    const { connection } = this
-    setTimeout(() => {
-      if (connection === this.connection && !this.hasEnded) this.type(data)
-    }, ms)
+  /** Types a text and sends it with Enter. `requestId` is for whoever asks later what became of it. */
+  typeLine(text: string, requestId?: string): boolean {
+    const onLost = () => requestId === undefined && this.say(NOT_CONFIRMED)
+    return this.send({ ...this.inputOf(text, requestId), enter: true }, onLost)
+  }
+
+  /** Asks whether a line was typed. If it wasn't, it won't be. */
+  askFor(requestId: string): void {
+    this.send({ type: 'ask', requestId })
+  }
+
+  private inputOf(data: string, requestId: string = newRequestId()) {
+    const { emulator } = this
+    const rows = Array.from({ length: emulator.rows }, (_, row) => screenRowText(emulator, row))
+    const until = macTime(Date.now() + FRESH_MS)
+    return { type: 'input', data, requestId, until, seen: screenMarks(rows) } as const
+  }
+
+  private send(input: PhoneTerminalInput, onLost?: () => void): boolean {
+    if (!this.socket.send(input)) return false
+    const { requestId } = input
+    const renew = () => {
+      this.socket.renew()
+      onLost?.()
+    }
+    clearTimeout(this.unconfirmed.get(requestId))
+    this.unconfirmed.set(requestId, setTimeout(renew, CONFIRMATION_MS))
+    return true
   }
 
   say(notice: string): void {
@@ -156,9 +171,13 @@ export class TerminalLink {
         this.state.setState({ status: 'exited' })
         return
       case 'typed':
-        clearTimeout(this.unconfirmed.get(message.requestId))
-        this.unconfirmed.delete(message.requestId)
+        this.confirmed(message.requestId)
         this.onTyped?.(message.requestId)
+        return
+      case 'refused':
+        this.confirmed(message.requestId)
+        this.onRefused?.(message.requestId)
+        this.say(message.message)
         return
       case 'error':
         // Whatever was refused is not on its way any more.
@@ -172,6 +191,11 @@ export class TerminalLink {
     if (this.hasEnded) return
     this.emulator.resize(cols, rows)
     this.state.setState({ size: { cols, rows } })
+  }
+
+  private confirmed(requestId: string): void {
+    clearTimeout(this.unconfirmed.get(requestId))
+    this.unconfirmed.delete(requestId)
   }
 
   private forgetUnconfirmed(): void {

@@ -1,0 +1,119 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { rowWords, screenMarks } from '../../../shared/phone/screen-marks'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../../terminal/terminal-manager'
+import type { Typing } from '../../typing/typing'
+import { COMPUTER_WORD } from '../computer-word'
+import { isLate } from '../server/acted-requests'
+import { REVOKED_MESSAGE } from '../server/exchange'
+import { askedRows, rowsBeforeEnter } from './who-reads'
+
+/** Text and Enter never travel together: a program would take them for a paste. */
+const ENTER_GAP_MS = 60
+/** Agents take for a paste also what comes this quickly. It counts from when they have read the text, as their drawing tells. */
+const AGENT_GAP_MS = 200
+const DRAWN_MS = 1500
+const LOOK_MS = 50
+const ENTER = '\r'
+/** Empties the line of a shell, and of a terminal that waits for one. */
+const CLEAR_LINE = '\x15'
+
+const LATE = `This reached the ${COMPUTER_WORD} too late to be typed. Look at the terminal, then try again.`
+const CHANGED = 'The terminal shows something else by now, so this was not typed. Look, then try again.'
+const NO_ENTER = 'Something else came up before Enter, so it was not pressed. Look at the terminal.'
+const ENDED = 'The shell in this session has exited.'
+
+/** What was typed on a phone, and what it was meant for. */
+export interface PhoneInput {
+  data: string
+  /** Enter follows. */
+  enter: boolean
+  until: unknown
+  /** Marks of what the phone's screen showed. */
+  seen: ReadonlySet<unknown>
+  allowed(): boolean
+}
+
+interface PhoneKeyboardDependencies {
+  terminals: Pick<TerminalManager, 'writeInput' | 'frontProgram'>
+  mirror: Pick<TerminalMirror, 'flush' | 'screen' | 'inputLine' | 'lastOutputAt'>
+  inTypingLane: Typing['inTypingLane']
+  /** Why nothing typed there would arrive, as a sentence. */
+  inputRefusal(sessionId: string): string | null
+}
+
+/** Types what phones send into terminals, but only to whom their screens show. */
+export class PhoneKeyboard {
+  constructor(private readonly deps: PhoneKeyboardDependencies) {}
+
+  /** Answers why it wasn't typed, or not in full; null when it was. */
+  type(sessionId: string, input: PhoneInput): Promise<string | null> {
+    return this.deps.inTypingLane(sessionId, () => this.typeNow(sessionId, input))
+  }
+
+  private async typeNow(sessionId: string, input: PhoneInput): Promise<string | null> {
+    const { terminals, mirror } = this.deps
+    const { data, enter, until, seen } = input
+    const sends = enter || data === ENTER
+    const front = sends ? await terminals.frontProgram(sessionId) : null
+    await mirror.flush(sessionId)
+    // No wait from here until it is typed.
+    const screen = mirror.screen(sessionId)
+    const rows = sends
+      ? rowsBeforeEnter(screen, mirror.inputLine(sessionId).before, front?.reader ?? null)
+      : askedRows(screen)
+    if (isLate(until)) return LATE
+    if (!screenMarks(rows).every(mark => seen.has(mark))) return CHANGED
+    const refusal = this.write(sessionId, data, input)
+    if (refusal !== null || !enter) return refusal
+    const isAgent = front !== null && front.reader !== 'shell' && front.reader !== 'other'
+    if (isAgent) await this.untilDrawn(sessionId)
+    await sleep(isAgent ? AGENT_GAP_MS : ENTER_GAP_MS)
+    return this.enter(sessionId, input, { screen, pid: front?.pid })
+  }
+
+  private async untilDrawn(sessionId: string): Promise<void> {
+    const typedAt = Date.now()
+    while (this.deps.mirror.lastOutputAt(sessionId) < typedAt && Date.now() - typedAt < DRAWN_MS) {
+      await sleep(LOOK_MS)
+    }
+  }
+
+  /** Presses Enter behind a text, unless something has come up that would take it. */
+  private async enter(
+    sessionId: string,
+    input: PhoneInput,
+    before: { screen: readonly string[]; pid: number | undefined },
+  ): Promise<string | null> {
+    const { terminals, mirror } = this.deps
+    const front = await terminals.frontProgram(sessionId)
+    await mirror.flush(sessionId)
+    if (front && before.pid !== undefined && front.pid !== before.pid) {
+      // The next Enter there would run it.
+      if (front.reader === 'shell') terminals.writeInput(sessionId, CLEAR_LINE)
+      return NO_ENTER
+    }
+    const { before: beforeCursor } = mirror.inputLine(sessionId)
+    const rows = rowsBeforeEnter(mirror.screen(sessionId), beforeCursor, front?.reader ?? null)
+    const isSame = front?.reader === 'shell' || stoodThere(rows, before.screen, input.data)
+    return isSame ? this.write(sessionId, ENTER, input) : NO_ENTER
+  }
+
+  private write(sessionId: string, data: string, { allowed }: PhoneInput): string | null {
+    const { terminals, inputRefusal } = this.deps
+    if (!allowed()) return REVOKED_MESSAGE
+    return inputRefusal(sessionId) ?? (terminals.writeInput(sessionId, data) ? null : ENDED)
+  }
+}
+
+/** Whether the rows were there before, but for a text that was typed since. */
+function stoodThere(rows: readonly string[], before: readonly string[], typed: string): boolean {
+  const text = rowWords(typed)
+  const earlier = before.map(rowWords)
+  return rows.map(rowWords).every(row => {
+    if (earlier.includes(row) || text.includes(row)) return true
+    // Behind the text, the next question may stand.
+    const start = row.slice(0, row.length - text.length).trim()
+    return row.endsWith(text) && earlier.some(words => words.startsWith(start))
+  })
+}
