@@ -55,12 +55,15 @@ export async function mergeBranch(
     const present = await readCheckout(folder)
     const isElsewhere = into !== undefined && into !== present.branch
     if (isElsewhere) checkBranchName(into)
-    const target = isElsewhere ? await unmistakable(folder, into) : 'HEAD'
-    await refuseToReplace(folder, await comingWithMerge(folder, target, source))
+    const look = async (target: string) =>
+      refuseToReplace(folder, await comingWithMerge(folder, target, source))
+    await look(isElsewhere ? await unmistakable(folder, into) : 'HEAD')
     if (isElsewhere) {
       await settleLooseCommits(folder, left)
       await switchTo(folder, { branch: into })
       returnTo = present
+      // Meanwhile, an agent may have gone on there.
+      await look('HEAD')
     }
     const head = () => git(folder, 'rev-parse', 'HEAD')
     const before = await head()
