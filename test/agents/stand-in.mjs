@@ -11,7 +11,7 @@ import { join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { redraw } from './screens/draw.mjs'
+import { leave, redraw } from './screens/draw.mjs'
 
 /**
  * What the stand-in writes to disk, as its agent does. What an agent doesn't have is missing. Pictures are PNG files
@@ -213,7 +213,7 @@ export class StandIn {
     await this.hooks.end?.()
     this.files.end()
     if (process.stdin.isTTY) process.stdin.setRawMode(false)
-    process.stdout.write('\x1b[?2004l\r\n', () => process.exit(status))
+    process.stdout.write(`\x1b[?2004l${leave(this.#drawn)}`, () => process.exit(status))
   }
 
   /** @param {Buffer} chunk */

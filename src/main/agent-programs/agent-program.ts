@@ -2,6 +2,12 @@ import type { RunningProcess } from './processes/agent-processes'
 import type { InputBoxReading } from './screen/input-box'
 import type { TerminalScreen } from './screen/terminal-screen'
 
+/** A part of a text, as a program takes it. */
+export interface TextPiece {
+  text: string
+  as: 'paste' | 'keys'
+}
+
 /** What the main process asks of an agent's program. */
 export interface AgentProgram {
   /** Where it keeps its files; null when it keeps none. */
@@ -12,6 +18,13 @@ export interface AgentProgram {
   isInteractive(argv: string): boolean
   /** What its input box holds; null when it shows none. */
   readBox(screen: TerminalScreen): InputBoxReading | null
+  /**
+   * Whether the cursor stands in its own input box, which then takes what is typed. Null where the cursor doesn't tell, and
+   * only the words on the screen do.
+   */
+  hasCursorInBox(screen: TerminalScreen): boolean | null
+  /** In what pieces it takes a text, one after another. */
+  piecesOf(text: string): readonly TextPiece[]
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
   /** The latest message to it that its screen shows. */

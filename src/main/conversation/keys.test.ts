@@ -64,6 +64,7 @@ test.each(['claude', 'codex', 'agy', 'opencode'] as const)(
     await eventually(() => expect(heard().toSorted()).toEqual(['first', 'from a script', 'second']))
     expect(
       keys()
+        .replace(/\x1b\[20[01]~/g, '')
         .split(/[\r\x1b]/)
         .filter(Boolean)
         .toSorted(),

@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import type { AgentKind } from '../../shared/agents'
 import type { FrontProgram } from '../agent-programs/front-programs'
 import { Refusal } from '../refusal'
@@ -10,6 +10,11 @@ import { EmptyPrompts } from './empty-prompts'
 export interface InFront {
   /** Also an agent inside tmux, ssh or a container. */
   agent: AgentKind | null
+  /**
+   * The cursor stands in the agent's own input box, which then takes what is typed. Null where the cursor doesn't tell, and
+   * without an agent.
+   */
+  hasCursorInBox: boolean | null
   /** A shell that reads commands, or is about to. */
   isShell: boolean
   /** The shell has shown its prompt. */
@@ -31,6 +36,7 @@ interface InFrontDependencies {
     TerminalMirror,
     | 'flush'
     | 'inputBox'
+    | 'hasCursorInBox'
     | 'inputLine'
     | 'hasContinuationPrompt'
     | 'bracketedPaste'
@@ -46,6 +52,11 @@ interface InFrontDependencies {
 const DRAWN_MS = 300
 const DRAWN_LATE_MS = 2000
 const LOOK_MS = 100
+/** While a program draws, its cursor is elsewhere for a moment. */
+const CURSOR_AWAY_MS = 500
+const CURSOR_LOOK_MS = 30
+/** After the computer has slept, timers run before what was printed meanwhile is read. */
+const TURNS_TO_READ = 3
 
 /** Says who is in front in a terminal. Everybody who types asks right before. */
 export class InFrontReader {
@@ -82,8 +93,28 @@ export class InFrontReader {
       const isSettled =
         front.program !== null && Date.now() - mirror.lastOutputAt(terminalId) >= DRAWN_LATE_MS
       const isAgentDue = mayHideAgent && !isSettled && performance.now() - askedAt < DRAWN_LATE_MS
-      if (!isTextDue && !isAgentDue) return front
+      const isCursorDue = front.hasCursorInBox === false && performance.now() - askedAt < CURSOR_AWAY_MS
+      if (!isTextDue && !isAgentDue && !isCursorDue) return front
       await sleep(LOOK_MS)
+    }
+  }
+
+  /**
+   * For whoever has begun to type: whether the same program is still there, and something has taken the place of its input
+   * box. No wait may follow before the next key.
+   */
+  readonly readAgain = async (terminalId: string, begun: InFront): Promise<'same' | 'covered' | 'gone'> => {
+    const askedAt = performance.now()
+    for (;;) {
+      for (let turn = 0; turn < TURNS_TO_READ; turn++) await nextTurn()
+      const { front } = await this.look(terminalId)
+      const isSame = front.agent === begun.agent && front.program === begun.program
+      if (isSame && front.hasCursorInBox !== false) return 'same'
+      // Where no process tells, an agent is gone while it draws its screen anew.
+      const patienceMs = front.agent || !begun.agent ? CURSOR_AWAY_MS : DRAWN_LATE_MS
+      const isSettled = performance.now() - askedAt >= patienceMs
+      if (front.isShell || isSettled) return isSame ? 'covered' : 'gone'
+      await sleep(CURSOR_LOOK_MS)
     }
   }
 
@@ -107,6 +138,9 @@ export class InFrontReader {
     return {
       front: {
         agent,
+        // An agent that is ending takes no pastes any more, and reads nothing.
+        hasCursorInBox:
+          agent && (mirror.bracketedPaste(terminalId) ? mirror.hasCursorInBox(terminalId, agent) : false),
         isShell,
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
         hasAgentEnded: (isShell && hadAgent) || isWithoutAgent,
@@ -135,13 +169,13 @@ interface Writing {
   forAgent?: boolean | undefined
   /** What stands there was typed by the same client, which goes on with it. */
   continues?: boolean | undefined
-  /** The screen asks something, which a text would answer. */
+  /** The words on the screen ask something, which a text would answer. Where the cursor tells, they don't count. */
   asks: boolean
 }
 
 /** Why a text may not be typed there now; null when it may. */
 export function whyNotType(front: InFront, writing: Writing): Refusal | null {
-  const { agent, isShell, hasAgentEnded, holdsText } = front
+  const { agent, hasCursorInBox, isShell, hasAgentEnded, holdsText } = front
   if (writing.forAgent && !agent) {
     const message = 'No agent is in front there, so something else would read the text.'
     return new Refusal('no_agent', message, { isShell })
@@ -151,7 +185,7 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
       'The agent in this session has ended, so the shell would run the text as a command. If it is one, pass force: true; to start an agent again, too.'
     return new Refusal('agent_ended', message)
   }
-  if (writing.asks && !isShell) {
+  if ((hasCursorInBox === null ? writing.asks : !hasCursorInBox) && !isShell) {
     const message =
       'The screen shows a question or menu, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.'
     return new Refusal('awaiting_input', message)

@@ -78,7 +78,7 @@ test('a message is sent, and answers nothing, when the agent asks at once below 
 
   const { command, heard } = agentCommand('claude', `await agent.message(); ${ASK}`)
   host.writeInput(id, `${command}\r`)
-  await eventually(() => expect(mirror.screen(id).join().split('? for shortcuts')).toHaveLength(3))
+  await eventually(async () => expect(await service.inFront(id)).toMatchObject({ hasCursorInBox: true }))
   expect(await service.typing.typeForChat(id, 'Go on')).toBe(true)
   expect(mirror.asksQuestion(id)).toBe(true)
   expect(heard()).toEqual([])

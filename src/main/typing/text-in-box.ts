@@ -12,6 +12,8 @@ export class TextInBox {
   private readonly head: string
   /** What the box holds once the text is typed. */
   private readonly expected: string
+  private readonly before: string
+  private readonly readsFirstLine: boolean
   private readonly placeholdersBefore: number
 
   constructor(
@@ -19,23 +21,31 @@ export class TextInBox {
     agent: AgentKind | null,
     private readonly read: () => InputBoxReading | null,
   ) {
-    const before = read()?.typed ?? ''
-    const shown = shownPart(text, agent)
+    this.before = read()?.typed ?? ''
+    this.readsFirstLine = agent !== null && AGENT_PROGRAMS[agent].readsFirstLine === true
     this.head = headOf(text, agent)
-    this.expected = whatShows(before + shown)
-    this.placeholdersBefore = countPlaceholders(before)
+    this.expected = whatShows(this.before + shownPart(text, agent))
+    this.placeholdersBefore = countPlaceholders(this.before)
   }
 
   /** Whether a text would show. */
   isDrawn(): boolean {
     const box = this.read()
-    return box !== null && !box.clipped
+    return box !== null && (!box.clipped || box.typed !== '')
   }
 
   /** The text still stands in the box, as it is or folded. Without a box it doesn't. */
   isThere(): boolean {
-    const typed = this.read()?.typed ?? ''
+    const { typed = '', clipped = false } = this.read() ?? {}
+    if (clipped) return typed !== '' && whatShows(typed).endsWith(this.expected.slice(-HEAD_CHARACTERS))
     return (this.head !== '' && whatShows(typed).includes(this.head)) || this.isFolded(typed)
+  }
+
+  /** The box holds just what it held before the text. */
+  isUntouched(): boolean {
+    // With a long text before it, the first line may be full.
+    if (this.readsFirstLine && this.before !== '') return false
+    return this.expected !== whatShows(this.before) && this.read()?.typed === this.before
   }
 
   /** The box shows this text and nothing else, so the words of a question on the screen may be the text's own. */

@@ -6,9 +6,10 @@ import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { type InFront, type InFrontReader, type PendingInputReader, whyNotType } from './in-front'
 import type { NoteApiInput } from './input-log/api-input-log'
-import { type Connections, Keyboard, revoked, shellExited, type Typist } from './keyboard'
+import { type Connections, Keyboard, shellExited } from './keyboard'
 import { ENTER, ESCAPE, resolveKey } from './keys'
 import { PTY_START_TIMEOUT_MS, type TerminalStarts } from './terminal-starts'
+import { revoked, TypedText, type Typist } from './typed-text'
 import { TypingLanes } from './typing-lanes'
 
 const KEY_GAP_MS = 60
@@ -61,7 +62,7 @@ export class Typing {
   private readonly drafts = new Map<string, { client: string | undefined; text: string }>()
 
   constructor(private readonly deps: TypingDependencies) {
-    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace, deps)
+    this.keyboard = new Keyboard(deps.terminals, deps.pace, deps)
     deps.terminals.events.on('exited', id => this.drafts.delete(id))
   }
 
@@ -149,13 +150,21 @@ export class Typing {
       await this.keyboard.settleAfterEscape(terminalId)
       const releaseKeys = terminals.holdKeys(terminalId)
       try {
-        const { agent, holdsText } = await this.lookFirst(terminalId, text, typist)
+        const front = await this.lookFirst(terminalId, text, typist)
         // Each of its lines would be a command, or an answer.
         if (typist.adds && !mirror.bracketedPaste(terminalId)) throw takesNoPaste()
-        const box = this.keyboard.type(terminalId, typist.adds && holdsText ? `\n\n${text}` : text, agent)
+        const whole = typist.adds && front.holdsText ? `\n\n${text}` : text
+        const typed = new TypedText(
+          { ...this.deps, keyboard: this.keyboard },
+          terminalId,
+          whole,
+          front,
+          typist,
+        )
+        await typed.type()
         // The keys were meant for what follows the message.
-        if (submit && !(await this.keyboard.submit(terminalId, text, box, typist))) return false
-        if (!submit) enter = () => this.keyboard.enter(terminalId, box, typist)
+        if (submit && !(await typed.submit())) return false
+        if (!submit) enter = () => typed.enter()
       } finally {
         releaseKeys()
       }

@@ -1,14 +1,14 @@
 // Claude Code's screens.
 //
 // idle        two rules over the full width; between them "❯", a no-break space and the draft, long drafts on
-//             indented rows. The cursor is an inverse cell. A suggestion is dim, its first letter under the cursor.
+//             indented rows. The cursor is an inverse cell, under which the terminal's own is hidden. A suggestion is dim, its first letter under the cursor.
 //             Below: the mode, then background shells and agents.
 // busy        a spinner glyph, a word with "…" and the time in brackets, above the input box
 // question    in place of the input box: a heading with "☐", the question, a numbered menu, key hints
 // permission  in place of the input box: the command, "Do you want to proceed?", a numbered menu, key hints
 // trust       the question at the first start in a folder
 
-import { bold, colored, dim, inverse, menu, screen, wrap } from './draw.mjs'
+import { bold, colored, dim, HIDDEN_CURSOR, inverse, menu, screen, wrap } from './draw.mjs'
 
 const GREY = 0x888888
 const ORANGE = 0xd77757
@@ -158,7 +158,9 @@ function boxRows(width, { draft = '', cursorAtStart, suggestion = '' }) {
   const [first = '', ...more] = wrap(draft, width)
   if (cursorAtStart) return [cursorOnFirst(first), ...more]
   const [spaces] = / *$/.exec(draft) ?? ['']
-  return [first, ...more].map((row, index) => (index === more.length ? row + spaces + inverse(' ') : row))
+  return [first, ...more].map((row, index) =>
+    index === more.length ? row + spaces + HIDDEN_CURSOR + inverse(' ') : row,
+  )
 }
 
 /**
@@ -167,7 +169,7 @@ function boxRows(width, { draft = '', cursorAtStart, suggestion = '' }) {
  */
 function cursorOnFirst(text, style = rest => rest) {
   const [first = ' ', ...rest] = text
-  return inverse(first) + style(rest.join(''))
+  return HIDDEN_CURSOR + inverse(first) + style(rest.join(''))
 }
 
 /** @param {InputState} state */

@@ -1,14 +1,14 @@
 // Codex's screens.
 //
 // idle        "›" in the first column, then the draft, long drafts on indented rows. An empty composer shows a dim
-//             placeholder. Below: a row with the model and what is left of the context.
+//             placeholder. It has the cursor. Below: a row with the model and what is left of the context.
 // busy        "Working" with the time and "esc to interrupt" in brackets, above the composer
 // question    in place of the composer: how many questions there are, the question, a numbered menu with the
 //             descriptions beside the options, key hints that name "esc to interrupt" as well
 // permission  in place of the composer: "Would you like to run …", the command, a numbered menu, a key hint
 // trust       the question at the first start in a folder
 
-import { bold, dim, menu, screen, textWidth, wrap } from './draw.mjs'
+import { bold, CURSOR, dim, menu, screen, textWidth, wrap } from './draw.mjs'
 
 /** The answers to a permission question, in the menu's order. */
 export const PERMISSION_OPTIONS = [
@@ -127,7 +127,8 @@ export function answer(width, text) {
  * @param {ComposerState} state
  */
 function composer(width, { draft, placeholder = 'Ask for a change' }) {
-  const rows = draft ? wrap(draft, width - 2) : [dim(placeholder)]
+  const rows = draft ? wrap(draft, width - 2) : [`${CURSOR}${dim(placeholder)}`]
+  if (draft) rows[rows.length - 1] += CURSOR
   return [
     '',
     ...rows.map((row, index) => `${index === 0 ? bold('›') : ' '} ${row}`),

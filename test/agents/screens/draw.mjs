@@ -36,8 +36,27 @@ export function colored(rgb, text) {
   return `\x1b[38;2;${rgb >> 16};${(rgb >> 8) & 255};${rgb & 255}m${text}\x1b[39m`
 }
 
-/** @param {string[]} rows */
-export const screen = rows => rows.join('\r\n')
+/** Stands in a row where the program leaves the cursor, which it hides. No screen has more than one. */
+export const HIDDEN_CURSOR = '\0'
+/** The same for one that is shown. */
+export const CURSOR = `\x1b[?25h${HIDDEN_CURSOR}`
+const ESCAPE_SEQUENCE = /\x1b\[[\d;?]*[a-z]/gi
+const TO_CURSOR = /\x1b\[(\d+)A\x1b\[\d+G$/
+
+/**
+ * Joins rows to a screen, whose cursor stands behind its last row or where one of them has it.
+ * @param {string[]} rows
+ */
+export function screen(rows) {
+  const text = rows.join('\r\n')
+  const at = text.indexOf(HIDDEN_CURSOR)
+  if (at < 0) return text
+  const [row = ''] = text.slice(0, at).split('\r\n').slice(-1)
+  const rowsBelow = text.slice(at).split('\r\n').length - 1
+  // No row up would still be one.
+  const up = rowsBelow > 0 ? `\x1b[${rowsBelow}A` : ''
+  return `${text.replace(HIDDEN_CURSOR, '')}${up}\x1b[${textWidth(row) + 1}G`
+}
 
 /**
  * Erases the screen that was printed last and prints the next one in its place.
@@ -45,15 +64,28 @@ export const screen = rows => rows.join('\r\n')
  * @param {string} next
  */
 export function redraw(previous, next) {
-  const rowsUp = previous.split('\r\n').length - 1
-  return `${rowsUp > 0 ? `\x1b[${rowsUp}A` : ''}\r\x1b[J${next}`
+  const rowsUp = previous.split('\r\n').length - 1 - rowsBelowCursor(previous)
+  return `\x1b[?25l${rowsUp > 0 ? `\x1b[${rowsUp}A` : ''}\r\x1b[J${next}`
 }
 
 /**
- * The columns that plain text takes.
- * @param {string} text
+ * Leaves a screen as it is, with the cursor below it.
+ * @param {string} last
  */
-export function textWidth(text) {
+export function leave(last) {
+  const rowsDown = rowsBelowCursor(last)
+  return `${rowsDown > 0 ? `\x1b[${rowsDown}B` : ''}\r\n\x1b[?25h`
+}
+
+/** @param {string} drawn */
+const rowsBelowCursor = drawn => Number(TO_CURSOR.exec(drawn)?.[1] ?? 0)
+
+/**
+ * The columns that a text takes.
+ * @param {string} drawn with or without attributes
+ */
+export function textWidth(drawn) {
+  const text = drawn.replace(ESCAPE_SEQUENCE, '').replace(HIDDEN_CURSOR, '')
   const wide = text.match(
     /[\p{sc=Han}\p{sc=Hangul}\p{sc=Hiragana}\p{sc=Katakana}\u3000-\u303f\uff01-\uff60]/gu,
   )

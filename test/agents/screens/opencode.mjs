@@ -4,7 +4,7 @@
 // conversation's title, its costs and the folder stands beside them, in the same rows.
 //
 // idle        a panel closed below by a half-block row "╹▀▀▀…": the draft, then a row with the agent's and the model's name
-//             joined by a muted "·". An empty composer shows a muted hint. Below: key hints.
+//             joined by a muted "·". An empty composer shows a muted hint. It has the cursor. Below: key hints.
 // busy        the same, the last row with a bar of "■" and "⬝" and "esc interrupt", after a first Esc "esc again
 //             to interrupt". While it tries again, the reason stands between them, and hides the key where it's narrow.
 // question    in place of the composer: a panel without a closing row, with the question, a numbered menu and key
@@ -12,7 +12,7 @@
 // permission  the same with "△ Permission required", what it is for and the answers in one row. "Allow always" leads to
 //             another one, "△ Always allow".
 
-import { colored, ends, inverse, screen, textWidth, wrap } from './draw.mjs'
+import { CURSOR, colored, ends, inverse, screen, textWidth, wrap } from './draw.mjs'
 
 const TEXT = 0xeeeeee
 const MUTED = 0x808080
@@ -151,7 +151,8 @@ const BAR = '■■■⬝⬝⬝⬝⬝'
  * @param {ComposerState} state
  */
 function composer(width, { draft, hint = 'Ask anything... "Fix a failing test"', model = 'GPT-5' }) {
-  const rows = draft ? wrap(draft, ownWidth(width) - 8).map(plain) : [colored(MUTED, hint)]
+  const rows = draft ? wrap(draft, ownWidth(width) - 8).map(plain) : [`${CURSOR}${colored(MUTED, hint)}`]
+  if (draft) rows[rows.length - 1] += CURSOR
   return [
     ...panel(width, ['', ...rows, '', `${colored(ACCENT, 'Build')} ${colored(MUTED, '·')} ${plain(model)}`]),
     `  ${colored(ACCENT, `╹${'▀'.repeat(ownWidth(width) - 5)}`)}`,
@@ -181,8 +182,7 @@ function page(width, rows) {
 }
 
 /** @param {string} row @param {number} width */
-const filled = (row, width) =>
-  row + ' '.repeat(Math.max(0, width - textWidth(row.replace(/\x1b\[[\d;]*m/g, ''))))
+const filled = (row, width) => row + ' '.repeat(Math.max(0, width - textWidth(row)))
 
 /** @param {number} rgb @param {string} text */
 const background = (rgb, text) => `\x1b[48;2;${rgb >> 16};${(rgb >> 8) & 255};${rgb & 255}m${text}\x1b[49m`

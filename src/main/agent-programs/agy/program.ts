@@ -1,5 +1,6 @@
 import type { AgentProgram } from '../agent-program'
 import { readRuledBox } from '../screen/ruled-box'
+import { asKeysOrPaste } from '../text-pieces'
 import { isInteractiveAgy } from './command'
 import { agyConversations, agyDataDir } from './files'
 
@@ -8,4 +9,6 @@ export const agy: AgentProgram = {
   conversationIds: agyConversations,
   isInteractive: isInteractiveAgy,
   readBox: readRuledBox,
+  hasCursorInBox: () => null,
+  piecesOf: text => asKeysOrPaste(text),
 }

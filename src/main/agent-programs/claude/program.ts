@@ -3,6 +3,7 @@ import { agentExecutable } from '../processes/agent-processes'
 import { splitWords } from '../processes/process-table'
 import { readRuledBox } from '../screen/ruled-box'
 import { claudeConfigDir, claudeConversations } from './files'
+import { claudePieces, hasCursorInClaudeBox } from './input'
 import { claudeStateOf } from './registry'
 
 export const claude: AgentProgram = {
@@ -11,4 +12,6 @@ export const claude: AgentProgram = {
   isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'claude',
   readBox: readRuledBox,
   ownState: claudeStateOf,
+  hasCursorInBox: hasCursorInClaudeBox,
+  piecesOf: claudePieces,
 }

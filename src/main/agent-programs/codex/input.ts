@@ -1,19 +1,62 @@
+import { codexBuiltins } from '../../../shared/conversation/builtin-commands'
+import type { TextPiece } from '../agent-program'
+import { isCodexAskHint } from '../screen/busy'
 import type { InputBoxReading } from '../screen/input-box'
-import type { TerminalScreen } from '../screen/terminal-screen'
+import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
+import { asPaste } from '../text-pieces'
 
 export const CODEX_PROMPT_GLYPH = '›'
+/** In place of the prompt while commands are run. */
+const SHELL_GLYPH = '!'
+/** Dots that drift through an empty composer after the start. */
+const DRIFTING_DOT = /^[\u2801-\u28ff]$/
+const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
 /**
  * What Codex's composer holds, or null when it shows none. Only its first row is read, enough to tell a used
  * composer from an empty one: Codex prints key hints and its status in the rows below.
  */
 export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
+  const lines = screen.shown()
   // Earlier prompts of the conversation have the same glyph, but dim.
-  const row = screen.shown().findLast(line => line.text(0, 1) === CODEX_PROMPT_GLYPH && !line.cells()[0]?.dim)
+  const row =
+    rowWithCursor(screen, lines) ??
+    lines.findLast(line => line.text(0, 1) === CODEX_PROMPT_GLYPH && !line.cells()[0]?.dim)
   if (!row) return null
 
-  const text = row.cells(1).map(cell => (cell.dim || isBlank(cell.text) ? ' ' : cell.text))
-  const typed = collapseSpaces(text.join(''))
+  const text = row.cells(1).map(cell => (cell.dim || isEmpty(cell.text) ? ' ' : cell.text))
+  const shell = row.text(0, 1) === SHELL_GLYPH ? SHELL_GLYPH : ''
+  const typed = shell + collapseSpaces(text.join(''))
   return { typed, typedRows: typed === '' ? 0 : 1, suggestion: '' }
 }
+
+/** Codex shows the cursor in its composer. While something else has the keys, it is hidden or elsewhere. */
+export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
+  const lines = screen.shown()
+  if (rowWithCursor(screen, lines) === undefined) return false
+  // The notes to an answer are written in such a row, too.
+  const last = lines.findLast(line => !isBlank(line.text()))
+  return !isCodexAskHint(last?.text() ?? '')
+}
+
+/** A command is one only at the very start, and so would be a path. */
+export function codexPieces(text: string): TextPiece[] {
+  return asPaste(text.startsWith('/') && !isCommand(text) ? ` ${text}` : text)
+}
+
+function isCommand(text: string): boolean {
+  const command = COMMAND.exec(text)
+  if (!command) return false
+  // One that is new stands alone, as most do.
+  return text.trim() === command[0] || codexBuiltins().some(({ name }) => name === command[1])
+}
+
+/** The composer's first row, if the cursor stands in that or in a further one. */
+function rowWithCursor(screen: TerminalScreen, lines: readonly ScreenLine[]): ScreenLine | undefined {
+  if (screen.isCursorHidden()) return undefined
+  const row = lines.findLast((line, index) => index <= screen.cursorRow() && !isBlank(line.text(0, 2)))
+  return row && [CODEX_PROMPT_GLYPH, SHELL_GLYPH].includes(row.text(0, 1)) ? row : undefined
+}
+
+const isEmpty = (character: string) => isBlank(character) || DRIFTING_DOT.test(character)

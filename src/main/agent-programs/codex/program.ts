@@ -2,7 +2,7 @@ import type { AgentProgram } from '../agent-program'
 import { agentExecutable } from '../processes/agent-processes'
 import { splitWords } from '../processes/process-table'
 import { isCodexServer } from './arguments'
-import { readCodexInput } from './input'
+import { codexPieces, hasCursorInCodexComposer, readCodexInput } from './input'
 import { codexConversations, codexHome } from './rollouts'
 import { readCodexMessage } from './shown-message'
 
@@ -11,6 +11,8 @@ export const codex: AgentProgram = {
   conversationIds: codexConversations,
   isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'codex' && !isCodexServer(argv),
   readBox: readCodexInput,
+  hasCursorInBox: hasCursorInCodexComposer,
+  piecesOf: codexPieces,
   readsFirstLine: true,
   readMessage: readCodexMessage,
 }

@@ -1,28 +1,67 @@
+import type { TextPiece } from '../agent-program'
 import { type InputBoxReading, opencodeComposerEnd } from '../screen/input-box'
 import type { Cell, ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
+import { asKeysOrPaste } from '../text-pieces'
 
 const OPENCODE_EMPTY_HINT = /^Ask anything(?:\.\.\.|…) ".*"$/
 const PANEL_EDGE = '┃'
+/** Names the composer's mode in place of agent and model: what is sent then is run. */
+const SHELL_STATUS = /^\s*Shell\s*$/
+/** A longer line would take seconds as keys. */
+const LONGEST_TYPED = 200
+/** Begins a command to run, if it is typed. */
+const SHELL_KEY = '!'
+
+/** Where the composer stands among the rows shown. */
+interface Composer {
+  top: number
+  /** The row that closes it. */
+  bottom: number
+  /** Its first and last column, without the edge. */
+  left: number
+  right: number
+}
 
 /**
- * What OpenCode's composer holds, or null when none is on screen. The composer is a panel that a half-block row
- * closes; notices and questions stand in panels without that row. Its last filled row names agent and model.
+ * What OpenCode's composer holds, or null when none is on screen. Its last filled row names agent and model. In a wide
+ * terminal, something else stands beside it.
  */
 export function readOpencodeInput(screen: TerminalScreen): InputBoxReading | null {
   const lines = screen.shown()
+  const composer = findComposer(lines)
+  if (!composer) return null
+  const { top, bottom, left, right } = composer
+  const filled = lines.slice(top, bottom).filter(line => !isBlank(line.text(left, right)))
+  const statusRow = filled.pop()
+  const muted = statusRow ? mutedColors(statusRow.cells(left, right)) : new Set<number>()
+  const typedRows = filled.map(line => typedText(line.cells(left, right), muted)).filter(text => text !== '')
+  if (statusRow && SHELL_STATUS.test(statusRow.text(left, right))) typedRows.unshift(SHELL_KEY)
+  return { typed: typedRows.join(' '), typedRows: typedRows.length, suggestion: '' }
+}
+
+/** OpenCode always shows the cursor in its composer. When it stands elsewhere, a dialog has the keys. */
+export function hasCursorInOpencodeComposer(screen: TerminalScreen): boolean {
+  const composer = screen.isCursorHidden() ? null : findComposer(screen.shown())
+  if (!composer) return false
+  const [row, column] = [screen.cursorRow(), screen.cursorColumn()]
+  return row >= composer.top && row < composer.bottom && column >= composer.left && column < composer.right
+}
+
+export function opencodePieces(text: string): TextPiece[] {
+  if (!text.startsWith(SHELL_KEY)) return asKeysOrPaste(text, LONGEST_TYPED)
+  return [{ text: SHELL_KEY, as: 'keys' }, ...asKeysOrPaste(text.slice(1), LONGEST_TYPED)]
+}
+
+/** The composer is a panel that a half-block row closes; notices and questions stand in panels without that row. */
+function findComposer(lines: readonly ScreenLine[]): Composer | null {
   const bottom = opencodeComposerEnd(lines.map(line => line.text()))
   if (bottom < 0) return null
-  const edge = lines[bottom]!.text().indexOf('╹')
+  const end = lines[bottom]!.text()
+  const edge = end.indexOf('╹')
   let top = bottom
   while (top > 0 && lines[top - 1]!.text(edge, edge + 1) === PANEL_EDGE) top--
-  if (top === bottom) return null
-
-  const filled = lines.slice(top, bottom).filter(line => !isBlank(line.text(edge + 1)))
-  const statusRow = filled.pop()
-  const muted = statusRow ? mutedColors(statusRow.cells(edge + 1)) : new Set<number>()
-  const typedRows = filled.map(line => typedText(line, edge + 1, muted)).filter(text => text !== '')
-  return { typed: typedRows.join(' '), typedRows: typedRows.length, suggestion: '' }
+  return top === bottom ? null : { top, bottom, left: edge + 1, right: end.lastIndexOf('▀') + 1 }
 }
 
 /**
@@ -35,8 +74,7 @@ function mutedColors(statusRow: readonly Cell[]): Set<number> {
   return plain && muted.has(plain.color) ? new Set() : muted
 }
 
-function typedText(line: ScreenLine, fromColumn: number, muted: ReadonlySet<number>): string {
-  const cells = line.cells(fromColumn)
+function typedText(cells: readonly Cell[], muted: ReadonlySet<number>): string {
   const isTyped = (cell: Cell) => !isBlank(cell.text) && !cell.dim && !muted.has(cell.color)
   const text = collapseSpaces(cells.map(cell => (isTyped(cell) ? cell.text : ' ')).join(''))
   if (!OPENCODE_EMPTY_HINT.test(text)) return text

@@ -1,10 +1,12 @@
 import type { AgentProgram } from '../agent-program'
 import { isInteractiveOpencode } from './command'
 import { opencodeDatabasePath } from './files'
-import { readOpencodeInput } from './input'
+import { hasCursorInOpencodeComposer, opencodePieces, readOpencodeInput } from './input'
 
 export const opencode: AgentProgram = {
   dataPath: opencodeDatabasePath,
   isInteractive: isInteractiveOpencode,
   readBox: readOpencodeInput,
+  hasCursorInBox: hasCursorInOpencodeComposer,
+  piecesOf: opencodePieces,
 }

@@ -10,7 +10,7 @@ export interface InputBoxReading {
   endsInSpace?: true
   /** Dim text that the agent offers as the next prompt. */
   suggestion: string
-  /** Only one of the box's two rules is on screen, so its text can't be known. */
+  /** Only the lower one of the box's two rules is on screen, so the beginning of its text, or all of it, can't be known. */
   clipped?: true
 }
 
@@ -24,6 +24,7 @@ const PROMPT_LINE = /^[❯>](?!\s*\d+\.\s)/
 const CODEX_COMPOSER = /^›(?!\s*\d+\.\s)/
 /** The highlighted option of a menu of Codex has the same glyph. */
 const CODEX_GLYPH = /^\s*›/
+/** In a wide terminal, a column beside the conversation may go on in the same row. */
 const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}(?:\s|$)/
 
 /** The line above and below Claude Code's input box. */
@@ -63,8 +64,13 @@ export function linesUnderInputBox(rows: readonly string[]): readonly string[] {
 /** The row of the lower rule, -1 without such a box. A numbered menu between two rules is itself a dialog. */
 export function ruledBoxEnd(rows: readonly string[]): number {
   const [bottom, top] = lowestRules(rows)
-  return top !== undefined && holdsPrompt(rows.slice(top + 1, bottom)) ? bottom! : -1
+  if (top === undefined) return -1
+  const inBox = rows.slice(top + 1, bottom)
+  return holdsPrompt(inBox) && inBox.slice(1).every(isFurtherRow) ? bottom! : -1
 }
+
+/** An agent that was killed leaves its upper rule and its prompt behind, and a shell goes on right there. */
+const isFurtherRow = (row: string) => isBlank(row) || /^\s/.test(row)
 
 /** The last row that surely belongs to the draft. Earlier prompts have the same glyph, but something else below them. */
 function codexComposerEnd(rows: readonly string[]): number {

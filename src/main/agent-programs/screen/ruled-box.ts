@@ -17,9 +17,21 @@ export function readRuledBox(screen: TerminalScreen): InputBoxReading | null {
   const lines = screen.shown()
   const [bottom, top] = lowestRules(lines.map(line => line.text()))
   if (bottom === undefined) return null
-  if (top === undefined) return { typed: '', suggestion: '', clipped: true }
+  if (isOpenBelow(lines, bottom)) return readRows(screen, lines.slice(bottom + 1))
+  if (top !== undefined) return readRows(screen, lines.slice(top + 1, bottom))
+  const isTaller = screen.cursorRow() < bottom && lines.slice(1, bottom).every(isFurtherRow)
+  const typed = isTaller ? filledRows(readBox(lines.slice(0, bottom)).typed, '').join(' ') : ''
+  return { typed, suggestion: '', clipped: true }
+}
 
-  const box = readBox(lines.slice(top + 1, bottom))
+/** In a terminal of few rows, the lower rule is missing. */
+const isOpenBelow = (lines: readonly ScreenLine[], rule: number) =>
+  lines[rule + 1]?.text(0, 1) === PROMPT_GLYPH
+
+const isFurtherRow = (line: ScreenLine) => isBlank(line.text(0, 2))
+
+function readRows(screen: TerminalScreen, lines: readonly ScreenLine[]): InputBoxReading {
+  const box = readBox(lines)
   const typedRows = filledRows(box.typed, box.hasSuggestion ? '' : box.cursor)
   const suggestion = filledRows(box.suggested, box.hasSuggestion ? box.cursor : '').join(' ')
   const typed = stripPromptGlyph(typedRows.join(' '))
@@ -27,7 +39,7 @@ export function readRuledBox(screen: TerminalScreen): InputBoxReading | null {
   if (typedRows.length === 1 && NO_COLOR_TIP.test(typed) && viewportColorless(screen)) {
     return { typed: '', typedRows: 0, suggestion }
   }
-  const endsInSpace = typed !== '' && hasSpaceBeforeCursor(lines[bottom - 1]!)
+  const endsInSpace = typed !== '' && hasSpaceBeforeCursor(lines.at(-1)!)
   return { typed, typedRows: typedRows.length, ...(endsInSpace && { endsInSpace }), suggestion }
 }
 

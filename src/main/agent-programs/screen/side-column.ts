@@ -20,6 +20,8 @@ export function withoutSideColumn(screen: TerminalScreen): TerminalScreen {
     textBeforeCursor: () => screen.textBeforeCursor(),
     textFromCursor: () => screen.textFromCursor(),
     cursorRow: () => screen.cursorRow(),
+    cursorColumn: () => screen.cursorColumn(),
+    isCursorHidden: () => screen.isCursorHidden(),
   }
 }
 

@@ -19,6 +19,7 @@ export interface ScreenLine {
   text(fromColumn?: number, toColumn?: number): string
   /** The text without the columns behind it, which is much quicker to read. */
   shortText(): string
+  /** All of them, or those between two columns. */
   cells(fromColumn?: number, toColumn?: number): Cell[]
   /** The column behind those that follow this one in the same background. */
   backgroundEnd(column: number): number
@@ -39,4 +40,6 @@ export interface TerminalScreen {
   textFromCursor(): string
   /** The cursor's place among the rows shown. */
   cursorRow(): number
+  cursorColumn(): number
+  isCursorHidden(): boolean
 }

@@ -48,7 +48,7 @@ export class AgentTerminals {
     private readonly unsent: UnsentMessages,
     private readonly cards: Cards,
   ) {
-    this.keyboard = new Keyboard(deps.terminals, deps.mirror, deps.pace, deps)
+    this.keyboard = new Keyboard(deps.terminals, deps.pace, deps)
   }
 
   agentOf(sessionId: string): AgentKind | null {

@@ -1,5 +1,5 @@
 import type { IBufferCell, IBufferLine, Terminal } from '@xterm/headless'
-import { onlyRead, quickText } from '../../../shared/emulator/internals'
+import { emulatorInternals, onlyRead, quickText } from '../../../shared/emulator/internals'
 import {
   type Cell,
   DEFAULT_COLOR,
@@ -36,6 +36,14 @@ export class EmulatorScreen implements TerminalScreen {
 
   cursorRow(): number {
     return this.terminal.buffer.active.cursorY
+  }
+
+  cursorColumn(): number {
+    return this.terminal.buffer.active.cursorX
+  }
+
+  isCursorHidden(): boolean {
+    return emulatorInternals(this.terminal)?.cursorHidden ?? false
   }
 
   private linesBetween(start: number, end: number): ScreenLine[] {

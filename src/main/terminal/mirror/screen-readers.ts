@@ -63,6 +63,11 @@ export abstract class ScreenReaders {
     return this.read(id, screen => AGENT_PROGRAMS[agent].readMessage?.(screen) ?? null, null)
   }
 
+  /** As `AgentProgram.hasCursorInBox`. */
+  hasCursorInBox(id: string, agent: AgentKind): boolean | null {
+    return this.read(id, AGENT_PROGRAMS[agent].hasCursorInBox, null)
+  }
+
   /** As `drawnAgent`. */
   drawnAgent(id: string, known: AgentKind | null): AgentKind | null {
     return this.readAgent(id, screen => drawnAgent(screen, known), null)

@@ -1,0 +1,62 @@
+import type { TextPiece } from '../agent-program'
+import { isInputBoxRule } from '../screen/input-box'
+import type { TerminalScreen } from '../screen/terminal-screen'
+import { isBlank } from '../screen/text'
+
+/** Of what comes in one piece and is longer, the model is told that it was quoted. */
+const PIECE = { characters: 700, lines: 2 }
+/** More pieces would take too long. So long a text is a document anyway. */
+const MOST_PIECES = 400
+
+/** The first row of the box. "!" stands there while commands are run. */
+const FIRST_ROW = /^[❯!]\s/
+/** A further row of the box. Panels have such rows, too, but something else above them. */
+const FURTHER_ROW = /^\s\s/
+/** The upper rule of a box whose first rows don't fit into it. */
+const SCROLLED_RULE = /^─+ ↑ \d+ more ─+$/
+/** The box below the list of all agents, which starts another one. */
+const STARTS_ANOTHER = /^❯\s+describe a task for a new session/
+
+/** The cursor is always hidden, but its place is where the program takes keys. */
+export function hasCursorInClaudeBox(screen: TerminalScreen): boolean | null {
+  const rows = screen.shown().map(line => line.text())
+  const cursorRow = screen.cursorRow()
+  // Up to version 2.1.80, it always stands below everything.
+  if (screen.cursorColumn() === 0 && rows.slice(cursorRow).every(isBlank)) return null
+
+  const first = rows.findLastIndex((row, index) => index <= cursorRow && !FURTHER_ROW.test(row))
+  const above = rows[first - 1]?.trim()
+  const row = rows[first] ?? ''
+  // A box that is taller than the terminal looks like some panels that are.
+  if (above === undefined && (first < 0 || FIRST_ROW.test(row))) {
+    const below = rows.slice(cursorRow).find(row => !FURTHER_ROW.test(row)) ?? ''
+    return isInputBoxRule(below.trim()) ? null : false
+  }
+  if (!FIRST_ROW.test(row)) return first < cursorRow && SCROLLED_RULE.test(row.trim())
+  return isInputBoxRule(above ?? '') && !STARTS_ANOTHER.test(row)
+}
+
+/** Pastes, since keys would be commands in vim mode. */
+export function claudePieces(text: string): TextPiece[] {
+  // Enter behind a backslash adds a line.
+  const whole = text.endsWith('\\') ? `${text} ` : text
+  const pieces: string[] = []
+  for (let rest = whole; rest !== ''; ) {
+    const end = endOfPiece(rest)
+    pieces.push(rest.slice(0, end))
+    rest = rest.slice(end)
+    if (pieces.length > MOST_PIECES) return [{ text: whole, as: 'paste' }]
+  }
+  return pieces.map(piece => ({ text: piece, as: 'paste' }))
+}
+
+function endOfPiece(text: string): number {
+  let end = -1
+  for (let line = 0; line < PIECE.lines; line++) {
+    end = text.indexOf('\n', end + 1)
+    if (end < 0) break
+  }
+  const length = Math.min(end < 0 ? text.length : end, PIECE.characters)
+  // A character of two units stays whole.
+  return length < text.length && /[\ud800-\udbff]/.test(text[length - 1]!) ? length - 1 : length
+}

@@ -1,0 +1,270 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { encodePaste, encodeTerminalText } from '../../shared/text/terminal-input'
+import type { TextPiece } from '../agent-programs/agent-program'
+import { AGENT_PROGRAMS } from '../agent-programs/programs'
+import { rowsUnderLowestRule } from '../agent-programs/screen/input-box'
+import { questionRegion, showsQuestion } from '../agent-programs/screen/question'
+import { Refusal } from '../refusal'
+import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import type { TerminalManager } from '../terminal/terminal-manager'
+import type { InFront, InFrontReader } from './in-front'
+import type { Connections, Keyboard } from './keyboard'
+import { ENTER } from './keys'
+import { TextInBox, whatShows } from './text-in-box'
+
+/** An Enter that comes right after a text would be taken for a part of it. */
+const SUBMIT_DELAY_BASE_MS = 150
+const SUBMIT_DELAY_PER_CHAR_MS = 0.02
+const SUBMIT_DELAY_MAX_MS = 1500
+/** An agent that hasn't taken in anything after so long is ending, or hangs. */
+const UNREAD_MS = 10_000
+
+const SUBMIT_CONFIRM_MS = 3000
+const SUBMIT_CONFIRM_POLL_MS = 250
+const SUBMIT_RETRIES = 2
+/** A text that stands in the box for so long after Enter was not sent by it. */
+const ENTER_LOST_MS = 1000
+/** An agent that draws its screen anew may show no box for so long. After that it has ended, or shows something else. */
+const BOX_MISSING_MS = 2000
+
+/** So long a shell may take to show what the agent before it didn't read. */
+const LEFT_BEHIND_MS = 3000
+const LEFT_BEHIND_POLL_MS = 100
+const GIVE_UP_LINE = '\x03'
+/** After these, it is no wonder that the agent has ended. */
+const ENDS_AGENT = /^\s*(?:[/:]|(?:exit|quit)\s*$)/i
+
+export interface Typist {
+  /** May become false at any moment. */
+  allowed?: (() => boolean) | undefined
+  /** Whether the screen asks something, which no text may answer. */
+  asks?: ((terminalId: string) => boolean) | undefined
+  /** Types and sends whatever is in front. */
+  force?: boolean | undefined
+}
+
+interface Tools {
+  keyboard: Keyboard
+  terminals: Pick<TerminalManager, 'endEscape'>
+  mirror: Pick<
+    TerminalMirror,
+    'inputBox' | 'hasCursorInBox' | 'flush' | 'screen' | 'asksQuestion' | 'bracketedPaste' | 'hasAtPrompt'
+  >
+  inFront: Pick<InFrontReader, 'readAgain' | 'read'>
+  reachesHost?: Connections['reachesHost']
+  /** What part of the usual waits is taken. */
+  pace?: number | undefined
+}
+
+/**
+ * A text on its way into a terminal. It goes as a careful person would type it, who looks before each part of it and before
+ * each Enter, and once more after that.
+ */
+export class TypedText {
+  private readonly box: TextInBox
+  private readonly pace: number
+  private written = ''
+
+  constructor(
+    private readonly tools: Tools,
+    private readonly terminalId: string,
+    private readonly text: string,
+    /** Who was just seen there. */
+    private readonly front: InFront,
+    private readonly typist: Typist = {},
+  ) {
+    const { agent } = front
+    this.pace = tools.pace ?? 1
+    this.box = new TextInBox(text, agent, () => agent && tools.mirror.inputBox(terminalId, agent))
+  }
+
+  /** Types the text and leaves it where it is. */
+  async type(): Promise<void> {
+    const { tools, terminalId, text } = this
+    const { agent } = this.front
+    if (text === '') return
+    if (!agent) {
+      const takesPaste = tools.mirror.bracketedPaste(terminalId)
+      tools.terminals.endEscape(terminalId, takesPaste)
+      tools.keyboard.write(terminalId, encodeTerminalText(text, takesPaste))
+      return
+    }
+    for (const [index, piece] of AGENT_PROGRAMS[agent].piecesOf(text).entries()) {
+      if (index > 0 && (await this.isCovered())) throw interrupted()
+      tools.keyboard.write(terminalId, this.encode(piece))
+      this.written += piece.text
+    }
+  }
+
+  /** Sends the text that was typed. False when it surely was not sent. */
+  async submit(): Promise<boolean> {
+    await sleep(submitDelay(this.text.length) * this.pace)
+    if (this.text === '') return this.enter()
+    if (!(await this.isTakenIn())) return false
+    // An Enter that follows the text into nowhere would make it look sent.
+    if (
+      this.box.isDrawn() &&
+      !this.box.isThere() &&
+      (await this.tools.reachesHost?.(this.terminalId)) === false
+    ) {
+      throw new Refusal('remote_disconnected', NO_ANSWER)
+    }
+    for (let retries = 0; await this.enter(); retries++) {
+      const fate = await this.fateInBox()
+      if (fate === 'sent') return true
+      if (fate === 'unknown') throw endedMeanwhile('Look whether it has the text before you send it again.')
+      // Somebody has gone on behind it.
+      if (retries === SUBMIT_RETRIES || this.box.isFollowed()) return false
+      console.warn(
+        `[typing] a text still stands in the input box of ${this.terminalId}; pressing Enter again`,
+      )
+    }
+    return false
+  }
+
+  /** Presses Enter for the text. Presses nothing and answers false when something else than the input box would take it. */
+  async enter(): Promise<boolean> {
+    const { keyboard } = this.tools
+    await keyboard.settleAfterEscape(this.terminalId)
+    if (await this.isCovered()) return false
+    if (this.typist.allowed?.() === false) throw revoked()
+    keyboard.write(this.terminalId, ENTER)
+    return true
+  }
+
+  private encode({ text, as }: TextPiece): string {
+    const takesPaste = !this.typist.force || this.tools.mirror.bracketedPaste(this.terminalId)
+    return as === 'paste' && takesPaste ? encodePaste(text) : encodeTerminalText(text, false)
+  }
+
+  /** Whether something else would take the next key. Throws when the agent has ended. No wait may follow before that key. */
+  private async isCovered(): Promise<boolean> {
+    const { force } = this.typist
+    const now = await this.tools.inFront.readAgain(this.terminalId, this.front)
+    if (force) return false
+    if (now === 'gone' && this.front.agent) throw await this.takeBack()
+    return (now === 'covered' && this.front.agent !== null) || this.showsOther()
+  }
+
+  /** As the screen is now. Where the cursor doesn't tell, the words do. */
+  private showsOther(): boolean {
+    return this.hasCursor() === null ? this.asksInPlaceOfBox() : !this.hasCursor()
+  }
+
+  private hasCursor(): boolean | null {
+    const { agent } = this.front
+    return agent && this.tools.mirror.hasCursorInBox(this.terminalId, agent)
+  }
+
+  /** The words of a question may be those of the text itself, as long as that still stands in the box. */
+  private asksInPlaceOfBox(): boolean {
+    const { mirror } = this.tools
+    if (!mirror.asksQuestion(this.terminalId)) return false
+    if (!this.box.fillsBox()) return true
+    const underBox = rowsUnderLowestRule(mirror.screen(this.terminalId)) ?? []
+    return showsQuestion(questionRegion(underBox))
+  }
+
+  /** Waits for a program that is slow to take the text: it would take an Enter with it. False when it takes in nothing. */
+  private async isTakenIn(): Promise<boolean> {
+    const typedAt = performance.now()
+    for (;;) {
+      await this.tools.mirror.flush(this.terminalId)
+      if (!this.box.isDrawn() || this.box.isThere()) return true
+      const age = performance.now() - typedAt
+      // Agents show some texts in other words.
+      if (age >= SUBMIT_DELAY_MAX_MS && !this.box.isUntouched()) return true
+      if (age >= UNREAD_MS || (await this.isCovered())) return false
+      await sleep((SUBMIT_CONFIRM_POLL_MS / 5) * this.pace)
+    }
+  }
+
+  /**
+   * After an Enter: the text is sent when two looks in a row don't find it, and the agent was still there at one of them.
+   * One that has ended since may not have read the Enter.
+   */
+  private async fateInBox(): Promise<'sent' | 'stays' | 'unknown'> {
+    const { box, pace, terminalId } = this
+    const { mirror } = this.tools
+    const pressedAt = Date.now()
+    const wasDrawn = box.isDrawn()
+    let looksWithout = 0
+    let isEnterLost = false
+    let isAgentThere = ENDS_AGENT.test(this.text)
+    for (;;) {
+      await mirror.flush(terminalId)
+      const age = Date.now() - pressedAt
+      const asks = mirror.asksQuestion(terminalId)
+      // With a question in place of the box, the text is found in the conversation above it.
+      if (box.isThere() && !this.showsOther()) {
+        // An agent that has ended leaves its box behind.
+        if (!(await this.isReading())) return isAgentThere ? 'sent' : 'unknown'
+        looksWithout = 0
+        isEnterLost ||= age >= ENTER_LOST_MS * pace
+        if (age >= SUBMIT_CONFIRM_MS * pace) return 'stays'
+      } else if (isEnterLost && (asks || this.showsOther())) {
+        // The question only hides the text.
+        return 'stays'
+      } else if (wasDrawn && !asks && !box.isDrawn() && age < BOX_MISSING_MS * pace) {
+        looksWithout = 0
+      } else {
+        isAgentThere ||= await this.isReading()
+        if (++looksWithout === 2) return isAgentThere ? 'sent' : 'unknown'
+      }
+      await sleep(SUBMIT_CONFIRM_POLL_MS * pace)
+    }
+  }
+
+  /** The agent is still there, and takes texts: one that is ending does no longer. */
+  private async isReading(): Promise<boolean> {
+    const { inFront, mirror } = this.tools
+    if (!this.front.agent || this.typist.force) return true
+    const now = await inFront.readAgain(this.terminalId, this.front)
+    return now === 'same' || (now === 'covered' && mirror.bracketedPaste(this.terminalId))
+  }
+
+  /**
+   * A shell reads what the agent before it didn't, and the person's next Enter would run that. Answers what to tell whoever
+   * wanted it typed.
+   */
+  private async takeBack(): Promise<Refusal> {
+    const { terminalId, written } = this
+    const { mirror, inFront, keyboard } = this.tools
+    const unread = whatShows(written)
+    const lastLine = written.slice(written.lastIndexOf('\n') + 1).trimEnd()
+    for (const deadline = Date.now() + LEFT_BEHIND_MS; unread !== '' && Date.now() < deadline; ) {
+      const { agent, isShell } = await inFront.read(terminalId)
+      if (agent) break
+      const isLeft = isShell
+        ? whatShows(mirror.screen(terminalId).join('')).endsWith(unread)
+        : mirror.hasAtPrompt(terminalId, lastLine, mirror.bracketedPaste(terminalId))
+      if (isLeft) {
+        keyboard.write(terminalId, GIVE_UP_LINE)
+        break
+      }
+      await sleep(LEFT_BEHIND_POLL_MS)
+    }
+    return endedMeanwhile('Nothing was sent.')
+  }
+}
+
+const NO_ANSWER =
+  'The host does not answer, so nothing was sent. The text may still appear in the input box there: look before you send it again.'
+
+function endedMeanwhile(advice: string): Refusal {
+  return new Refusal('agent_ended', `The agent in this session ended while the text was typed. ${advice}`)
+}
+
+function interrupted(): Refusal {
+  const message =
+    'Something else took the keyboard in the agent’s terminal while the text was typed, so only its beginning stands in the input box there. Nothing was sent.'
+  return new Refusal('awaiting_input', message)
+}
+
+export function revoked(): Refusal {
+  return new Refusal('revoked', 'This device was disconnected from the Mac.')
+}
+
+function submitDelay(length: number): number {
+  return Math.min(SUBMIT_DELAY_BASE_MS + SUBMIT_DELAY_PER_CHAR_MS * length, SUBMIT_DELAY_MAX_MS)
+}
