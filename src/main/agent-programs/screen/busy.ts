@@ -1,4 +1,10 @@
-import { inputBoxTop, isAboveFormerBox, opencodeComposerEnd, ruledBoxEnd } from './input-box'
+import {
+  codexComposerEnd,
+  inputBoxTop,
+  isAboveFormerBox,
+  opencodeComposerEnd,
+  ruledBoxEnd,
+} from './input-box'
 import { isBlank, lastNonBlank } from './text'
 
 const ESC_TO_INTERRUPT = /esc to interrupt/i
@@ -34,10 +40,11 @@ export function isBusyRow(row: string): boolean {
   return TIMED_ROW.test(row) || CLAUDE_SPINNER_ROW.test(row)
 }
 
-/** Claude Code may name the key among its status rows. */
+/** Claude Code may name the key among its status rows, and Codex does in its last one while it writes an answer. */
 function namesKeyUnderBox(rows: readonly string[]): boolean {
   const end = ruledBoxEnd(rows)
-  return end >= 0 && rows.slice(end + 1).some(row => ESC_TO_INTERRUPT.test(row))
+  if (end >= 0 && rows.slice(end + 1).some(row => ESC_TO_INTERRUPT.test(row))) return true
+  return codexComposerEnd(rows) >= 0 && ESC_TO_INTERRUPT.test(lastNonBlank(rows)!)
 }
 
 /** The row under a question of Codex. */

@@ -73,7 +73,7 @@ export function ruledBoxEnd(rows: readonly string[]): number {
 const isFurtherRow = (row: string) => isBlank(row) || /^\s/.test(row)
 
 /** The last row that surely belongs to the draft. Earlier prompts have the same glyph, but something else below them. */
-function codexComposerEnd(rows: readonly string[]): number {
+export function codexComposerEnd(rows: readonly string[]): number {
   const start = rows.findLastIndex(row => CODEX_GLYPH.test(row))
   if (start < 0 || !CODEX_COMPOSER.test(rows[start]!)) return -1
   const next = rows.findIndex((row, index) => index > start && isBlank(row))

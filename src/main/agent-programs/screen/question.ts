@@ -21,7 +21,10 @@ const AWAITING_INPUT_PATTERNS = [
   /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
 ]
 
-const CODEX_MENU_FOOTER = /^\s*enter (?:select|default)\b.*\besc back\s*$/i
+/** The last row while something else than the input box has the keys. */
+const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|cancel|exit)\b(?! shell mode)/i
+/** The row above it, where there are too many keys for one. */
+const MANY_KEYS = /\S(?: · |\s{2,})\S.*(?: · |\s{2,})\S/
 const BOX_BORDER = /[│┃╭╮╰╯─━┌┐└┘]/g
 const FIRST_OPTION = /^[❯›>]?\s*1\.\s/
 const QUESTION_END = /[?？]$/
@@ -37,9 +40,15 @@ export function questionRegion(rows: readonly string[]): readonly string[] {
 export function showsQuestion(region: readonly string[]): boolean {
   const panel = openPanel(region)
   if (panel) return panelAsks(panel)
-  const footer = region.at(-1) ?? ''
-  if (CODEX_MENU_FOOTER.test(footer) || isCodexAskHint(footer)) return true
-  return hasDialogWords(region.filter(row => !isAgyCancelFooter(row)).join('\n'))
+  const rows = region.filter(row => !isAgyCancelFooter(row))
+  return (
+    isCodexAskHint(region.at(-1) ?? '') || PANEL_KEYS.test(lastKeys(rows)) || hasDialogWords(rows.join('\n'))
+  )
+}
+
+function lastKeys(rows: readonly string[]): string {
+  const [above = '', last = ''] = ['', ...rows].slice(-2)
+  return MANY_KEYS.test(above.trim()) ? `${above.trim()} ${last.trim()}` : last
 }
 
 /** The one line that says best what a dialog asks. */

@@ -16,6 +16,25 @@ test.each<[string, boolean, string[]]>([
     ['⏺ Press esc to interrupt it.', ...EMPTY_BOX, '  ? for shortcuts'],
   ],
   ['an answer of Codex that names it', false, ['• Press esc to interrupt it (twice).', '', '› ']],
+  [
+    'Codex that writes its answer',
+    true,
+    [
+      '› Tell me',
+      '',
+      '• Line 1',
+      '',
+      '› ',
+      '',
+      '  gpt-5',
+      '  ← for agents · esc to interrupt    ⚠ 1 warning',
+    ],
+  ],
+  [
+    'Codex at rest',
+    false,
+    ['• It says "esc to interrupt"', '', '› ', '', '  ← for agents · ? for shortcuts'],
+  ],
   ['the hint under a question of Codex', false, ['  tab to add notes | esc to interrupt']],
   ['a spinner that counts seconds', true, ['✻ Pondering deeply… (3s · 40 tokens)', ...EMPTY_BOX]],
   ['a spinner that runs hooks', true, ['* Pondering… (running stop hooks)']],
@@ -161,6 +180,24 @@ test.each<[string, string | null, string[]]>([
   ],
 ])('question: %s', (_case, question, rows) => {
   expect(readScreenStatus(rows)).toMatchObject({ busy: false, question })
+})
+
+test.each([
+  ['›  model', 'enter select · esc back'],
+  ['Session status', '←/→ tabs · c copy all · esc close'],
+  ['  › 8s ago   One', 'enter resume   esc exit   ^c exit', '^o comfy   ↑/↓ browse'],
+  ['[x] model', 'space toggle · enter save · esc', 'cancel'],
+  ['Name thread', '› Type a name and press Enter', 'enter submit · esc back'],
+])('a panel has the keys: %j', (...rows) => {
+  expect(readScreenStatus(rows).question).not.toBeNull()
+})
+
+test.each([
+  ['› ls', '', 'esc exit shell mode'],
+  ['It closes with Esc.', 'The second press of esc exits it.'],
+  ['Esc goes back', '$ '],
+])('no panel has the keys: %j', (...rows) => {
+  expect(readScreenStatus(rows).question).toBeNull()
 })
 
 test('a long question is cut by characters, not by code units', () => {
