@@ -17,7 +17,6 @@ import type {
   AgentCliStatuses,
   AgentPending,
   CliSessionNotice,
-  CommandRewrite,
   SessionRestoreBlocked,
 } from '../shared/agent-links'
 import type { AgentStatusUpdate } from '../shared/agent-status'
@@ -211,7 +210,8 @@ export const CONTRACT = {
   hasRunningProcess: request<[id: string], boolean>(),
   getTerminalPreview: request<[id: string, lineCount?: number], string[]>({ defaults: [undefined, 5] }),
   writeTerminal: notice<[id: string, data: string]>(),
-  writeRestoredTerminal: notice<[sessionId: string, data: string]>(),
+  /** This page started the session's shell, and now shows it. */
+  typeFirstCommand: notice<[sessionId: string]>(),
   onTerminalData: subscription<[id: string], [data: string]>(),
   /** The page hung and missed output: the terminal's view has to attach anew. */
   onTerminalGap: subscription<[id: string], []>(),
@@ -225,16 +225,7 @@ export const CONTRACT = {
   // Agent conversation links
   onCliSessionDetected: subscription<[], [notice: CliSessionNotice]>(),
   onAgentPending: subscription<[], [pending: AgentPending]>(),
-  updateSessionCliInfo: request<
-    [workspaceId: string, sessionId: string, cliSessionId: string, cliToolName: string, cliCommand?: string],
-    boolean
-  >(),
   clearSessionCliInfo: request<[workspaceId: string, sessionId: string], boolean>(),
-  getSessionResumeCommand: request<[sessionId: string], string | null>(),
-  /** Whether the session's first command ran in an earlier run of Orvane, and may not do so again by itself. */
-  firstCommandWaits: request<[sessionId: string], boolean>(),
-  watchCodexSession: request<[sessionId: string, command: string], boolean>(),
-  rewriteCliCommand: request<[command: string], CommandRewrite | null>(),
   listAgentConversations: request<[sessionId: string], AgentConversationList | AgentConversationFailure>(),
   connectAgentConversation: request<
     [sessionId: string, body: ConnectConversationRequest],

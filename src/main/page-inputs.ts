@@ -78,18 +78,13 @@ const INPUTS = {
   hasRunningProcess: args(id),
   getTerminalPreview: args(id, maybe(number)),
   writeTerminal: args(id, text),
-  writeRestoredTerminal: args(id, text),
   clearTerminal: args(id),
+  typeFirstCommand: args(id),
   sendTextToTerminal: args(id, text),
   feedbackTerminalContext: args(maybe(id)),
 
   // Agent conversation links
-  updateSessionCliInfo: args(id, id, id, name, maybe(longText)),
   clearSessionCliInfo: args(id, id),
-  getSessionResumeCommand: args(id),
-  firstCommandWaits: args(id),
-  watchCodexSession: args(id, longText),
-  rewriteCliCommand: args(longText),
   listAgentConversations: args(id),
   connectAgentConversation: args(id, record()),
 

@@ -210,10 +210,10 @@ test('two Codex starts in one folder are linked, each to the conversation that i
     expect(readFileSync(file!, 'utf8')).toContain(`hello from ${id}`)
   }
 
-  // After a restart of Orvane its window asks what to type into the new shell.
+  // After a restart of Orvane.
   services.restores.markLinkedSessions()
   expect([...services.restores.pendingSessionRestores]).toEqual(['a', 'b'])
-  const resume = await ask('getSessionResumeCommand', 'a')
+  const resume = await services.restores.getSessionResumeCommand('a')
   expect(resume).toBe(`codex -m o3 resume ${stored('a').cliSessionId}`)
 })
 

@@ -11,6 +11,7 @@ import { codexHome } from '../agent-programs/codex/rollouts'
 import { AgentCliChecker } from '../agent-programs/installed/agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from '../agent-programs/installed/agent-cli-probe'
 import { loginShell } from '../login-shell/login-shell'
+import { FirstCommands } from '../new-sessions/first-commands'
 import type { StartCommandReader } from '../records/add-session'
 import type { Services } from './services'
 import type { Terminals } from './terminals'
@@ -105,4 +106,24 @@ export function composeAgentConversations({
 export function prepareRestores({ app, store, agents }: Pick<Services, 'app' | 'store' | 'agents'>): void {
   validateCliSessionIds(store, process.env, app.paths.home)
   agents.restores.markLinkedSessions()
+}
+
+/** Types what sessions begin with. */
+export function composeFirstCommands({
+  store,
+  messages,
+  agents,
+  terminals,
+  controlApi,
+}: Pick<Services, 'store' | 'messages' | 'agents' | 'terminals' | 'controlApi'>): void {
+  const { inFront, typing } = controlApi.service
+  const commands = new FirstCommands({
+    store,
+    agents,
+    terminals: terminals.host,
+    mirror: terminals.mirror,
+    inFront,
+    inTypingLane: typing.inTypingLane,
+  })
+  messages.listen('typeFirstCommand', (_, sessionId) => commands.type(sessionId))
 }

@@ -4,7 +4,7 @@ import type { BuildFacts } from '../../platform/build-facts'
 import type { Desktop } from '../../platform/desktop'
 import { openStore } from '../records/store'
 import { WindowMessages } from '../window-messages'
-import { composeAgentConversations, composeAgents, composeSessionSyncs } from './agents'
+import { composeAgentConversations, composeAgents, composeFirstCommands, composeSessionSyncs } from './agents'
 import { composeChats } from './chats'
 import { composeControlApi } from './control-api'
 import { composeDictation } from './dictation'
@@ -126,6 +126,7 @@ export function compose(
     crons: () => crons,
     phone: () => phone,
   })
+  composeFirstCommands({ store, messages, agents, terminals, controlApi })
   const chats = composeChats({
     app,
     desktop,

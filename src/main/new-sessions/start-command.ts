@@ -24,7 +24,7 @@ export function resolveCommand(
   throw new Refusal('template_not_found', message)
 }
 
-/** The window will type it into a shell. */
+/** It will be typed into a shell. */
 function typeable(command = ''): string | undefined {
   return cleanTerminalText(command).trim() || undefined
 }

@@ -6,7 +6,7 @@ import type { SessionTabs } from './session-tabs'
 
 /**
  * Starts the shell of the session that the main window is about to show, while its page loads: a person's own start files
- * may take half a second. The page then types what the session begins with, as if it had started the shell itself.
+ * may take half a second. The page then goes on as if it had started the shell itself.
  */
 export class FirstTerminal {
   constructor(

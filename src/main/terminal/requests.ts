@@ -32,7 +32,6 @@ export function registerTerminalRequests(
   requests.listen('writeTerminal', (_caller, id, data) => {
     if (data !== ENTER || !host.restartShell(id)) host.writeFromView(id, data)
   })
-  requests.listen('writeRestoredTerminal', (_caller, id, data) => host.writeRestoredInput(id, data))
   requests.handle('sendTextToTerminal', (_caller, id, text): Result<null> => {
     try {
       // A terminal whose program has ended takes input too, and nobody reads it.

@@ -72,8 +72,25 @@ interface Terminal {
   isAway: boolean
   /** When a text was last written, 0 for never. */
   typedAt: number
-  /** What people have typed since their keys are held back. */
-  held: string[] | null
+  /** While people's keys are held back. */
+  held: HeldKeys | null
+}
+
+interface HeldKeys {
+  /** What people have typed since. */
+  keys: string[]
+  /** Whether a key goes through all the same. */
+  isUrgent(data: string): boolean
+}
+
+/** What people type for a program that is still to come. */
+export interface KeptKeys {
+  /** In order. Whoever asked takes them out. */
+  keys: string[]
+  /** Types one, unless another shell has taken the place of the one that they were meant for. */
+  type(data: string): void
+  /** From now on, keys reach the terminal. Those that are left are lost. */
+  end(): void
 }
 
 /**
@@ -204,7 +221,9 @@ export class TerminalManager {
   writeFromView(id: string, data: string): boolean {
     const terminal = this.terminals.get(id)
     if (!terminal?.held || terminal.exited || TERMINAL_REPORT.test(data)) return this.writeInput(id, data)
-    terminal.held.push(data)
+    // No command is being typed, and it may be a secret: nobody else needs to see it.
+    if (terminal.held.isUrgent(data)) return this.writeToTerminal(id, data)
+    terminal.held.keys.push(data)
     return true
   }
 
@@ -215,16 +234,30 @@ export class TerminalManager {
   holdKeys(id: string): () => void {
     const terminal = this.terminals.get(id)
     if (!terminal || terminal.held) return () => {}
-    const held: string[] = []
+    const held: HeldKeys = { keys: [], isUrgent: () => false }
     terminal.held = held
     const release = () => {
       clearTimeout(timer)
       if (terminal.held !== held) return
       terminal.held = null
-      if (this.terminals.get(id) === terminal) for (const data of held) this.writeInput(id, data)
+      if (this.terminals.get(id) === terminal) for (const data of held.keys) this.writeInput(id, data)
     }
     const timer = setTimeout(release, LONGEST_HOLD_MS)
     return release
+  }
+
+  /** Keeps what people type until whoever asked has given it on and ended this. What is urgent goes through at once. */
+  keepKeys(id: string, isUrgent: (data: string) => boolean): KeptKeys {
+    const terminal = this.terminals.get(id)
+    const held: HeldKeys = { keys: [], isUrgent }
+    if (terminal) terminal.held = held
+    const end = () => {
+      if (terminal?.held === held) terminal.held = null
+    }
+    const type = (data: string) => {
+      if (this.terminals.get(id) === terminal) this.writeInput(id, data)
+    }
+    return { keys: held.keys, type, end }
   }
 
   /** Input as a person types it. False when no program is there to read it. */
@@ -251,10 +284,10 @@ export class TerminalManager {
     }
   }
 
-  /** Types what a restored session goes on with, unless the gate refuses. */
-  writeRestoredInput(id: string, data: string): void {
+  /** Types what a restored session goes on with, unless the gate refuses. Answers whether it did. */
+  writeRestoredInput(id: string, data: string): boolean {
     try {
-      if (this.beforeRestoredInput?.(id) !== false) this.writeToTerminal(id, data, true)
+      return this.beforeRestoredInput?.(id) !== false && this.writeToTerminal(id, data, true)
     } finally {
       this.events.emit('restoreInputFinished', id)
     }
@@ -573,7 +606,7 @@ const SILENT_FOLDER_MS = 3000
 const LONGEST_HOLD_MS = 5000
 
 /** What a terminal answers by itself: a program may wait for it. */
-const TERMINAL_REPORT = /^\x1b(?:\[(?:[IO]|[?>]?[\d;]*(?:[Rcn]|\$y))$|[\]P])/
+export const TERMINAL_REPORT = /^\x1b(?:\[(?:[IO]|[?>]?[\d;]*(?:[Rcn]|\$y))$|[\]P])/
 
 /** What a program may leave without an answer. A paste begins likewise. */
 const KEY_OR_REPORT = /^\x1b(?!\[200~)/

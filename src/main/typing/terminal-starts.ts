@@ -20,6 +20,11 @@ const BACK_AT_PROMPT_MS = 1000
 const POLL_MS = 200
 /** Whatever is typed behind it is taken for a secret, or for a name. */
 const LOGIN = /\b(?:password|passphrase|passcode|pin|code|login|username)\b[^:]*:\s*$/i
+/** What may be answered can stand behind the question. */
+const QUESTION = /(?:\?|[[(]y(?:es)?\/no?[\])])\s*(?:[[(][^\])]*[\])])?\s*:?\s*$/i
+
+/** Whether a program waits for an answer behind this text, such as one that a shell's start file runs. */
+export const awaitsAnswer = (beforeCursor: string) => LOGIN.test(beforeCursor) || QUESTION.test(beforeCursor)
 
 interface TerminalStartsDependencies {
   terminals: Pick<TerminalManager, 'events' | 'hasTerminal'>
@@ -103,12 +108,8 @@ export class TerminalStarts {
       const backSince = Math.max(promptSeenAt, this.enteredAt(sessionId))
       if ((command || startsAgent) && promptSeenAt > 0 && now - backSince >= BACK_AT_PROMPT_MS * pace)
         return 'ended'
-      const asksToLogIn = LOGIN.test(mirror.inputLine(sessionId).before)
-      const isThere = startsAgent
-        ? agent !== null
-        : command || isRemote
-          ? !isShell && !asksToLogIn
-          : isAtPrompt
+      const asks = awaitsAnswer(mirror.inputLine(sessionId).before)
+      const isThere = startsAgent ? agent !== null : command || isRemote ? !isShell && !asks : isAtPrompt
       const isQuiet = now - Math.max(mirror.lastOutputAt(sessionId), programSeenAt) >= STARTUP_QUIET_MS * pace
       // An agent that has drawn neither its input box nor a question yet is quiet because it still loads.
       const isDrawn =

@@ -57,9 +57,15 @@ export function rowsUnderLowestRule(rows: readonly string[]): string[] | null {
  * What stands above it was said before.
  */
 export function linesUnderInputBox(rows: readonly string[]): readonly string[] {
-  const end = Math.max(ruledBoxEnd(rows), codexComposerEnd(rows), opencodeComposerEnd(rows))
+  const end = inputBoxEnd(rows)
   return end < 0 ? rows : rows.slice(end + 1)
 }
+
+/** Whether an agent has drawn the box that takes its prompts, whichever agent's it is. A menu is none. */
+export const showsInputBox = (rows: readonly string[]) => inputBoxEnd(rows) >= 0
+
+const inputBoxEnd = (rows: readonly string[]) =>
+  Math.max(ruledBoxEnd(rows), codexComposerEnd(rows), opencodeComposerEnd(rows))
 
 /** The row of the lower rule, -1 without such a box. A numbered menu between two rules is itself a dialog. */
 export function ruledBoxEnd(rows: readonly string[]): number {

@@ -1,6 +1,5 @@
 const OPEN_PATH_EVENT = 'orvane:open-terminal-path'
 const PAGE_EVENT = 'orvane:page-terminal'
-const BEGUN_EVENT = 'orvane:terminal-begun'
 const KILLED_EVENT = 'orvane:terminal-killed'
 const INPUT_EVENT = 'orvane:type-into-terminal'
 
@@ -14,16 +13,6 @@ export function requestOpenTerminalPath(sessionId: string, target: PathTarget): 
 /** Scrolls the session's terminal by a page: up with -1, down with 1. */
 export function requestTerminalPage(sessionId: string, direction: -1 | 1): void {
   window.dispatchEvent(new CustomEvent(PAGE_EVENT, { detail: { sessionId, direction } }))
-}
-
-/** Tells that a session's terminal has got the command that it begins with, if there is one. */
-export function noteTerminalBegun(sessionId: string): void {
-  window.dispatchEvent(new CustomEvent(BEGUN_EVENT, { detail: { sessionId } }))
-}
-
-export function onTerminalBegun(sessionId: string, listener: () => void, { signal }: AbortController): void {
-  const hear = ({ detail }: CustomEventInit) => detail.sessionId === sessionId && listener()
-  window.addEventListener(BEGUN_EVENT, hear, { signal })
 }
 
 /** Tells that a session's terminal was killed although the session stays. */

@@ -15,11 +15,10 @@ import {
   debugUnregisterTerminal,
 } from './debug-registry'
 import { applyFont, createEmulator, fontOptions, type TerminalFont } from './emulator'
-import { typeFirstCommand } from './first-command'
 import { drawWithGpu, endGpuDrawing, noteHidden } from './gpu-rendering'
 import { handleTerminalKey } from './keys'
 import { holdTurns } from './opening-turns'
-import { noteTerminalBegun, onTerminalInput } from './page-events'
+import { onTerminalInput } from './page-events'
 import { TerminalResizeManager } from './resize-manager'
 import type { TerminalViewProps } from './terminal-view'
 
@@ -270,6 +269,8 @@ export class SessionTerminal {
 
   private async attach(answer: TerminalAttachResult): Promise<void> {
     const { id, emulator } = this
+    // Before what the person typed early, and also when this view is gone: no other one will ask for it.
+    if (!answer.existed && this.props().isSession) window.api.typeFirstCommand(id)
     if (this.gone.signal.aborted) return window.api.terminalAttached(id, answer.attachToken)
     const restored = this.restore(answer).catch(error => this.warn('history restore failed:', error))
     emulator.attachCustomKeyEventHandler(event => handleTerminalKey(event, emulator, this.props()))
@@ -285,8 +286,6 @@ export class SessionTerminal {
     // First listen, then confirm: what was held back since the snapshot comes right after.
     this.subscriptions.push(window.api.onTerminalData(id, data => this.write(data)))
     window.api.terminalAttached(id, answer.attachToken)
-    if (answer.existed) noteTerminalBegun(id)
-    else void this.typeFirstCommand()
     window.setTimeout(() => restored.then(() => this.initialise()), INITIALISATION_DELAY_MS)
   }
 
@@ -294,15 +293,6 @@ export class SessionTerminal {
   private async restore({ snapshot, snapshotSize }: TerminalAttachResult): Promise<void> {
     if (snapshotSize) this.emulator.resize(snapshotSize.cols, snapshotSize.rows)
     if (snapshot !== null) await new Promise<void>(resolve => this.feed.write(snapshot, resolve))
-  }
-
-  private async typeFirstCommand(): Promise<void> {
-    const { id, emulator } = this
-    const warn = (what: string, error: unknown) => this.warn(what, error)
-    await typeFirstCommand({ id, emulator, gone: this.gone.signal, warn }, this.props()).catch(error =>
-      warn('first command failed:', error),
-    )
-    noteTerminalBegun(id)
   }
 
   private initialise(): void {

@@ -57,11 +57,8 @@ export interface TerminalViewProps {
   fontSize?: number
   /** Empty for the default font. */
   fontFamily?: string | null
-  /** Typed once into a terminal that this view started. */
-  initialCommand?: string | null
-  /** A terminal that this view started goes on with its agent's conversation. */
-  resumes?: boolean
-  workspaceId?: string
+  /** A terminal that this view starts gets what its session begins with. */
+  isSession?: boolean
   shell?: string
   keyboardSettings?: TerminalKeyboardSettings
   hooksSettings?: ScreenHintSettings

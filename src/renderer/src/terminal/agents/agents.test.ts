@@ -1,53 +1,10 @@
-import headless from '@xterm/headless'
-import type { Terminal } from '@xterm/xterm'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_SETTINGS } from '../../../../shared/records/settings'
 import { HiddenTerminalStatus } from './hidden-status'
 import { TerminalPatternMatcher } from './pattern-matcher'
-import { startupPromptAnswer, watchStartupPrompts } from './startup-prompts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
-
-const DOWN = '\x1b[B'
-const UP = '\x1b[A'
-
-test.each([
-  ['Claude Code trust', ['❯ 1. No, exit', '', '  2. Yes, I trust this folder'], [DOWN, DOWN, '\r']],
-  ['Claude Code trust, cursor below', ['  1. Yes, I trust this folder', '> 2. No, exit'], [UP, '\r']],
-  ['Claude Code trust, no cursor near', ['❯ x', '', '', '', 'Yes, I trust this folder'], null],
-  ['Codex update', ['✨ Update available! 1 -> 2', '› 1. Update now', '  2. Skip'], ['2']],
-  ['Codex update without that option', ['Update available!', '2. Skip until next version'], null],
-  [
-    'Codex trust',
-    ['Do you trust the contents of this directory?', '› 1. Yes, continue', '  2. No, quit'],
-    ['\r'],
-  ],
-  ['a shell', ['~ % '], null],
-])('%s is answered', (_screen, lines, keys) => {
-  expect(startupPromptAnswer(lines)).toEqual(keys)
-})
-
-test('a prompt is answered when the screen is at rest, five times at most', async () => {
-  const terminal = new headless.Terminal({ cols: 80, rows: 10, allowProposedApi: true })
-  const print = async (text: string) => {
-    terminal.write(text)
-    await vi.advanceTimersByTimeAsync(10)
-  }
-  const sent: [string, number][] = []
-  const begun = Date.now()
-  watchStartupPrompts(terminal as unknown as Terminal, key => sent.push([key, Date.now() - begun]))
-  await print('❯ 1. No, exit\r\n')
-  await vi.advanceTimersByTimeAsync(1000)
-  await print('  2. Yes, I trust this folder')
-  await vi.advanceTimersByTimeAsync(1480)
-  expect(sent).toEqual([])
-  await vi.advanceTimersByTimeAsync(200)
-  expect(sent.map(([key]) => key)).toEqual([DOWN, '\r'])
-  expect(sent[1]![1] - sent[0]![1]).toBe(120)
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(sent).toHaveLength(10)
-})
 
 function matcherThatRead(...chunks: string[]): TerminalPatternMatcher {
   const matcher = new TerminalPatternMatcher()

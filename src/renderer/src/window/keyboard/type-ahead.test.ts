@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { testSession } from '../../model/test-window'
-import { noteTerminalBegun, onTerminalInput } from '../../terminal/page-events'
+import { onTerminalInput } from '../../terminal/page-events'
 import { typeAheadInto, typedAhead } from './type-ahead'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -17,9 +17,6 @@ test('of two new terminals, each gets what was typed for it', async () => {
     await new Promise(resolve => setTimeout(resolve))
     focusedId = id
     page.dispatchEvent(new Event('focusin'))
-    // The command that it begins with is typed first.
-    expect(type('!')).toBe(true)
-    noteTerminalBegun(id)
   }
   const type = (text: string) => [...text].every(key => typedAhead({ key } as KeyboardEvent))
   const input = { a: '', b: '' }
@@ -37,6 +34,6 @@ test('of two new terminals, each gets what was typed for it', async () => {
   expect(type('d')).toBe(true)
   await focus('b')
   await Promise.all([first, second])
-  expect(input).toEqual({ a: 'ls', b: 'c!d!' })
+  expect(input).toEqual({ a: 'ls', b: 'cd' })
   expect(type('x')).toBe(false)
 })

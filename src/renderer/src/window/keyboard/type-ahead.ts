@@ -1,10 +1,10 @@
 import type { TerminalSession } from '../../../../shared/records/workspaces'
-import { onTerminalBegun, requestTerminalInput } from '../../terminal/page-events'
+import { requestTerminalInput } from '../../terminal/page-events'
 import { isCovered } from '../../ui/layers/keyboard'
 import { isMac } from '../../ui/mac'
 import { typingElsewhere } from './focus-place'
 
-/** How long a new terminal may take until it has the keyboard and its first command. */
+/** How long a new terminal may take until it has the keyboard. */
 const PATIENCE_MS = 2000
 
 const KEYS: Readonly<Record<string, string | undefined>> = {
@@ -70,7 +70,7 @@ export async function typeAheadInto(opening: Promise<TerminalSession | null>): P
   try {
     const session = await opening
     if (!session) return
-    await isReady(session.id)
+    await hasKeyboard(session.id)
     for (const { text, isPaste } of own) requestTerminalInput(session.id, text, isPaste)
   } finally {
     end.abort()
@@ -78,24 +78,17 @@ export async function typeAheadInto(opening: Promise<TerminalSession | null>): P
   }
 }
 
-/** Waits for the keyboard and for the command that the session begins with. */
-function isReady(sessionId: string): Promise<void> {
+function hasKeyboard(sessionId: string): Promise<void> {
   return new Promise(resolve => {
     const stop = new AbortController()
-    const missing = new Set(['keyboard', 'command'])
     const end = () => {
       stop.abort()
       resolve()
     }
-    const note = (part: string) => {
-      missing.delete(part)
-      if (missing.size === 0) end()
-    }
     const look = ({ target }: FocusEvent) => {
-      if ((target as Element).closest(`[data-session-id="${CSS.escape(sessionId)}"]`)) note('keyboard')
+      if ((target as Element).closest(`[data-session-id="${CSS.escape(sessionId)}"]`)) end()
     }
     document.addEventListener('focusin', look, stop)
-    onTerminalBegun(sessionId, () => note('command'), stop)
     setTimeout(end, PATIENCE_MS)
   })
 }

@@ -2,7 +2,6 @@ import { LayoutGrid } from 'lucide-react'
 import { memo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentStatus } from '../../../../shared/agent-status'
-import { canResume } from '../../../../shared/agents'
 import { findSession } from '../../../../shared/records/lists'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { useWindow, type WindowModel } from '../../model/model'
@@ -58,9 +57,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         onFocus={activatePane}
         fontSize={fontSize}
         fontFamily={settings.terminalFontFamily}
-        initialCommand={session.initialCommand}
-        resumes={!session.remote && canResume(session.cliToolName, session.cliSessionId)}
-        workspaceId={workspaceId}
+        isSession
         shell={settings.defaultShell}
         keyboardSettings={settings.keyboard}
         hooksSettings={settings.hooks}
