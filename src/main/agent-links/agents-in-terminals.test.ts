@@ -72,7 +72,7 @@ beforeEach(() => {
     homeFolder: home,
     listPtyPids: () => host.listPtyPids(),
     title: id => mirror.title(id),
-    message: (id, agent) => mirror.message(id, agent),
+    messages: (id, agent) => mirror.messages(id, agent),
   })
   const { forget } = syncs
   conversations = createAgentConversations({

@@ -27,8 +27,8 @@ export interface AgentProgram {
   piecesOf(text: string): readonly TextPiece[]
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
-  /** The latest message to it that its screen shows. */
-  readMessage?(screen: TerminalScreen): string | null
+  /** The messages to it that its screen shows, the latest one last. There may be other texts among them. */
+  readMessages?(screen: TerminalScreen): string[]
   /** What a running one says that it does: null when it says nothing, undefined while that can't be read. */
   ownState?(process: RunningProcess): OwnState | null | undefined
 }

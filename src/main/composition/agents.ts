@@ -73,7 +73,7 @@ export function composeSessionSyncs({
     homeFolder: app.paths.home,
     listPtyPids: () => terminals.host.listPtyPids(),
     title: id => terminals.mirror.title(id),
-    message: (id, agent) => terminals.mirror.message(id, agent),
+    messages: (id, agent) => terminals.mirror.messages(id, agent),
   })
 }
 

@@ -6,7 +6,7 @@
 // idle        a panel closed below by a half-block row "╹▀▀▀…": the draft, then a row with the agent's and the model's name
 //             joined by a muted "·". An empty composer shows a muted hint. It has the cursor. Below: key hints.
 // busy        the same, the last row with a bar of "■" and "⬝" and "esc interrupt", after a first Esc "esc again
-//             to interrupt". While it tries again, the reason stands between them, and hides the key where it's narrow.
+//             to interrupt". While it tries again, the reason stands between them, and covers both where it's narrow.
 // question    in place of the composer: a panel without a closing row, with the question, a numbered menu and key
 //             hints. Several questions have tabs above.
 // permission  the same with "△ Permission required", what it is for and the answers in one row. "Allow always" leads to
@@ -46,7 +46,7 @@ export function busy(width, { escPressed = false, reason, ...input } = {}) {
     return page(width, [...composer(width, input), ends(`  ${BAR}  ${key}`, KEY_HINTS, ownWidth(width) - 2)])
   const rows = wrap(`${reason} [retrying in 4s attempt #2]`, ownWidth(width) - 12)
   const isRoomy = rows.length === 1 && textWidth(rows[0]) + key.length + 14 < ownWidth(width)
-  const first = isRoomy ? ends(`  ${BAR} ${rows[0]}`, key, ownWidth(width) - 2) : `  ${BAR}${rows[0]}`
+  const first = isRoomy ? ends(`  ${BAR} ${rows[0]}`, key, ownWidth(width) - 2) : `  ${BAR[0]}${rows[0]}`
   return page(width, [...composer(width, input), first, ...rows.slice(1).map(row => `          ${row}`)])
 }
 

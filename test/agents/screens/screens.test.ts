@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { readCodexInput } from '../../../src/main/agent-programs/codex/input'
 import { readOpencodeInput } from '../../../src/main/agent-programs/opencode/input'
+import { readOpencodeMessages } from '../../../src/main/agent-programs/opencode/messages'
 import { screenRows } from '../../../src/main/agent-programs/screen/rows'
 import { readRuledBox } from '../../../src/main/agent-programs/screen/ruled-box'
 import { readScreenStatus } from '../../../src/main/agent-programs/screen/screen-status'
 import { withoutSideColumn } from '../../../src/main/agent-programs/screen/side-column'
+import { isMessageShown } from '../../../src/main/agent-programs/shown-conversation'
 import { terminalScreen } from '../../terminal-screen'
 import * as agy from './agy.mjs'
 import * as claude from './claude.mjs'
@@ -129,4 +131,16 @@ test.each([60, 110, 200])("OpenCode's screens in %d columns", async width => {
   expect(await read(opencode.always(width))).toEqual(
     asks('Always allow: This will allow edit until the end.'),
   )
+})
+
+test.each([
+  [60, 0],
+  [60, 2],
+  [200, 0],
+])('messages to OpenCode in %d columns, %d of their rows above the screen', async (cols, rowsAbove) => {
+  const sent = [LONG, WIDE]
+  const text = [...sent.map(text => opencode.sent(cols, text)), opencode.idle(cols, FIX)].join('\r\n\r\n')
+  const rows = text.split('\r\n').length - rowsAbove
+  const shown = readOpencodeMessages(withoutSideColumn(await terminalScreen(text, { cols, rows })))
+  expect(shown.map(seen => sent.filter(message => isMessageShown(seen, message)))).toEqual([[LONG], [WIDE]])
 })

@@ -1,34 +1,51 @@
 import { namedSession, opencodeArguments } from '../../agent-programs/opencode/command'
 import type { OpenFiles } from '../../agent-programs/processes/open-files'
+import { isMessageShown, possibleConversations } from '../../agent-programs/shown-conversation'
 import { realPath } from '../../disk/paths'
-import { hasSession, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
+import { hasSession, latestPrompts, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
 import type { ProcessRow } from './session-sync'
 
 /** A session may have been written this long before the process table says that its process started. */
 const START_SLACK_MS = 2_000
 
-interface RunningOpencode extends OpenFiles {
+export interface RunningOpencode extends OpenFiles {
   row: ProcessRow
-  /** The whole process table. */
-  rows: readonly ProcessRow[]
+  terminalId: string
   /** The title of its terminal. */
   title: string
+  /** The session that it showed when that could last be told; null when it never could. */
+  last: string | null
+}
+
+/** What tells of a running OpenCode besides its process. */
+export interface OpencodeSurroundings {
+  /** The whole process table. */
+  rows: readonly ProcessRow[]
   defaultStore: string | null
   openFiles(pid: number): Promise<OpenFiles>
+  /** The texts in the panels on a terminal's screen, the lowest one last. */
+  messages(terminalId: string): readonly string[]
+  /** Another OpenCode shows this session. */
+  isShownElsewhere(id: string): boolean
 }
 
 /** The session that an OpenCode shows, when it can be told for certain. */
-export async function openSession(opencode: RunningOpencode): Promise<string | null> {
-  const { row, title, cwd, files } = opencode
-  const words = opencodeArguments(row.argv) ?? []
-  const store = storeAmong(files) ?? (await storeElsewhere(words, opencode))
+export async function openSession(
+  opencode: RunningOpencode,
+  surroundings: OpencodeSurroundings,
+): Promise<string | null> {
+  const words = opencodeArguments(opencode.row.argv) ?? []
+  const store = storeAmong(opencode.files) ?? (await storeElsewhere(words, opencode.row, surroundings))
   if (store === null) return null
 
-  // A person can go on with another session: the title tells, while the arguments still name the first one.
-  if (opencodeTitleStart(title) !== null) return cwd && titledSession(store, title, cwd, row.startedAt)
+  // A person can go on with another session: the terminal tells, while the arguments still name the first one.
   const named = namedSession(words)
-  return named !== null && hasSession(store, named) ? named : null
+  const started = named !== null && hasSession(store, named) ? named : null
+  const last = opencode.last ?? started
+  const shown = await shownSession(store, { ...opencode, last }, surroundings)
+  const isStillFirst = opencodeTitleStart(opencode.title) === null && last === started
+  return shown ?? (isStillFirst ? started : null)
 }
 
 function storeAmong(files: readonly string[]): string | null {
@@ -39,10 +56,11 @@ function storeAmong(files: readonly string[]): string | null {
 /** The store of an OpenCode that has none open itself: a server of its own keeps it, or one shared by all. */
 async function storeElsewhere(
   words: readonly string[],
-  { row, rows, defaultStore, openFiles }: RunningOpencode,
+  { pid }: ProcessRow,
+  { rows, defaultStore, openFiles }: OpencodeSurroundings,
 ): Promise<string | null> {
   if (words.includes('--standalone')) {
-    const server = rows.find(({ ppid, argv }) => ppid === row.pid && isPrivateServer(argv))
+    const server = rows.find(({ ppid, argv }) => ppid === pid && isPrivateServer(argv))
     return server ? storeAmong((await openFiles(server.pid)).files) : null
   }
   const usesOtherServer = words.some(word => word === '--server' || word.startsWith('--server='))
@@ -54,15 +72,43 @@ function isPrivateServer(argv: string): boolean {
   return words?.[0] === 'serve' && words.includes('--stdio')
 }
 
-/** Several sessions of a folder can have the same title: then only one that changed since the start will do. */
-async function titledSession(
+/**
+ * The session of the terminal's title. Several of a folder can have the same one: then the last message on the screen tells and,
+ * when none of theirs is there, that only one of them changed since the start. Without a connection, sessions get no title.
+ */
+async function shownSession(
   store: string,
-  title: string,
-  cwd: string,
-  startedAt: number,
+  { terminalId, title, cwd, row, last }: RunningOpencode,
+  { messages, isShownElsewhere }: OpencodeSurroundings,
 ): Promise<string | null> {
-  const sessions = sessionsIn(store, [cwd, await realPath(cwd)], sessionsTitled(store, title))
-  const fitting =
-    sessions.length === 1 ? sessions : sessions.filter(({ updated }) => updated >= startedAt - START_SLACK_MS)
-  return fitting.length === 1 ? fitting[0]!.id : null
+  if (!cwd) return null
+  const isNamed = opencodeTitleStart(title) !== null
+  const begun = row.startedAt - START_SLACK_MS
+  const sessions = sessionsIn(
+    store,
+    [cwd, await realPath(cwd)],
+    isNamed ? sessionsTitled(store, title) : begun,
+  )
+  if (isNamed && sessions.length < 2) return sessions[0]?.id ?? null
+
+  const known = sessions.map(({ id, updated }) => {
+    const prompts = latestPrompts(store, id)
+    return {
+      id,
+      updated,
+      messages: prompts.map(({ text }) => text),
+      lastMessageAt: prompts.at(-1)?.sentAt ?? 0,
+    }
+  })
+  const said = known.flatMap(session => session.messages)
+  const message = messages(terminalId).findLast(text => said.some(prompt => isMessageShown(text, prompt)))
+  const [found, ...others] = possibleConversations({
+    known,
+    fitting: known.filter(({ id }) => !isShownElsewhere(id)),
+    otherwise: last === null ? known.filter(({ updated }) => updated >= begun) : [],
+    isNamed,
+    isShown: text => message !== undefined && isMessageShown(message, text),
+    last,
+  })
+  return others.length === 0 ? (found?.id ?? null) : null
 }

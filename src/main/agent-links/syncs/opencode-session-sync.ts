@@ -3,7 +3,7 @@ import { isInteractiveOpencode, resumableOpencodeCommand } from '../../agent-pro
 import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
-import { openSession } from './opencode-process'
+import { openSession, type RunningOpencode } from './opencode-process'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
 
 const DEFAULT_INTERVAL_MS = 5_000
@@ -18,17 +18,21 @@ interface OpencodeSessionSyncDependencies extends SessionSyncDependencies {
   defaultStore(): string | null
   /** A terminal's window title as its program last set it. */
   title(terminalId: string): string | undefined
+  /** The texts in the panels on a terminal's screen, the lowest one last. */
+  messages(terminalId: string): readonly string[]
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts OpenCode again, without the part that names the session. */
   onConversation(terminalId: string, sessionId: string, command: string, folder: string | null): unknown
 }
 
-/** Finds the sessions of the OpenCodes in the terminals, by the title that each shows and the store it has open. */
+/** Finds the sessions of the OpenCodes in the terminals, by what each shows and the store it has open. */
 export class OpencodeSessionSync extends SessionSync {
   /** The store's mark and the terminals' titles at the last scan. */
   private seen = ''
   private scannedAt = 0
+  /** By process, the session that each showed when that could last be told, and its terminal's title then. */
+  private shown = new Map<number, { id: string; title: string }>()
 
   constructor(private readonly dependencies: OpencodeSessionSyncDependencies) {
     super('opencode', dependencies, DEFAULT_INTERVAL_MS)
@@ -50,34 +54,38 @@ export class OpencodeSessionSync extends SessionSync {
     this.scannedAt = now
 
     const parents = parentsOf(rows)
-    const taken = new Set<string>()
-    const findings: (Finding & { command: string; folder: string | null })[] = []
+    const running: RunningOpencode[] = []
     for (const row of rows) {
       const { pid, argv } = row
       if (!isInteractiveOpencode(argv)) continue
       const shell = shells.has(pid) ? pid : shellAbove(pid, parents, shells, MAX_DEPTH)?.shell
       const terminalId = shell && shells.get(shell)
       if (!terminalId) continue
-      const title = titles.get(terminalId)!
-      const { cwd: folder, files } = await openFiles(pid)
-      const conversationId = await openSession({
-        row,
+      const last = this.shown.get(pid)?.id ?? null
+      running.push({ row, terminalId, title: titles.get(terminalId)!, last, ...(await openFiles(pid)) })
+    }
+    this.shown = new Map([...this.shown].filter(([pid]) => running.some(({ row }) => row.pid === pid)))
+
+    const findings: (Finding & { command: string; folder: string | null })[] = []
+    for (const opencode of running) {
+      const { row, terminalId, title, cwd: folder } = opencode
+      const isShownElsewhere = (id: string) =>
+        running.some(other => {
+          const shown = this.shown.get(other.row.pid)
+          return other !== opencode && shown?.id === id && shown.title === other.title
+        })
+      const { messages } = this.dependencies
+      const conversationId = await openSession(opencode, {
         rows,
-        title,
-        cwd: folder,
-        files,
         defaultStore,
         openFiles,
+        messages,
+        isShownElsewhere,
       })
-      if (conversationId === null || taken.has(conversationId)) continue
-      taken.add(conversationId)
-      findings.push({
-        terminalId,
-        conversationId,
-        processKey: `${pid}`,
-        command: resumableOpencodeCommand(argv),
-        folder,
-      })
+      if (conversationId === null || findings.some(found => found.conversationId === conversationId)) continue
+      this.shown.set(row.pid, { id: conversationId, title })
+      const command = resumableOpencodeCommand(row.argv)
+      findings.push({ terminalId, conversationId, processKey: `${row.pid}`, command, folder })
     }
     for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
       await this.dependencies.onConversation(terminalId, conversationId, command, folder)

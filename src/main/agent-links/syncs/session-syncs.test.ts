@@ -370,6 +370,8 @@ describe('OpenCode', () => {
   let db: Database.Database
   let store: string
   let titles: Record<string, string>
+  /** What stands in the panels on each terminal's screen. */
+  let panels: Record<string, string[]>
   let open: Record<number, string[]>
 
   beforeEach(() => {
@@ -378,13 +380,16 @@ describe('OpenCode', () => {
     db = new Database(store)
     db.exec(`
       CREATE TABLE session (id TEXT PRIMARY KEY, title TEXT, directory TEXT, parent_id TEXT, time_updated INTEGER, revert TEXT);
-      CREATE TABLE message (id TEXT, session_id TEXT); CREATE TABLE part (id TEXT, session_id TEXT);`)
+      CREATE TABLE message (id TEXT, session_id TEXT, time_created INTEGER, time_updated INTEGER, data TEXT);
+      CREATE TABLE part (id TEXT, message_id TEXT, session_id TEXT, time_created INTEGER, data TEXT);`)
     titles = {}
+    panels = {}
     open = {}
     sync = new OpencodeSessionSync({
       ...terminals,
       defaultStore: () => store,
       title: id => titles[id],
+      messages: id => panels[id] ?? [],
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
       onConversation: (terminalId, id, command) => report(terminalId, id, command),
     })
@@ -430,6 +435,68 @@ describe('OpenCode', () => {
     titles['a'] = 'OC | Same'
     await sync.tick(NOW)
     expect(news().map(([, session]) => session)).toEqual(expected ? [expected] : [])
+  })
+
+  describe('where several sessions have one title', () => {
+    const says = (session: string, text: string) => {
+      const id = `msg_${++sent}`
+      const [message, part] = [{ role: 'user' }, { type: 'text', text }].map(data => JSON.stringify(data))
+      db.prepare('INSERT INTO message VALUES (?, ?, ?, ?, ?)').run(id, session, sent, sent, message)
+      db.prepare('INSERT INTO part VALUES (?, ?, ?, ?, ?)').run(id, id, session, sent, part)
+      db.prepare('UPDATE session SET time_updated = ? WHERE id = ?').run(NOW + sent, session)
+    }
+    const found = async () => {
+      await sync.tick(NOW + 30_000 * ++sent)
+      return Object.fromEntries(news().map(([terminal, id]) => [terminal, id]))
+    }
+    let sent: number
+
+    beforeEach(() => {
+      sent = 0
+      shells.set(21, 'b')
+      runs(11, 10, 'opencode')
+      runs(21, 5, 'opencode')
+      titles = { a: 'OC | Same', b: 'OC | Same' }
+      for (const id of ['ses_1', 'ses_2', 'ses_3']) keeps(id, 'Same', NOW - 9000)
+    })
+
+    test('each terminal has the one whose last message it shows, also after a new one was begun', async () => {
+      says('ses_1', 'mend it')
+      says('ses_2', 'mend it')
+      says('ses_2', 'and test it')
+      panels = { a: ['mend it', '$ ls\n\nand test it'], b: ['mend it', 'and test\nit', 'No connection'] }
+      expect(await found()).toEqual({ a: 'ses_1', b: 'ses_2' })
+      says('ses_3', 'mend it')
+      titles['b'] = 'OpenCode'
+      panels['b'] = []
+      expect(await found()).toEqual({})
+      titles['b'] = 'OC | Same'
+      panels['b'] = ['mend it']
+      expect(await found()).toEqual({ b: 'ses_3' })
+    })
+
+    test('where two remain possible, the next message decides, and a link stays until then', async () => {
+      says('ses_1', 'go on')
+      says('ses_2', 'go on')
+      panels = { a: ['go on'], b: ['go on'] }
+      expect(await found()).toEqual({})
+      says('ses_2', 'stop')
+      panels['b'] = ['go on', 'stop']
+      expect(await found()).toEqual({ a: 'ses_1', b: 'ses_2' })
+      panels['b'] = []
+      says('ses_3', 'go on')
+      expect(await found()).toEqual({})
+    })
+
+    test('without a title, only a message on the screen tells', async () => {
+      titles = { a: 'OpenCode', b: 'OpenCode' }
+      says('ses_1', 'mend it')
+      expect(await found()).toEqual({})
+      panels['b'] = ['mend it']
+      expect(await found()).toEqual({ b: 'ses_1' })
+      panels['b'] = []
+      expect(await found()).toEqual({})
+    })
   })
 
   test('a session belongs to one terminal', async () => {

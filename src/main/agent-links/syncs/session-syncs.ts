@@ -24,8 +24,8 @@ interface SessionSyncsDependencies {
   listPtyPids(): ReadonlyMap<number, string>
   /** A terminal's window title as its program last set it. */
   title(terminalId: string): string | undefined
-  /** The latest message to an agent that its terminal shows. */
-  message(terminalId: string, agent: AgentKind): string | null
+  /** What may be messages to an agent on its terminal's screen, the latest one last. */
+  messages(terminalId: string, agent: AgentKind): readonly string[]
 }
 
 export interface SessionSyncs {
@@ -37,7 +37,7 @@ export interface SessionSyncs {
 
 /** What links the conversations that agents have open in the terminals, for as long as the application runs. */
 export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
-  const { store, links, captures, env, homeFolder, listPtyPids, title, message } = dependencies
+  const { store, links, captures, env, homeFolder, listPtyPids, title, messages } = dependencies
   // A remote session is never linked to what runs here: without it nothing is reported for it twice.
   const storedLinks = () => {
     const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
@@ -48,7 +48,10 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     ptyPids: listPtyPids,
     intervalMs: intervalSetting(env[`ORVANE_${agent.toUpperCase()}_SYNC_MS`]) ?? intervalMs,
   })
-  const codexConversations = new ShownCodexConversations({ title, message: id => message(id, 'codex') })
+  const codexConversations = new ShownCodexConversations({
+    title,
+    message: id => messages(id, 'codex').at(-1) ?? null,
+  })
   const byAgent: Readonly<Record<AgentKind, SessionSync>> = {
     claude: new ClaudeSessionSync({
       ...shared('claude'),
@@ -69,6 +72,7 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
       ...shared('opencode'),
       defaultStore: () => opencodeDatabasePath(env, homeFolder),
       title,
+      messages: id => messages(id, 'opencode'),
       onConversation: (...found) => links.noteConversation('opencode', ...found),
     }),
   }

@@ -4,7 +4,7 @@ import { splitWords } from '../processes/process-table'
 import { isCodexServer } from './arguments'
 import { codexPieces, hasCursorInCodexComposer, readCodexInput } from './input'
 import { codexConversations, codexHome } from './rollouts'
-import { readCodexMessage } from './shown-message'
+import { readCodexMessages } from './shown-message'
 
 export const codex: AgentProgram = {
   dataPath: codexHome,
@@ -14,5 +14,5 @@ export const codex: AgentProgram = {
   hasCursorInBox: hasCursorInCodexComposer,
   piecesOf: codexPieces,
   readsFirstLine: true,
-  readMessage: readCodexMessage,
+  readMessages: readCodexMessages,
 }

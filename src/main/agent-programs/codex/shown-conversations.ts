@@ -2,11 +2,11 @@ import { statSync } from 'node:fs'
 import type { OpenConversations, RunningAgent } from '../agent-program'
 import { splitWords } from '../processes/process-table'
 import { collapseSpaces } from '../screen/text'
+import { isMessageShown, possibleConversations } from '../shown-conversation'
 import { parseCodexResumePosition, resumableCodexCommand } from './arguments'
 import { conversationsIn } from './open-conversation'
 import { dayFolders } from './rollouts'
 import { type RunningConversation, RunningConversations } from './running-conversations'
-import { isMessageShown } from './shown-message'
 
 /** What the Codexes' terminals show. */
 interface CodexTerminals {
@@ -83,35 +83,26 @@ interface ShownTerminal {
   last: string | undefined
 }
 
-/**
- * The conversation that a terminal shows, if there is only one that it can be. Many have the same name, as with like tasks: then
- * the last message tells. What stood there before gives way only to one that was written to later, or for a message that it
- * doesn't have.
- */
+/** The conversation that a terminal shows, if there is only one that it can be. */
 export function conversationOn(
   { name, place, message, cwd, last }: ShownTerminal,
   served: readonly RunningConversation[],
   isShownElsewhere: (conversation: RunningConversation) => boolean,
 ): RunningConversation | undefined {
-  const isShown = (text: string | undefined) =>
-    text !== undefined && message !== null && isMessageShown(message, text)
-  const having = served.filter(({ messages }) => messages.some(isShown))
-  const written = having.filter(({ messages }) => isShown(messages.at(-1)))
-  if (name === null && written.length === 0) return undefined
   const fitting = served.filter(
     conversation =>
       isCalled(conversation, name) &&
       (conversation.folder === cwd || conversation.folder.split('/').includes(place)) &&
       !isShownElsewhere(conversation),
   )
-  // A person may look at what was said earlier, and a message may look otherwise than it was written.
-  const told = [written, having, served].find(conversations => conversations.length > 0) ?? []
-  const standing = fitting.find(({ id }) => id === last)
-  if (standing && told.includes(standing)) return standing
-  const since = standing && having.includes(standing) ? standing.lastMessageAt : 0
-  const possible = fitting.filter(
-    conversation => told.includes(conversation) && conversation.lastMessageAt >= since,
-  )
+  const possible = possibleConversations({
+    known: served,
+    fitting,
+    otherwise: served,
+    isNamed: name !== null,
+    isShown: text => message !== null && isMessageShown(message, text),
+    last: last ?? null,
+  })
   const near = possible.filter(({ folder }) => folder === cwd)
   const [found, ...others] = near.length > 0 ? near : possible
   return others.length === 0 ? found : undefined

@@ -2,6 +2,7 @@ import type { AgentProgram } from '../agent-program'
 import { isInteractiveOpencode } from './command'
 import { opencodeDatabasePath } from './files'
 import { hasCursorInOpencodeComposer, opencodePieces, readOpencodeInput } from './input'
+import { readOpencodeMessages } from './messages'
 
 export const opencode: AgentProgram = {
   dataPath: opencodeDatabasePath,
@@ -9,4 +10,5 @@ export const opencode: AgentProgram = {
   readBox: readOpencodeInput,
   hasCursorInBox: hasCursorInOpencodeComposer,
   piecesOf: opencodePieces,
+  readMessages: readOpencodeMessages,
 }

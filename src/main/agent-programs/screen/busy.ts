@@ -15,8 +15,9 @@ const CODEX_ASK_HINT = /tab to add notes|enter to submit (?:answer|all)/i
 const CLAUDE_SPINNER_ROW = /^\s*[·✢✳✶✻✽*]\s+[^\s()…][^()…]*…\s*\((?:\d|running\b|esc to interrupt\b)/
 /** What Claude Code said or did, and how it marks a turn that was stopped. */
 const CLAUDE_SAID = /^(?:[⏺●]\s|\s*⎿\s+Interrupted\b)/
-/** In a narrow terminal, the reason for another try takes the key's place, and more rows. */
-const OPENCODE_BUSY_ROW = /^\s*[■⬝]{4,}/
+const OPENCODE_BAR = /^\s*[■⬝]{4,}/
+/** Where there is little room, the reason for another try covers most of the bar and takes the place of the key. */
+const OPENCODE_COVERED_BAR = /^\s*[■⬝]/
 const AGY_CANCEL_FOOTER = /^\s*esc to cancel(?:\s{2,}|$)/
 const AGY_SPINNER_ROW = /^\s*[\u2801-\u28ff]\s+\S/
 
@@ -57,7 +58,8 @@ export function opencodeBusyRow(rows: readonly string[]): string | null {
   const filled = rows.filter(row => !isBlank(row))
   const end = opencodeComposerEnd(filled)
   const under = end < 0 ? filled.slice(-1) : filled.slice(end + 1)
-  return OPENCODE_BUSY_ROW.test(under[0] ?? '') ? under.join('\n') : null
+  const bar = end < 0 ? OPENCODE_BAR : OPENCODE_COVERED_BAR
+  return bar.test(under[0] ?? '') ? under.join('\n') : null
 }
 
 /** After a first Esc, OpenCode asks for a second one before it stops. */

@@ -58,9 +58,9 @@ export abstract class ScreenReaders {
     return this.readAgent(id, AGENT_PROGRAMS[agent].readBox, null)
   }
 
-  /** The latest message to an agent that its screen shows; null when that can't be told. */
-  message(id: string, agent: AgentKind): string | null {
-    return this.read(id, screen => AGENT_PROGRAMS[agent].readMessage?.(screen) ?? null, null)
+  /** What may be messages to an agent on its screen, the latest one last. */
+  messages(id: string, agent: AgentKind): string[] {
+    return this.readAgent(id, screen => AGENT_PROGRAMS[agent].readMessages?.(screen) ?? [], [])
   }
 
   /** As `AgentProgram.hasCursorInBox`. */

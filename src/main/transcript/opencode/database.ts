@@ -88,6 +88,9 @@ function storeOf(db: Database.Database): OpencodeStore | null {
   return { db, layout1, layout2, splitParts: layout2 && tables.has('session_part') }
 }
 
+/** One value of a row's JSON data, for a query; null in a damaged row. */
+export const valueIn = (name: string) => `iif(json_valid(data), json_extract(data, '$.${name}'), NULL)`
+
 /** The record in a JSON column; an empty one when there is none, so that a damaged row merely shows nothing. */
 export function columnRecord(value: unknown): JsonRecord {
   return (typeof value === 'string' ? parseRecord(value) : null) ?? {}

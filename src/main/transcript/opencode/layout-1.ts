@@ -1,12 +1,14 @@
 import type { Database } from 'better-sqlite3'
 import { groupBy } from '../../../shared/group-by'
 import { finish, type Steps } from '../../disk/steps'
-import { columnRecord, rowsInSteps, type WithData } from './database'
+import { columnRecord, rowsInSteps, valueIn, type WithData } from './database'
 import type { OpencodeMessage } from './message'
 import {
   type KnownMessages,
+  LATEST_PROMPTS,
   MAX_SESSION_BYTES,
   MAX_SESSION_ROWS,
+  type OpencodePrompt,
   type RowState,
   type SessionRead,
   signatureOf,
@@ -17,6 +19,7 @@ interface Counts {
   count: number
   updated: number | null
 }
+type MessageTime = Pick<OpencodePrompt, 'sentAt'> & { id: string }
 type MessageRow = WithData<{ id: string }>
 type PartRow = WithData<{ id: string; message_id: string; time_created: number }>
 
@@ -45,6 +48,22 @@ export class Layout1Session {
     const before = this.messagesBefore(messageId)
     if (before === null || before >= this.end(this.countsOf('message').count)) return null
     return finish(this.load(JSON.stringify([messageId])))[0] ?? null
+  }
+
+  latestPrompts(): OpencodePrompt[] {
+    const prompts = this.db.prepare(`
+      SELECT id, time_created AS sentAt FROM
+        (SELECT * FROM message WHERE session_id = ? ORDER BY time_created, id LIMIT ?)
+      WHERE ${valueIn('role')} = 'user' ORDER BY time_created DESC, id DESC LIMIT ${LATEST_PROMPTS}`)
+    // Pictures, which can be many megabytes, stay where they are.
+    const texts = this.db.prepare(`
+      SELECT ${valueIn('text')} FROM part
+      WHERE session_id = ? AND message_id = ? AND ${valueIn('type')} = 'text' AND ${valueIn('synthetic')} IS NOT 1
+      ORDER BY time_created, id`)
+    const latest = prompts.all(this.id, this.end(this.countsOf('message').count)) as MessageTime[]
+    return latest
+      .reverse()
+      .map(({ id, sentAt }) => ({ sentAt, text: texts.pluck().all(this.id, id).join('\n') }))
   }
 
   private messages(known: KnownMessages): Steps<ShownMessage[]> {

@@ -1,12 +1,14 @@
 import { groupBy } from '../../../shared/group-by'
 import { finish, type Steps } from '../../disk/steps'
-import { columnRecord, type OpencodeStore, rowsInSteps, type WithData } from './database'
+import { columnRecord, type OpencodeStore, rowsInSteps, valueIn, type WithData } from './database'
 import { adaptOpencodeV2Message } from './layout-2-message'
 import type { OpencodeMessage } from './message'
 import {
   type KnownMessages,
+  LATEST_PROMPTS,
   MAX_SESSION_BYTES,
   MAX_SESSION_ROWS,
+  type OpencodePrompt,
   type RowState,
   type SessionRead,
   signatureOf,
@@ -51,6 +53,14 @@ export class Layout2Session {
   message(messageId: string): OpencodeMessage | null {
     const [message] = this.messageRows(this.boundary()).filter(row => row.message_id === messageId)
     return message ? finish(this.load(JSON.stringify([messageId])))[0]! : null
+  }
+
+  latestPrompts(): OpencodePrompt[] {
+    const latest = this.db.prepare(`
+      SELECT time_created AS sentAt, coalesce(${valueIn('text')}, '') AS text FROM session_message
+      WHERE session_id = @id AND type = 'user' AND (@boundary IS NULL OR seq < @boundary)
+      ORDER BY seq DESC LIMIT ${LATEST_PROMPTS}`)
+    return (latest.all({ id: this.id, boundary: this.boundary() }) as OpencodePrompt[]).reverse()
   }
 
   private messages(boundary: number | null, known: KnownMessages): Steps<ShownMessage[]> {

@@ -17,6 +17,15 @@ export const MAX_SESSION_ROWS = 10_000
 /** The JSON data of one session. */
 export const MAX_SESSION_BYTES = 64 * 1024 * 1024
 
+/** What a person wrote, without what came with it. */
+export interface OpencodePrompt {
+  text: string
+  /** In milliseconds since the epoch. */
+  sentAt: number
+}
+
+export const LATEST_PROMPTS = 20
+
 /** Names a state of a session: two reads with equal signatures would give the same messages. */
 export function signatureOf(layout: 1 | 2, ...counts: readonly (number | null)[]): string {
   return [layout, ...counts].map(String).join(':')

@@ -5,7 +5,15 @@ import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { finish } from '../../disk/steps'
 import { OpencodeReading } from './reading'
-import { hasSession, image, readSession, sessionsIn, sessionsTitled, toolOutput } from './store'
+import {
+  hasSession,
+  image,
+  latestPrompts,
+  readSession,
+  sessionsIn,
+  sessionsTitled,
+  toolOutput,
+} from './store'
 import { opencodeTurns } from './turns'
 
 const LAYOUT_1 = `
@@ -86,6 +94,12 @@ test('layout 1: a session is read in order while OpenCode writes it', () => {
   expect(texts('ses_1')).toEqual(['zero', 'one', '2'])
   const revertTo = (id: string) =>
     writer.prepare('UPDATE session SET revert = ?').run(`{"messageID":"${id}"}`)
+  expect(latestPrompts(path, 'ses_1')).toEqual([
+    { text: 'zero', sentAt: 4 },
+    { text: 'one', sentAt: 5 },
+  ])
+  revertTo('msg_a')
+  expect(latestPrompts(path, 'ses_1')).toEqual([{ text: 'zero', sentAt: 4 }])
   revertTo('msg_b')
   expect(signature('ses_1')).not.toBe(known)
   expect(texts('ses_1')).toEqual(['zero', 'one'])
@@ -181,7 +195,9 @@ test.each([
 
   const known = signature('ses_2')
   expect(readSession(path, 'ses_2', known).kind).toBe('unchanged')
+  expect(latestPrompts(path, 'ses_2').map(({ text }) => text)).toEqual(['Look', 'More'])
   writer.exec(`UPDATE session_v2 SET revert = '{"messageID":"msg_2"}'`)
+  expect(latestPrompts(path, 'ses_2')).toEqual([{ text: 'Look', sentAt: 99 }])
   expect(signature('ses_2')).not.toBe(known)
   expect(texts('ses_2')).toEqual(['image,Look'])
   expect(toolOutput(path, 'ses_2', 'msg_2:1')).toBeNull()
@@ -222,6 +238,7 @@ test('a store with both layouts answers each session once, the newer layout firs
   ])
   expect(sessionsIn(path, ['/a'], ids.slice(1))).toEqual([])
   expect(sessionsIn(path, [], ids)).toEqual([])
+  expect(sessionsIn(path, ['/a', '/b'], 4).map(({ id }) => id)).toEqual(['ses_both'])
 })
 
 test.each([

@@ -4,7 +4,7 @@ import { type OpencodeStore, withStore, withStoreInSteps } from './database'
 import { Layout1Session } from './layout-1'
 import { Layout2Session } from './layout-2'
 import { type InlinePicture, type OpencodeMessage, opencodeImages, opencodeToolText } from './message'
-import { KnownMessages, type SessionRead } from './session-read'
+import { KnownMessages, type OpencodePrompt, type SessionRead } from './session-read'
 import { type FoundSession, sessionRows, sessionVersion } from './sessions'
 import { storeStamp } from './store-files'
 import { opencodeTerminalTitle, opencodeTitleStart } from './titles'
@@ -99,24 +99,33 @@ export function sessionsTitled(path: string | null, terminalTitle: string): stri
   })
 }
 
-/** The sessions among `ids` that were started by a person in one of the folders, newest first. */
+/** The sessions that a person started in one of the folders, newest first: those among `ids`, or changed since a time. */
 export function sessionsIn(
   path: string | null,
   folders: readonly string[],
-  ids: readonly string[],
+  which: readonly string[] | number,
 ): FoundSession[] {
-  if (folders.length === 0 || ids.length === 0) return []
+  const [ids, since] = typeof which === 'number' ? [null, which] : [which, 0]
+  if (folders.length === 0 || ids?.length === 0) return []
   return withStore(path, [], store => {
     const rows = store.db
       .prepare(`
         SELECT id, title, time_updated AS updated FROM ${sessionRows(store)}
         WHERE parent_id IS NULL
           AND directory IN (SELECT value FROM json_each(@folders))
-          AND id IN (SELECT value FROM json_each(@ids))
+          AND (@ids IS NULL OR id IN (SELECT value FROM json_each(@ids)))
+          AND (@since = 0 OR time_updated >= @since)
         ORDER BY time_updated DESC`)
-      .all({ folders: JSON.stringify(folders), ids: JSON.stringify(ids) }) as (FoundSession & {
-      title: unknown
-    })[]
+      .all({
+        folders: JSON.stringify(folders),
+        ids: ids && JSON.stringify(ids),
+        since,
+      }) as (FoundSession & { title: unknown })[]
     return rows.map(row => ({ ...row, title: typeof row.title === 'string' ? row.title : '' }))
   })
+}
+
+/** The latest messages of a session's person, the last one last. */
+export function latestPrompts(path: string | null, id: string): OpencodePrompt[] {
+  return withStore(path, [], store => sessionIn(store, id)?.latestPrompts() ?? [])
 }

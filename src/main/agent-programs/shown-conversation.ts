@@ -1,0 +1,50 @@
+/** A conversation that some terminal may show. */
+export interface KnownConversation {
+  id: string
+  /** The person's, the latest one last. */
+  messages: readonly string[]
+  lastMessageAt: number
+}
+
+interface OneTerminal<Conversation> {
+  known: readonly Conversation[]
+  /** Those of them that this terminal can show by its title and folder. */
+  fitting: readonly Conversation[]
+  /** Those that it may show when its screen has no message of any. */
+  otherwise: readonly Conversation[]
+  /** Its title names the conversation. */
+  isNamed: boolean
+  isShown(message: string): boolean
+  /** The conversation that stood there before. */
+  last: string | null
+}
+
+/**
+ * The conversations that a terminal can show. Many have the same name, as with like tasks: then the last message on its screen
+ * tells. What stood there before gives way only to one that was written to later, or for a message that it doesn't have.
+ */
+export function possibleConversations<Conversation extends KnownConversation>({
+  known,
+  fitting,
+  otherwise,
+  isNamed,
+  isShown,
+  last,
+}: OneTerminal<Conversation>): readonly Conversation[] {
+  const having = known.filter(({ messages }) => messages.some(isShown))
+  const written = having.filter(({ messages }) => messages.slice(-1).some(isShown))
+  if (!isNamed && written.length === 0) return []
+  // A person may look at what was said earlier, and a message may look otherwise than it was written.
+  const told = [written, having].find(conversations => conversations.length > 0) ?? otherwise
+  const standing = fitting.find(({ id }) => id === last)
+  if (standing && told.includes(standing)) return [standing]
+  const since = standing && having.includes(standing) ? standing.lastMessageAt : 0
+  return fitting.filter(conversation => told.includes(conversation) && conversation.lastMessageAt >= since)
+}
+
+/** Whether a text on the screen is this message. Long lines are wrapped there, and "…" stands for what is cut off. */
+export function isMessageShown(shown: string, message: string): boolean {
+  const [seen, said] = [shown, message].map(text => text.replace(/\s+/g, '')) as [string, string]
+  if (seen.startsWith('…') && said.endsWith(seen.slice(1))) return true
+  return seen === said || (seen.endsWith('…') && said.startsWith(seen.slice(0, -1)))
+}
