@@ -205,6 +205,19 @@ test('who has pressed something in the conversation and then writes, writes a me
   await page.waitForSelector('[data-turn] button:focus')
   await page.keyboard.type('?')
   expect(await box()).toBe('Why?')
+  // As after a look at a file.
+  await page.focus('[data-turn] :is(a, [role="button"])')
+  await page.keyboard.type('!')
+  expect(await box()).toBe('Why?!')
+
+  await show('question')
+  await page.keyboard.type('And')
+  const options = await page.$$('[aria-label="The agent\'s question"] [role="checkbox"]')
+  await options[0]!.click()
+  await page.evaluate(() => conversation.change({ prompt: null }))
+  await page.waitForFunction(() => document.activeElement === document.body)
+  await page.keyboard.type('more')
+  expect(await box()).toBe('Andmore')
 })
 
 test('Escape stops the agent also after the text was pressed, unless words are selected', async () => {

@@ -138,7 +138,7 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
       )
       await (place as ElementHandle<HTMLElement>).click()
     }
-    await page.focus('textarea[aria-label="Comment"]')
+    // Whoever has picked lines writes about them, and each space is one.
     await page.keyboard.type(text)
     // What is written outlives the review.
     await page.keyboard.press('Escape')
@@ -152,6 +152,17 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   expect(JSON.parse(readFileSync(inHome('one', 'heard'), 'utf8'))).toBe(
     `prices:3 를 봐줘\n\n     3 |-line 3\n     3 |+in cents\n\nWhy?\n\n${ODD}:9 를 봐줘\n\n     9 |+rounded\n\nTest it.`,
   )
+
+  // To a chat, it comes as what its person is writing.
+  await press('Chat')
+  await page.waitForFunction(() => document.activeElement?.matches('.chat-view textarea'))
+  await comment('prices', ['in cents'], 'Use a type')
+  await page.waitForFunction(() => document.activeElement?.matches('.chat-view textarea'))
+  const draft = await page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value)
+  expect(draft).toContain('+in cents\n\nUse a type')
+  await page.keyboard.press('Enter')
+  await app.until(() => readFileSync(inHome('one', 'heard'), 'utf8').includes('Use a type'), 'the draft')
+  await press('Terminal')
 
   await press('Review Diff')
   await shows('rounded')

@@ -2,9 +2,11 @@ import { Send } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { errorWords } from '../../../../shared/text/error-words'
+import { appendDraft } from '../../chat/composer/drafts'
 import { readModel } from '../../model/model'
 import { onScreenSessionIds, viewedSessionId } from '../../model/on-screen'
 import { chooseSession } from '../../model/select-session'
+import { focusSessionInput, showsChat } from '../../model/session-view/input-focus'
 import { SessionIcon } from '../../session-parts/marks/session-icon'
 import { Button } from '../../ui/button'
 import { useDraftText } from '../../ui/drafts'
@@ -36,12 +38,17 @@ export function CommentBox({ workspace }: { workspace: Workspace }) {
     if (!canSend) return
     setIsSending(true)
     const lines = pickedLines(useReview.getState().fileDiff?.hunks ?? [], picks)
+    const prompt = buildReviewPrompt(path, lines, comment.trim())
     try {
-      const answer = await window.api.typeReview(target.id, buildReviewPrompt(path, lines, comment.trim()))
-      if (!answer.success) throw new Error(answer.error || 'Failed to send to terminal')
+      // The chat would lie over it in the terminal, and refuse the next message because of it.
+      if (showsChat(target.id)) appendDraft(target.id, prompt)
+      else {
+        const answer = await window.api.typeReview(target.id, prompt)
+        if (!answer.success) throw new Error(answer.error || 'Failed to send to terminal')
+      }
       write('')
       closeReview()
-      tellWhere(workspace, target)
+      showWhere(workspace, target)
     } catch (error) {
       showProblem(errorWords(error))
       setIsSending(false)
@@ -112,9 +119,12 @@ function firstTarget({ sessions }: Workspace): string | undefined {
   return (sessions.find(({ id }) => id === viewedId) ?? sessions[0])?.id
 }
 
-/** Nothing was sent yet, which only who sees the session knows. */
-function tellWhere(workspace: Workspace, { id, name }: Workspace['sessions'][number]): void {
-  if (onScreenSessionIds(readModel()).includes(id)) return
+/** Nothing was sent yet. Who sees the session can do that at once, and the others are told. */
+function showWhere(workspace: Workspace, { id, name }: Workspace['sessions'][number]): void {
+  if (onScreenSessionIds(readModel()).includes(id)) {
+    focusSessionInput(id)
+    return
+  }
   showToast({
     tone: 'done',
     text: `The comment waits in “${name}” until you send it there.`,

@@ -1,6 +1,8 @@
 import { GitCompare, RefreshCw, X } from 'lucide-react'
+import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { findWorkspace } from '../../../../shared/records/lists'
 import type { Workspace } from '../../../../shared/records/workspaces'
+import { writesText } from '../../chat/composer/keys'
 import { useWindow } from '../../model/model'
 import { IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
@@ -25,13 +27,24 @@ export function ReviewDialog() {
       onDismiss={closeReview}
     >
       <Head {...workspace} />
-      <div className={styles.body}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only hands keys on */}
+      <div className={styles.body} onKeyDown={writeComment}>
         <FileList />
         <DiffView />
         <CommentBox key={workspace.id} workspace={workspace} />
       </div>
     </Dialog>
   )
+}
+
+/** Whoever has picked lines and writes, writes the comment. */
+function writeComment(event: ReactKeyboardEvent<HTMLElement>): void {
+  const { target, currentTarget } = event
+  const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement
+  // An open menu bubbles its keys to here, too.
+  const isHere = target instanceof Element && currentTarget.contains(target)
+  if (isHere && !isField && !event.defaultPrevented && writesText(event))
+    currentTarget.querySelector('textarea')?.focus()
 }
 
 /** Whoever writes a comment may press Escape for something else. */
