@@ -1,5 +1,7 @@
 import { isAgyCancelFooter, isCodexAskHint } from './busy'
+import { endsInKeyHints } from './key-hints'
 import { openPanel, panelAsks, panelQuestion } from './panel'
+import { agentQuestion, panelTitle, ruledDialog } from './ruled-dialog'
 import { collapseSpaces, isBlank } from './text'
 
 /** Dialogs stand at the bottom of the screen: only so many non-blank rows are looked at. */
@@ -8,21 +10,23 @@ const REGION_ROWS = 15
 const QUESTION_LINE_MAX = 160
 
 const AWAITING_INPUT_PATTERNS = [
-  /Enter to confirm/i,
-  /Esc to cancel/i,
-  /trust this folder/i,
+  // A narrow terminal breaks these rows.
+  /Enter\s+to\s+confirm/i,
+  /Esc\s+to\s+cancel/i,
+  /trust\s+this\s+folder/i,
   /Do you trust the contents of this directory/i,
   /Press enter to continue/i,
-  /Do you want to (?:proceed|make|create|allow|run)/i,
+  /Do\s+you\s+want\s+to\s+(?:proceed|make|create|allow|run)/i,
   /No, and tell Claude what to do differently/,
-  /Would you like to (?:run|make|apply)/i,
+  /Would you like to (?:run|make|apply|proceed)/i,
+  /Ready to submit your answers\?/,
   /\bYes, proceed\b/i,
   // Antigravity's question, permission prompt and folder-trust question
   /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
 ]
 
 /** The last row while something else than the input box has the keys. */
-const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|cancel|exit)\b(?! shell mode)/i
+const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|clear|cancel|exit)\b(?! shell mode)/i
 /** The row above it, where there are too many keys for one. */
 const MANY_KEYS = /\S(?: · |\s{2,})\S.*(?: · |\s{2,})\S/
 const BOX_BORDER = /[│┃╭╮╰╯─━┌┐└┘]/g
@@ -33,11 +37,14 @@ const FRAME_WIDTH = 4
 
 /** The rows at the bottom of the screen in which a dialog is looked for. */
 export function questionRegion(rows: readonly string[]): readonly string[] {
+  const filled = (ruledDialog(rows) ?? []).filter(row => !isBlank(row))
+  if (endsInKeyHints(filled)) return filled
   return openPanel(rows) ?? rows.filter(row => !isBlank(row)).slice(-REGION_ROWS)
 }
 
 /** Whether the region shows a dialog that waits for an answer. */
 export function showsQuestion(region: readonly string[]): boolean {
+  if (ruledDialog(region) === region && endsInKeyHints(region)) return true
   const panel = openPanel(region)
   if (panel) return panelAsks(panel)
   const rows = region.filter(row => !isAgyCancelFooter(row))
@@ -51,19 +58,25 @@ function lastKeys(rows: readonly string[]): string {
   return MANY_KEYS.test(above.trim()) ? `${above.trim()} ${last.trim()}` : last
 }
 
-/** The one line that says best what a dialog asks. */
-export function questionLine(region: readonly string[]): string {
+/** The one line that says best what the dialog in these rows asks. */
+export function questionIn(rows: readonly string[]): string {
+  const dialog = ruledDialog(rows)
+  const said = dialog && (panelTitle(dialog) ?? agentQuestion(dialog))
+  return cutLine(said || questionLine(questionRegion(dialog ?? rows)))
+}
+
+function questionLine(region: readonly string[]): string {
   const panel = openPanel(region)
-  if (panel) return cutLine(panelQuestion(panel))
+  if (panel) return panelQuestion(panel)
   const lines = region.map(row => collapseSpaces(row.replace(BOX_BORDER, ' ')))
-  const firstOption = lines.findIndex(line => FIRST_OPTION.test(line))
+  const firstOption = lines.findLastIndex(line => FIRST_OPTION.test(line))
   const above = firstOption < 0 ? lines : lines.slice(0, firstOption)
 
   const end = above.findLastIndex(line => QUESTION_END.test(line))
   const asked = end < 0 ? undefined : above.slice(startOfSentence(region, lines, end), end + 1).join(' ')
   const matched = lines.find((line, index) => !isAgyCancelFooter(region[index]!) && hasDialogWords(line))
   const heading = firstOption > 0 ? above.findLast(line => line !== '') : undefined
-  return cutLine(asked ?? matched ?? heading ?? lines.at(-1) ?? '')
+  return asked ?? matched ?? heading ?? lines.at(-1) ?? ''
 }
 
 /** The first row of a sentence that the agent wrapped: its rows are full, and the next ones begin within it. */

@@ -1,6 +1,6 @@
 import { isBusyRow, screenShowsBusy } from './busy'
 import { linesUnderInputBox } from './input-box'
-import { questionLine, questionRegion, showsQuestion } from './question'
+import { questionIn, questionRegion, showsQuestion } from './question'
 
 /** What an agent is doing, as strictly as its screen tells. */
 export interface ScreenStatus {
@@ -19,7 +19,7 @@ export function readScreenStatus(rows: readonly string[]): ScreenStatus {
   if (screenShowsBusy(rows) && !asksUnderSpinner(rows)) return { busy: true, question: null }
   const underBox = linesUnderInputBox(rows)
   const region = questionRegion(underBox)
-  if (showsQuestion(region)) return { busy: false, question: questionLine(region) }
+  if (showsQuestion(region)) return { busy: false, question: questionIn(underBox) }
   return { busy: false, question: null, ...(underBox !== rows && { isAtRest: true }) }
 }
 

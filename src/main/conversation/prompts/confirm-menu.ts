@@ -66,14 +66,14 @@ function readPanel(above: readonly string[]): Pick<ConfirmMenu, 'question' | 'co
     .slice(top + 1)
     .map(collapseSpaces)
     .filter(row => row !== '')
-  const sentence = QUESTION_SENTENCE.exec(rows.join(' '))
-  if (!sentence) return { question: rows[0]?.replace(/:$/, '') ?? '', context: [] }
-  const question = sentence[1]!.trim()
-  const begin = sentence.index + sentence[0].indexOf(question)
-  let length = 0
-  const before = rows.filter(row => {
-    length += row.length + 1
-    return length <= begin
-  })
-  return { question, context: before.slice(0, CONTEXT_MAX_LINES) }
+  const end = rows.findLastIndex(row => ENDS_ASKING.test(row))
+  if (end < 0)
+    return { question: rows[0]?.replace(/:$/, '') ?? '', context: rows.slice(1, 1 + CONTEXT_MAX_LINES) }
+  // A question that was broken goes on in small letters.
+  let start = end
+  while (start > 0 && /^\p{Ll}/u.test(rows[start]!)) start--
+  const asked = rows.slice(start, end + 1).join(' ')
+  const question = (QUESTION_SENTENCE.exec(asked)?.[1] ?? asked).trim()
+  const context = [...rows.slice(0, start), ...rows.slice(end + 1)]
+  return { question, context: context.slice(0, CONTEXT_MAX_LINES) }
 }

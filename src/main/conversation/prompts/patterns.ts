@@ -1,10 +1,11 @@
 /** How Claude Code and Codex word and draw their dialogs. Rows are tested trimmed unless it says otherwise. */
 
+/** For whole screens, on which a narrow terminal breaks the rows. */
 export const MENU_MARKERS = new RegExp(
   [
     'Enter to confirm',
     'Enter to select',
-    'Esc to cancel',
+    'Esc to (?:cancel|close|go back|clear)',
     'trust this folder',
     'Do you trust the contents of this directory',
     'Press enter to continue',
@@ -13,11 +14,13 @@ export const MENU_MARKERS = new RegExp(
     'Ready to submit your answers\\?',
     'tab to add notes',
     'written up a plan',
-  ].join('|'),
+  ]
+    .join('|')
+    .replaceAll(' ', '\\s+'),
   'i',
 )
 export const FOOTER =
-  /Enter to confirm|Enter to select|Esc to cancel|to navigate|Tab to amend|Press enter to continue|tab to add notes/i
+  /Enter to confirm|Enter to select|Esc to cancel|to navigate|Tab to amend|Press enter to continue|tab to add notes|ctrl[+-]g to edit/i
 export const ENTER_TO_CONFIRM = /Enter to confirm/i
 
 /** Glyph, number, label. */
@@ -26,7 +29,7 @@ export const HIGHLIGHTED = /^[❯›>]\s*/
 export const CHECKBOX = /^(?:\[[ x✔✓]\]|[☐☑☒◯◉●○])\s/i
 /** Mark, label. */
 export const CHECKBOX_LABEL = /^\[([ xX✔✓])\]\s+(\S.*)$/
-export const CUSTOM_OPTION = /^Type something\.?$/i
+export const CUSTOM_OPTION = /^Type something(?: else)?\.?$/i
 /** Glyph, label. */
 export const SUBMIT_ROW = /^([❯›>])?\s*(Next|Submit)$/
 
@@ -35,18 +38,9 @@ export const DIVIDER = /^[\s╭╮╰╯├┤┬┴┼─━═╌▔]+$/
 export const TRAILING_RULE = /^[─━╌]{8,}/
 export const BOX_BORDER = /[│┃╭╮╰╯┌┐└┘]/g
 
-/** Key hints, and nothing else. */
-const KEY = [
-  'enter|esc|escape|tab|space|shift\\+tab|tab/arrow keys',
-  'ctrl\\+\\S+(?:\\s+ctrl\\+\\S+)?(?:\\s+twice)?',
-  '[↑↓←→]+(?:/[↑↓←→]+)?',
-  '[a-z]',
-].join('|')
-export const HINT_PART = new RegExp(`^(?:press\\s+)?(?:${KEY})\\s+to\\s+[a-z][a-z +/-]*$`, 'i')
+/** Says how much of a dialog is above the screen. */
+export const MORE_ABOVE = /^↑ \d+ more lines?$/
 
-/** The tabs of a question in several steps. */
-export const TAB_BAR = /^←\s+[☐☒☑✔]/
-export const QUESTION_HEADER = /^[☐☒☑✔]\s+\S/
 export const ENDS_ASKING = /[?？]$/
 
 export const REVIEW_QUESTION = /^Ready to submit your answers\?$/i
@@ -57,10 +51,11 @@ export const REVIEW_SUBMIT_ROW = /^\s*[❯›>]?\s*1\.\s+Submit answers\s*$/m
 export const REVIEW_OPTIONS = ['Submit answers', 'Cancel']
 
 export const PLAN_QUESTION = /written up a plan and is ready to execute/i
+export const SHORT_PLAN_QUESTION = /^Would you like to proceed\?$/i
 /** The row on which it begins, however it wraps. */
-export const PLAN_QUESTION_START = /^Claude has written/i
-export const PLAN_CUSTOM = /^Tell Claude what to change$/i
-export const PLAN_FOOTER = /ctrl\+g to edit|Esc to/i
+export const PLAN_QUESTION_START = /^(?:Claude has written|Would you like to proceed\?)/i
+export const PLAN_CUSTOM = /^(?:Type here to )?tell Claude what to change$/i
+export const PLAN_FOOTER = /ctrl[+-]g to edit|Esc to/i
 export const PLAN_HEADING = /^Ready to code\?$/i
 export const PLAN_INTRODUCTION = /^Here is Claude's plan:?$/i
 

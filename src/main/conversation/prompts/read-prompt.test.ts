@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
+import type { ToolPart } from '../../../shared/conversation/turns'
 import { readPrompt, readWholePlan } from './read-prompt'
 import { cardSummary } from './test-cards'
+import { withWholeCall } from './whole-call'
 
 const RULE = '─'.repeat(60)
+const THIN = '╌'.repeat(60)
+const PANEL = '▔'.repeat(60)
 const HINTS = 'Enter to select · ↑/↓ to navigate · Esc to cancel'
 
 const read = (screen: string) => cardSummary(readPrompt(screen.split('\n'), 'claude'))
@@ -100,6 +104,79 @@ test.each([
       answerable: true,
     },
   ],
+  [
+    'a long command, all of it',
+    `● Shall I?\n${RULE}\n Bash command\n Builds it\n\n${THIN}\n │ for part in a b\n │ do\n │   build $part\n │ done\n${'│ true\n'.repeat(30)}${THIN}\n\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n tab to amend · esc to cancel`,
+    {
+      kind: 'permission',
+      context: [
+        'Bash command',
+        'Builds it',
+        '  for part in a b',
+        '  do',
+        '    build $part',
+        '  done',
+        ...Array(30).fill(' true'),
+      ],
+      answerable: true,
+    },
+  ],
+  [
+    'a command whose beginning is above the screen',
+    ` │ build b\n │ build c\n${THIN}\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n ↑ 28 more lines\n tab to amend · esc to cancel`,
+    { kind: 'permission', context: ['…', 'build b', 'build c'], answerable: true },
+  ],
+  [
+    'a question without a question mark, below one that was said before',
+    `● Shall I go on?\n${RULE}\n  Ask · Pages\n\n  Tick the pages.\n  ❯ 1. [ ] Start\n           The first page\n    2. [ ] Cart\n    3. [ ] Type something else\n       Submit\n\n  ↑/↓ to navigate · space to toggle · esc to cancel`,
+    {
+      kind: 'question',
+      question: 'Tick the pages.',
+      context: ['Pages'],
+      options: ['*[ ]Start (The first page)', '[ ]Cart', '[ ]Type something else+'],
+      answerable: true,
+    },
+  ],
+  [
+    'an own answer that is typed with vim’s keys',
+    `${RULE}\n  Ask · Colour\n  Which one?\n    1. Blue\n  ❯ 2. Type something else\n  -- INSERT -- · ↑/↓ to navigate · enter to submit · ctrl+g to edit in Vim`,
+    { question: 'Which one?', options: ['Blue', '*Type something else+'], answerable: true },
+  ],
+  [
+    'the last page of several questions',
+    `● Shall I go on?\n${RULE}\n  Ask  Colour ✔   Pages ✔   Submit\n\n  Colour:  Blue\n  Pages:   Start\n\n  ❯ 1. Submit answers\n    2. Cancel\n\n  enter to select · esc to cancel`,
+    {
+      kind: 'review',
+      question: 'Ready to submit your answers?',
+      context: ['Colour: Blue', 'Pages: Start'],
+      answerable: true,
+    },
+  ],
+  [
+    'one page of a plan in a narrow terminal',
+    `● A plan.\n${PANEL}\n   Ready to code?\n   Here is Claude's plan:\n\n  ${THIN}\n   Mend the area\n   Test it          ↓\n  ${RULE}\n   Would you like to proceed?\n\n   ❯ 1. Yes\n     2. Tell Claude what to change\n        shift+tab to approve with this\n        feedback\n\n   ctrl+g to edit in Vim · …/a.md · esc\n   to cancel`,
+    {
+      kind: 'plan',
+      context: ['Mend the area', 'Test it', '…'],
+      options: ['*Yes', 'Tell Claude what to change+ (shift+tab to approve with this feedback)'],
+      answerable: true,
+    },
+  ],
+  [
+    'the folder to trust',
+    `${RULE}\n Trust this folder?\n\n /code/shop\n\n Files here can run code.\n\n ❯ No, exit\n   Yes, I trust this folder\n\n enter to confirm · esc to cancel`,
+    {
+      kind: 'trust',
+      question: 'Trust this folder?',
+      context: ['/code/shop', 'Files here can run code.'],
+      options: ['*No, exit', 'Yes, I trust this folder'],
+    },
+  ],
+  [
+    'what a command has opened',
+    `❯ /config\n${PANEL}\n  Settings  Status   Config   Usage\n\n  Theme    dark\n\n  ↓ to navigate · esc to go back`,
+    { kind: 'menu', question: 'Settings', context: [], options: [], answerable: false },
+  ],
   ['nothing asked', `⏺ Done\n${RULE}\n❯ \n${RULE}\n  ? for shortcuts`, null],
 ])('reads %s', (_, screen, card) => {
   const found = read(screen)
@@ -123,6 +200,40 @@ test('a long plan is read whole from the history, and not at all when its beginn
   expect(readWholePlan(history)).toEqual(steps)
   expect(readWholePlan(history.slice(-40))).toBeNull()
   expect(readWholePlan([...plan(['An earlier one']), ...plan(steps).slice(1)])).toBeNull()
+})
+
+test('a question about a call that is too long for the screen shows all of it', () => {
+  const steps = Array.from({ length: 50 }, (_, step) => `build part-${step}`)
+  const call = (name: string, input: object): ToolPart => ({
+    kind: 'tool',
+    name,
+    summary: '',
+    input: JSON.stringify(input),
+    output: '',
+    state: 'pending',
+  })
+  const asked = (rows: string[], ...parts: ToolPart[]) => {
+    const question = ['', ' Do you want to proceed?', ' ❯ 1. Yes', '   2. No', ' esc to cancel']
+    const prompt = readPrompt([...rows, ...question], 'claude')!
+    return withWholeCall(prompt, [{ role: 'assistant', ts: null, parts }]).context
+  }
+  const run = call('Bash', { command: steps.join('\n'), description: 'Builds it' })
+  const shown = steps.slice(-20).map(step => ` │ ${step}`)
+  expect(asked(shown, call('Read', { path: 'a' }), run)).toEqual(['Bash', 'Builds it', ...steps])
+  // A subagent asks, whose records are elsewhere.
+  expect(asked([' │ remove it'], run)).toEqual(['…', 'remove it'])
+  expect(asked(shown, run, run)[0]).toBe('…')
+
+  const tool = call('mcp__lists__add', { items: ['one', 'two'], project: 'x' })
+  expect(asked(['   │   "two"', '   │ ]', ' project: "x"'], tool)).toEqual([
+    'mcp__lists__add',
+    'items:',
+    '[',
+    '  "one",',
+    '  "two"',
+    ']',
+    'project: x',
+  ])
 })
 
 test('a card is another one when its highlight moves, not when a box is ticked', () => {

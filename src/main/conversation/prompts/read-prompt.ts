@@ -2,6 +2,15 @@ import type { AgentThatCan } from '../../../shared/agents'
 import type { AgentPrompt, PromptOption, PromptStep } from '../../../shared/conversation/agent-prompt'
 import { isBusyRow } from '../../agent-programs/screen/busy'
 import { INPUT_BOX_RULE, linesUnderInputBox } from '../../agent-programs/screen/input-box'
+import { endsInKeyHints } from '../../agent-programs/screen/key-hints'
+import {
+  agentQuestion,
+  panelTitle,
+  QUESTION_HEADER,
+  ruledDialog,
+  TAB_BAR,
+} from '../../agent-programs/screen/ruled-dialog'
+import { collapseSpaces } from '../../agent-programs/screen/text'
 import { type ConfirmMenu, readConfirmMenu } from './confirm-menu'
 import { readMcpConfirm } from './mcp-confirm'
 import {
@@ -22,20 +31,20 @@ import {
   ENTER_TO_CONFIRM,
   FOOTER,
   MENU_MARKERS,
+  MORE_ABOVE,
   PLAN_CUSTOM,
   PLAN_FOOTER,
   PLAN_HEADING,
   PLAN_INTRODUCTION,
   PLAN_QUESTION,
   PLAN_QUESTION_START,
-  QUESTION_HEADER,
   REVIEW_HEADING,
   REVIEW_HEADING_ROW,
   REVIEW_OPTIONS,
   REVIEW_QUESTION,
   REVIEW_SUBMIT_ROW,
   SEPARATOR,
-  TAB_BAR,
+  SHORT_PLAN_QUESTION,
 } from './patterns'
 import {
   CONTEXT_MAX_LINES,
@@ -49,7 +58,14 @@ import {
 import { sign } from './signature'
 
 const REVIEW_MAX_LINES = 12
+/** "Colour:  Blue" */
+const SHORT_ANSWER = /^(\S[^:]*:\s{2,}\S.*)$/
 const PLAN_MAX_LINES = 40
+const PAGE_END = /\s+↓$/
+const CONTEXT_MAX_ROWS = 2000
+/** Stands in place of what is above the screen. */
+export const CUT_OFF = '…'
+const IS_NO_EXPLANATION = [SEPARATOR, TAB_BAR, /^Tip:/, /^\(ctrl\+\S+ to [a-z ]+\)$/]
 /** So many rows a question may take. */
 const QUESTION_WRAP_ROWS = 4
 /** What ends the explanation above a question: a rule, or something that was said before. */
@@ -76,15 +92,17 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
   const underBox = linesUnderInputBox(screen)
   if (underBox !== screen && screen.some(isBusyRow)) return null
   const { rows, preview } = withoutPreview(underBox)
-  const region = rows
-    .map(cleanRow)
-    .filter(row => row !== '')
-    .slice(-MENU_REGION_LINES)
+  const dialog = agent === 'claude' ? ruledDialog(rows) : null
+  const filled = (dialog ?? rows).map(cleanRow).filter(row => row !== '')
+  const isCut = filled.some(row => MORE_ABOVE.test(row.trim()))
+  const region = (dialog || isCut ? filled : filled.slice(-MENU_REGION_LINES)).filter(
+    row => !MORE_ABOVE.test(row.trim()),
+  )
   const mcp = agent === 'claude' ? readMcpConfirm(region) : null
   if (mcp) return mcp
 
   const text = region.join('\n')
-  const isMarked = MENU_MARKERS.test(text)
+  const isMarked = MENU_MARKERS.test(text) || (dialog !== null && agentQuestion(dialog) !== null)
   if (!isMarked && !(REVIEW_HEADING_ROW.test(text) && REVIEW_SUBMIT_ROW.test(text))) return null
 
   const scan = scanOptions(region)
@@ -96,24 +114,33 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
   if (menu === 'unsure') return null
 
   const above = scan.firstRow < 0 ? region : region.slice(0, scan.firstRow)
-  const question = findQuestion(above, scan, agent, menu)
+  const title = dialog && panelTitle(dialog)
+  const question =
+    title === null
+      ? findQuestion(above, scan, agent, menu)
+      : { text: title, firstRow: 1, lastRow: 1, reviewHeading: -1, isCodexApproval: false }
   if (!isMarked && question.reviewHeading < 0) return null
   if (question.text === '' && question.lastRow < 0 && !menu) {
     question.text = region.find(row => MENU_MARKERS.test(row))?.trim() ?? ''
   }
 
   const isReview = !menu && REVIEW_QUESTION.test(question.text)
-  const isPlan = !menu && agent === 'claude' && PLAN_QUESTION.test(question.text)
   const options = menu?.options ?? scan.options
+  const isPlan =
+    !menu &&
+    agent === 'claude' &&
+    (PLAN_QUESTION.test(question.text) ||
+      (SHORT_PLAN_QUESTION.test(question.text) && options.some(({ label }) => PLAN_CUSTOM.test(label))))
   if (isPlan) for (const option of options) if (PLAN_CUSTOM.test(option.label)) option.custom = true
 
   const tail = scan.options.length === 0 ? [] : below
   if (isReview && !endsReview(region, scan, tail)) return null
   if (isPlan && tail.length > 0 && !(tail.length <= 3 && PLAN_FOOTER.test(tail[0]!))) return null
-  if (agent === 'claude' && !menuIsLast(region, scan.lastRow, menu !== null)) return null
+  const isLast = title === null ? menuIsLast(region, scan.lastRow, menu !== null) : endsInKeyHints(region)
+  if (agent === 'claude' && !isLast) return null
 
   const progressRow = isCodexQuestion ? above.findLastIndex(row => CODEX_ASK_PROGRESS.test(row.trim())) : -1
-  const edge = findEdge(above, question.firstRow)
+  const edge = dialog ? 0 : findEdge(above, question.firstRow)
   const begins = [question.firstRow, scan.firstRow, progressRow].filter(row => row >= 0)
   const top = menu ? 0 : edge >= 0 ? edge : begins.length > 0 ? Math.min(...begins) : region.length
   if (region.slice(top).some(isBusyRow)) return null
@@ -125,9 +152,14 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
     if (isPlan) return planLines(above, question.firstRow)
     if (question.isCodexApproval)
       return filledRows(above.slice(question.lastRow + 1)).slice(0, CONTEXT_MAX_LINES)
+    if (title !== null) return scan.options.length === 0 ? [] : explanation(above.slice(question.lastRow + 1))
+    if (dialog) return question.lastRow > 0 ? explanation(above.slice(1, question.firstRow)) : []
+    if (isCut) return [CUT_OFF, ...explanation(above.slice(0, question.firstRow))]
     // Right below a box, all rows are the dialog's own.
     const hasEdge = edge >= 0 || underBox !== screen
-    return question.lastRow > 0 && hasEdge ? explanation(above.slice(edge + 1, question.firstRow)) : []
+    if (question.lastRow <= 0) return []
+    if (hasEdge) return explanation(above.slice(edge + 1, question.firstRow))
+    return agent === 'claude' && edge < 0 ? [CUT_OFF, ...explanation(above.slice(0, question.firstRow))] : []
   }
   const kind = isReview ? 'review' : isPlan ? 'plan' : kindOf(text, options)
   const steps = readSteps(above, question.lastRow)
@@ -223,6 +255,8 @@ function rowUnderHeader(rows: readonly string[]): number {
 /** The heading over the answers to several questions, when the question below it has left the screen. */
 function findReviewHeading(rows: readonly string[], options: readonly PromptOption[]): number {
   if (!isReviewMenu(options) || rows.some(row => REVIEW_QUESTION.test(row))) return -1
+  const tabs = rows.findLastIndex(row => TAB_BAR.test(row))
+  if (tabs >= 0 && rows.slice(tabs + 1).some(row => SHORT_ANSWER.test(row))) return tabs
   const heading = rows.findLastIndex(row => REVIEW_HEADING.test(row))
   const answers = rows.slice(heading + 1, heading + 5)
   return heading >= 0 && answers.some(row => /^[\s│]*●\s/.test(row)) ? heading : -1
@@ -248,10 +282,15 @@ function findEdge(above: readonly string[], firstRow: number): number {
 
 const filledRows = (rows: readonly string[]) => rows.map(row => row.trim()).filter(row => row !== '')
 
+/** What a question is about, all of it: nobody should allow what they haven't seen. */
 function explanation(rows: readonly string[]): string[] {
-  return filledRows(rows)
-    .filter(row => !SEPARATOR.test(row) && !row.startsWith('Tip:') && !TAB_BAR.test(row))
-    .slice(-CONTEXT_MAX_LINES)
+  const [heading = '', ...more] = rows.filter(row => {
+    const text = row.trim()
+    return text !== '' && !IS_NO_EXPLANATION.some(pattern => pattern.test(text))
+  })
+  const indent = Math.min(...more.map(row => row.search(/\S/)))
+  const first = heading.trim().replace(/^Ask · /, '')
+  return [...(first ? [first] : []), ...more.map(row => row.slice(indent))].slice(0, CONTEXT_MAX_ROWS)
 }
 
 function progressOf(row = ''): string[] {
@@ -264,8 +303,8 @@ function reviewAnswers(above: readonly string[], { reviewHeading, lastRow }: Que
   const top = rows.findLastIndex(row => TAB_BAR.test(row) || INPUT_BOX_RULE.test(row))
   const answers: string[] = []
   for (const row of rows.slice(top + 1)) {
-    const begun = /^●\s+(.*)$/.exec(row)
-    if (begun) answers.push(begun[1]!)
+    const begun = /^●\s+(.*)$/.exec(row) ?? SHORT_ANSWER.exec(row)
+    if (begun) answers.push(collapseSpaces(begun[1]!))
     else if (answers.length > 0 && row !== '') answers[answers.length - 1] += ` ${row.replace(/^→\s+/, '→ ')}`
   }
   return answers.slice(0, REVIEW_MAX_LINES)
@@ -277,24 +316,27 @@ function planLines(above: readonly string[], firstRow: number): string[] {
   const top = rows.findLastIndex(
     row => PLAN_HEADING.test(row) || INPUT_BOX_RULE.test(row) || /^[⏺●❯]/.test(row),
   )
-  return rows
-    .slice(top + 1)
-    .filter(isOfPlan)
-    .slice(0, PLAN_MAX_LINES)
+  return planText(rows.slice(top + 1)).slice(0, PLAN_MAX_LINES)
 }
 
-const isOfPlan = (row: string) =>
-  row !== '' && !DIVIDER.test(row) && !SEPARATOR.test(row) && !PLAN_INTRODUCTION.test(row)
+/** Claude Code may show one page of it, with an arrow where it goes on. */
+function planText(rows: readonly string[]): string[] {
+  const text = rows.filter(
+    row => row !== '' && !DIVIDER.test(row) && !SEPARATOR.test(row) && !PLAN_INTRODUCTION.test(row),
+  )
+  const goesOn = PAGE_END.test(text.at(-1) ?? '')
+  return goesOn ? [...text.slice(0, -1), text.at(-1)!.replace(PAGE_END, ''), CUT_OFF] : text
+}
 
 /** The whole plan that a question is about, from the terminal's history; null when its beginning is gone from there. */
 export function readWholePlan(history: readonly string[]): string[] | null {
   const rows = history.map(row => cleanRow(row).trim())
-  const end = rows.findLastIndex(row => PLAN_QUESTION_START.test(row))
-  const above = rows.slice(0, Math.max(0, end))
-  const top = above.findLastIndex(row => PLAN_HEADING.test(row))
-  const plan = above.slice(top + 1)
+  const top = rows.findLastIndex(row => PLAN_HEADING.test(row))
+  const below = rows.slice(top + 1)
+  const end = below.findIndex(row => PLAN_QUESTION_START.test(row))
   // Otherwise the heading is that of an earlier plan.
-  return top < 0 || plan.some(row => PLAN_QUESTION_START.test(row)) ? null : plan.filter(isOfPlan)
+  const isOfThisOne = !below.slice(end + QUESTION_WRAP_ROWS).some(row => PLAN_QUESTION_START.test(row))
+  return top >= 0 && end >= 0 && isOfThisOne ? planText(below.slice(0, end)) : null
 }
 
 /** The tabs of a question in several steps, which stand above it. */
@@ -302,16 +344,20 @@ function readSteps(above: readonly string[], questionRow: number): PromptStep[] 
   const rows = (questionRow < 0 ? above : above.slice(0, questionRow)).map(row => row.trim())
   const bar = rows.findLastIndex(row => INPUT_BOX_RULE.test(row) || TAB_BAR.test(row))
   if (bar < 0 || !TAB_BAR.test(rows[bar]!)) return []
-  const tabs = rows[bar]!.replace(/^←\s*/, '').replace(/\s*→\s*$/, '')
-  return tabs
+  const tabs = rows[bar]!.replace(/^←\s*/, '')
+    .replace(/\s*→\s*$/, '')
     .split(/\s{2,}/)
     .filter(tab => tab !== '')
-    .map(tab => {
-      const label = tab.slice(1).trim()
-      return tab[0] === '✔'
-        ? { label, answered: false, submit: true }
-        : { label, answered: /^[☒☑]/.test(tab) }
+  if (tabs[0] === 'Ask') {
+    return tabs.slice(1).map((tab, index, { length }) => {
+      const label = tab.replace(/\s*✔$/, '')
+      return { label, answered: label !== tab, ...(index === length - 1 && { submit: true as const }) }
     })
+  }
+  return tabs.map(tab => {
+    const label = tab.slice(1).trim()
+    return tab[0] === '✔' ? { label, answered: false, submit: true } : { label, answered: /^[☒☑]/.test(tab) }
+  })
 }
 
 function kindOf(text: string, options: readonly PromptOption[]): AgentPrompt['kind'] {

@@ -1,9 +1,8 @@
-import { collapseSpaces } from '../../agent-programs/screen/text'
+import { isKeyHints } from '../../agent-programs/screen/key-hints'
 import {
   BOX_BORDER,
   ENTER_TO_CONFIRM,
   FOOTER,
-  HINT_PART,
   PREVIEW_BOX_BOTTOM,
   PREVIEW_BOX_TOP,
   PREVIEW_EDGE,
@@ -54,8 +53,5 @@ export function menuIsLast(rows: readonly string[], lastOptionRow: number, isUnn
     : rows.findIndex((row, index) => index > lastOptionRow && FOOTER.test(row))
   if (hintRow < 0) return true
   const hints = rows.slice(hintRow).filter(row => !TRAILING_RULE.test(row.trim()))
-  return collapseSpaces(hints.join(' '))
-    .split('·')
-    .map(part => part.trim())
-    .every(part => part === '' || HINT_PART.test(part))
+  return isKeyHints(hints.join(' '))
 }

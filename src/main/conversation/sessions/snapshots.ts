@@ -12,6 +12,7 @@ import type { ConversationTurn } from '../../../shared/conversation/turns'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
 import { AtFolders } from '../files/at-folders'
+import { withWholeCall } from '../prompts/whole-call'
 import type { UnsentMessages } from '../sending/unsent-messages'
 import type { AgentTerminals } from './agent-terminals'
 import type { Transcripts } from './transcripts'
@@ -62,6 +63,7 @@ export class Snapshots {
       return {
         ...common,
         ...(atFolders.length > 0 && { atFolders }),
+        prompt: common.prompt && withWholeCall(common.prompt, watch.turns),
         unsent: this.shownUnsent(sessionId),
         meta: can(agent, 'workInBackground') ? withScreen(read.meta, watch) : read.meta,
         agent,

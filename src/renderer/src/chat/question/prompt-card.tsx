@@ -28,6 +28,9 @@ import styles from './prompt-card.module.css'
 
 const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: ShieldQuestionMark }
 
+/** So many lines always have room. */
+const SHORT_CONTEXT = 4
+
 interface PromptCardProps {
   sessionId: string
   prompt: AgentPrompt
@@ -207,7 +210,11 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
         : 'Type your own answer…'
   return (
     <div className={styles.body}>
-      {context.length > 0 && <div className={styles.context}>{context.join('\n')}</div>}
+      {context.length > 0 && (
+        <div className={classes(styles.context, context.length > SHORT_CONTEXT && styles.isLong)}>
+          {context.join('\n')}
+        </div>
+      )}
       {options
         .filter(({ custom }) => !custom)
         .map(option => (

@@ -1,0 +1,49 @@
+import { isKeyHints } from './key-hints'
+import { isBlank } from './text'
+
+/** Claude Code draws a line over the full width above its dialogs. */
+const UPPER_EDGE = /^[─━▔]{8,}$/
+const PLAN_TITLE = /^Ready to code\?$/i
+
+/** The tabs of a question in several steps: "← ☒ Colour  ☐ Pages  ✔ Submit →", or "Ask  Colour ✔   Pages   Submit". */
+export const TAB_BAR = /^(?:←\s+[☐☒☑✔]|Ask\s{2,}\S.*\s{2,}Submit$)/
+/** Stands above a question of the agent's own, such as "☐ Colour" or "Ask · Colour". */
+export const QUESTION_HEADER = /^(?:[☐☒☑✔]\s+\S|Ask · \S)/
+export const REVIEW_QUESTION = 'Ready to submit your answers?'
+const SUBMIT_OPTION = /1\.\s+Submit answers$/
+const NUMBERED_OPTION = /^\s*[❯›>]?\s*\d{1,2}\.\s/
+
+/** Such a dialog from its upper edge on; null where nothing has one, or where that has left the screen. */
+export function ruledDialog(rows: readonly string[]): readonly string[] | null {
+  const edge = rows.findLastIndex(
+    (row, index) => UPPER_EDGE.test(row.trimEnd()) && beginsDialog(rows.slice(index + 1)),
+  )
+  return edge < 0 ? null : edge === 0 ? rows : rows.slice(edge)
+}
+
+/** Menus between two lines have their question above both. */
+function beginsDialog(below: readonly string[]): boolean {
+  const first = below.find(row => !isBlank(row))
+  return first !== undefined && !NUMBERED_OPTION.test(first) && !isKeyHints(first)
+}
+
+/** Such a line stands above what a command has opened, and above plans. */
+const isPanelEdge = (row: string) => /^▔{8,}/.test(row)
+
+/** What a command has opened says what it is in its first row, with its tabs behind that; null for other dialogs. */
+export function panelTitle([edge = '', ...rows]: readonly string[]): string | null {
+  const first = rows.find(row => !isBlank(row))?.trim() ?? ''
+  return isPanelEdge(edge) && !PLAN_TITLE.test(first) ? first.split(/\s{2,}/)[0]! : null
+}
+
+/** What the agent itself asks in a dialog, also without a question mark; null in other dialogs. */
+export function agentQuestion(dialog: readonly string[]): string | null {
+  const [header = '', ...rows] = dialog
+    .slice(1)
+    .map(row => row.trim())
+    .filter(row => row !== '')
+  if (!TAB_BAR.test(header) && !QUESTION_HEADER.test(header)) return null
+  const firstOption = rows.findIndex(row => NUMBERED_OPTION.test(row))
+  if (firstOption < 0) return null
+  return SUBMIT_OPTION.test(rows[firstOption]!) ? REVIEW_QUESTION : rows.slice(0, firstOption).join(' ')
+}

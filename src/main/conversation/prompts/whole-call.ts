@@ -1,0 +1,52 @@
+import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
+import type { ConversationTurn, ToolPart } from '../../../shared/conversation/turns'
+import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
+import { CUT_OFF } from './read-prompt'
+
+const MOST_LINES = 2000
+/** So many of the rows on the screen tell which call they belong to. */
+const COMPARED_ROWS = 3
+/** Before the lines of a file that is written. */
+const LINE_NUMBER = /^\s*\d+ /
+
+/**
+ * A question about a call, with all of that call as the conversation's records have it: the screen holds a part of a long
+ * one only, and nobody should allow what they haven't seen.
+ */
+export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationTurn[]): AgentPrompt {
+  const isPlan = prompt.kind === 'plan'
+  if (!isPlan && prompt.context[0] !== CUT_OFF) return prompt
+  const shown = prompt.context.filter(row => !row.startsWith(CUT_OFF)).slice(0, COMPARED_ROWS)
+  const asked = pendingCalls(turns)
+    .map(call => linesOf(call, isPlan))
+    .filter(lines => holds(lines, shown))
+  // Of several that read alike, nobody can tell which one is meant.
+  const [lines] = asked
+  return lines && asked.length === 1 ? { ...prompt, context: lines.slice(0, MOST_LINES) } : prompt
+}
+
+function pendingCalls(turns: readonly ConversationTurn[]): ToolPart[] {
+  const answer = turns.findLast(({ role }) => role === 'assistant')
+  return (answer?.parts.filter(part => part.kind === 'tool' && part.state === 'pending') as ToolPart[]) ?? []
+}
+
+function linesOf({ name, input }: ToolPart, isPlan: boolean): string[] {
+  const { description, command, plan, ...values } = asRecord(parseRecord(input))
+  if (isPlan) return textOf(plan).split('\n')
+  if (typeof command === 'string') return [name, textOf(description), ...command.split('\n')].filter(Boolean)
+  return [name, ...Object.entries({ ...values, ...(description ? { description } : {}) }).flatMap(valueLines)]
+}
+
+function valueLines([key, value]: [string, JsonRecord[string]]): string[] {
+  const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2)
+  const lines = text.split('\n')
+  return lines.length === 1 ? [`${key}: ${text}`] : [`${key}:`, ...lines]
+}
+
+/** Screens draw texts without their marks and break them where they like. */
+function holds(lines: readonly string[], shown: readonly string[]): boolean {
+  const letters = (rows: readonly string[]) => rows.join('').replace(/[^\p{L}\p{N}]/gu, '')
+  const whole = letters(lines)
+  const withoutNumbers = shown.map(row => row.replace(LINE_NUMBER, ''))
+  return letters(shown) !== '' && [shown, withoutNumbers].some(rows => whole.includes(letters(rows)))
+}
