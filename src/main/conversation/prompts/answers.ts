@@ -10,6 +10,12 @@ import { type AnswerStep, answerSteps, confirmTarget, KEYS, PromptAnswerError } 
 import type { Cards } from './cards'
 
 const KEY_GAP_MS = 60
+/** An agent takes an Enter that follows sooner for a part of the text. */
+const TEXT_GAP_MS = 250
+/** So much of a text's end tells that all of it has arrived. */
+const TEXT_END = 20
+/** What agents show of a long text. */
+const FOLDED = /\[Pasted(?:Content|text)/i
 const CONFIRM_MS = 1500
 const CONFIRM_POLL_MS = 40
 
@@ -83,7 +89,13 @@ export class PromptAnswers {
   ): Promise<ChatRejection | null> {
     let isConfirmed = false
     for (const [index, step] of steps.entries()) {
-      if (index > 0) await sleep(KEY_GAP_MS)
+      const before = steps[index - 1]
+      if (before && 'text' in before) {
+        await sleep(TEXT_GAP_MS)
+        if (!(await this.shows(sessionId, before.text))) {
+          return reject('prompt_changed', 'The answer didn’t get into the question. Look at the terminal.')
+        }
+      } else if (before) await sleep(KEY_GAP_MS)
       if (!mayType(sender)) return revoked()
       const moves = 'key' in step && (step.key === 'up' || step.key === 'down')
       if (!moves && !isConfirmed) {
@@ -113,6 +125,19 @@ export class PromptAnswers {
       if (!now || !isSameQuestion(now, prompt)) return false
       const selected = now.options.findIndex(option => option.selected)
       if (selected === target && (target !== -1 || now.submitRow?.selected)) return true
+      if (Date.now() >= deadline) return false
+      await sleep(CONFIRM_POLL_MS)
+    }
+  }
+
+  /** Waits until what was typed stands on the screen; false when it doesn't get there. */
+  private async shows(sessionId: string, text: string): Promise<boolean> {
+    const end = text.replace(/\s/g, '').slice(-TEXT_END)
+    const deadline = Date.now() + CONFIRM_MS
+    for (;;) {
+      await this.mirror.flush(sessionId)
+      const shown = this.mirror.screen(sessionId).join('').replace(/[\s│]/g, '')
+      if (shown.includes(end) || FOLDED.test(shown)) return true
       if (Date.now() >= deadline) return false
       await sleep(CONFIRM_POLL_MS)
     }
