@@ -147,6 +147,30 @@ test.each<[string, string[], string | null]>([
     null,
   ],
   [
+    'Codex’s trust of today',
+    [
+      '  Folder access',
+      '  /project',
+      '  Trust this folder? Codex can read, edit, and run files here.',
+      '  1. Trust and continue',
+      '› 2. Back to Agent Command Center',
+      '  enter continue · esc back · ^c quit',
+    ],
+    UP,
+  ],
+  [
+    'where a conversation of Codex goes on',
+    [
+      '  Working directory · resume',
+      '› 1. Use session directory (/project)',
+      '  2. Use current directory (/other)',
+      '  3. Always use session directory',
+      '  4. Always use current directory',
+      '  enter continue · esc use session · ^c quit',
+    ],
+    '\r',
+  ],
+  [
     'Codex’s trust',
     ['Do you trust the contents of this directory?', '› 1. Yes, continue', '  2. No, quit'],
     '\r',

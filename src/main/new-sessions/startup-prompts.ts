@@ -35,6 +35,17 @@ const QUESTIONS: readonly StartupQuestion[] = [
     wanted: /^Yes/,
   },
   {
+    asks: /Trust this folder\?/,
+    options: [/^Trust and continue$/, /^Back to Agent Command Center$/],
+    wanted: /^Trust/,
+  },
+  {
+    // The conversation went on in a worktree of its own.
+    asks: /^\s*Working directory · resume$/,
+    options: [/^(?:Use|Always use) (?:session|current) directory\b/],
+    wanted: /^Use session/,
+  },
+  {
     asks: /Update available!/,
     options: [/^Update now\b/, /^Skip$/, /^Skip until next version$/],
     wanted: /^Skip$/,

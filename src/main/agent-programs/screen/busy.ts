@@ -8,6 +8,8 @@ import {
 import { isBlank, lastNonBlank } from './text'
 
 const ESC_TO_INTERRUPT = /esc to interrupt/i
+/** In Codex's last row while it writes an answer, or has yet to take a message up. */
+const CODEX_BUSY_KEYS = /\besc to interrupt\b|^\s*Waiting for startup\b/
 /** The key beside the time that a turn has taken, as in "(1m 2s • esc to interrupt)". Agents write of the key alone, too. */
 const TIMED_ROW = /\((?:\d+\s?[hms]\s*)+[•·].*\besc to interrupt\b/i
 /** Codex's key hints under a question. They name the interrupt key too. */
@@ -41,11 +43,11 @@ export function isBusyRow(row: string): boolean {
   return TIMED_ROW.test(row) || CLAUDE_SPINNER_ROW.test(row)
 }
 
-/** Claude Code may name the key among its status rows, and Codex does in its last one while it writes an answer. */
+/** Claude Code may name the key among its status rows, and Codex in its last one. */
 function namesKeyUnderBox(rows: readonly string[]): boolean {
   const end = ruledBoxEnd(rows)
   if (end >= 0 && rows.slice(end + 1).some(row => ESC_TO_INTERRUPT.test(row))) return true
-  return codexComposerEnd(rows) >= 0 && ESC_TO_INTERRUPT.test(lastNonBlank(rows)!)
+  return codexComposerEnd(rows) >= 0 && CODEX_BUSY_KEYS.test(lastNonBlank(rows)!)
 }
 
 /** The row under a question of Codex. */

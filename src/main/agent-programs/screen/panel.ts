@@ -1,4 +1,4 @@
-import { collapseSpaces, trimTrailingBlank } from './text'
+import { collapseSpaces, paragraphsOf, trimTrailingBlank } from './text'
 
 /** OpenCode draws this along its messages, its composer and its questions. */
 const EDGE_ROW = /^\s*┃/
@@ -36,13 +36,4 @@ export function panelQuestion(panel: readonly string[]): string {
     .map(rows => rows.join(' '))
     .filter(text => text !== '')
     .join(': ')
-}
-
-function paragraphsOf(rows: readonly string[]): string[][] {
-  const paragraphs: string[][] = [[]]
-  for (const row of rows) {
-    if (row !== '') paragraphs.at(-1)!.push(row)
-    else if (paragraphs.at(-1)!.length > 0) paragraphs.push([])
-  }
-  return paragraphs.filter(paragraph => paragraph.length > 0)
 }

@@ -26,7 +26,7 @@ const AWAITING_INPUT_PATTERNS = [
 ]
 
 /** The last row while something else than the input box has the keys. */
-const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|clear|cancel|exit)\b(?! shell mode)/i
+const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|clear|cancel|exit)\b(?! shell mode)|\^c quit$/i
 /** The row above it, where there are too many keys for one. */
 const MANY_KEYS = /\S(?: · |\s{2,})\S.*(?: · |\s{2,})\S/
 const BOX_BORDER = /[│┃╭╮╰╯─━┌┐└┘]/g

@@ -16,6 +16,7 @@ test.each<[string, boolean, string[]]>([
     ['⏺ Press esc to interrupt it.', ...EMPTY_BOX, '  ? for shortcuts'],
   ],
   ['an answer of Codex that names it', false, ['• Press esc to interrupt it (twice).', '', '› ']],
+  ['Codex that starts, with a message', true, ['› Go', '', '  Waiting for startup  · esc cancel']],
   [
     'Codex that writes its answer',
     true,
@@ -215,6 +216,7 @@ test.each([
   ['Session status', '←/→ tabs · c copy all · esc close'],
   ['  › 8s ago   One', 'enter resume   esc exit   ^c exit', '^o comfy   ↑/↓ browse'],
   ['[x] model', 'space toggle · enter save · esc', 'cancel'],
+  ['› 1. Try new model', 'enter/esc confirm · ^c quit'],
   ['Name thread', '› Type a name and press Enter', 'enter submit · esc back'],
 ])('a panel has the keys: %j', (...rows) => {
   expect(readScreenStatus(rows).question).not.toBeNull()

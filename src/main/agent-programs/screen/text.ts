@@ -16,3 +16,13 @@ export function trimTrailingBlank(rows: string[]): string[] {
 export function lastNonBlank(rows: readonly string[]): string | undefined {
   return rows.findLast(row => !isBlank(row))
 }
+
+/** What stands between blank rows, from top to bottom. */
+export function paragraphsOf(rows: readonly string[]): string[][] {
+  const paragraphs: string[][] = [[]]
+  for (const row of rows) {
+    if (!isBlank(row)) paragraphs.at(-1)!.push(row)
+    else if (paragraphs.at(-1)!.length > 0) paragraphs.push([])
+  }
+  return paragraphs.filter(paragraph => paragraph.length > 0)
+}

@@ -184,6 +184,52 @@ test.each([
   else expect(found).toMatchObject(card)
 })
 
+const MENU_KEYS = 'enter select · esc back'
+
+test.each([
+  [
+    'whether a plan is to be implemented',
+    `• Proposed Plan\n\n  1. Look\n  2. Mend\n\n  Worked for 9s\n\n  Implement this plan?\n\n› 1. Yes, implement this plan          Start coding\n  2. No, stay in Plan mode             Go on\n\n  ${MENU_KEYS}`,
+    {
+      kind: 'permission',
+      question: 'Implement this plan?',
+      context: [],
+      options: ['*Yes, implement this plan (Start coding)', 'No, stay in Plan mode (Go on)'],
+      answerable: true,
+    },
+  ],
+  [
+    'whether a tool may run',
+    '• Done\n\n  Field 1/1\n  Allow the files server to run the\n  tool "read"?\n\n  path: a.txt\n\n  › 1. Allow   Run it\n    2. Cancel  Leave it\n  enter to submit | esc to cancel',
+    {
+      kind: 'permission',
+      question: 'Allow the files server to run the tool "read"?',
+      context: ['path: a.txt'],
+      options: ['*Allow (Run it)', 'Cancel (Leave it)'],
+      answerable: true,
+    },
+  ],
+  [
+    'where to go on, to be answered in the terminal',
+    `• Done\n\n  Where should the new conversation run?\n\n› 1. Here\n  2. There\n\n  ${MENU_KEYS}`,
+    { kind: 'menu', question: 'Where should the new conversation run?', answerable: false },
+  ],
+  [
+    'what a new model brings, by its own heading',
+    '  Meet the new one\n\n  It is quicker,\n  and kinder.\n\n› 1. Try new model\n  2. Use existing model\n\n  enter/esc confirm · ^c quit',
+    { question: 'Meet the new one', context: ['It is quicker,', 'and kinder.'], answerable: false },
+  ],
+  [
+    'a menu that the agent lists',
+    `• You see:\n\n› 1. Here\n  2. There\n\n  ${MENU_KEYS}\n\n› \n\n  gpt-5`,
+    null,
+  ],
+])('reads of Codex %s', (_, screen, card) => {
+  const found = cardSummary(readPrompt(screen.split('\n'), 'codex'))
+  if (card === null) expect(found).toBeNull()
+  else expect(found).toMatchObject(card)
+})
+
 test('a long plan is read whole from the history, and not at all when its beginning is gone', () => {
   const steps = Array.from({ length: 90 }, (_, step) => `${step + 1}. Mend part ${step + 1}`)
   const plan = (lines: string[]) => [

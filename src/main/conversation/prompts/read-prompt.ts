@@ -11,6 +11,7 @@ import {
   TAB_BAR,
 } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
+import { readCodexMenu } from './codex-menu'
 import { type ConfirmMenu, readConfirmMenu } from './confirm-menu'
 import { readMcpConfirm } from './mcp-confirm'
 import {
@@ -91,6 +92,8 @@ interface Question {
 export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt | null {
   const underBox = linesUnderInputBox(screen)
   if (underBox !== screen && screen.some(isBusyRow)) return null
+  const codexMenu = agent === 'codex' ? readCodexMenu(underBox) : null
+  if (codexMenu) return codexMenu
   const { rows, preview } = withoutPreview(underBox)
   const dialog = agent === 'claude' ? ruledDialog(rows) : null
   const filled = (dialog ?? rows).map(cleanRow).filter(row => row !== '')
