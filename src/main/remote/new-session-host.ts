@@ -1,6 +1,6 @@
 import type { RemoteTarget, TmuxReference, Workspace } from '../../shared/records/workspaces'
 import { remoteHostDestination } from '../../shared/remote/host-name'
-import { remoteTmuxSessionFor } from '../../shared/remote/tmux'
+import { REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../shared/remote/tmux'
 import type { ResolvedHost } from '../records/add-session'
 import type { RemoteHostStore } from './remote-host-store'
 
@@ -34,7 +34,9 @@ export function remoteSessionsOf(
 
 /** The tmux sessions of a host that stored sessions show. */
 export function heldTmuxSessions(workspaces: readonly Workspace[], host: string): TmuxReference[] {
-  return remoteSessionsOf(workspaces)
-    .filter(({ target }) => target.host === host)
-    .map(({ target, sessionId }) => remoteTmuxSessionFor(target, sessionId))
+  return remoteSessionsOf(workspaces).flatMap(({ target, sessionId }) => {
+    const tmux = remoteTmuxSessionFor(target, sessionId)
+    // A host may be known by several names. What Orvane calls its own sessions, nothing else is called anywhere.
+    return target.host === host || tmux.socket === REMOTE_TMUX_SOCKET ? [tmux] : []
+  })
 }

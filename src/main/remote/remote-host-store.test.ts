@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest'
+import type { TerminalSession, Workspace } from '../../shared/records/workspaces'
 import type { RemoteHost } from '../../shared/remote/hosts'
-import { resolveNewSessionHost } from './new-session-host'
+import { heldTmuxSessions, resolveNewSessionHost } from './new-session-host'
 import { RemoteHostStore } from './remote-host-store'
 import { importableAliases, sshConfigHosts } from './ssh-config'
 
@@ -100,6 +101,18 @@ test('a new session finds its host by id, name or address, or calls ssh with the
   for (const request of [{ hostId: 'gone' }, {}]) {
     expect(resolveNewSessionHost(hosts, request)).toEqual({ ok: false, error: 'unknown_host' })
   }
+})
+
+test('on whatever name a host is asked, it offers no session that Orvane has begun', () => {
+  const tmux = { socket: 'default' as const, name: 'work' }
+  const sessions = [
+    { id: '1234-5678-9', remote: { host: 'build' } },
+    { id: 'b', remote: { host: 'build', tmux } },
+  ] as TerminalSession[]
+  const workspaces = [{ id: 'w', sessions }] as Workspace[]
+  const own = { socket: 'orvane', name: 'orva-12345678' }
+  expect(heldTmuxSessions(workspaces, 'build')).toEqual([own, tmux])
+  expect(heldTmuxSessions(workspaces, 'me@10.0.0.1')).toEqual([own])
 })
 
 test('names of the ssh configuration are offered until they are hosts', () => {

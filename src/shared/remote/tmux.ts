@@ -3,6 +3,13 @@ import type { RemoteTarget, TmuxReference } from '../records/workspaces'
 /** Names the socket of Orvane's own tmux server on each host. */
 export const REMOTE_TMUX_SOCKET = 'orvane'
 
+/** The first tmux that finds a session by its whole name, and knows all options that ours get. */
+export const OLDEST_TMUX = '2.1'
+
+/** By tmux's own words for its version. One that names no number is newer. */
+export const isTmuxTooOld = (version: string): boolean =>
+  Number(/^tmux (\d+\.\d+)/.exec(version)?.[1]) < Number(OLDEST_TMUX)
+
 /** A tmux session that runs on a host, and that no session shows yet. */
 export interface RemoteTmuxSession extends TmuxReference {
   /** How many terminals show it there. */

@@ -1,6 +1,7 @@
 import { Check, CircleX, TriangleAlert } from 'lucide-react'
 import { Fragment } from 'react'
 import type { RemoteHostCheck } from '../../../../shared/remote/hosts'
+import { isTmuxTooOld, OLDEST_TMUX } from '../../../../shared/remote/tmux'
 import styles from './remote-hosts.module.css'
 
 const ICONS = { good: Check, careful: TriangleAlert, bad: CircleX }
@@ -38,7 +39,13 @@ export function linesOf(check: RemoteHostCheck): Line[] {
   })
   return [
     { label, text: `Connected (${(tookMs / 1000).toFixed(1)} s)`, tone: 'good' },
-    program('tmux', tmux, 'Not installed — sessions end when the connection drops'),
+    tmux && isTmuxTooOld(tmux)
+      ? {
+          label: 'tmux',
+          text: `${tmux} — too old for sessions, which need ${OLDEST_TMUX} or newer`,
+          tone: 'bad',
+        }
+      : program('tmux', tmux, 'Not installed — sessions end when the connection drops'),
     program('Claude Code', claude),
     program('Codex', codex),
     ...(claude ? [loginLine(check), tokensLine(check)] : []),
