@@ -38,8 +38,15 @@ export default async function remote(): Promise<Measurement[]> {
   const copies = new TranscriptCopies({
     folder: `${host.folder}/copies`,
     connections,
-    sessions: () => ids.map(sessionId => ({ sessionId, target: { host: 'build-box' } })),
+    sessions: () =>
+      ids.map(sessionId => ({
+        sessionId,
+        target: { host: 'build-box' },
+        hostPid: null,
+        busyAt: sessions.printedAt(sessionId),
+      })),
     onConversation() {},
+    onStartChanged() {},
     onAnswer: (...answer) => {
       hasAnswered = true
       sessions.noteAnswer(...answer)

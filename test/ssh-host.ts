@@ -5,9 +5,11 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { createConnection, createServer, type Server, type Socket } from 'node:net'
@@ -33,6 +35,13 @@ const AGENT_SCRIPT = `export default async agent => {
   }
 }`
 
+interface HostKind {
+  /** Nothing there outlives its connection. */
+  isWithoutTmux?: boolean
+  /** How long a shared connection goes on without a session; by ssh's own default it ends with its first one. */
+  persists?: string
+}
+
 /**
  * A machine that is reached over ssh: a real server and a real tmux, on this machine, with a home folder of its own. What
  * goes there passes through a network that can be cut.
@@ -48,16 +57,16 @@ export class SshHost {
   private server: ChildProcess | undefined
   private port = 0
 
-  static async start(): Promise<SshHost> {
+  static async start(kind: HostKind = {}): Promise<SshHost> {
     const host = new SshHost()
     host.port = await freePort()
     await host.network.open(host.port)
-    host.configure(await freePort())
+    host.configure(await freePort(), kind)
     await host.startServer()
     return host
   }
 
-  private configure(forwarded: number): void {
+  private configure(forwarded: number, { isWithoutTmux = false, persists = '600' }: HostKind): void {
     const { folder, home, bin } = this
     for (const path of [home, bin]) mkdirSync(path)
     for (const key of ['host', 'login']) {
@@ -93,21 +102,41 @@ export class SshHost {
       '  ExitOnForwardFailure yes',
       '  ControlMaster auto',
       `  ControlPath ${folder}/shared-%C`,
-      '  ControlPersist 600',
+      `  ControlPersist ${persists}`,
     ]
     writeFileSync(join(folder, 'ssh_config'), `${client.join('\n')}\n`)
     // ssh reads its settings from the account's own home folder, whatever HOME says.
     const ssh = execFileSync('which', ['ssh'], { encoding: 'utf8' }).trim()
     writeFileSync(join(bin, 'ssh'), `#!/bin/sh\nexec ${ssh} -F ${join(folder, 'ssh_config')} "$@"\n`)
     chmodSync(join(bin, 'ssh'), 0o755)
+    const programs = isWithoutTmux ? this.programsButTmux() : `${dirname(process.execPath)}:$PATH`
     const profile = [
       "PS1='build-box> '",
-      `PATH="${STAND_INS}:${dirname(process.execPath)}:$PATH"`,
+      `PATH="${STAND_INS}:${programs}"`,
       `ORVANE_AGENT_SCRIPT=${join(home, 'agent.mjs')}`,
     ]
     writeFileSync(join(home, '.profile'), `${profile.join('\n')}\nexport PS1 ORVANE_AGENT_SCRIPT\n`)
     writeFileSync(join(home, '.bashrc'), "PS1='build-box> '\n")
     writeFileSync(join(home, 'agent.mjs'), AGENT_SCRIPT)
+  }
+
+  private programsButTmux(): string {
+    const folder = join(this.folder, 'programs')
+    mkdirSync(folder)
+    for (const place of [
+      dirname(process.execPath),
+      '/usr/local/bin',
+      '/usr/bin',
+      '/bin',
+      '/usr/sbin',
+      '/sbin',
+    ]) {
+      for (const name of existsSync(place) ? readdirSync(place) : []) {
+        const link = join(folder, name)
+        if (name !== 'tmux' && !existsSync(link)) symlinkSync(join(place, name), link)
+      }
+    }
+    return folder
   }
 
   async startServer(): Promise<void> {

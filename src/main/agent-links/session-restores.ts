@@ -1,8 +1,8 @@
-import { AGENTS, type AgentKind, agentNamed, can, canResume } from '../../shared/agents'
-import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
+import { type AgentKind, agentNamed, canResume } from '../../shared/agents'
+import type { ResolveAlias } from '../../shared/commands/agent-command'
 import { commandIn } from '../../shared/commands/agent-folder'
-import { plainStartCommand } from '../../shared/commands/plain-start-command'
 import { withPreparationsOnly } from '../../shared/commands/preparations'
+import { resumeCommand } from '../../shared/commands/resume-command'
 import { startsAgent } from '../../shared/commands/starts-agent'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { isFolderInTime } from '../disk/paths'
@@ -57,10 +57,7 @@ export class SessionRestores {
     savedCommand = '',
   ): Promise<string> => {
     await this.ensureShellAliases()
-    const start = can(agent, 'keepFlags')
-      ? decideAgentCommand(savedCommand, agent, this.resolveAlias).inputCommand
-      : plainStartCommand(agent, savedCommand)
-    return `${start} ${AGENTS[agent].resume} ${conversationId}`
+    return resumeCommand(agent, conversationId, savedCommand, this.resolveAlias)
   }
 
   private async resumeCommand(session: TerminalSession): Promise<string | null> {

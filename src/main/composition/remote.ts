@@ -28,7 +28,7 @@ const SSH = 'ssh'
 export interface Remote {
   savedHosts: RemoteHosts
   sessions: RemoteSessions
-  copies: Pick<TranscriptCopies, 'fileFor'>
+  copies: Pick<TranscriptCopies, 'fileFor' | 'hasAgentEnded'>
   /** What a new session needs to know of the machine that it is to run on. */
   newSessionHosts: RemoteSessionHosts
   /** The skills and commands that a session's agent has there. */
@@ -69,16 +69,21 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
   })
   terminalHost.ownProgram = id => {
     const target = stored(id)?.remote
-    return target ? sessions.prepare(id, target) : null
+    return target ? sessions.prepare(id, copies.startOf(id, target)) : null
   }
   terminalHost.events.on('output', (id, data) => sessions.noteOutput(id, data))
   terminalHost.events.on('exited', id => sessions.noteExited(id))
 
   const connected = () => {
     if (!sessions.isAnyConnected) return []
-    return remoteSessionsOf(storedWorkspaces(store)).filter(
-      ({ sessionId }) => sessions.state(sessionId) === 'connected',
-    )
+    return remoteSessionsOf(storedWorkspaces(store))
+      .filter(({ sessionId }) => sessions.state(sessionId) === 'connected')
+      .map(({ sessionId, target }) => ({
+        sessionId,
+        target,
+        hostPid: sessions.hostPid(sessionId),
+        busyAt: Math.max(sessions.printedAt(sessionId), terminalHost.typedAt(sessionId)),
+      }))
   }
   const copies = new TranscriptCopies({
     folder: join(userData, 'remote-transcripts'),
@@ -87,6 +92,10 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     onConversation: (sessionId, conversation) => {
       const workspaceId = storeConversation(store, sessionId, conversation)
       if (workspaceId) messages.broadcast('remoteConversation', { workspaceId, sessionId, conversation })
+    },
+    onStartChanged: sessionId => {
+      const target = stored(sessionId)?.remote
+      if (target) sessions.changeStart(sessionId, copies.startOf(sessionId, target))
     },
     onAnswer: (...answer) => sessions.noteAnswer(...answer),
   })
@@ -153,9 +162,10 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     forgetSession: id => {
       const session = stored(id)
       if (!session?.remote) return
+      // Without tmux, it ends with its connection.
+      if (sessions.hostPid(id) === null) ends.end(id, session.name, session.remote)
       sessions.forget(id)
       copies.forget(id)
-      ends.end(id, session.name, session.remote)
     },
   }
 }
@@ -164,23 +174,25 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
 function storeConversation(
   store: RecordStore,
   sessionId: string,
-  conversation: RemoteTarget['conversation'] | null,
+  conversation: NonNullable<RemoteTarget['conversation']>,
 ): string | null {
   const workspaces = storedWorkspaces(store)
   const entry = findSession(workspaces, sessionId)
   const remote = entry?.session.remote
-  if (!remote || remote.conversation?.id === conversation?.id) return null
-  if (conversation) remote.conversation = conversation
-  else delete remote.conversation
+  if (!remote || remote.conversation?.id === conversation.id) return null
+  remote.conversation = conversation
   store.set('workspaces', workspaces)
   return entry.workspace.id
 }
 
-function leftRunningNotice({ host, names }: LeftRunning) {
+function leftRunningNotice({ host, names, command }: LeftRunning) {
   const sessions = names.map(name => `“${name}”`).join(', ')
+  const them = names.length === 1 ? 'it' : 'them'
   return {
     type: 'warning' as const,
     message: `${sessions} still ${names.length === 1 ? 'runs' : 'run'} on ${host}`,
-    detail: `${host} could not be reached, so nothing was ended there. Attach it with New Session › Session once the host answers, and end it then.`,
+    detail: command
+      ? `${host} refused the login: Orvane can’t answer when it asks for a password or a second factor. To end ${them}, run this in a terminal:\n\n${command}`
+      : `${host} could not be reached, so nothing was ended there. Attach ${them} with New Session › Session once the host answers, and end ${them} then.`,
   }
 }

@@ -60,7 +60,11 @@ test.each([
   const env = { PATH: folder, HOME: folder, SHELL: shell }
   const run = spawnSync('/bin/sh', ['-c', sessionScript(target, 'id')], { env, encoding: 'utf8' })
   expect(run.status).toBe(expected)
-  expect(new MarkerReader().read(run.stdout)).toEqual([{ state: 'fresh' }, { state: 'connected' }])
+  expect(new MarkerReader().read(run.stdout)).toEqual([
+    { state: 'fresh' },
+    { state: 'bare', hostPid: run.pid },
+    { state: 'connected' },
+  ])
   expect(run.stdout).toContain('tmux is not installed here')
   expect(run.stdout).toContain(`${folder}/it's\nsecret\n`)
 })
@@ -68,7 +72,7 @@ test.each([
 test.each(['with', 'without'])('a command with many quotes runs on its host, %s tmux', way => {
   const program = (name: string, text: string) =>
     writeFileSync(join(folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
-  program('ssh', `[ "$1" = -O ] && exit; for last; do :; done; exec sh -c "$last"`)
+  program('ssh', `case $1 in -[GO]) exit; esac; for last; do :; done; exec sh -c "$last"`)
   program('shell', 'if [ "$1" = -lc ]; then exec sh -c "$2"; fi')
   if (way === 'with')
     program(
@@ -78,10 +82,9 @@ test.each(['with', 'without'])('a command with many quotes runs on its host, %s 
   for (const name of ['sh', 'date', 'rm', 'cat']) symlinkSync(`/bin/${name}`, join(folder, name))
   const words = Array.from({ length: 100 }, (_, index) => `${index} \\ "$x"`)
   const command = `printf '%s|' ${words.map(word => `'${word}'`).join(' ')}`
-  writeFileSync(
-    join(folder, 'launcher'),
-    launcherScript({ host: 'build', command, cwd: '-odd' }, 'id', join(folder, 'ssh')),
-  )
+  writeFileSync(join(folder, 'launcher'), launcherScript('build', join(folder, 'ssh')))
+  const script = sessionScript({ host: 'build', command, cwd: '-odd' }, 'id')
+  writeFileSync(join(folder, 'launcher.host'), hostCommand(script))
   const env = { PATH: folder, HOME: folder, SHELL: join(folder, 'shell') }
   mkdirSync(join(folder, '-odd'))
   const { stdout } = spawnSync('/bin/sh', [join(folder, 'launcher')], { cwd: folder, env, encoding: 'utf8' })

@@ -1,3 +1,4 @@
+import { HISTORY_LINES } from '../../shared/emulator/waiting-output'
 import type { RemoteClaudeAccount, RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
 import { CLAUDE_ACCOUNT_NOTES, isValidClaudeAccountName } from '../../shared/remote/hosts'
 import { isValidTmuxName, REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../shared/remote/tmux'
@@ -9,6 +10,10 @@ export const TOKEN_FOLDER = '.config/orvane-tokens'
 
 /** What ends on the host says nothing higher. Above it, ssh says that it lost the connection, or was killed. */
 export const HIGHEST_END_STATUS = 128
+const CONNECTION_LOST = 255
+
+/** When tmux fails after so long, its server was ended under it, as by a restart of the host. */
+const STOOD_SECONDS = 5
 
 /** Below a terminal that shows it, tmux draws letters of all languages only when it is told that it may. */
 const OWN_TMUX = `tmux -u -L ${REMOTE_TMUX_SOCKET}`
@@ -37,6 +42,8 @@ export function scriptArguments(
     'RemoteCommand=none',
     'ClearAllForwardings=yes',
     ...more,
+    // Sessions that came to share it would end with the script. One that is there already is used all the same.
+    'ControlMaster=no',
   ]
   return ['-T', ...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
 }
@@ -52,25 +59,39 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
   const inTmux = ['command=$0', ...begin, 'exec "$SHELL" -l'].join('\n')
   const run = `exec /bin/sh -c ${shellWord(inTmux)} ${shellWord(command)}`
   const start = begin.length === 0 ? '' : ` ${shellWord(run)}`
+  const enterFolder = `cd ${folderWord(target.cwd)} || exit 1`
   return [
-    `if command -v tmux >/dev/null 2>&1 && ${OWN_TMUX} has-session -t ${shellWord(`=${name}`)} 2>/dev/null`,
-    `then :; else ${markerLine('fresh')}; fi`,
-    markerLine('connected'),
-    `cd ${folderWord(target.cwd)} || exit 1`,
     // By these, programs know how many colours there are. Not every host has heard of tmux's own terminal.
     'COLORTERM=truecolor; export COLORTERM',
     'if command -v tmux >/dev/null 2>&1; then',
     'infocmp tmux-256color >/dev/null 2>&1 && term=tmux-256color || term=screen-256color',
-    `exec ${OWN_TMUX} -f /dev/null start-server \\; ` +
+    `if ${OWN_TMUX} has-session -t ${shellWord(`=${name}`)} 2>/dev/null; then`,
+    ...historyLines(name),
+    'else',
+    markerLine('fresh'),
+    enterFolder,
+    'fi',
+    ...SCROLL_AWAY,
+    markerLine('connected'),
+    'began=$(date +%s)',
+    `${OWN_TMUX} -f /dev/null start-server \\; ` +
       'set-option -s escape-time 0 \\; ' +
       // What is printed stays in the terminal's own history: no other screen, and no scrolling by several lines at once,
       // for which terminals keep none of them.
       "set-option -g terminal-overrides ',*:smcup@:rmcup@:indn@:Tc' \\; " +
       'set-option -g default-terminal "$term" \\; ' +
+      `set-option -g history-limit ${HISTORY_LINES} \\; ` +
       `new-session -A -s ${name}${start} \\; ` +
       'set-option status off \\; set-option mouse off \\; set-option prefix None \\; ' +
       "if-shell -F '#{pane_in_mode}' 'send-keys -X cancel'",
+    'status=$?',
+    `[ $status -eq 0 ] || [ $(($(date +%s) - began)) -lt ${STOOD_SECONDS} ] || exit ${CONNECTION_LOST}`,
+    'exit $status',
     'fi',
+    markerLine('fresh'),
+    markerLine('bare', '$$'),
+    markerLine('connected'),
+    enterFolder,
     printLine('[Orvane] tmux is not installed here, so this session ends if the connection drops.'),
     `command=${shellWord(command)}`,
     ...begin,
@@ -91,9 +112,32 @@ function attachScript({ socket, name }: TmuxReference): string {
     printLine(`[Orvane] The tmux session ${name} is not running on this host any more.`),
     'exit 1',
     'fi',
+    ...(socket === REMOTE_TMUX_SOCKET ? [...historyLines(name), ...SCROLL_AWAY] : []),
     `exec ${tmux} attach-session -t ${session}`,
   ].join('\n')
 }
+
+/**
+ * Prints all that has left the session's screen, in place of what the terminal holds: while nobody was connected, more was
+ * printed than the screen, which is all that tmux itself brings back.
+ */
+function historyLines(name: string): string[] {
+  const pane = `-t ${shellWord(`=${name}:`)}`
+  return [
+    "printf '\\033[H\\033[2J\\033[3J'",
+    `if [ "$(${OWN_TMUX} display-message -p ${pane} '#{history_size}')" != 0 ]; then`,
+    `${OWN_TMUX} capture-pane -p -e -J -S - -E -1 ${pane}`,
+    "printf '\\033[0m'",
+    'fi',
+  ]
+}
+
+/** Moves what the terminal shows into its history, since tmux draws over it. */
+const SCROLL_AWAY = [
+  'set -- $(stty size)',
+  'left=$1',
+  'while [ "$left" -gt 1 ] 2>/dev/null; do echo; left=$((left - 1)); done',
+]
 
 /** Ends the session on its host; null when that is not for Orvane to end. */
 export function endScript(target: RemoteTarget, sessionId: string): string | null {

@@ -9,7 +9,8 @@ const DROP_MS = 5000
 const CONNECTION_FAILED = 255
 /** Many servers shut out whoever fails to log in again and again, and the person with them. */
 const LOGIN_REST_MS = 5 * 60_000
-const LOGIN_REFUSED = /Permission denied|Too many authentication failures|Host key verification failed/
+/** What ssh says when only the person themselves can get in. */
+export const LOGIN_REFUSED = /Permission denied|Too many authentication failures|Host key verification failed/
 
 export type HostAnswer =
   | { ok: true; output: Buffer }

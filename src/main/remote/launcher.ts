@@ -1,12 +1,13 @@
-import type { RemoteTarget } from '../../shared/records/workspaces'
 import { shellWord } from '../login-shell/login-shell'
-import { HIGHEST_END_STATUS, hostCommand, sessionScript } from './host-scripts'
+import { HIGHEST_END_STATUS } from './host-scripts'
 import { markerLine } from './state-markers'
 
 /** How long the connection may be silent: the interval times the count. */
 export const KEEPALIVE_SECONDS = 15
 export const KEEPALIVE_COUNT = 3
 const CONNECT_TIMEOUT_SECONDS = 10
+/** A shared connection goes on for so long without any session. */
+const PERSIST_SECONDS = 60
 
 /** The waits before each try; the last one repeats. */
 const RECONNECT_SECONDS = [1, 2, 5, 5, 10, 10, 10, 30]
@@ -16,13 +17,20 @@ const HELD_SECONDS = 20
 /** Off: mouse reports of each kind, and reports of the focus. What ran on the host would get them after the next connect. */
 const REPORTS_OFF = [1000, 1002, 1003, 1004, 1006, 1015].map(mode => `\\033[?${mode}l`).join('')
 
+/** Rows for what ssh and the launcher say of one try. More would push the first of them out of their place. */
+const NOTICE_ROWS = 6
+
 /**
  * The program that a remote session's terminal runs here: it keeps one connection to the host, and connects again for as
- * long as ssh says that the connection failed, or was killed. Beside the script lie "….ssh" with ssh's process, and "….retry" when it is
- * not to wait any longer.
+ * long as ssh says that the connection failed, or was killed. Beside the script lie
+ * - "….host" with what ssh is to run there, which may change at any time,
+ * - "….ssh" with ssh's process,
+ * - "….retry" when it is not to wait any longer,
+ * - "….away" until the host has answered.
  */
-export function launcherScript(target: RemoteTarget, sessionId: string, ssh = 'ssh'): string {
+export function launcherScript(host: string, ssh = 'ssh'): string {
   const program = ssh === 'ssh' ? ssh : shellWord(ssh)
+  const destination = shellWord(host)
   const connect = [
     program,
     '-t',
@@ -31,27 +39,35 @@ export function launcherScript(target: RemoteTarget, sessionId: string, ssh = 's
     `-o ServerAliveCountMax=${KEEPALIVE_COUNT}`,
     // Settings for logins by hand may name another command, and ports that an earlier session has.
     '-o RemoteCommand=none -o ExitOnForwardFailure=no',
-    shellWord(target.host),
+    '$2',
+    destination,
     '"$1"',
   ].join(' ')
-  const lost = `\\r\\n[Orvane] Connection to %s lost. Reconnecting in %ss (Ctrl-C stops).\\r\\n`
+  const lost = `[Orvane] Connection to %s lost. Reconnecting in %ss (Ctrl-C stops).\\r\\n`
   const last = RECONNECT_SECONDS.length - 1
   return `#!/bin/sh
 # Orvane remote session. Rewritten each time the terminal starts.
-session=${shellWord(hostCommand(sessionScript(target, sessionId)))}
+# What is said from here on gives way to what is said of the next try, until the host has answered.
+away() {
+  printf '\\033[J${'\\n'.repeat(NOTICE_ROWS)}\\033[${NOTICE_ROWS}A\\033[s'
+  : >"$0.away"
+}
+# Settings may have connections shared. The first session carries all others then, which would end with it.
+persist=$(${program} -G ${destination} 2>/dev/null | sed -n 's/^controlpersist no$/-o ControlPersist=${PERSIST_SECONDS}/p')
 n=0
+away
 while :; do
   rm -f "$0.retry" "$0.ssh"
   ${markerLine('connecting')}
   began=$(date +%s)
-  /bin/sh -c ${shellWord(`printf %s "$$" >"$0.ssh"; exec ${connect}`)} "$0" "$session"
+  /bin/sh -c ${shellWord(`printf %s "$$" >"$0.ssh"; exec ${connect}`)} "$0" "$(cat "$0.host")" "$persist"
   status=$?
   # One that was killed has left the terminal as it needed it.
   stty sane 2>/dev/null
   printf '${REPORTS_OFF}'
   [ $status -gt ${HIGHEST_END_STATUS} ] || exit $status
-  # Settings may have connections shared. One that is dead would hold up the next try.
-  ${program} -O stop ${shellWord(target.host)} >/dev/null 2>&1
+  # One that is shared and dead would hold up the next try.
+  ${program} -O stop ${destination} >/dev/null 2>&1
   [ $(($(date +%s) - began)) -lt ${HELD_SECONDS} ] || n=0
   case $n in
 ${RECONNECT_SECONDS.slice(0, last)
@@ -60,13 +76,15 @@ ${RECONNECT_SECONDS.slice(0, last)
     *) d=${RECONNECT_SECONDS[last]} ;;
   esac
   [ $n -ge ${last} ] || n=$((n + 1))
+  [ -e "$0.away" ] || { echo; away; }
   ${markerLine('waiting', '"$d"')}
-  printf '${lost}' ${shellWord(target.host)} "$d"
+  printf '${lost}' ${destination} "$d"
   while [ "$d" -gt 0 ] && [ ! -e "$0.retry" ]; do
     sleep 1
     d=$((d - 1))
   done
   [ ! -e "$0.retry" ] || n=0
+  printf '\\033[u\\033[J'
 done
 `
 }

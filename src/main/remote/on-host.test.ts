@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
@@ -86,13 +87,14 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
 
   test('a conversation is copied as it grows, and closing the session leaves nothing', async () => {
     const target: RemoteTarget = { host: 'build-box' }
-    const [sessionId, conversation] = ['12345678-9', '0'.repeat(36)]
+    const [sessionId, conversation] = ['12345678-9', randomUUID()]
     const heard = vi.fn()
     const copies = new TranscriptCopies({
       folder: join(host.folder, 'copies'),
       connections,
-      sessions: () => [{ sessionId, target }],
+      sessions: () => [{ sessionId, target, hostPid: null, busyAt: Date.now() }],
       onConversation: heard,
+      onStartChanged() {},
       onAnswer() {},
     })
     // Another session's name begins with that of this one.
@@ -100,15 +102,25 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     await copies.tick()
     expect(heard).not.toHaveBeenCalled()
 
-    host.run('tmux -L orvane new-session -d -s orva-12345678 "sh -c \'sleep 600; :\'; :"')
+    host.run('tmux -L orvane new-session -d -s orva-12345678 "sh -c \'sleep 600; :\'; exec sleep 600"')
     const pane = "$(tmux -L orvane list-panes -t =orva-12345678: -F '#{pane_pid}')"
     const child = `ps -A -o pid= -o ppid= | awk -v pane="${pane}" '$2 == pane { print $1 }'`
     await until(() => host.run(child) !== '', 'the program in the pane')
-    write(`.claude/sessions/${host.run(child)}.json`, `{"pid": 1,\n "sessionId": "${conversation}"}`)
+    const folder = `${host.home}/my app`
+    const tell = (startedAt: number) =>
+      write(
+        `.claude/sessions/${host.run(child)}.json`,
+        `{"pid": 1,\n "sessionId": "${conversation}", "cwd":"${folder}","startedAt":${startedAt}}`,
+      )
+    // Left behind by another process, which was killed and had the same number.
+    tell(Date.now() - 60_000)
+    await copies.tick()
+    expect(heard).not.toHaveBeenCalled()
+    tell(Date.now())
     const transcript = `.claude/projects/-home/${conversation}.jsonl`
     write(transcript, '{"first":"é"}\n')
     await copies.tick()
-    expect(heard).toHaveBeenLastCalledWith(sessionId, { agent: 'claude', id: conversation })
+    expect(heard).toHaveBeenLastCalledWith(sessionId, { agent: 'claude', id: conversation, folder })
     const file = copies.fileFor(conversation)!
     expect(readFileSync(file, 'utf8')).toBe('{"first":"é"}\n')
     appendFileSync(join(host.home, transcript), 'x'.repeat(5 * 1024 * 1024))
@@ -118,6 +130,16 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     write(transcript, 'new\n')
     await copies.tick()
     expect(readFileSync(file, 'utf8')).toBe('new\n')
+
+    const linked: RemoteTarget = { ...target, conversation: { agent: 'claude', id: conversation, folder } }
+    const startsWith = (command?: string) =>
+      copies.startOf(sessionId, { ...linked, ...(command && { command }) }).command
+    const goesOn = `cd '${folder}'; claude --resume ${conversation}`
+    expect(startsWith()).toBe(goesOn)
+    host.run(`kill ${host.run(child)}`)
+    await copies.tick()
+    expect([readFileSync(file, 'utf8'), copies.fileFor(conversation)]).toEqual(['new\n', file])
+    expect([startsWith(), startsWith('git pull && claude "Hi"')]).toEqual([undefined, goesOn])
 
     const names = async () => (await listTmuxSessions(ssh, 'build-box', [])).sessions.map(({ name }) => name)
     expect(await names()).toEqual(['orva-12345678', 'orva-123456789x'])
@@ -143,6 +165,16 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     writeFileSync(join(host.folder, 'login.pub'), '')
     const run = () => connections.run('build-box', 'echo in', { timeoutMs: 9000, maxOutputBytes: 1000 })
     expect(await run()).toEqual({ ok: false, why: 'login' })
+    const left = vi.fn()
+    const ends = new RemoteEnds(ssh, left)
+    ends.end('12345678-9', 'Logs', { host: 'build-box' })
+    await eventually(() =>
+      expect(left).toHaveBeenCalledWith({
+        host: 'build-box',
+        names: ['Logs'],
+        command: 'ssh -t build-box tmux -L orvane kill-session -t orva-12345678',
+      }),
+    )
     writeFileSync(join(host.folder, 'login.pub'), key)
     expect(await run()).toEqual({ ok: false, why: 'login' })
     connections.noteLogin('build-box')

@@ -2,25 +2,18 @@ import { readFileSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { hasSshHost, SshHost } from '../../../test/ssh-host'
-import type { RemoteTarget } from '../../shared/records/workspaces'
-import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
-import { announceShellEnds } from '../terminal/shell-end'
-import { TerminalManager } from '../terminal/terminal-manager'
-import { KeptConnections } from './kept-connections'
-import { RemoteSessions, sshTree } from './remote-sessions'
-import { TranscriptCopies } from './transcript-copies'
+import { sshTree } from './remote-sessions'
+import { TestRemote } from './test-remote'
 
 const ID = '0123-4567-89ab'
-const TARGET: RemoteTarget = { host: 'build-box' }
+const OTHER = '9876-5432-10fe'
+
+const sshOf = ({ folder }: SshHost, id: string) =>
+  Number(readFileSync(`${folder}/launchers/${id}.sh.ssh`, 'utf8'))
 
 describe.runIf(hasSshHost)('a session on another machine', () => {
   let host: SshHost
-  let terminals: TerminalManager
-  let mirror: TerminalMirror
-  let sessions: RemoteSessions
-  let copies: TranscriptCopies
-  let connections: KeptConnections
-  let hasAnswered = false
+  let remote: TestRemote
 
   beforeAll(async () => {
     host = await SshHost.start()
@@ -28,134 +21,150 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
   afterAll(() => host.dispose())
 
   beforeEach(async () => {
-    terminals = new TerminalManager({
-      terminalData: (_id, _texts, taken) => taken(),
-      terminalClear: () => {},
-    })
-    mirror = new TerminalMirror(terminals)
-    announceShellEnds(terminals, mirror)
-    sessions = new RemoteSessions({
-      folder: `${host.folder}/launchers`,
-      ssh: `${host.bin}/ssh`,
-      terminalPid: id => terminals.shellPid(id),
-      typedAt: id => terminals.typedAt(id),
-      onState: () => {},
-      pace: 0.3,
-    })
-    terminals.ownProgram = id => sessions.prepare(id, TARGET)
-    terminals.events.on('output', (id, data) => sessions.noteOutput(id, data))
-    terminals.events.on('exited', id => sessions.noteExited(id))
-    connections = new KeptConnections(`${host.bin}/ssh`)
-    copies = new TranscriptCopies({
-      folder: `${host.folder}/copies`,
-      connections,
-      sessions: () => (sessions.isAnyConnected ? [{ sessionId: ID, target: TARGET }] : []),
-      onConversation: () => {},
-      onAnswer: (...answer) => {
-        hasAnswered = true
-        sessions.noteAnswer(...answer)
-      },
-      tickMs: 300,
-      runTimeoutMs: 5000,
-    })
-    mirror.attach(ID)
-    terminals.createTerminal(ID, host.home, 80, 24)
-    await isIn('connected')
-    await shows('build-box>')
-    type('answer=42')
-    await shows('answer=42')
+    remote = new TestRemote(host)
+    await remote.open(ID)
   })
-  afterEach(async () => {
-    copies.stop()
-    host.network.answerAgain()
-    connections.drop(['build-box'])
-    await terminals.killAll()
-    mirror.disposeAll()
-    host.run('tmux -L orvane kill-server')
-  })
+  afterEach(() => remote.dispose())
 
-  const type = (line: string) => terminals.writeInput(ID, `${line}\r`)
-  const shows = (text: string) => eventually(() => expect(mirror.screen(ID).join('\n')).toContain(text))
-  const isIn = (state: string) => eventually(() => expect(sessions.state(ID)).toBe(state))
-  const isTheSame = async () => {
-    await isIn('connected')
-    type('echo "it is still $answer"')
-    await shows('it is still 42')
-  }
-
-  const killHere = () => {
-    process.kill(Number(readFileSync(`${host.folder}/launchers/${ID}.sh.ssh`, 'utf8')), 'SIGKILL')
-  }
+  const killHere = () => process.kill(sshOf(host, ID), 'SIGKILL')
 
   test.each([
     ['on the server', () => host.endConnections()],
     ['here', killHere],
   ])('comes back after its process %s was killed', async (_, kill) => {
     kill()
-    await isIn('waiting')
-    await shows('Connection to build-box lost')
-    await isTheSame()
+    await remote.isIn(ID, 'waiting')
+    await remote.shows(ID, 'Connection to build-box lost')
+    await remote.isTheSame(ID)
   })
 
   test('comes back at once when the server does and the person asks, with what was typed meanwhile', async () => {
+    const { sessions, mirror } = remote
     await host.stopServer()
-    await isIn('waiting')
+    await remote.isIn(ID, 'waiting')
     expect(sessions.inputRefusal(ID)).toContain('dropped')
-    await shows('Reconnecting in 5s')
-    type('echo "typed $((20 + 3)) times"')
+    await remote.shows(ID, 'Reconnecting in 5s')
+    // The last notice stands in the place of all before.
+    const notices = mirror.tail(ID, 100).filter(row => row.includes('lost. Reconnecting'))
+    expect(notices).toHaveLength(1)
+    remote.type(ID, 'echo "typed $((20 + 3)) times"')
     await host.startServer()
     expect(await sessions.retry(ID, 'person')).toBe(true)
-    await isTheSame()
+    await remote.isTheSame(ID)
     expect(mirror.screen(ID).filter(row => row.startsWith('typed 23 times'))).toHaveLength(1)
   })
 
   test('comes back when a network does that fell silent without a word, and says what may be lost', async () => {
+    const { sessions, copies } = remote
     copies.start([])
-    await eventually(() => expect(hasAnswered).toBe(true))
+    await eventually(() => expect(remote.hasAnswered).toBe(true))
     host.network.fallSilent()
-    type('echo nobody hears this')
+    remote.type(ID, 'echo nobody hears this')
     expect(await sessions.reachesHost(ID)).toBe(false)
+    // It may still arrive, and would be one text with the next.
+    expect(sessions.inputRefusal(ID)).toContain('does not answer')
     host.network.answerAgain()
-    await isIn('waiting')
-    await isTheSame()
+    await remote.isIn(ID, 'waiting')
+    await remote.isTheSame(ID)
+    expect(sessions.inputRefusal(ID)).toBeNull()
     expect(sessions.infos()[ID]).toMatchObject({ keysLostAt: expect.any(Number) })
   })
 
   test('comes back after a sleep that no connection outlives', async () => {
+    const { sessions } = remote
     host.network.fallSilent()
     host.network.answerAgain()
     sessions.woke(44_999)
     expect(sessions.state(ID)).toBe('connected')
     sessions.woke(45_000)
-    await isIn('waiting')
-    await isTheSame()
+    await remote.isIn(ID, 'waiting')
+    await remote.isTheSame(ID)
   })
 
-  test('keeps what was printed in one go in the history', async () => {
+  test('keeps in the history what was printed in one go, and once what was printed while it was away', async () => {
+    const { mirror } = remote
+    const kept = (part: string) => mirror.tail(ID, 1000).filter(row => new RegExp(`^${part} \\d+$`).test(row))
     for (const part of ['first', 'second', 'third']) {
-      type(`seq -f '${part} %g' 20`)
-      await shows(`${part} 20`)
+      remote.type(ID, `seq -f '${part} %g' 20`)
+      await remote.shows(ID, `${part} 20`)
     }
-    const history = mirror.tail(ID, 100)
-    expect(history.filter(row => /^first \d+$/.test(row))).toHaveLength(20)
+    expect(kept('first')).toHaveLength(20)
+    remote.type(ID, "until [ -e print ]; do sleep 0.1; done; seq -f 'away %g' 300; printf 'w%.0s' $(seq 100)")
+    await remote.shows(ID, 'seq 100)')
+    await host.stopServer()
+    await remote.isIn(ID, 'waiting')
+    host.run('touch print')
+    await host.startServer()
+    await remote.isIn(ID, 'connected')
+    await remote.shows(ID, 'away 300')
+    expect([kept('first').length, kept('third').length, kept('away').length]).toEqual([20, 20, 300])
+    expect(mirror.tail(ID, 1000).join('\n')).not.toContain('Reconnecting')
+  })
+
+  test('begins anew after its host did, below what it had printed', async () => {
+    remote.type(ID, "seq -f 'before %g' 30")
+    await remote.shows(ID, 'before 30')
+    // What ends within seconds ends the session.
+    await new Promise(resolve => setTimeout(resolve, 6000))
+    host.run('tmux -L orvane kill-server')
+    await remote.isIn(ID, 'waiting')
+    await remote.isIn(ID, 'connected')
+    remote.type(ID, 'echo "answer: $answer."')
+    await remote.shows(ID, 'answer: .')
+    expect(remote.mirror.tail(ID, 100).filter(row => /^before \d+$/.test(row))).toHaveLength(30)
+    expect(remote.sessions.infos()[ID]).toMatchObject({ restartedAt: expect.any(Number) })
   })
 
   test('has all colours, and says so', async () => {
     const printed: string[] = []
-    terminals.events.on('output', (_id, data) => printed.push(data))
-    type(`printf '\\e[38;2;1;2;3m%s\\e[0m\\n' "$TERM $COLORTERM"`)
-    await shows('tmux-256color truecolor')
+    remote.terminals.events.on('output', (_id, data) => printed.push(data))
+    remote.type(ID, `printf '\\e[38;2;1;2;3m%s\\e[0m\\n' "$TERM $COLORTERM"`)
+    await remote.shows(ID, 'tmux-256color truecolor')
     expect(printed.join('')).toContain('\x1b[38;2;1;2;3m')
   })
 
   test('ends with its shell there, and Enter connects again', async () => {
-    type('exit')
-    await shows('The session on build-box ended · Press Enter to connect again')
-    expect(terminals.writeInput(ID, 'rm -r important')).toBe(false)
-    terminals.restartShell(ID)
-    await isIn('connected')
-    type('echo "answer: $answer."')
-    await shows('answer: .')
+    remote.type(ID, 'exit')
+    await remote.shows(ID, 'The session on build-box ended · Press Enter to connect again')
+    expect(remote.terminals.writeInput(ID, 'rm -r important')).toBe(false)
+    remote.terminals.restartShell(ID)
+    await remote.isIn(ID, 'connected')
+    remote.type(ID, 'echo "answer: $answer."')
+    await remote.shows(ID, 'answer: .')
+    expect(remote.mirror.tail(ID, 100).join('\n')).toContain('The session on build-box ended')
+  })
+})
+
+describe.runIf(hasSshHost)('on a host without tmux, over a connection that its sessions share', () => {
+  let host: SshHost
+  let remote: TestRemote
+  beforeAll(async () => {
+    host = await SshHost.start({ isWithoutTmux: true, persists: 'no' })
+    remote = new TestRemote(host)
+    await remote.open(ID)
+    await remote.open(OTHER)
+  })
+  afterAll(async () => {
+    await remote.dispose()
+    await host.dispose()
+  })
+
+  test('a session outlives the silence of its line, a sleep, and the session that connected first', async () => {
+    const { sessions, copies, terminals } = remote
+    copies.start([])
+    await eventually(() => expect(remote.hasAnswered).toBe(true))
+    host.network.fallSilent()
+    expect(await sessions.reachesHost(OTHER)).toBe(false)
+    remote.hasAnswered = false
+    host.network.answerAgain({ revive: true })
+    await eventually(() => expect(remote.hasAnswered).toBe(true))
+    await sessions.retryAll('stale')
+    await remote.isTheSame(OTHER)
+    const first = sshOf(host, ID)
+    terminals.killTerminal(ID)
+    await eventually(() => expect(() => process.kill(first, 0)).toThrow())
+    await remote.isTheSame(OTHER)
+    expect(sessions.infos()[OTHER]).not.toHaveProperty('restartedAt')
   })
 })
 

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -6,6 +6,7 @@ import type { RemoteTarget } from '../../shared/records/workspaces'
 import type { RemoteConnectionInfo, RemoteConnectionState } from '../../shared/remote/connection'
 import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
 import { type AgentProcessRow, readAgentProcesses } from '../agent-programs/processes/process-table'
+import { hostCommand, sessionScript } from './host-scripts'
 import { KEEPALIVE_COUNT, KEEPALIVE_SECONDS, launcherScript } from './launcher'
 import { MarkerReader, type StateMarker } from './state-markers'
 
@@ -40,6 +41,8 @@ interface Connection {
   info: RemoteConnectionInfo
   markers: MarkerReader
   hasStood: boolean
+  /** Where there is no tmux: the process on the host that the session runs below. It ends with the connection. */
+  hostPid: number | null
   /** The launcher waits between two tries. */
   isResting: boolean
   /** When the launcher last said something; 0 since it was told to connect anew. */
@@ -47,6 +50,8 @@ interface Connection {
   staleRetryAt: number
   /** When it last printed anything, when that began after a pause, and when it had printed before that. */
   printed: { at: number; since: number; before: number }
+  /** When the host didn't answer what was typed, which may still arrive; 0 when all did. */
+  unheardAt: number
 }
 
 interface RemoteSessionsDependencies {
@@ -79,20 +84,33 @@ export class RemoteSessions {
     const script = this.launcherOf(sessionId)
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     chmodSync(folder, 0o700)
-    writeFileSync(script, launcherScript(target, sessionId, ssh), { mode: 0o700 })
+    writeFileSync(script, launcherScript(target.host, ssh), { mode: 0o700 })
     chmodSync(script, 0o700)
+    this.writeHostCommand(sessionId, target)
     this.connections.set(sessionId, {
       host: target.host,
       info: { state: 'connecting', since: Date.now() },
       markers: new MarkerReader(),
       hasStood: false,
+      hostPid: null,
       isResting: false,
       heardAt: 0,
       staleRetryAt: 0,
       printed: { at: 0, since: 0, before: 0 },
+      unheardAt: 0,
     })
     this.tell(sessionId)
     return { file: '/bin/sh', args: [script], cwd: homedir(), host: remoteHostLabel(target.host) }
+  }
+
+  /** Should the session have to begin anew on its host, it does so as this target says. */
+  changeStart(sessionId: string, target: RemoteTarget): void {
+    if (!this.connections.has(sessionId)) return
+    try {
+      this.writeHostCommand(sessionId, target)
+    } catch (error) {
+      console.error('[remote] The next start of a session can’t be prepared:', error)
+    }
   }
 
   /** Hears all that a terminal prints. */
@@ -131,6 +149,8 @@ export class RemoteSessions {
       if (answeredAt === undefined || Math.max(answeredAt, connection.printed.at) >= askedAt) return true
       await sleep(REACH_LOOK_MS)
     }
+    const connection = this.connections.get(sessionId)
+    if (connection) connection.unheardAt = Date.now()
     return false
   }
 
@@ -146,6 +166,16 @@ export class RemoteSessions {
     return this.connections.get(sessionId)?.info.state
   }
 
+  /** The process on the host that a session without tmux runs below. */
+  hostPid(sessionId: string): number | null {
+    return this.connections.get(sessionId)?.hostPid ?? null
+  }
+
+  /** When the host last printed something there. */
+  printedAt(sessionId: string): number {
+    return this.connections.get(sessionId)?.printed.at ?? 0
+  }
+
   /** By session. */
   infos(): Record<string, RemoteConnectionInfo> {
     return Object.fromEntries([...this.connections].map(([id, { info }]) => [id, info]))
@@ -153,8 +183,10 @@ export class RemoteSessions {
 
   /** Why nothing may be typed for the host now; null when it may. */
   inputRefusal(sessionId: string): string | null {
-    const state = this.state(sessionId) ?? 'connecting'
-    return state === 'connected' ? null : INPUT_REFUSALS[state]
+    const { info, unheardAt, printed } = this.connections.get(sessionId) ?? NOT_STARTED
+    if (info.state !== 'connected') return INPUT_REFUSALS[info.state]
+    // What was typed last would become one text with the next.
+    return printed.at < unheardAt ? INPUT_REFUSALS.silent : null
   }
 
   /** Connects now in place of waiting on. Answers whether it does. */
@@ -198,24 +230,34 @@ export class RemoteSessions {
 
   /** The session was closed for good. */
   forget(sessionId: string): void {
-    for (const end of ['', '.retry', '.ssh']) rmSync(`${this.launcherOf(sessionId)}${end}`, { force: true })
+    for (const end of ['', '.host', '.ssh', '.retry', '.away'])
+      rmSync(`${this.launcherOf(sessionId)}${end}`, { force: true })
     this.noteExited(sessionId)
   }
 
-  private noteMarker(sessionId: string, connection: Connection, { state, retryIn }: StateMarker): void {
+  private noteMarker(sessionId: string, connection: Connection, marker: StateMarker): void {
     const now = Date.now()
     const { info, hasStood } = connection
+    const { state } = marker
+    if (state === 'bare') {
+      connection.hostPid = marker.hostPid
+      return
+    }
     if (state === 'fresh') {
       // The first one only says that the session is new.
       if (hasStood) this.change(sessionId, connection, { ...info, restartedAt: now })
       return
     }
+    const retryIn = state === 'waiting' ? marker.retryIn : undefined
+    if (state === 'connecting') connection.hostPid = null
     // After a stale retry, the state is ahead of the launcher's word.
     const wasUp = info.state === 'connected' || (info.state === 'waiting' && connection.heardAt === 0)
     connection.heardAt = now
     connection.hasStood ||= state === 'connected'
     connection.isResting = state === 'waiting' && Boolean(retryIn)
-    if (state === 'connected') rmSync(`${this.launcherOf(sessionId)}.retry`, { force: true })
+    if (state === 'connected') {
+      for (const end of ['.retry', '.away']) rmSync(`${this.launcherOf(sessionId)}${end}`, { force: true })
+    }
 
     const next = nextState(info.state, state, hasStood)
     const losesKeys = wasUp && next === 'waiting' && this.deps.typedAt(sessionId) > heardAt(connection, now)
@@ -237,6 +279,8 @@ export class RemoteSessions {
     readProcesses: () => Promise<AgentProcessRow[] | null>,
   ): Promise<boolean> {
     if (Date.now() - connection.staleRetryAt < STALE_RETRY_COOLDOWN_MS) return false
+    // All that runs there would end. Where the line has only paused, ssh goes on.
+    if (connection.hostPid !== null) return false
     const { info } = connection
     const rows = await readProcesses()
     const launcher = this.deps.terminalPid(sessionId)
@@ -282,6 +326,13 @@ export class RemoteSessions {
     }
   }
 
+  private writeHostCommand(sessionId: string, target: RemoteTarget): void {
+    const file = `${this.launcherOf(sessionId)}.host`
+    // The launcher may read it at any moment.
+    writeFileSync(`${file}.new`, hostCommand(sessionScript(target, sessionId)), { mode: 0o600 })
+    renameSync(`${file}.new`, file)
+  }
+
   private sshOf(sessionId: string): number {
     try {
       return Number(readFileSync(`${this.launcherOf(sessionId)}.ssh`, 'utf8'))
@@ -295,11 +346,14 @@ export class RemoteSessions {
   }
 }
 
+const NOT_STARTED = { info: { state: 'connecting' }, unheardAt: 0, printed: { at: 0 } } as const
+
 const INPUT_REFUSALS = {
   waiting:
     'The connection to the host dropped; Orvane is reconnecting. The session keeps running there — try again once it is back.',
   failing: 'Orvane cannot reach the host (ssh fails to connect). Check the host in the terminal.',
   connecting: 'The session is still connecting to its host.',
+  silent: 'The host does not answer, and what was typed last may still arrive there. Try again once it does.',
 }
 
 /** When the host itself last printed something. ssh may just have had a last word. */

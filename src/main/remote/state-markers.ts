@@ -1,17 +1,21 @@
 /** What the scripts of a remote session say of its connection, in the terminal's output. */
-export interface StateMarker {
-  state: 'connecting' | 'connected' | 'waiting' | 'fresh'
+export type StateMarker =
+  | { state: 'connecting' | 'connected' | 'fresh' }
   /** Seconds until the next try. */
-  retryIn?: number
-}
+  | { state: 'waiting'; retryIn?: number }
+  /** There is no tmux: all that runs on the host, below this process, ends with the connection. */
+  | { state: 'bare'; hostPid: number }
 
 const PREFIX = '6973;orvane-remote;'
-const MARKER = new RegExp(`\\x1b\\]${PREFIX}(connecting|connected|waiting|fresh)(?::(\\d{1,4}))?\\x07`, 'g')
+const MARKER = new RegExp(
+  `\\x1b\\]${PREFIX}(?:(connecting|connected|fresh)(?::\\d{1,4})?|(waiting)(?::(\\d{1,4}))?|bare:(\\d{1,10}))\\x07`,
+  'g',
+)
 const LONGEST = `\x1b]${PREFIX}connecting:9999\x07`.length
 
-/** A line of "sh" that prints a marker. `retryIn` is what the shell knows the seconds by. */
-export function markerLine(state: StateMarker['state'], retryIn?: string): string {
-  const end = retryIn === undefined ? "\\007'" : `:%s\\007' ${retryIn}`
+/** A line of "sh" that prints a marker. `value` is what the shell knows its number by. */
+export function markerLine(state: StateMarker['state'], value?: string): string {
+  const end = value === undefined ? "\\007'" : `:%s\\007' ${value}`
   return `printf '\\033]${PREFIX}${state}${end}`
 }
 
@@ -27,9 +31,10 @@ export class MarkerReader {
     const rest = text.slice(Math.max(last ? last.index + last[0].length : 0, text.length - LONGEST + 1))
     const begin = rest.lastIndexOf('\x1b')
     this.begun = begin < 0 ? '' : rest.slice(begin)
-    return found.map(([, state, seconds]) => ({
-      state: state as StateMarker['state'],
-      ...(state === 'waiting' && seconds && { retryIn: Number(seconds) }),
-    }))
+    return found.map(([, state, waiting, seconds, pid]) => {
+      if (pid) return { state: 'bare', hostPid: Number(pid) }
+      if (waiting) return { state: 'waiting', ...(seconds && { retryIn: Number(seconds) }) }
+      return { state: state as 'connecting' }
+    })
   }
 }

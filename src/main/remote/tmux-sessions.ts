@@ -1,10 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
 import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
-import { isValidTmuxName, REMOTE_TMUX_SOCKET, type RemoteTmuxListing } from '../../shared/remote/tmux'
+import {
+  isValidTmuxName,
+  REMOTE_TMUX_SOCKET,
+  type RemoteTmuxListing,
+  remoteTmuxSessionFor,
+} from '../../shared/remote/tmux'
 import { runDetached } from '../login-shell/detached-shell'
+import { shellWord } from '../login-shell/login-shell'
 import { startProgram } from '../programs/start-program'
 import { endScript, scriptArguments } from './host-scripts'
+import { LOGIN_REFUSED } from './kept-connections'
 
 const LIST_TIMEOUT_MS = 12_000
 const LIST_CONNECT_SECONDS = 8
@@ -51,12 +58,20 @@ export async function listTmuxSessions(
 export interface LeftRunning {
   host: string
   names: string[]
+  /** Where the host lets only the person in: what ends the sessions, for them to run. */
+  command?: string
+}
+
+interface HostEnds {
+  running: number
+  left: { name: string; tmux: string }[]
+  isLoginRefused: boolean
 }
 
 /** Ends sessions on their hosts once they are closed here, and tells which go on there. */
 export class RemoteEnds {
   /** By host, how many are being ended, and those that couldn't be. */
-  private readonly hosts = new Map<string, { running: number; names: string[] }>()
+  private readonly hosts = new Map<string, HostEnds>()
 
   constructor(
     private readonly ssh: string,
@@ -67,22 +82,38 @@ export class RemoteEnds {
     const { host } = target
     const script = endScript(target, sessionId)
     if (!isValidRemoteHost(host) || script === null) return
-    const ends = this.hosts.get(host) ?? { running: 0, names: [] }
+    const ends = this.hosts.get(host) ?? { running: 0, left: [], isLoginRefused: false }
     this.hosts.set(host, ends)
     ends.running++
+    let said = ''
     const ended = (isLeft: boolean) => {
-      if (isLeft) ends.names.push(name)
+      if (isLeft) ends.left.push({ name, tmux: remoteTmuxSessionFor(target, sessionId).name })
+      ends.isLoginRefused ||= LOGIN_REFUSED.test(said)
       if (--ends.running > 0) return
       this.hosts.delete(host)
-      if (ends.names.length > 0) this.onLeft({ host: remoteHostLabel(host), names: ends.names })
+      if (ends.left.length === 0) return
+      this.onLeft({
+        host: remoteHostLabel(host),
+        names: ends.left.map(({ name }) => name),
+        ...(ends.isLoginRefused && { command: endCommand(host, ends.left) }),
+      })
     }
     const args = scriptArguments(host, script, END_CONNECT_SECONDS)
     // It may outlive Orvane.
-    startProgram({ program: this.ssh, args, isDetached: true })
+    const hear = (piece: Buffer) => {
+      said += piece
+    }
+    startProgram({ program: this.ssh, args, isDetached: true }, { stderr: hear })
       .then(program => program.ended)
       .then(
         ({ status }) => ended(status !== 0),
         () => ended(true),
       )
   }
+}
+
+/** What a person types to end sessions on a host that asks them for a password. */
+function endCommand(host: string, sessions: readonly { tmux: string }[]): string {
+  const ends = sessions.map(({ tmux }) => `tmux -L ${REMOTE_TMUX_SOCKET} kill-session -t ${tmux}`).join('; ')
+  return `ssh -t ${host} ${sessions.length > 1 ? shellWord(ends) : ends}`
 }

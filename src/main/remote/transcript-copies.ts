@@ -1,15 +1,22 @@
-import { constants } from 'node:fs'
+import { constants, statSync } from 'node:fs'
 import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { canResume } from '../../shared/agents'
+import { startsAgent } from '../../shared/commands/starts-agent'
 import { groupBy } from '../../shared/group-by'
 import type { RemoteTarget } from '../../shared/records/workspaces'
 import { isValidRemoteHost } from '../../shared/remote/host-name'
 import { isValidTmuxName, remoteTmuxSessionFor } from '../../shared/remote/tmux'
+import { commandToGoOn } from './command-to-go-on'
 import type { KeptConnections } from './kept-connections'
 import { readSyncFrames, type SyncFrame, type SyncRow, syncScript } from './sync-script'
 import { newSentinel } from './tmux-sessions'
 
 const TICK_MS = 1500
+/** How often a host is asked on whose sessions nothing happens. Each time costs it a login shell. */
+const IDLE_MS = 10_000
+/** An agent that is only just starting is nowhere to be found for so long. */
+const STARTING_MS = 5000
 const RUN_TIMEOUT_MS = 20_000
 /** So much of each conversation is asked for at once; less on a slow line. */
 const MAX_CHUNK_BYTES = 4 * 1024 * 1024
@@ -24,15 +31,24 @@ export interface RemoteSession {
   target: RemoteTarget
 }
 
-type Conversation = RemoteTarget['conversation'] | null
+export interface ConnectedSession extends RemoteSession {
+  /** The process that it runs below, where there is no tmux. */
+  hostPid: number | null
+  /** When it last printed anything, or something was typed there. */
+  busyAt: number
+}
+
+type Conversation = NonNullable<RemoteTarget['conversation']>
 
 interface TranscriptCopiesDependencies {
   folder: string
   connections: Pick<KeptConnections, 'run'>
   /** Those that are connected. */
-  sessions(): RemoteSession[]
-  /** Another conversation runs in the session's pane, or none any more. */
+  sessions(): ConnectedSession[]
+  /** The agent there has begun this conversation. */
   onConversation(sessionId: string, conversation: Conversation): void
+  /** `startOf` answers something else for the session. */
+  onStartChanged(sessionId: string): void
   /** A host has answered what it was asked at that time. `silentSince`: it didn't for a while; 0 when it did. */
   onAnswer(host: string, askedAt: number, silentSince: number): void
   tickMs?: number
@@ -40,13 +56,17 @@ interface TranscriptCopiesDependencies {
 }
 
 interface Copy {
+  /** The one that the session's agent has, or had. */
   conversation: string | null
   /** How much of the host's file it holds. */
   offset: number
+  /** Since when no agent is found there; 0 while there is one, or while that isn't known. */
+  withoutAgentSince: number
 }
 
 interface Host {
   isBusy: boolean
+  askedAt: number
   chunkBytes: number
   /** When it last failed to answer, the first time; 0 while it answers. */
   silentSince: number
@@ -81,6 +101,24 @@ export class TranscriptCopies {
     return sessionId && this.pathOf(sessionId)
   }
 
+  /** How the session begins, should it have to begin anew on its host: an agent goes on with its conversation. */
+  startOf(sessionId: string, target: RemoteTarget): RemoteTarget {
+    const { conversation, command = '' } = target
+    const copy = this.copies.get(sessionId)
+    const size = copy?.offset ?? statSync(this.pathOf(sessionId), { throwIfNoEntry: false })?.size ?? 0
+    // Whoever ended an agent that they had started by hand doesn't need it again.
+    const isWanted = !copy?.withoutAgentSince || startsAgent(command)
+    if (!conversation || !canResume(conversation.agent, conversation.id) || size === 0 || !isWanted)
+      return target
+    return { ...target, command: commandToGoOn(conversation, command) }
+  }
+
+  /** The agent whose conversation the session has is gone. */
+  hasAgentEnded(sessionId: string): boolean {
+    const { conversation = null, withoutAgentSince = 0 } = this.copies.get(sessionId) ?? {}
+    return conversation !== null && withoutAgentSince > 0 && Date.now() - withoutAgentSince >= STARTING_MS
+  }
+
   /** The session was closed for good. */
   forget(sessionId: string): void {
     this.copies.delete(sessionId)
@@ -95,11 +133,12 @@ export class TranscriptCopies {
     await Promise.all([...byHost].map(([host, sessions]) => this.syncHost(host, sessions)))
   }
 
-  private async syncHost(name: string, sessions: RemoteSession[]): Promise<void> {
-    const host = this.hosts.get(name) ?? { isBusy: false, chunkBytes: MAX_CHUNK_BYTES, silentSince: 0 }
+  private async syncHost(name: string, sessions: ConnectedSession[]): Promise<void> {
+    const host = this.hosts.get(name) ?? newHost()
     this.hosts.set(name, host)
-    if (host.isBusy || !isValidRemoteHost(name)) return
+    if (host.isBusy || !isValidRemoteHost(name) || !this.mayHaveNews(host, sessions)) return
     host.isBusy = true
+    host.askedAt = Date.now()
     try {
       await this.copyNews(name, host, sessions)
     } catch (error) {
@@ -109,7 +148,19 @@ export class TranscriptCopies {
     }
   }
 
-  private async copyNews(name: string, host: Host, sessions: RemoteSession[]): Promise<void> {
+  private mayHaveNews({ askedAt, silentSince }: Host, sessions: readonly ConnectedSession[]): boolean {
+    if (silentSince > 0 || Math.abs(Date.now() - askedAt) >= IDLE_MS) return true
+    return sessions.some(({ sessionId, busyAt }) => {
+      const copy = this.copies.get(sessionId)
+      return (
+        busyAt + STARTING_MS >= askedAt ||
+        !copy ||
+        (copy.conversation !== null && copy.withoutAgentSince === 0)
+      )
+    })
+  }
+
+  private async copyNews(name: string, host: Host, sessions: ConnectedSession[]): Promise<void> {
     const rows = (await Promise.all(sessions.map(session => this.rowOf(session)))).filter(row => row !== null)
     if (rows.length === 0) return
     const sentinel = newSentinel('SYNC')
@@ -135,35 +186,41 @@ export class TranscriptCopies {
     }
   }
 
-  private async rowOf({ sessionId, target }: RemoteSession): Promise<SyncRow | null> {
+  private async rowOf({ sessionId, target, hostPid }: ConnectedSession): Promise<SyncRow | null> {
     const tmux = remoteTmuxSessionFor(target, sessionId)
     if (!isValidTmuxName(tmux.name) || !SESSION_ID.test(sessionId)) return null
     const copy = this.copies.get(sessionId) ?? (await this.copyOnDisk(sessionId, target))
     this.copies.set(sessionId, copy)
-    return { sessionId, tmux, known: copy.conversation, offset: copy.offset }
+    return { sessionId, place: hostPid ?? tmux, known: copy.conversation, offset: copy.offset }
   }
 
   /** What an earlier run of Orvane has copied. */
   private async copyOnDisk(sessionId: string, { conversation }: RemoteTarget): Promise<Copy> {
     const file = conversation && (await stat(this.pathOf(sessionId)).catch(() => null))
-    return { conversation: conversation?.id ?? null, offset: file ? file.size : 0 }
+    return { conversation: conversation?.id ?? null, offset: file ? file.size : 0, withoutAgentSince: 0 }
   }
 
-  private async apply({ sessionId, conversation, offset, bytes }: SyncFrame): Promise<void> {
+  private async apply({ sessionId, conversation, folder, offset, bytes }: SyncFrame): Promise<void> {
     const copy = this.copies.get(sessionId)!
-    if (conversation !== copy.conversation) {
-      await this.write(sessionId, 0, NOTHING)
-      Object.assign(copy, { conversation, offset: 0 })
-      this.remember(sessionId, conversation)
-      this.deps.onConversation(
-        sessionId,
-        conversation === null ? null : { agent: 'claude', id: conversation },
-      )
+    const before = startingFrom(copy)
+    if (conversation === null) {
+      copy.withoutAgentSince ||= Date.now()
+    } else {
+      copy.withoutAgentSince = 0
+      if (conversation !== copy.conversation) await this.begin(sessionId, copy, conversation, folder)
+      if (offset === copy.offset ? bytes.length > 0 : offset === 0) {
+        await this.write(sessionId, offset, bytes)
+        copy.offset = offset + bytes.length
+      }
     }
-    if (conversation === null || (offset !== copy.offset && offset !== 0)) return
-    if (offset === copy.offset && bytes.length === 0) return
-    await this.write(sessionId, offset, bytes)
-    copy.offset = offset + bytes.length
+    if (startingFrom(copy) !== before) this.deps.onStartChanged(sessionId)
+  }
+
+  private async begin(sessionId: string, copy: Copy, conversation: string, folder: string): Promise<void> {
+    await this.write(sessionId, 0, NOTHING)
+    Object.assign(copy, { conversation, offset: 0 })
+    this.remember(sessionId, conversation)
+    this.deps.onConversation(sessionId, { agent: 'claude', id: conversation, ...(folder && { folder }) })
   }
 
   private async write(sessionId: string, offset: number, bytes: Buffer): Promise<void> {
@@ -194,3 +251,9 @@ export class TranscriptCopies {
 }
 
 const NOTHING = Buffer.alloc(0)
+
+const newHost = (): Host => ({ isBusy: false, askedAt: 0, chunkBytes: MAX_CHUNK_BYTES, silentSince: 0 })
+
+/** All that decides how a session begins anew. */
+const startingFrom = ({ conversation, offset, withoutAgentSince }: Copy) =>
+  `${conversation} ${offset > 0} ${withoutAgentSince > 0}`

@@ -34,7 +34,8 @@ export interface RemoteTarget {
   claudeAccount?: RemoteClaudeAccount
   /** A tmux session that already runs on the host. */
   tmux?: TmuxReference
-  conversation?: { agent: 'claude'; id: string }
+  /** Of the agent that runs there, or did last. */
+  conversation?: { agent: 'claude'; id: string; folder?: string }
 }
 
 /** One session of a workspace. Its id is also the id of its terminal. */

@@ -18,9 +18,9 @@ export interface RemoteStateNotice {
   info: RemoteConnectionInfo | null
 }
 
-/** The conversation that was found for a session on another machine; none when it is no longer linked. */
+/** The agent of a session on another machine has begun a conversation. */
 export interface RemoteConversationNotice {
   workspaceId: string
   sessionId: string
-  conversation?: RemoteTarget['conversation'] | null
+  conversation: NonNullable<RemoteTarget['conversation']>
 }

@@ -67,8 +67,6 @@ test('a found conversation is linked to its session', () => {
   const notice = { workspaceId: 'w', sessionId: 'a', conversation }
   const found = { ...remote, ...remoteConversationChange(notice)(remote) }
   expect(found.workspaces[0]!.sessions[0]!.remote).toEqual({ host: 'h', conversation })
-  const lost = remoteConversationChange({ ...notice, conversation: null })(found)
-  expect(lost.workspaces![0]!.sessions[0]!.remote).toEqual({ host: 'h' })
   const local = remoteConversationChange({ ...notice, sessionId: 'b' })(remote)
   expect(local.workspaces![0]!.sessions[1]).toEqual(testSession('b'))
 })

@@ -61,13 +61,10 @@ export function conversationLinkChange(link: CliSessionNotice): ModelChange {
 
 export function remoteConversationChange(notice: RemoteConversationNotice): ModelChange {
   return ({ workspaces }) => ({
-    workspaces: withSession(workspaces, notice.sessionId, session => {
-      if (!session.remote) return session
-      const { conversation: _, ...remote } = session.remote
-      return {
-        ...session,
-        remote: notice.conversation ? { ...remote, conversation: notice.conversation } : remote,
-      }
-    }),
+    workspaces: withSession(workspaces, notice.sessionId, session =>
+      session.remote
+        ? { ...session, remote: { ...session.remote, conversation: notice.conversation } }
+        : session,
+    ),
   })
 }
