@@ -173,14 +173,14 @@ const CLAUDE_TERMINAL = words(`
   powerup scroll-speed mobile passes add-dir cd mcp artifacts auto-mode-setup autofix-pr bug chrome desktop
   feedback import install-github-app install-slack-app login logout privacy-settings rate-limit-options
   remote-control remote-env skill-doctor teleport terminal-setup ultrareview upgrade usage-credits web-setup diff
-  ide copy voice keybindings design-login stickers radio`)
+  ide copy voice keybindings design-login stickers radio btw`)
 const CODEX_TERMINAL = words(`
   resume permissions agents hooks mcp plugins skills voice theme config keymap experimental approve memories import
   new archive delete fork worktree side btw copy tui mention warnings cd usage title statusline feedback subagents
   vim logout setup-default-sandbox daemon pets`)
 
 /** Commands that open the terminal screen only when nothing follows them. */
-const CLAUDE_TERMINAL_BARE = words('model effort goal btw rewind fast autocompact advisor export')
+const CLAUDE_TERMINAL_BARE = words('model effort goal rewind fast autocompact advisor export')
 const CODEX_TERMINAL_BARE = words('model review rename export status diff pwd ps')
 
 export const claudeBuiltins = (): ChatCommand[] =>

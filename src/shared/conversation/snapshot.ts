@@ -21,6 +21,8 @@ export interface ConversationSnapshot {
   atFolders?: string[]
   /** The agent's turn is not over. */
   working: boolean
+  /** Why the agent tries a request again, and how often it has. */
+  retries?: string
   prompt: AgentPrompt | null
   /** What the agent proposes as the next message. */
   suggestion: string | null

@@ -3,7 +3,8 @@ import { type ClaudeProcess, ClaudeRegistry, tellsOf } from '../../agent-program
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
-const DEFAULT_INTERVAL_MS = 10_000
+/** After /clear and /resume, a chat shows the former conversation for as long. */
+const DEFAULT_INTERVAL_MS = 2_000
 /** How many steps up from a Claude Code its terminal's shell is looked for. */
 const MAX_DEPTH = 3
 

@@ -1,8 +1,9 @@
-import { isKeyHints } from './key-hints'
+import { endsInKeyHints, isKeyHints } from './key-hints'
 import { isBlank } from './text'
 
-/** Claude Code draws a line over the full width above its dialogs. */
+/** Claude Code draws a line over the full width above its dialogs, or leaves the command there that opened one. */
 const UPPER_EDGE = /^[─━▔]{8,}$/
+const COMMAND = /^❯ (\/[a-z].*)$/
 const PLAN_TITLE = /^Ready to code\?$/i
 
 /** The tabs of a question in several steps: "← ☒ Colour  ☐ Pages  ✔ Submit →", or "Ask  Colour ✔   Pages   Submit". */
@@ -18,8 +19,13 @@ export function ruledDialog(rows: readonly string[]): readonly string[] | null {
   const edge = rows.findLastIndex(
     (row, index) => UPPER_EDGE.test(row.trimEnd()) && beginsDialog(rows.slice(index + 1)),
   )
-  return edge < 0 ? null : edge === 0 ? rows : rows.slice(edge)
+  const command = rows.findLastIndex(row => /^\S/.test(row))
+  const top = command > edge && isCommandOpen(rows.slice(command)) ? command : edge
+  return top < 0 ? null : top === 0 ? rows : rows.slice(top)
 }
+
+const isCommandOpen = ([command = '', ...below]: readonly string[]) =>
+  COMMAND.test(command.trimEnd()) && endsInKeyHints(below.filter(row => !isBlank(row)))
 
 /** Menus between two lines have their question above both. */
 function beginsDialog(below: readonly string[]): boolean {
@@ -27,13 +33,18 @@ function beginsDialog(below: readonly string[]): boolean {
   return first !== undefined && !NUMBERED_OPTION.test(first) && !isKeyHints(first)
 }
 
-/** Such a line stands above what a command has opened, and above plans. */
-const isPanelEdge = (row: string) => /^▔{8,}/.test(row)
-
-/** What a command has opened says what it is in its first row, with its tabs behind that; null for other dialogs. */
+/**
+ * What a command has opened says what it is in its first row, with its tabs behind that. Null for dialogs in which the agent
+ * asks something.
+ */
 export function panelTitle([edge = '', ...rows]: readonly string[]): string | null {
-  const first = rows.find(row => !isBlank(row))?.trim() ?? ''
-  return isPanelEdge(edge) && !PLAN_TITLE.test(first) ? first.split(/\s{2,}/)[0]! : null
+  const command = COMMAND.exec(edge.trimEnd())
+  if (command) return command[1]!
+  const filled = rows.map(row => row.trim()).filter(row => row !== '')
+  const [first = ''] = filled
+  const asks = [PLAN_TITLE, TAB_BAR, QUESTION_HEADER].some(heading => heading.test(first))
+  const isPanel = edge.startsWith('▔') || (endsInKeyHints(filled) && !filled.some(row => /[?？]$/.test(row)))
+  return isPanel && !asks ? first.split(/\s{2,}/)[0]! : null
 }
 
 /** What the agent itself asks in a dialog, also without a question mark; null in other dialogs. */

@@ -177,6 +177,11 @@ test.each<[string, string | null, string[]]>([
     ],
   ],
   [
+    'an answer that a command has opened, without a line above it',
+    '/btw what is this',
+    ['● Done', '❯ /btw what is this', '', '  /btw what is this', '    A shop', '  c to copy · esc to close'],
+  ],
+  [
     "a question of Claude Code's own without a question mark",
     'Tick the pages.',
     [

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { awaitedAgents, screenAgentMode, screenBackground } from './status-rows'
+import { awaitedAgents, retriedRequest, screenAgentMode, screenBackground } from './status-rows'
 
 const BOX = ['─'.repeat(40), '❯ ', '─'.repeat(40)]
 
@@ -24,4 +24,12 @@ test.each([
   const rows = [...said, ...BOX, '  ? for shortcuts']
   expect(awaitedAgents(rows)).toBe(count)
   expect(screenBackground(rows)).toEqual(count > 0 ? { shells: 0, agents: count } : null)
+})
+
+test('a request that is tried again says why, also in a narrow terminal', () => {
+  const rows = ['● Begun', '', '✻ Connection dropped · retrying in 2s', '  · attempt 5/10', '', ...BOX]
+  expect(retriedRequest(rows)).toBe('Connection dropped · attempt 5/10')
+  expect(
+    retriedRequest(['✻ Connection dropped · retrying in 2s · attempt 5/10', '● Done', ...BOX]),
+  ).toBeNull()
 })

@@ -1,5 +1,6 @@
 import type { BackgroundCounts } from '../../../shared/conversation/snapshot'
 import { inputBoxTop, rowsUnderLowestRule } from './input-box'
+import { collapseSpaces } from './text'
 
 /** With vim's keys, the way in which they act stands in front, unless they are commands. */
 const VIM_MODE = /^\s*-- [A-Z ]+ --/
@@ -16,6 +17,7 @@ const BACKGROUND_TASKS = /(?:^|[·\s])(\d+)\s+background tasks\b/
 /** One agent each, in a list below the status row. A low terminal cuts it off. */
 const AGENT_ROW = /^\s*◯\s/
 /** The last thing said while the conversation itself rests. */
+const RETRIES = /^\S (.+) · retrying in .*· attempt (\d+\/\d+)/
 const WAITS_FOR_AGENTS = /^\S Waiting for (\d+) (?:background )?agents? to finish/
 
 /** The agent's mode as its status rows name it, or null. */
@@ -41,6 +43,14 @@ export function screenBackground(rows: readonly string[]): BackgroundCounts | nu
   const listed = statusRows.filter(row => AGENT_ROW.test(row)).length
   const agents = Math.max(largestCount(statusRows, BACKGROUND_AGENTS), listed, awaitedAgents(rows))
   return shells > 0 || agents > 0 ? { shells, agents } : null
+}
+
+/** Why Claude Code tries a request again, and how often it has; null while it doesn't. */
+export function retriedRequest(rows: readonly string[]): string | null {
+  const above = rows.slice(0, inputBoxTop(rows) ?? 0)
+  const last = above.findLastIndex(row => /^\S/.test(row))
+  const [, why, attempt] = RETRIES.exec(collapseSpaces(above.slice(Math.max(0, last)).join(' '))) ?? []
+  return why === undefined ? null : `${why} · attempt ${attempt}`
 }
 
 /** How many agents in the background Claude Code waits for, while its conversation takes the next message. */

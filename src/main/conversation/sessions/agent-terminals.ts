@@ -2,7 +2,12 @@ import { type AgentKind, can } from '../../../shared/agents'
 import type { ChatRejection, ChatSender } from '../../../shared/conversation/chat-result'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import type { InputBoxReading } from '../../agent-programs/screen/input-box'
-import { awaitedAgents, screenAgentMode, screenBackground } from '../../agent-programs/screen/status-rows'
+import {
+  awaitedAgents,
+  retriedRequest,
+  screenAgentMode,
+  screenBackground,
+} from '../../agent-programs/screen/status-rows'
 import type { InFront } from '../../typing/in-front'
 import { Keyboard } from '../../typing/keyboard'
 import { ESCAPE } from '../../typing/keys'
@@ -160,6 +165,7 @@ export class AgentTerminals {
     watch.isLeftBehind = isActive({ prompt, working }) && (hasEnded ?? this.deps.isShellInFront(sessionId))
     watch.prompt = watch.isLeftBehind ? null : prompt
     watch.working = working && !watch.isLeftBehind
+    watch.retries = watch.working ? retriedRequest(rows) : null
     watch.screenMode = screenAgentMode(rows)
     watch.background = screenBackground(rows)
     const suggests = can(this.agentOf(sessionId), 'suggestPrompts')

@@ -142,6 +142,7 @@ export class Snapshots {
       ...(cwd !== undefined && { cwd }),
       ...(remoteHost === undefined && { home: this.deps.home }),
       working: watch.working,
+      ...(watch.retries !== null && { retries: watch.retries }),
       prompt: watch.prompt,
       suggestion: watch.suggestion,
       queued: watch.queue.map(({ id, text }) => ({ id, text })),

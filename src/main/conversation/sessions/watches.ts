@@ -23,6 +23,8 @@ export interface Watch {
   /** The screen shows work or a question, but the agent has ended. */
   isLeftBehind: boolean
   working: boolean
+  /** Why the agent tries a request again. */
+  retries: string | null
   screenMode: string | null
   background: BackgroundCounts | null
   prompt: AgentPrompt | null
@@ -68,6 +70,7 @@ export class Watches {
       ownState: null,
       isLeftBehind: false,
       working: false,
+      retries: null,
       screenMode: null,
       background: null,
       prompt: null,
@@ -137,6 +140,7 @@ export class Watches {
     const shown = JSON.stringify([
       this.deps.conversationId(sessionId) ?? null,
       watch.working,
+      watch.retries,
       watch.screenMode,
       watch.background,
       watch.prompt?.signature ?? null,

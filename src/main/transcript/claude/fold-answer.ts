@@ -5,12 +5,22 @@ import { messageContent } from './blocks'
 import { invokedSkill } from './commands'
 import { assistantTurn, type ClaudeParseState, timeOf } from './state'
 
+/** What Claude Code itself writes in place of an answer ... */
+const OWN_WORDS = '<synthetic>'
+/** ... such as this, after a turn that was cut short. */
+const NOTHING_SAID = 'No response requested.'
+
 export function foldAssistant(state: ClaudeParseState, record: JsonRecord): void {
   const content = messageContent(record)
   if (!Array.isArray(content)) return
   const ts = timeOf(record)
+  const { id, model } = asRecord(record.message)
+  if (model === OWN_WORDS && content.some(block => asRecord(block).text === NOTHING_SAID)) {
+    state.atWork = false
+    return
+  }
   if (state.lastPrompt) state.lastPrompt.answered = true
-  const turn = assistantTurn(state, ts)
+  const turn = assistantTurn(state, ts, textOf(id))
 
   const stopReason = asRecord(record.message).stop_reason ?? null
   const callsTool = content.some(block => asRecord(block).type === 'tool_use')

@@ -36,6 +36,12 @@ const call = (id: unknown, name = 'Bash', input: object = { command: 'ls' }) => 
 const result = (id: unknown, content: unknown, more: JsonRecord = {}) =>
   said([{ type: 'tool_result', tool_use_id: id, content, ...more }], { permissionMode: undefined })
 
+/** A part of an answer that is written in several records. */
+const part = (id: string, content: object, more: object = {}) => ({
+  type: 'assistant',
+  message: { role: 'assistant', id, content: [content], stop_reason: 'end_turn', ...more },
+})
+
 /** Each turn as one line, for tests about what is shown where. */
 const outline = (...records: object[]) =>
   turnsOf(...records).map(({ role, parts }) =>
@@ -428,4 +434,26 @@ test('a tool that a driving program runs on its host is answered by its later re
     },
   ])
   expect(prompt!.parts).toEqual([{ kind: 'text', text: 'and now?' }])
+})
+
+test('an answer with its reasoning is one turn, and what stands in place of one is none', () => {
+  const placeholder = part('c', words('No response requested.'), { model: '<synthetic>' })
+  const records = [
+    said('Weigh it'),
+    part('a', { type: 'thinking', thinking: 'This or that' }),
+    part('a', words('That')),
+    part('b', words('And more')),
+    said('Stop'),
+    placeholder,
+    said('Go on'),
+    part('d', words('Done')),
+  ]
+  expect(outline(...records)).toEqual([
+    '> | text Weigh it',
+    '< | thinking This or that | text That',
+    '< | text And more',
+    '> | text Stop',
+    '> | text Go on',
+    '< | text Done',
+  ])
 })

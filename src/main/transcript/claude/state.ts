@@ -11,6 +11,8 @@ export interface ClaudeParseState extends ParseState {
   atWork: boolean
   /** The latest answer ended its turn. */
   completed: boolean
+  /** The answer that was read last. Its parts are written one by one. */
+  answerId: string
   /** Subagent notifications that were shown; each is written more than once. */
   noticed: Set<string>
   peersSeen: Set<string>
@@ -24,6 +26,7 @@ export function claudeParseState(): ClaudeParseState {
     calls: new Map(),
     atWork: false,
     completed: false,
+    answerId: '',
     noticed: new Set(),
     peersSeen: new Set(),
     lastPrompt: null,
@@ -43,9 +46,11 @@ export function addNotice(state: ClaudeParseState, ts: string | null, part: Turn
   state.turns.splice(noticeAt(state), 0, { role: 'user', ts, parts: [part] })
 }
 
-export function assistantTurn(state: ClaudeParseState, ts: string | null): ConversationTurn {
+export function assistantTurn(state: ClaudeParseState, ts: string | null, answerId = ''): ConversationTurn {
   const last = state.turns.at(-1)
-  if (last?.role === 'assistant' && !state.completed) return last
+  const goesOn = !state.completed || (answerId !== '' && answerId === state.answerId)
+  state.answerId = answerId
+  if (last?.role === 'assistant' && goesOn) return last
   const turn: ConversationTurn = { role: 'assistant', ts, parts: [] }
   state.turns.push(turn)
   return turn

@@ -90,6 +90,9 @@ const Shell = ({ shell: { command, stdout, stderr } }: { shell: ShellPart }) => 
   </div>
 )
 
+/** Something stands behind a gap: as Markdown, it would move to the left. */
+const HAS_COLUMNS = /\S {3,}\S/
+
 const NOTICE_LABELS: Readonly<Record<string, string>> = {
   error: 'Turn failed',
   'local-command': 'Command output',
@@ -114,7 +117,11 @@ function Notice({ notice: { source, text }, last }: { notice: NoticePart; last: 
       {isError && <TriangleAlert size={16} />}
       <div>
         <strong>{noticeSource(source)}</strong>
-        <Markdown className="chat-md-small" text={text} />
+        {source === 'local-command' && HAS_COLUMNS.test(text) ? (
+          <pre>{text}</pre>
+        ) : (
+          <Markdown className="chat-md-small" text={text} />
+        )}
       </div>
     </div>
   )

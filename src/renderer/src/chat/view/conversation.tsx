@@ -49,7 +49,9 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
         <div className={styles.working} role="status">
           <Spinner label="Working" />
           <span>
-            {agentName} is working…
+            {snapshot?.retries
+              ? `${agentName} is trying again: ${snapshot.retries}`
+              : `${agentName} is working…`}
             {/* It would be read out each second. */}
             <span aria-hidden>
               <Elapsed since={chat.turns.findLast(({ role }) => role === 'user')?.ts ?? null} />
