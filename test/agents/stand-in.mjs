@@ -137,17 +137,29 @@ export class StandIn {
   /**
    * Is busy for so many milliseconds, or until something has happened. Answers false when the person stopped it with Esc.
    * @param {number | Promise<unknown>} time
+   * @param {object} [state] what else the agent's busy screen takes
    * @returns {Promise<boolean>}
    */
-  async work(time) {
+  async work(time, state) {
     const begun = Date.now()
+    let escapes = 0
     this.show(width =>
-      this.draw.busy(width, { draft: this.#draft, seconds: Math.floor((Date.now() - begun) / 1000) }),
+      this.draw.busy(width, {
+        ...state,
+        draft: this.#draft,
+        seconds: Math.floor((Date.now() - begun) / 1000),
+        escPressed: escapes > 0,
+      }),
     )
     const ticking = setInterval(() => this.refresh(), 1000)
     const finished = await new Promise(resolve => {
       Promise.resolve(typeof time === 'number' ? sleep(time) : time).then(() => resolve(true))
-      this.#onKey = key => (key === '\x1b' ? resolve(false) : this.#edit(key))
+      this.#onKey = key => {
+        if (key !== '\x1b') return this.#edit(key)
+        const needed = 'ESCAPES_TO_STOP' in this.draw ? this.draw.ESCAPES_TO_STOP : 1
+        if (++escapes >= needed) resolve(false)
+        this.refresh()
+      }
     })
     clearInterval(ticking)
     this.#onKey = null

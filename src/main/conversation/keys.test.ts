@@ -72,6 +72,24 @@ test.each(['claude', 'codex', 'agy', 'opencode'] as const)(
   },
 )
 
+test('OpenCode is stopped by two keys, also where the reason for its next try covers what it says of that', async () => {
+  const { chats, open } = startChats()
+  const reason = 'The request would exceed the limit that is set for this key and this minute.'
+  const { id, heard, shows } = await open(
+    'opencode',
+    `for (const reason of ['', ${JSON.stringify(reason)}]) {
+      await agent.message()
+      hear(await agent.work(60_000, { reason }))
+    }`,
+  )
+  for (const stops of [1, 2]) {
+    expect(await chats.send(id, 'Go')).toEqual({ status: 'sent' })
+    await shows({ working: true })
+    expect(await chats.interrupt(id)).toEqual({ status: 'stopped' })
+    await eventually(() => expect(heard()).toEqual(Array(stops).fill(false)))
+  }
+})
+
 test('a stopped message comes back to the chat, and nothing else does', async () => {
   const { chats, open, host } = startChats()
   const { id, heard, shows } = await open('claude', untilStopped(true))

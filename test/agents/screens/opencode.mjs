@@ -18,6 +18,8 @@ const TEXT = 0xeeeeee
 const MUTED = 0x808080
 const ACCENT = 0x5c9cf5
 
+export const ESCAPES_TO_STOP = 2
+
 /** The answers to a permission question, from left to right. */
 export const PERMISSION_OPTIONS = [{ label: 'Allow once' }, { label: 'Allow always' }, { label: 'Reject' }]
 

@@ -64,9 +64,14 @@ export function opencodeBusyRow(rows: readonly string[]): string | null {
   return bar.test(under[0] ?? '') ? under.join('\n') : null
 }
 
-/** After a first Esc, OpenCode asks for a second one before it stops. */
-export function opencodeAwaitsSecondEsc(rows: readonly string[]): boolean {
-  return opencodeBusyRow(rows)?.includes('esc again to interrupt') ?? false
+/**
+ * After a first Esc, OpenCode asks for a second one before it stops. `orCovered` is the answer where the reason for another
+ * try covers these words.
+ */
+export function opencodeAwaitsSecondEsc(rows: readonly string[], orCovered = false): boolean {
+  const row = opencodeBusyRow(rows)
+  if (row === null) return false
+  return /\besc\b/.test(row) ? row.includes('esc again to interrupt') : orCovered
 }
 
 /** Antigravity's last row while it works. Its words are those of a dialog, but it asks nothing. */

@@ -10,6 +10,8 @@ import type { Watches } from '../sessions/watches'
 
 const SECOND_ESC_MS = 1000
 const SECOND_ESC_POLL_MS = 50
+/** Sooner, both would be taken for one key. */
+const ESCAPES_APART_MS = 300
 
 /** Ends the agent's turn with Esc, which does something else to an agent at rest. */
 export class Stops {
@@ -45,7 +47,9 @@ export class Stops {
     const rows = () => this.mirror.screen(sessionId)
     // OpenCode asks whether the first one was meant.
     if (opencodeBusyRow(rows()) !== null) {
-      return opencodeAwaitsSecondEsc(rows()) ? null : async () => opencodeAwaitsSecondEsc(rows())
+      const pressedAt = Date.now()
+      const isDue = () => opencodeAwaitsSecondEsc(rows(), Date.now() - pressedAt > ESCAPES_APART_MS)
+      return opencodeAwaitsSecondEsc(rows()) ? null : async () => isDue()
     }
     if (!escapeLeavesVimMode(rows())) return null
     return async () =>
