@@ -29,6 +29,9 @@ const leftCommits = object({ head: name, keptOn: maybe(name) })
 const args = <const Shapes extends [z.ZodMiniType, ...z.ZodMiniType[]]>(...shapes: Shapes) =>
   z.tuple(shapes, z.unknown())
 
+/** For handlers that look by themselves, and have an answer of their own to what can't be used. */
+const anything = z.array(z.unknown())
+
 /** Requests and notices that take anything. */
 type Taking = { [Name in MessageName]: MessageArgs<Name> extends [] ? never : Name }[MessageName]
 
@@ -170,52 +173,52 @@ const INPUTS = {
   // Control API
   setControlApi: args(record({ enabled: flag, port: number, aiFolderName: name })),
   releaseAiSession: args(id),
-  peekSessions: args(ids),
-  getAllChatThreads: args(maybe(flag)),
+  peekSessions: anything,
+  getAllChatThreads: anything,
 
   // Session organisation
-  addSessionRelation: args(id, id),
-  removeSessionRelation: args(id, id),
+  addSessionRelation: anything,
+  removeSessionRelation: anything,
   createSessionFolder: args(name),
   renameSessionFolder: args(id, name),
-  removeSessionFolder: args(id),
-  setSessionFoldersExpanded: args(ids, flag),
-  moveSessionToSessionFolder: args(id, maybe(id)),
-  reorderSessionFolders: args(ids),
-  pushRecentSession: args(id),
-  setSessionTabs: args(record()),
+  removeSessionFolder: anything,
+  setSessionFoldersExpanded: anything,
+  moveSessionToSessionFolder: anything,
+  reorderSessionFolders: anything,
+  pushRecentSession: anything,
+  setSessionTabs: anything,
   markInboxRead: args(id),
-  createChecklist: args(text, maybe(id)),
-  updateChecklist: args(id, record()),
-  removeChecklist: args(id),
-  addChecklistItem: args(id, z.union([text, z.array(text)])),
-  updateChecklistItem: args(id, id, record()),
-  removeChecklistItem: args(id, id),
-  getChatThreads: args(id),
+  createChecklist: anything,
+  updateChecklist: anything,
+  removeChecklist: anything,
+  addChecklistItem: anything,
+  updateChecklistItem: anything,
+  removeChecklistItem: anything,
+  getChatThreads: anything,
 
   // Conversation and chat
-  getConversation: args(id, maybe(number)),
-  getConversationChanges: args(id, maybe(number), z.array(number)),
-  subscribeConversation: args(id),
-  unsubscribeConversation: args(id),
-  sendChatMessage: args(id, text, maybe(object())),
-  cancelQueuedChat: args(id),
-  placeChatDraftInTerminal: args(id, text),
-  takeTerminalDraft: args(id, maybe(text)),
-  discardQueuedChat: args(id, id),
-  sendQueuedChatNow: args(id, id),
-  interruptChat: args(id),
-  forkChat: args(id, object()),
-  answerPrompt: args(id, object()),
-  subscribeChatThreads: args(id),
-  unsubscribeChatThreads: args(id),
-  getChatImage: args(id, path),
-  getChatToolOutput: args(id, path),
-  listChatCommands: args(id),
-  listChatBackgroundTasks: args(id),
-  saveChatAttachment: args(text, z.unknown()),
-  openChatPath: args(path, maybe(id)),
-  writeDraft: args(name, object({ at: number })),
+  getConversation: anything,
+  getConversationChanges: anything,
+  subscribeConversation: anything,
+  unsubscribeConversation: anything,
+  sendChatMessage: anything,
+  cancelQueuedChat: anything,
+  placeChatDraftInTerminal: anything,
+  takeTerminalDraft: anything,
+  discardQueuedChat: anything,
+  sendQueuedChatNow: anything,
+  interruptChat: anything,
+  forkChat: anything,
+  answerPrompt: anything,
+  subscribeChatThreads: anything,
+  unsubscribeChatThreads: anything,
+  getChatImage: anything,
+  getChatToolOutput: anything,
+  listChatCommands: anything,
+  listChatBackgroundTasks: anything,
+  saveChatAttachment: anything,
+  openChatPath: anything,
+  writeDraft: anything,
 
   // Dictation
   startDictation: args(maybe(object())),
@@ -226,7 +229,7 @@ const INPUTS = {
   // Phone
   setPhoneEnabled: args(flag),
   startPhonePairing: args(name),
-  revokePhoneDevice: args(id),
+  revokePhoneDevice: anything,
   reportSidebarSessionOrder: args(ids),
 
   // Plugins
