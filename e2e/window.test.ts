@@ -14,7 +14,7 @@ let folder: string
 
 beforeAll(async () => {
   home = newHome()
-  app = await TestApplication.start({ env: { HOME: home } })
+  app = await TestApplication.start({ env: environment() })
 })
 beforeEach(async () => {
   page = await app.startOver()
@@ -25,6 +25,7 @@ afterAll(async () => {
   removeHome(home)
 })
 
+const environment = () => ({ HOME: home, ORVANE_HOME: join(home, 'orvane') })
 const chord = (action: Parameters<typeof pressShortcut>[1]) => pressShortcut(page, action)
 
 const shown = async () => {
@@ -62,7 +63,7 @@ test('sessions are opened, switched and ended without leaving the keyboard, also
   expect(secondShell).not.toBe(firstShell)
 
   await app.quit()
-  app = await TestApplication.start({ userData: app.userData, env: { HOME: home } })
+  app = await TestApplication.start({ userData: app.userData, env: environment() })
   page = await app.page()
   expect(await shown()).toBe(second)
   await typeIntoShell('again')
@@ -160,6 +161,64 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
   await chord('closeSession')
   await page.waitForFunction(id => !document.querySelector(`[data-session-tab="${id}"]`), {}, first)
   expect(await holder()).toBe(inUse)
+})
+
+test('what somebody writes where an agent closes the session goes to nobody else', async () => {
+  const { url, discoveryPath } = await page.evaluate(() =>
+    api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI' }),
+  )
+  const { token } = JSON.parse(readFileSync(discoveryPath!, 'utf8'))
+  const close = async (id: string) => {
+    const headers = { Authorization: `Bearer ${token}` }
+    expect(await fetch(`${url}/v1/sessions/${id}`, { method: 'DELETE', headers })).toMatchObject({ ok: true })
+  }
+  const hasKeyboard = (page: Page, id: string) =>
+    page.waitForFunction(id => document.activeElement?.closest(`[data-session-id="${id}"]`), {}, id)
+  /** Writes a line into a session that is closed in the middle of it. Any other shell would make the file. */
+  const writeWhileClosed = async (page: Page, id: string, name: string) => {
+    await hasKeyboard(page, id)
+    await page.keyboard.type('echo ')
+    await close(id)
+    await page.waitForFunction(id => !document.querySelector(`[data-session-id="${id}"]`), {}, id)
+    // As long as anything may still hand the keyboard on.
+    for (const letter of `x > ${name}`) {
+      await page.keyboard.type(letter)
+      await new Promise(resolve => setTimeout(resolve, 50))
+    }
+    await page.keyboard.press('Enter')
+  }
+
+  await click('Open Terminal')
+  const first = (await shown())!
+  await typeIntoShell('first')
+  await chord('toggleTabPin')
+  await chord('newSession')
+  await app.until(async () => (await shown()) !== first, 'the second session')
+  const second = (await shown())!
+  await typeIntoShell('second')
+  await page.locator(`[data-session-tab="${first}"]`).click({ button: 'right' })
+  await click('Open Side by Side')
+  await page.waitForSelector('header[data-active="false"]')
+  await page.locator(`[data-session-id="${second}"] .xterm-screen`).click()
+  const strays = [join(folder, 'split'), join(folder, 'grid')] as const
+  await writeWhileClosed(page, second, strays[0])
+  await page.waitForSelector('::-p-text(An agent has closed)')
+  await page.locator(`[data-session-id="${first}"] .xterm-screen`).click()
+  await typeIntoShell('turned')
+
+  await chord('newSession')
+  await app.until(async () => (await shown()) !== first, 'the third session')
+  const third = (await shown())!
+  await page.evaluate((...ids) => api.openFullscreenTerminal(ids), third, first)
+  await app.until(async () => (await app.pages()).length === 2, 'the second window')
+  const grid = (await app.pages()).find(page => page.url().includes('mode=fullscreen'))!
+  await writeWhileClosed(grid, third, strays[1])
+  await grid.locator(`[data-session-id="${first}"] .xterm-screen`).click()
+  const mark = join(folder, 'mark')
+  await grid.keyboard.type(`echo > ${mark}\n`)
+  await app.until(() => existsSync(mark), 'what is typed after a press')
+  expect(strays.filter(existsSync)).toEqual([])
+  await grid.close()
 })
 
 test('a page that can not be drawn leaves the terminals as they are', async () => {

@@ -149,7 +149,7 @@ export class ControlApiService {
   }
 
   /** Ends a session, whoever opened it. Its relations go to the successor, if there is one; answers how many. */
-  closeSession(sessionId: string, successor?: string): { handedOver: number } {
+  closeSession(sessionId: string, successor?: string, byPhone = false): { handedOver: number } {
     const { records, workspaces } = this
     const { store, relations, terminals } = this.deps
     const { workspace } = records.requireSession(sessionId)
@@ -165,7 +165,7 @@ export class ControlApiService {
     const all = records.workspaces()
     for (const one of all) one.sessions = one.sessions.filter(({ id }) => id !== sessionId)
     store.set('workspaces', all)
-    records.tell({ type: 'closed', workspaceId: workspace.id, sessionId })
+    records.tell({ type: 'closed', workspaceId: workspace.id, sessionId, ...(byPhone && { byPhone }) })
     workspaces.removeIfSpentEphemeral(workspace.id)
     return { handedOver }
   }

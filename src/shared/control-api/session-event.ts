@@ -20,6 +20,6 @@ export type ControlApiSessionEvent =
       session: TerminalSession
       memoWritten?: boolean
     }
-  | { type: 'closed'; workspaceId: string; sessionId: string }
+  | { type: 'closed'; workspaceId: string; sessionId: string; byPhone?: boolean }
   | { type: 'focus'; workspaceId: string; sessionId: string; terminal?: { command?: string } }
   | { type: 'workspaceRemoved'; workspaceId: string }

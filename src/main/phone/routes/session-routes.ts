@@ -55,7 +55,7 @@ export function sessionRoutes(deps: SessionRouteDependencies): Route[] {
         const name = sessions.find(sessionId)?.name
         if (name === undefined) return UNKNOWN_SESSION
         return orRefusal({ not_found: UNKNOWN_SESSION }, () => {
-          service.closeSession(sessionId)
+          service.closeSession(sessionId, undefined, true)
           onEnded(sessionId, name, nameOf(access))
           return ok({ status: 'ended' })
         })

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import type { ChatPreferences } from '../../../shared/conversation/preferences'
 import { sessionLink } from '../../../shared/organisation/session-links'
 import { forgetReturnedPrompt } from '../chat/hand-off/use-stopping'
-import { isShownByApi } from '../model/session-view/input-focus'
+import { isBrought } from '../model/session-view/input-focus'
 import { setSessionPeek, useSessionPeek } from '../model/session-view/session-peeks'
 import { showSessionTerminal } from '../model/session-view/show-session-terminal'
 import { setSessionViewMode, useSessionViewMode } from '../model/session-view/view-modes'
@@ -49,7 +49,7 @@ export function SessionChatSlot({ sessionId, visible, enabled, ...props }: Sessi
 }
 
 function Chat({ sessionId, ...props }: Omit<SessionChatSlotProps, 'visible' | 'enabled'>) {
-  const [takesKeyboard] = useState(() => !isShownByApi(sessionId))
+  const [takesKeyboard] = useState(() => !isBrought(sessionId))
   const openThreadTerminal = (childId: string, command?: string) => {
     showSessionTerminal(childId, command)
     props.onSessionLink(sessionLink(childId))

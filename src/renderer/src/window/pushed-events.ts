@@ -1,6 +1,7 @@
 import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
 import { findSession } from '../../../shared/records/lists'
+import { openThreadOf } from '../chat/threads/open-threads'
 import { applyChange } from '../model/during-load'
 import { changeModel, follow, readModel } from '../model/model'
 import { onScreenSessionIds, viewedPaneId, viewedSessionId } from '../model/on-screen'
@@ -8,7 +9,13 @@ import { conversationLinkChange, remoteConversationChange, sessionEventChange } 
 import { chooseSession, handleSelect } from '../model/select-session'
 import { withStatusUpdates } from '../model/session-status'
 import { setAgentPending } from '../model/session-view/agent-sessions'
-import { focusSessionInput, noteApiShownSession } from '../model/session-view/input-focus'
+import {
+  duringLoss,
+  focusSessionInput,
+  isBrought,
+  noteBroughtSession,
+  showsChat,
+} from '../model/session-view/input-focus'
 import { setSessionPeek } from '../model/session-view/session-peeks'
 import { setSessionViewMode } from '../model/session-view/view-modes'
 import { useDocPanes } from '../model/split/doc-panes'
@@ -24,8 +31,13 @@ import { isMainAppWindow, openedFor } from './window-mode'
 export function followPushedEvents(): void {
   const { api } = window
   api.onControlApiSession(event => {
-    applyChange(sessionEventChange(event))
+    const closed = event.type === 'closed' ? whatCloses(event.sessionId) : null
+    duringLoss(() => applyChange(sessionEventChange(event)))
     if (isMainAppWindow) showForControlApi(event)
+    // Phones say themselves whose they are.
+    if (closed && event.type === 'closed' && !event.byPhone) {
+      showToast({ tone: 'info', text: `An agent has closed “${closed}”.` })
+    }
   })
   api.onCliSessionDetected(link => applyChange(conversationLinkChange(link)))
   api.onRemoteConversation(notice => applyChange(remoteConversationChange(notice)))
@@ -70,17 +82,16 @@ function closePluginFrame(): void {
 const sessionToShow = ({ workspaces, pendingFocusSessionId }: ReturnType<typeof readModel>) =>
   pendingFocusSessionId === null ? undefined : findSession(workspaces, pendingFocusSessionId)
 
-/** The session that comes on screen without the person's doing, and must not take the keyboard as it does. */
-let shownByControlApi: string | null = null
+/** Whether the session may take the keyboard now that it is shown: in a split, only the active pane does. */
+export const shouldFocusOnShow = (sessionId: string): boolean =>
+  !isBrought(sessionId) && viewedSessionId(readModel()) === sessionId
 
-/**
- * Whether the session may take the keyboard now that it is shown: in a split, only the active pane does. Says no once for
- * each time that the control API brought it.
- */
-export function shouldFocusOnShow(sessionId: string): boolean {
-  const isBrought = shownByControlApi === sessionId
-  if (isBrought) shownByControlApi = null
-  return !isBrought && viewedSessionId(readModel()) === sessionId
+/** The name of a session that the person sees, as a thread beside its chat, too. */
+function whatCloses(sessionId: string): string | undefined {
+  const model = readModel()
+  const shown = isMainAppWindow ? onScreenSessionIds(model) : model.gridViewSessionIds
+  const isShown = shown.some(id => id === sessionId || (showsChat(id) && openThreadOf(id) === sessionId))
+  return isShown ? findSession(model.workspaces, sessionId)?.session.name : undefined
 }
 
 /** A person who writes may pause for so long within a sentence. */
@@ -118,7 +129,6 @@ function bringOnScreen(event: ControlApiSessionEvent & { sessionId: string }): v
     if (event.terminal.command) setSessionPeek(sessionId, event.terminal.command)
     focusSessionInput(sessionId)
   }
-  if (!onScreenSessionIds(readModel()).includes(sessionId)) shownByControlApi = sessionId
-  noteApiShownSession(sessionId)
+  noteBroughtSession(sessionId)
   changeModel({ pendingFocusSessionId: sessionId })
 }

@@ -52,14 +52,14 @@ export function useOpenThread(options: OpenThreadOptions) {
   useEffect(() => onOpenThreadChange(sessionId, setSelectedId), [sessionId])
   const selected = threads.find(({ childId }) => childId === selectedId) ?? null
 
-  const close = () => {
+  const leave = () => {
     clearThreadReveal(sessionId)
     setOpenThread(sessionId, null)
-    onClosed()
   }
   const isGone = isLoaded && selectedId !== null && selected === null
   useEffect(() => {
-    if (isGone) close()
+    // What somebody is still writing there isn't meant for the chat beside it.
+    if (isGone) leave()
   })
 
   /** A new thread that isn't in the list yet. */
@@ -84,7 +84,10 @@ export function useOpenThread(options: OpenThreadOptions) {
   return {
     selected,
     open: (childId: string) => setOpenThread(sessionId, childId),
-    close,
+    close: () => {
+      leave()
+      onClosed()
+    },
     show: (childId: string) => {
       setAwaited(childId)
       void load()

@@ -21,6 +21,10 @@ export function useStrayKeys(root: RefObject<HTMLElement | null>, { focusBox, st
   const notePress = useEffectEvent((event: PointerEvent) => {
     wasPressedHere.current = isOwn(event.target)
   })
+  /** Whoever writes elsewhere, and whose field is taken away, doesn't write here. */
+  const noteKeyboard = useEffectEvent((event: FocusEvent) => {
+    wasPressedHere.current &&= isOwn(event.target)
+  })
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     const holder = document.activeElement
     const isStray =
@@ -32,11 +36,14 @@ export function useStrayKeys(root: RefObject<HTMLElement | null>, { focusBox, st
   })
   useEffect(() => {
     const handlePress = (event: PointerEvent) => notePress(event)
+    const handleFocus = (event: FocusEvent) => noteKeyboard(event)
     const handleKey = (event: KeyboardEvent) => takeKey(event)
     addEventListener('pointerdown', handlePress, true)
+    addEventListener('focusin', handleFocus)
     addEventListener('keydown', handleKey)
     return () => {
       removeEventListener('pointerdown', handlePress, true)
+      removeEventListener('focusin', handleFocus)
       removeEventListener('keydown', handleKey)
     }
   }, [])

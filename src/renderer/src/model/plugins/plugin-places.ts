@@ -1,5 +1,6 @@
 import { isAppPageTab } from '../../../../shared/organisation/page-tab-ids'
 import { follow, readModel } from '../model'
+import { duringLoss } from '../session-view/input-focus'
 import { placeBeside, useDocPanes } from '../split/doc-panes'
 import { removeFromSplit } from '../split/split'
 import { closePageTab, hidePageTab, keepPageDuring, openPageTab } from '../tabs/page-tabs'
@@ -29,7 +30,8 @@ export function followPlugins(): void {
 function closeGoneTabs(): void {
   const shown = pluginsWithPanel(usePlugins.getState())
   for (const { pluginId } of readModel().pageTabs) {
-    if (!isAppPageTab(pluginId) && !shown.some(({ id }) => id === pluginId)) closePageTab(pluginId)
+    const isGone = !isAppPageTab(pluginId) && !shown.some(({ id }) => id === pluginId)
+    if (isGone) duringLoss(() => closePageTab(pluginId))
   }
 }
 
@@ -43,7 +45,7 @@ function closeGonePanes(): void {
   })
   if (gone.length === 0) return
   for (const paneId of gone) holdForRestart(panes[paneId]!.plugin!.id, 'closed')
-  keepPageDuring(() => removeFromSplit(gone))
+  duringLoss(() => keepPageDuring(() => removeFromSplit(gone)))
 }
 
 /** Answers whether there was room. */

@@ -39,8 +39,8 @@ const TERMINAL_FOCUS_TRIES = 20
 
 let lastInput: HTMLElement | null = null
 let activeSplitSession: string | null = null
-/** Brought on screen by the control API: the person has not turned to it yet. */
-let apiShownSession: string | null = null
+/** Came into view by itself: the person has not turned to it yet, and nothing that they type is meant for it. */
+let broughtSession: string | null = null
 
 /** Watches where the person types, and brings the keyboard back there when menus and dialogs let go of it. Answers the function that stops it. */
 export function trackSessionInputFocus(): () => void {
@@ -48,10 +48,11 @@ export function trackSessionInputFocus(): () => void {
   const noteInput = ({ target }: FocusEvent) => {
     if (target instanceof HTMLElement && target.matches(SESSION_INPUT) && isInSession(target)) {
       lastInput = target
+      if (broughtSession !== null && target.closest(boxOf(broughtSession))) broughtSession = null
     }
   }
   const notePress = ({ target }: PointerEvent) => {
-    apiShownSession = null
+    broughtSession = null
     // Nobody hears of a press on a disabled button, but it takes the keyboard away.
     const holder = document.activeElement
     if (target instanceof Element && target.closest(':disabled')) setTimeout(returnKeyboard, 0, holder)
@@ -83,8 +84,24 @@ export function setActiveSplitSession(sessionId: string | null): void {
   activeSplitSession = sessionId
 }
 
-export function noteApiShownSession(sessionId: string): void {
-  apiShownSession = sessionId
+/** Says that a session comes into view without the person's doing. */
+export function noteBroughtSession(sessionId: string): void {
+  if (!document.activeElement?.closest(boxOf(sessionId))) broughtSession = sessionId
+}
+
+/**
+ * For what follows by itself when something has gone, such as a session that an agent closed. Whoever was writing there writes
+ * on, and what comes into view instead would take the rest, with its Enter.
+ */
+export function duringLoss(change: () => void): void {
+  const inView = () => {
+    const model = readModel()
+    return [model.activePageId, viewedSessionId(model)]
+  }
+  const [page, before] = inView()
+  change()
+  const [pageAfter, after] = inView()
+  if (after && (after !== before || pageAfter !== page)) noteBroughtSession(after)
 }
 
 /** Gives the keyboard back to a session, once it is free and the session can take it, or to the page in front. */
@@ -122,11 +139,13 @@ export function focusSessionInput(sessionId: string): void {
  * what is typed must go where the window says that it goes.
  */
 export function takeKeyboard(sessionId: string): void {
-  if (sessionId === apiShownSession) return
+  // The person has gone on to another one.
+  if (sessionId !== broughtSession) broughtSession = null
   tryEvery(
     RETRY_MS,
     TRIES,
     () =>
+      sessionId === broughtSession ||
       viewedSessionId(readModel()) !== sessionId ||
       !(keyboardIsLost() || isInOtherSession(document.activeElement!, sessionId)) ||
       dialogInFront() ||
@@ -156,8 +175,8 @@ export function showsChat(sessionId: string): boolean {
   )
 }
 
-/** Whether the session came on screen without the person's doing. */
-export const isShownByApi = (sessionId: string) => apiShownSession === sessionId
+/** Whether the session came into view without the person's doing. */
+export const isBrought = (sessionId: string) => broughtSession === sessionId
 
 /** The keyboard is lost when no element that can be seen has it. */
 export function keyboardIsLost(): boolean {
@@ -172,14 +191,15 @@ export function onScreen(element: unknown): element is Element {
 }
 
 function inputToReturnTo(): HTMLElement | null {
+  if (broughtSession !== null && lastInput?.closest(boxOf(broughtSession))) return null
   if (!onScreen(lastInput)) {
     // Whatever let go of the keyboard was opened together with another session, as a tab's name is by a double click.
     const viewed = viewedSessionId(readModel())
-    return viewed !== null && viewed !== apiShownSession ? ownInput(viewed) : null
+    return viewed !== null && viewed !== broughtSession ? ownInput(viewed) : null
   }
   const turnedElsewhere =
     activeSplitSession !== null &&
-    activeSplitSession !== apiShownSession &&
+    activeSplitSession !== broughtSession &&
     !lastInput.closest(boxOf(activeSplitSession))
   return (turnedElsewhere && ownInput(activeSplitSession!)) || lastInput
 }

@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect } from 'react'
+import { type CSSProperties, useEffect, useEffectEvent } from 'react'
 import { findSession } from '../../../../shared/records/lists'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { refreshWorkspacesFromStore } from '../../model/edits/workspaces'
@@ -20,10 +20,18 @@ export function FullscreenTerminalView() {
   useEffect(() => {
     document.title = 'Grid View – Orvane'
   }, [])
-  // A terminal that is there from the beginning doesn't ask for the keyboard, and one that goes leaves it to nobody.
+  // A terminal that is there from the beginning doesn't ask for the keyboard.
+  const takeKeyboard = useEffectEvent(() => {
+    if (ids[0] && keyboardIsLost()) focusSessionInput(ids[0])
+  })
   useEffect(() => {
-    if (isLoaded && ids[0] && keyboardIsLost()) focusSessionInput(ids[0])
-  }, [isLoaded, ids])
+    if (isLoaded) takeKeyboard()
+  }, [isLoaded])
+  /** One that the person closes hands it on. One that goes by itself doesn't: they may still be writing there. */
+  const remove = (sessionId: string) => {
+    changeModel({ gridViewSessionIds: ids.filter(other => other !== sessionId) })
+    setTimeout(() => takeKeyboardAfter(sessionId))
+  }
 
   if (ids.length === 0) {
     return (
@@ -45,12 +53,7 @@ export function FullscreenTerminalView() {
             ids
               .toSorted()
               .map(id => (
-                <Cell
-                  key={id}
-                  sessionId={id}
-                  place={placeIn(ids, id)}
-                  onRemove={() => changeModel({ gridViewSessionIds: ids.filter(other => other !== id) })}
-                />
+                <Cell key={id} sessionId={id} place={placeIn(ids, id)} onRemove={() => remove(id)} />
               ))}
         </main>
       </div>
@@ -58,6 +61,11 @@ export function FullscreenTerminalView() {
       <Tooltips />
     </>
   )
+}
+
+function takeKeyboardAfter(closedId: string): void {
+  const next = readModel().gridViewSessionIds.find(id => id !== closedId)
+  if (next && keyboardIsLost()) focusSessionInput(next)
 }
 
 /** Columns and rows. */
