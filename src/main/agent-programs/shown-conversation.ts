@@ -1,3 +1,5 @@
+const BLANK = /\s/
+
 /** A conversation that some terminal may show. */
 export interface KnownConversation {
   id: string
@@ -44,7 +46,21 @@ export function possibleConversations<Conversation extends KnownConversation>({
 
 /** Whether a text on the screen is this message. Long lines are wrapped there, and "…" stands for what is cut off. */
 export function isMessageShown(shown: string, message: string): boolean {
-  const [seen, said] = [shown, message].map(text => text.replace(/\s+/g, '')) as [string, string]
-  if (seen.startsWith('…') && said.endsWith(seen.slice(1))) return true
-  return seen === said || (seen.endsWith('…') && said.startsWith(seen.slice(0, -1)))
+  if (compare(shown, message) === 'whole') return true
+  if (shown.startsWith('…')) return compare(shown.slice(1), message, -1) !== null
+  return shown.endsWith('…') && compare(shown.slice(0, -1), message) !== null
+}
+
+/**
+ * Whether one text is another, or its beginning, blanks aside; backwards, its end. Most differ in the first character, and
+ * many long ones are compared.
+ */
+function compare(seen: string, said: string, step: 1 | -1 = 1): 'whole' | 'part' | null {
+  let [at, other] = step > 0 ? [0, 0] : [seen.length - 1, said.length - 1]
+  for (; ; at += step, other += step) {
+    while (BLANK.test(seen.charAt(at))) at += step
+    while (BLANK.test(said.charAt(other))) other += step
+    if (seen.charAt(at) === '') return said.charAt(other) === '' ? 'whole' : 'part'
+    if (seen.charAt(at) !== said.charAt(other)) return null
+  }
 }

@@ -1,8 +1,15 @@
 import { namedSession, opencodeArguments } from '../../agent-programs/opencode/command'
 import type { OpenFiles } from '../../agent-programs/processes/open-files'
-import { isMessageShown, possibleConversations } from '../../agent-programs/shown-conversation'
+import {
+  isMessageShown,
+  type KnownConversation,
+  possibleConversations,
+} from '../../agent-programs/shown-conversation'
 import { realPath } from '../../disk/paths'
-import { hasSession, latestPrompts, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
+import { gently } from '../../disk/steps'
+import type { OpencodePrompt } from '../../transcript/opencode/session-read'
+import type { FoundSession } from '../../transcript/opencode/sessions'
+import { hasSession, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
 import type { ProcessRow } from './session-sync'
 
@@ -26,6 +33,7 @@ export interface OpencodeSurroundings {
   openFiles(pid: number): Promise<OpenFiles>
   /** The texts in the panels on a terminal's screen, the lowest one last. */
   messages(terminalId: string): readonly string[]
+  prompts(store: string, session: FoundSession): readonly OpencodePrompt[]
   /** Another OpenCode shows this session. */
   isShownElsewhere(id: string): boolean
 }
@@ -79,7 +87,7 @@ function isPrivateServer(argv: string): boolean {
 async function shownSession(
   store: string,
   { terminalId, title, cwd, row, last }: RunningOpencode,
-  { messages, isShownElsewhere }: OpencodeSurroundings,
+  { messages, prompts, isShownElsewhere }: OpencodeSurroundings,
 ): Promise<string | null> {
   if (!cwd) return null
   const isNamed = opencodeTitleStart(title) !== null
@@ -91,15 +99,12 @@ async function shownSession(
   )
   if (isNamed && sessions.length < 2) return sessions[0]?.id ?? null
 
-  const known = sessions.map(({ id, updated }) => {
-    const prompts = latestPrompts(store, id)
-    return {
-      id,
-      updated,
-      messages: prompts.map(({ text }) => text),
-      lastMessageAt: prompts.at(-1)?.sentAt ?? 0,
-    }
-  })
+  const known: (FoundSession & KnownConversation)[] = []
+  for await (const session of gently(sessions)) {
+    const sent = prompts(store, session)
+    const lastMessageAt = sent.at(-1)?.sentAt ?? 0
+    known.push({ ...session, messages: sent.map(({ text }) => text), lastMessageAt })
+  }
   const said = known.flatMap(session => session.messages)
   const message = messages(terminalId).findLast(text => said.some(prompt => isMessageShown(text, prompt)))
   const [found, ...others] = possibleConversations({

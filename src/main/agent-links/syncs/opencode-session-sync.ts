@@ -2,6 +2,9 @@ import { statSync } from 'node:fs'
 import { isInteractiveOpencode, resumableOpencodeCommand } from '../../agent-programs/opencode/command'
 import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
+import type { OpencodePrompt } from '../../transcript/opencode/session-read'
+import type { FoundSession } from '../../transcript/opencode/sessions'
+import { latestPrompts } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
 import { openSession, type RunningOpencode } from './opencode-process'
 import { type Finding, SessionSync, type SessionSyncDependencies } from './session-sync'
@@ -33,6 +36,8 @@ export class OpencodeSessionSync extends SessionSync {
   private scannedAt = 0
   /** By process, the session that each showed when that could last be told, and its terminal's title then. */
   private shown = new Map<number, { id: string; title: string }>()
+  /** A folder can have hundreds of sessions with one title, and few of them change. */
+  private readonly knownPrompts = new Map<string, { updated: number; prompts: readonly OpencodePrompt[] }>()
 
   constructor(private readonly dependencies: OpencodeSessionSyncDependencies) {
     super('opencode', dependencies, DEFAULT_INTERVAL_MS)
@@ -80,6 +85,7 @@ export class OpencodeSessionSync extends SessionSync {
         defaultStore,
         openFiles,
         messages,
+        prompts: this.prompts,
         isShownElsewhere,
       })
       if (conversationId === null || findings.some(found => found.conversationId === conversationId)) continue
@@ -90,6 +96,14 @@ export class OpencodeSessionSync extends SessionSync {
     for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
       await this.dependencies.onConversation(terminalId, conversationId, command, folder)
     }
+  }
+
+  private readonly prompts = (store: string, { id, updated }: FoundSession): readonly OpencodePrompt[] => {
+    const known = this.knownPrompts.get(id)
+    if (known?.updated === updated) return known.prompts
+    const prompts = latestPrompts(store, id)
+    this.knownPrompts.set(id, { updated, prompts })
+    return prompts
   }
 }
 

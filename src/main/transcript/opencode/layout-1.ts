@@ -52,18 +52,18 @@ export class Layout1Session {
 
   latestPrompts(): OpencodePrompt[] {
     const prompts = this.db.prepare(`
-      SELECT id, time_created AS sentAt FROM
-        (SELECT * FROM message WHERE session_id = ? ORDER BY time_created, id LIMIT ?)
-      WHERE ${valueIn('role')} = 'user' ORDER BY time_created DESC, id DESC LIMIT ${LATEST_PROMPTS}`)
+      SELECT id, time_created AS sentAt FROM message
+      WHERE session_id = @id AND ${valueIn('role')} = 'user' AND NOT coalesce(
+        (time_created, id) >= (SELECT time_created, id FROM message WHERE session_id = @id AND id = @end), 0)
+      ORDER BY time_created DESC, id DESC LIMIT ${LATEST_PROMPTS}`)
     // Pictures, which can be many megabytes, stay where they are.
     const texts = this.db.prepare(`
       SELECT ${valueIn('text')} FROM part
-      WHERE session_id = ? AND message_id = ? AND ${valueIn('type')} = 'text' AND ${valueIn('synthetic')} IS NOT 1
+      WHERE message_id = ? AND ${valueIn('type')} = 'text' AND ${valueIn('synthetic')} IS NOT 1
       ORDER BY time_created, id`)
-    const latest = prompts.all(this.id, this.end(this.countsOf('message').count)) as MessageTime[]
-    return latest
+    return (prompts.all({ id: this.id, end: this.takenBackFrom() }) as MessageTime[])
       .reverse()
-      .map(({ id, sentAt }) => ({ sentAt, text: texts.pluck().all(this.id, id).join('\n') }))
+      .map(({ id, sentAt }) => ({ sentAt, text: texts.pluck().all(id).join('\n') }))
   }
 
   private messages(known: KnownMessages): Steps<ShownMessage[]> {
@@ -89,9 +89,14 @@ export class Layout1Session {
 
   /** How many of the messages belong to the conversation: those before the one to which the person went back. */
   private end(count: number): number {
+    const first = this.takenBackFrom()
+    return (first === null ? null : this.messagesBefore(first)) ?? count
+  }
+
+  private takenBackFrom(): string | null {
     const revert = this.db.prepare('SELECT revert FROM session WHERE id = ?').pluck().get(this.id)
     const first = columnRecord(revert).messageID
-    return (typeof first === 'string' ? this.messagesBefore(first) : null) ?? count
+    return typeof first === 'string' ? first : null
   }
 
   /** How many messages of the session stand before one of them, or null when it has no such message. */
