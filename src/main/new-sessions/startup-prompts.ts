@@ -53,6 +53,9 @@ const QUESTIONS: readonly StartupQuestion[] = [
   },
 ]
 
+/** Codex draws its input box before it asks. */
+const RESUMING = /^\s*Resuming session…$/
+
 const OPTION = /^\s*([❯›>]\s+)?(?:(\d)\.\s+)?(.*?)\s*$/
 /** A row of the keys that a menu takes may stand below it. */
 const FOOTER = /^\s*(?:press )?(?:enter|esc)\b/i
@@ -112,7 +115,7 @@ export async function answerStartupPrompts(
   }
   const nextKey = () => {
     const rows = mirror.screen(id)
-    isOver ||= showsInputBox(rows)
+    isOver ||= showsInputBox(rows) && !rows.some(row => RESUMING.test(row))
     return isOver || !isAtRest() ? null : startupPromptKey(rows)
   }
   try {
