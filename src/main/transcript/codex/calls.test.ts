@@ -21,6 +21,7 @@ test('the files of a patch, each once', () => {
 
 test.each([
   ['tools.exec({ cmd: "git  status\\n" })', 'git status'],
+  ['text(await tools.exec_command({"cmd":"echo hi"}))', 'echo hi'],
   [
     'a({cmd: \'echo cmd: "x"\'}); b({ cmd : `ls \\`pwd\\`` }); c({cmd:""}); d({cmd: "pwd"})',
     'echo cmd: "x" (+2 more)',

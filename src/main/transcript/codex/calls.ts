@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '../../disk/json-record'
+import { asRecord, type JsonRecord, textOf } from '../../disk/json-record'
 import { jsonString, literalsAfter } from './string-literal'
 
 const PATCH_START = '*** Begin Patch'
@@ -26,7 +26,7 @@ export function patchFiles(patch: string): string[] {
   return [...new Set(files.filter(file => file !== ''))]
 }
 
-const COMMAND_KEY = /\bcmd\s*:\s*(?=["'`])/g
+const COMMAND_KEY = /\bcmd["']?\s*:\s*(?=["'`])/g
 const TOOL_CALL = /\btools\.([A-Za-z_]\w*)\(/g
 
 /** One line for a script that calls the agent's tools: its commands, else the tools, else its first line. */
@@ -48,6 +48,17 @@ function scriptCommands(script: string): string[] {
     if (line) commands.push(line)
   }
   return commands
+}
+
+/** What a call says to the person while the agent works on; null for all other calls. */
+export function spokenText(name: string, args: JsonRecord): string | null {
+  if (name === 'send_message_to_user_async') return textOf(args.message).trim() || null
+  if (name !== 'request_user_input_async' || !Array.isArray(args.questions)) return null
+  const questions = args.questions.map(asRecord).map(({ title, options }) => {
+    const answers = Array.isArray(options) ? options.filter(option => typeof option === 'string') : []
+    return [textOf(title), answers.map(answer => `- ${answer}`).join('\n')].filter(Boolean).join('\n\n')
+  })
+  return questions.join('\n\n').trim() || null
 }
 
 /** The titles of the questions that a call puts to the person. */

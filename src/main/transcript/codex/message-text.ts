@@ -1,3 +1,4 @@
+import type { ShellPart } from '../../../shared/conversation/turns'
 import { asRecord, type JsonRecord } from '../../disk/json-record'
 
 const TEXT_BLOCKS: readonly unknown[] = ['input_text', 'output_text', 'text', 'summary_text']
@@ -80,3 +81,18 @@ export function questionReply(text: string): string | undefined {
     return undefined
   }
 }
+
+const SHELL_COMMAND =
+  /^<user_shell_command>\s*<command>\n?([\s\S]*?)\n?<\/command>\s*<result>\n?([\s\S]*)<\/result>\s*<\/user_shell_command>$/
+
+/** The command that the person ran in place of a message, with what it printed. */
+export function shellCommand(text: string): ShellPart | null {
+  const [, command, result] = SHELL_COMMAND.exec(text.trim()) ?? []
+  if (command === undefined || result === undefined) return null
+  const end = result.indexOf('Output:\n')
+  const stdout = (end < 0 ? result : result.slice(end + 'Output:\n'.length)).trimEnd()
+  return { kind: 'shell', command, ...(stdout && { stdout }) }
+}
+
+/** A plan is part of an answer. Only Codex's own screen draws it apart. */
+export const withoutPlanTags = (text: string) => text.replace(/^<\/?proposed_plan>\n?/gm, '')

@@ -1,7 +1,7 @@
 import type { TextPart, TextPhase } from '../../../shared/conversation/turns'
 import type { JsonRecord } from '../../disk/json-record'
 import { withoutMemoryCitations } from './memory-citations'
-import { questionReply } from './message-text'
+import { questionReply, withoutPlanTags } from './message-text'
 import { addUserTurn, assistantTurn, type CodexParseState, type RecentMessage } from './parse-state'
 
 const MAX_RECENT_MESSAGES = 8
@@ -15,7 +15,9 @@ interface Message extends Pick<RecentMessage, 'role' | 'text' | 'source' | 'time
 export function takeMessage(state: CodexParseState, message: Message): void {
   const { role, source, time, phase } = message
   const text =
-    role === 'user' ? (questionReply(message.text) ?? message.text) : withoutMemoryCitations(message.text)
+    role === 'user'
+      ? (questionReply(message.text) ?? message.text)
+      : withoutPlanTags(withoutMemoryCitations(message.text))
   if (text.trim() === '') return
 
   const twin = state.recentMessages.findLast(

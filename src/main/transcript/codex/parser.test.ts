@@ -218,3 +218,27 @@ test('damaged records are passed over; an unfinished last line shows without bei
   parser.write(answer)
   expect(parser.snapshot()[0]!.parts[1]).toMatchObject({ output: 'files' })
 })
+
+test('what the agent asks while it works on, a plan, a command of the person and a summary', () => {
+  const call = (name: string, args: object) =>
+    item(1, 'function_call', { name, arguments: JSON.stringify(args), call_id: name })
+  const questions = [{ title: 'Which colour?', options: ['Blue', 'Red'] }, { title: 'Why?' }]
+  const ran = (output: string) =>
+    `<user_shell_command>\n<command>\nls -a\n</command>\n<result>\nExit code: 0\nDuration: 1 seconds\nOutput:\n${output}\n</result>\n</user_shell_command>`
+  const summary = JSON.parse(said(5, 'assistant', 'We mended it.'))
+  const turns = parse(
+    said(0, 'user', ran('a\nb')),
+    call('request_user_input_async', { questions }),
+    item(2, 'function_call_output', { call_id: 'request_user_input_async', output: '{"accepted":true}' }),
+    call('send_message_to_user_async', { message: 'It waits.' }),
+    said(4, 'assistant', 'So:\n<proposed_plan>\n1. Look\n</proposed_plan>'),
+    `${JSON.stringify({ ...summary, metadata: { compaction_output: true } })}\n`,
+    said(6, 'user', ran('')),
+  )
+  expect(turns.map(({ role, parts }) => [role, ...parts])).toEqual([
+    ['user', { kind: 'shell', command: 'ls -a', stdout: 'a\nb' }],
+    ['assistant', text('Which colour?\n\n- Blue\n- Red\n\nWhy?'), text('It waits.'), text('So:\n1. Look\n')],
+    ['user', { kind: 'compact', text: 'We mended it.' }],
+    ['user', { kind: 'shell', command: 'ls -a' }],
+  ])
+})

@@ -20,5 +20,6 @@ export function parseCodexTranscript(text: string, maxTurns = MAX_TURNS): Conver
 function takeRecord(state: CodexParseState, record: JsonRecord): void {
   const time = textOf(record.timestamp) || null
   if (record.type === 'event_msg') takeEvent(state, asRecord(record.payload), time)
-  else if (record.type === 'response_item') takeResponse(state, asRecord(record.payload), time)
+  else if (record.type === 'response_item')
+    takeResponse(state, asRecord(record.payload), time, asRecord(record.metadata))
 }

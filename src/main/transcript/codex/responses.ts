@@ -2,16 +2,23 @@ import type { SkillRecord, ToolPart } from '../../../shared/conversation/turns'
 import { beginning } from '../../beginning'
 import { isRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { SUMMARY_CHARS, trimOutput } from '../tool-part'
-import { codexCallFailed, execSummary, patchFiles, patchText, questionTitles } from './calls'
-import { blocksOf, blockText, contentText } from './message-text'
+import { codexCallFailed, execSummary, patchFiles, patchText, questionTitles, spokenText } from './calls'
+import { blocksOf, blockText, contentText, shellCommand } from './message-text'
 import { phaseOf, takeMessage } from './messages'
-import { assistantTurn, type CodexParseState, touchAssistantTurn } from './parse-state'
+import { addUserTurn, assistantTurn, type CodexParseState, touchAssistantTurn } from './parse-state'
 import { codexReadCall, selectedSkill } from './skills'
 
-export function takeResponse(state: CodexParseState, item: JsonRecord, time: string | null): void {
+export function takeResponse(
+  state: CodexParseState,
+  item: JsonRecord,
+  time: string | null,
+  metadata: JsonRecord,
+): void {
   switch (item.type) {
     case 'message':
-      if (item.role === 'user') takeUserMessage(state, item.content, time)
+      if (metadata.compaction_output === true) {
+        addUserTurn(state, { kind: 'compact', text: contentText(item.content) }, time)
+      } else if (item.role === 'user') takeUserMessage(state, item.content, time)
       else if (item.role === 'assistant') takeAssistantMessage(state, item, time)
       return
     case 'reasoning':
@@ -38,7 +45,10 @@ function takeUserMessage(state: CodexParseState, content: unknown, time: string 
     if (skill) skills.push(skill)
     else typed.push(block)
   }
-  takeMessage(state, { role: 'user', text: contentText(typed, true), source: 'response', time })
+  const text = contentText(typed, true)
+  const shell = shellCommand(text)
+  if (shell) addUserTurn(state, shell, time)
+  else takeMessage(state, { role: 'user', text, source: 'response', time })
   for (const skill of skills) {
     const { parts } = assistantTurn(state, time)
     const known = parts.some(
@@ -64,6 +74,11 @@ function takeCall(state: CodexParseState, item: JsonRecord, input: unknown, time
   const name = textOf(item.name) || 'tool'
   const raw = textOf(input)
   const args = isRecord(input) ? input : (parseRecord(raw) ?? {})
+  const text = spokenText(name, args)
+  if (text !== null) {
+    assistantTurn(state, time).parts.push({ kind: 'text', text })
+    return
+  }
   const part: ToolPart = {
     kind: 'tool',
     name,
