@@ -225,6 +225,8 @@ export const CONTRACT = {
   // Agent conversation links
   onCliSessionDetected: subscription<[], [notice: CliSessionNotice]>(),
   onAgentPending: subscription<[], [pending: AgentPending]>(),
+  /** For a page that is loaded after its agents were started. */
+  getPendingAgents: request<[], AgentPending[]>(),
   clearSessionCliInfo: request<[workspaceId: string, sessionId: string], boolean>(),
   listAgentConversations: request<[sessionId: string], AgentConversationList | AgentConversationFailure>(),
   connectAgentConversation: request<

@@ -4,9 +4,12 @@ import type { AgentServices } from './agent-services'
 
 export function registerAgentRequests(
   requests: WindowRequests,
-  { links }: Pick<AgentServices, 'links'>,
+  { links, captures }: Pick<AgentServices, 'links' | 'captures'>,
   installed: Pick<AgentCliChecker, 'get'>,
 ): void {
   requests.handle('clearSessionCliInfo', (_, workspaceId, sessionId) => links.clear(workspaceId, sessionId))
+  requests.handle('getPendingAgents', () =>
+    [...captures.codexAwaitingFirstMessage].map(sessionId => ({ sessionId, agent: 'codex' })),
+  )
   requests.handle('agentCliStatus', () => installed.get())
 }

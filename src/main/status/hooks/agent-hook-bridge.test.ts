@@ -60,6 +60,7 @@ test.each([
   ],
   [hook({ type: 'agent-turn-complete' }, 'codex-notify'), codex],
   [hook({ type: 'approval-requested' }, 'codex-notify'), null],
+  [hook({ 'thread-id': 'hidden', 'last-assistant-message': '{"title": "Mend it"}' }, 'codex-notify'), null],
   [hook({ hook_event_name: 'PreToolUse' }), null],
   [hook({ hook_event_name: 'constructor' }), null],
   [hook({ hook_event_name: 'Stop' }, 'another'), null],

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { type FSWatcher, mkdirSync, watch } from 'node:fs'
 import { lstat, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord, type JsonRecord } from '../../disk/json-record'
+import { isRecord, type JsonRecord, parseRecord } from '../../disk/json-record'
 import type { AgentHookEvent, AgentHookEventKind } from './agent-hook-event'
 
 const SWEEP_INTERVAL_MS = 1_000
@@ -156,6 +156,7 @@ function claudeEvent(payload: JsonRecord): Told | null {
 function codexEvent(payload: JsonRecord): Told | null {
   if ((payload['type'] ?? 'agent-turn-complete') !== 'agent-turn-complete') return null
   const answer = payload['last-assistant-message']
+  if (isTitle(answer)) return null
   return {
     tool: 'codex',
     kind: 'turn-end',
@@ -163,6 +164,12 @@ function codexEvent(payload: JsonRecord): Told | null {
     ...text('cwd', payload['cwd']),
     ...text('detail', typeof answer === 'string' ? answer.slice(0, DETAIL_MAX) : undefined),
   }
+}
+
+/** Codex names each conversation in another one, which nobody sees, and tells of that, too. */
+function isTitle(answer: unknown): boolean {
+  const record = typeof answer === 'string' ? parseRecord(answer) : null
+  return record !== null && Object.keys(record).join() === 'title'
 }
 
 function text<Name extends string>(name: Name, value: unknown): Partial<Record<Name, string>> {

@@ -1,3 +1,4 @@
+import type { AgentPending } from '../../../shared/agent-links'
 import type { AgentStatusUpdate } from '../../../shared/agent-status'
 import type { ControlApiSessionEvent } from '../../../shared/control-api/session-event'
 import { findSession } from '../../../shared/records/lists'
@@ -41,7 +42,12 @@ export function followPushedEvents(): void {
   })
   api.onCliSessionDetected(link => applyChange(conversationLinkChange(link)))
   api.onRemoteConversation(notice => applyChange(remoteConversationChange(notice)))
-  api.onAgentPending(({ sessionId, agent }) => setAgentPending(sessionId, agent))
+  const notePending = ({ sessionId, agent }: AgentPending) => setAgentPending(sessionId, agent)
+  api.onAgentPending(notePending)
+  api
+    .getPendingAgents()
+    .then(pending => pending.forEach(notePending))
+    .catch(error => console.error('Failed to read which agents wait for their first message:', error))
   api.onSessionRestoreBlocked(({ sessionId, message }) => showHandoffNotice(sessionId, message))
   api.onTerminalZoom(handleTerminalZoom)
 
