@@ -45,6 +45,7 @@ const startLayer = async (profileFolder: string, isMac: boolean) => {
     isMac,
     facts: { answer: 42 },
     channelScript: builtScript('channel'),
+    pageLimitsScript: builtScript('page-limits'),
     frameGuardScript: builtScript('frame-guard'),
   })
   await layer.start()

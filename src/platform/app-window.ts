@@ -42,10 +42,9 @@ interface WindowEvents {
 export interface PageScripts {
   /** For the window's page. */
   page: string
-  /** For every frame, the page's own included. */
-  frame: string
-  /** What the frames' script begins its messages with. */
-  guardSecret: string
+  /** For every frame, the page's own included: in the page's world, and in the guards' own. */
+  limits: string
+  guard: string
 }
 
 interface WindowPlace {
@@ -75,6 +74,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   isFocused = false
   /** The address of the frame that has, or last had, the keyboard. */
   focusedFrame: { address: string; isMain: boolean } | null = null
+  /** When the person last used a key, the pointer or the wheel in it, by `Date.now()`, to a few seconds. */
+  lastUsedAt = 0
   hasCrashed = false
   private isClosing = false
   /** It did so until it was hidden. */
@@ -102,6 +103,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     const listener = {
       message: (message: unknown[]) => this.emit('message', message),
       streamGap: (head: string[]) => this.emit('stream-gap', head),
+      openOutside: (address: string) => this.emit('open-request', fromBrowserAddress(address)),
     }
     this.channel = new PageChannel(listener, longTexts)
   }
@@ -132,7 +134,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       page.send('Page.enable'),
       this.channel.attach(page, targetId, this.scripts.page),
-      guardFrames(page, this.scripts, message => this.heardGuard(message)),
+      guardFrames(page, targetId, this.scripts, (...heard) => this.heardGuard(...heard)),
     ])
   }
 
@@ -365,14 +367,18 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.emit('closed')
   }
 
-  private heardGuard(message: GuardMessage): void {
-    if (message[0] === 'key') this.emit('key', message[1])
-    else if (message[0] === 'press') this.emit('frame-press', message[1])
-    else if (message[0] === 'moved') void this.noteBounds()
-    else if (message[0] === 'open') this.emit('open-request', fromBrowserAddress(message[1]))
-    else if (message[0] === 'unused-key') this.emit('unused-key', message[1])
-    else if (message[0] === 'visible') this.heardVisible(message[1])
-    else this.heardFocus(message[1], message[2])
+  private heardGuard(message: GuardMessage, browserAddress: string, isInner: boolean): void {
+    const address = fromBrowserAddress(browserAddress)
+    const [what] = message
+    if (what === 'key') this.emit('key', message[1])
+    else if (what === 'unused-key') this.emit('unused-key', message[1])
+    else if (what === 'used') this.lastUsedAt = Date.now()
+    else if (what === 'focus') this.heardFocus(message[1], address)
+    else if (what === 'press') this.emit('frame-press', address)
+    // Of the window itself, only its own page may speak.
+    else if (isInner) return
+    else if (what === 'moved') void this.noteBounds()
+    else this.heardVisible(message[1])
   }
 
   private heardVisible(visible: boolean): void {

@@ -52,6 +52,7 @@ export class Desktop {
       pages: this.pages.serve,
       isMac: app.isMac,
       channelScript: script('channel'),
+      pageLimitsScript: script('page-limits'),
       frameGuardScript: script('frame-guard'),
     })
     this.windows = windows

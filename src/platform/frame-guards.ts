@@ -2,30 +2,52 @@ import type { PageScripts } from './app-window'
 import type { DevtoolsSession } from './devtools-pipe'
 import type { GuardMessage } from './keys'
 
+/** Where the guards run. Nothing that a page can change is in their world, and no page has their way to us. */
+const worldName = 'orvane-guard'
+
 /**
- * Puts our script into every frame of a page or frame process before the frame's own code runs, and hears it. A frame
- * whose code runs already may get hold of the function that our script reports with, but it doesn't know the secret.
+ * Puts our scripts into all frames of a page or frame process before the frames' own code runs, and hears the guards among them.
+ * `heard` learns the address of the process's first frame, to which the others belong.
  */
 export async function guardFrames(
   session: DevtoolsSession,
+  frameId: string,
   scripts: PageScripts,
-  heard: (message: GuardMessage) => void,
+  heard: (message: GuardMessage, address: string, isInner: boolean) => void,
+  { runsAlready = false, address = '' } = {},
 ): Promise<void> {
-  const { frame: script, guardSecret } = scripts
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name !== '__orvaneGuard' || !payload.startsWith(guardSecret)) return
-    heard(JSON.parse(payload.slice(guardSecret.length)))
+    if (name === '__orvaneGuard') heard(JSON.parse(payload), address, false)
+  })
+  const listen = async () => {
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId, worldName })
+    // By its name, the world would get the binding only if the browser told us all that the page writes to its console.
+    await session.send('Runtime.addBinding', { name: '__orvaneGuard', executionContextId })
+    await session.send('Runtime.evaluate', {
+      expression: '__orvaneGuardReports.hear()',
+      contextId: executionContextId,
+    })
+  }
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id !== frameId) return
+    address = frame.url
+    // The next page may have come meanwhile.
+    listen().catch(() => {})
   })
   session.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
     const inner = session.of(sessionId)
     try {
       if (targetInfo.type === 'iframe') {
+        const inFrame = { runsAlready: !waitingForDebugger, address: targetInfo.url }
         await Promise.all([
-          inner.send('Runtime.enable'),
           inner.send('Page.enable'),
-          guardFrames(inner, scripts, heard),
-          // A document that came with its frame has run already.
-          !waitingForDebugger && inner.send('Runtime.evaluate', { expression: script }),
+          guardFrames(
+            inner,
+            targetInfo.targetId,
+            scripts,
+            (message, from) => heard(message, from, true),
+            inFrame,
+          ),
         ])
       }
       await inner.send('Runtime.runIfWaitingForDebugger')
@@ -33,9 +55,17 @@ export async function guardFrames(
       // The frame went away meanwhile.
     }
   })
+  const add = (source: string, world?: string) =>
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source,
+      worldName: world,
+      runImmediately: runsAlready,
+    })
   await Promise.all([
-    session.send('Runtime.addBinding', { name: '__orvaneGuard' }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+    // Of an event, the guard hears before the page's own world does.
+    add(scripts.guard, worldName),
+    add(scripts.limits),
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ])
+  if (runsAlready) await listen()
 }

@@ -22,16 +22,17 @@ export interface KeyInput {
   isAutoRepeat: boolean
 }
 
-/** What the script in every frame tells the main process. */
+/** What the guard in every frame tells the main process. */
 export type GuardMessage =
   | ['key', KeyInput]
-  /** The page wants an address opened outside. */
-  | ['open', address: string]
   /** The page let a key pass that the menu may have a use for, such as "CmdOrCtrl+W". */
   | ['unused-key', accelerator: string]
-  /** The person pressed something in a frame with this address. */
-  | ['press', address: string]
+  /** The person pressed something in a frame. */
+  | ['press']
+  /** The person uses the frame by key, pointer or wheel. Told every few seconds at most. */
+  | ['used']
+  | ['focus', hasKeyboard: boolean]
+  /** Only of the window's own page. */
   | ['visible', visible: boolean]
-  /** The window has another place or size. */
+  /** The window has another place or size; only its own page tells. */
   | ['moved']
-  | ['focus', hasKeyboard: boolean, address: string]

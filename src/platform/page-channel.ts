@@ -24,6 +24,8 @@ interface PageListener {
   message(message: unknown[]): void
   /** The page hung and missed texts of a stream; it has answered again. */
   streamGap(head: string[]): void
+  /** The page wants an address opened outside. */
+  openOutside(address: string): void
 }
 
 /** Longer messages travel packed. */
@@ -118,6 +120,7 @@ export class PageChannel {
     const message = decodeText(text, pieces => Buffer.concat(this.bytesAhead.splice(0, pieces))) as unknown[]
     if (message[0] === 'platform:ready') this.findReceiver()
     else if (message[0] === 'platform:file') this.answerDroppedFile(message[1] as number)
+    else if (message[0] === 'platform:open') this.listener.openOutside(message[1] as string)
     else this.listener.message(message)
   }
 

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { APP_ORIGIN, FIRST_WINDOW_ORIGIN, NEW_WINDOW_ORIGIN } from './addresses'
@@ -19,6 +18,7 @@ export interface WindowLayerOptions {
   facts: Record<string, unknown>
   /** The injected scripts, as built. */
   channelScript: string
+  pageLimitsScript: string
   frameGuardScript: string
 }
 
@@ -77,12 +77,11 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   constructor(start: StartBrowser, options: WindowLayerOptions) {
     super()
-    const guardSecret = randomUUID()
-    const guard = { taken: options.takenKeys, isMac: options.isMac, secret: guardSecret }
+    const guard = { taken: options.takenKeys, isMac: options.isMac }
     this.scripts = {
       page: `window.__orvaneFacts = ${JSON.stringify(options.facts)};\n${options.channelScript}`,
-      frame: `window.__orvaneGuardSettings = ${JSON.stringify(guard)};\n${options.frameGuardScript}`,
-      guardSecret,
+      limits: options.pageLimitsScript,
+      guard: `window.__orvaneGuardSettings = ${JSON.stringify(guard)};\n${options.frameGuardScript}`,
     }
     const pages: AddressHandler = request => this.longTexts.answer(request) ?? options.pages(request)
     this.requests = new PageRequests(pages, frameId => {

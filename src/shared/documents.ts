@@ -23,3 +23,17 @@ export type DocPreviewMessage = { type: typeof DOC_PREVIEW_MESSAGE } & (
   /** A link to another document, from the folder of the first. */
   | { open: string }
 )
+
+/** A window, as far as it knows the frames in its page. */
+interface Frames {
+  readonly length: number
+  readonly [index: number]: unknown
+}
+
+/**
+ * Whether a page should read a message at all, since that alone can take seconds: from itself, or from a frame that it shows now.
+ * One that was taken away may have sent thousands.
+ */
+export function isWorthReading(source: unknown, page: Frames): boolean {
+  return source === page || Array.from(page, frame => frame).includes(source)
+}

@@ -3,6 +3,7 @@
  * to the page around it, and keeps the phone's keyboard from covering what is typed.
  */
 import type { PhoneDocMessage } from '../../shared/phone/documents'
+import { listen, outlastRewriting } from './documents/listeners'
 import { selectedText } from './documents/selected-text'
 import { createStorage, define } from './documents/storage'
 
@@ -16,6 +17,8 @@ declare global {
 window.__orvaDocBridge = true
 // No policy keeps these from the network.
 for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name)
+
+outlastRewriting()
 
 const tell = (message: PhoneDocMessage) => parent.postMessage(message, '*')
 /** The document's folder: "/doc/", its token and "/". */
@@ -41,7 +44,7 @@ if (location.hash.startsWith(SEED)) {
     // Somebody else's fragment.
   }
 }
-addEventListener('hashchange', () => {
+listen('hashchange', () => {
   // Only the fragment differs, so the browser loads nothing by itself.
   if (location.hash.startsWith(SEED)) location.reload()
 })
@@ -98,7 +101,7 @@ HTMLAnchorElement.prototype.click = function (this: HTMLAnchorElement) {
 }
 
 // Links stay in the folder, or are opened by the page around.
-addEventListener(
+listen(
   'click',
   event => {
     const link = event.target instanceof Element && event.target.closest('a[href], area[href]')
@@ -113,7 +116,7 @@ addEventListener(
     if (!URL.canParse(written, document.baseURI)) return event.preventDefault()
     follow(new URL(written, document.baseURI), event)
   },
-  true,
+  { capture: true },
 )
 
 function follow(url: URL, event: Event): void {
@@ -139,7 +142,7 @@ function openFile(pathname: string): void {
 const LOADED = new Set(['IMG', 'LINK', 'SCRIPT', 'SOURCE', 'VIDEO', 'AUDIO'])
 let missing = 0
 let isMissingTold = true
-addEventListener(
+listen(
   'error',
   ({ target }) => {
     if (!(target instanceof Element) || !LOADED.has(target.tagName.toUpperCase())) return
@@ -151,7 +154,7 @@ addEventListener(
       tell({ type: 'doc-missing', count: missing })
     }, 200)
   },
-  true,
+  { capture: true },
 )
 
 // The phone's keyboard takes away half of the height, and the page must not be drawn anew for that.
@@ -188,7 +191,7 @@ function uncover(field: HTMLElement): void {
   }
 }
 
-addEventListener(
+listen(
   'resize',
   event => {
     const field = typingField()
@@ -202,13 +205,13 @@ addEventListener(
     if (innerHeight < fullHeight) uncover(field)
     else showCovering()
   },
-  true,
+  { capture: true },
 )
-addEventListener('focusin', () => {
+listen('focusin', () => {
   const field = typingField()
   if (field && innerHeight < fullHeight) uncover(field)
 })
-addEventListener('focusout', () => setTimeout(() => typingField() ?? showCovering()))
+listen('focusout', () => setTimeout(() => typingField() ?? showCovering()))
 
 // The buttons of the kits that agents write such pages with.
 const KIT_BUTTONS = '#eli5-fb-copy, #btn-copy, #hfk-copy, #pf-copy'
@@ -227,11 +230,11 @@ function tellReady(): void {
 }
 
 tellReady()
-addEventListener('DOMContentLoaded', () => {
+listen('DOMContentLoaded', () => {
   nameButtons()
   tellReady()
   if (!isSeeded || ownHash.length < 2) return
   // The browser looked for its place while another fragment stood there.
   document.getElementById(decodeURIComponent(ownHash.slice(1)))?.scrollIntoView()
 })
-addEventListener('load', nameButtons)
+listen('load', nameButtons)

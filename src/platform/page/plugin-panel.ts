@@ -8,8 +8,10 @@ import {
   type PluginCallMessage,
   type PluginResultMessage,
 } from '../../shared/plugins/panel-messages'
+import { listen, outlastRewriting } from './documents/listeners'
 import { createStorage, define } from './documents/storage'
 
+outlastRewriting()
 define(window, 'localStorage', { value: createStorage() })
 define(window, 'sessionStorage', { value: createStorage() })
 
@@ -22,7 +24,7 @@ const waiting = new Map<number, Waiting>()
 const mark = crypto.randomUUID()
 let lastId = 0
 
-addEventListener('message', ({ source, data }: MessageEvent<PluginResultMessage | null>) => {
+listen('message', ({ source, data }: MessageEvent<PluginResultMessage | null>) => {
   if (source !== parent || data?.type !== PLUGIN_RESULT_MESSAGE || data.mark !== mark) return
   const call = waiting.get(data.id)
   waiting.delete(data.id)
@@ -40,11 +42,11 @@ async function call(method: unknown, params: unknown = null): Promise<unknown> {
 }
 Object.defineProperty(window, 'orvane', { value: Object.freeze({ call }) })
 
-addEventListener(
+listen(
   'click',
   event => {
     const link = event.target instanceof Element && event.target.closest('[href]')
     if (link && !link.getAttribute('href')!.startsWith('#')) event.preventDefault()
   },
-  true,
+  { capture: true },
 )

@@ -3,6 +3,7 @@
  * in it would get lost, and follows its links to other documents.
  */
 import { DOC_PREVIEW_MESSAGE, type DocPreviewMessage } from '../../shared/documents'
+import { listen, outlastRewriting } from './documents/listeners'
 import { selectedText } from './documents/selected-text'
 import { createStorage, define } from './documents/storage'
 
@@ -10,6 +11,7 @@ type Told<Message> = Message extends unknown ? Omit<Message, 'type'> : never
 const tell = (message: Told<DocPreviewMessage>) =>
   parent.postMessage({ type: DOC_PREVIEW_MESSAGE, ...message }, '*')
 
+outlastRewriting()
 define(window, 'localStorage', { value: createStorage() })
 define(window, 'sessionStorage', { value: createStorage() })
 define(document, 'cookie', { get: () => '', set: () => {} })
@@ -55,7 +57,7 @@ function noteCopied(copied: string): void {
   tellDirty()
 }
 
-addEventListener(
+listen(
   'beforeinput',
   event => {
     const element = editableAt(event)
@@ -64,9 +66,9 @@ addEventListener(
     saved.push(text)
     written.delete(element)
   },
-  true,
+  { capture: true },
 )
-addEventListener(
+listen(
   'input',
   event => {
     const element = editableAt(event)
@@ -74,10 +76,10 @@ addEventListener(
     written.set(element, textOf(element))
     tellDirty()
   },
-  true,
+  { capture: true },
 )
 // Last of all, when the page has said what is to be copied.
-addEventListener('copy', event => {
+listen('copy', event => {
   if (!event.isTrusted) return
   noteCopied(event.defaultPrevented ? (event.clipboardData?.getData('text/plain') ?? '') : selectedText())
 })
@@ -93,7 +95,7 @@ if (clipboard) {
 }
 
 // Links lead to other documents of the folder, and nowhere else.
-addEventListener(
+listen(
   'click',
   event => {
     const link = event.target instanceof Element && event.target.closest('[href]')
@@ -109,5 +111,5 @@ addEventListener(
       // It names no file.
     }
   },
-  true,
+  { capture: true },
 )

@@ -1,11 +1,8 @@
 import { type ComponentProps, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { Button } from '../ui/button'
-import { EmptyPlace } from '../ui/places'
-import { contentSize } from './content-size'
+import { hearFrame } from '../ui/framed/hear-frame'
+import { StoppedPage, type StopReason } from '../ui/framed/stopped-page'
 import { FrameKeyboard } from './frame-keyboard'
-import styles from './framed-page.module.css'
-import { MessageBudget } from './message-budget'
 
 interface FrameProps extends Omit<ComponentProps<'iframe'>, 'src' | 'ref' | 'onMessage'> {
   /** Its origin belongs to this frame alone. */
@@ -19,23 +16,11 @@ interface FrameProps extends Omit<ComponentProps<'iframe'>, 'src' | 'ref' | 'onM
   onStopped(reason: StopReason): void
 }
 
-const STOPPED = {
-  thief: 'It took the keyboard while you were busy elsewhere.',
-  flood: 'It told the window more than that can follow.',
-}
-type StopReason = keyof typeof STOPPED
-
 /** A page from others: a document, a plugin's panel. */
 export function FramedPage(props: Omit<FrameProps, 'onStopped'>) {
   const [stopped, setStopped] = useState<StopReason | null>(null)
-  if (!stopped) return <Frame {...props} onStopped={setStopped} />
-  return (
-    <div className={styles.stopped} role="alert">
-      <EmptyPlace title="This page was stopped" text={STOPPED[stopped]}>
-        <Button onClick={() => setStopped(null)}>Show It Again</Button>
-      </EmptyPlace>
-    </div>
-  )
+  if (stopped) return <StoppedPage reason={stopped} onShowAgain={() => setStopped(null)} />
+  return <Frame {...props} onStopped={setStopped} />
 }
 
 function Frame({ url, onTurnedTo, onMessage, onStopped, ...props }: FrameProps) {
@@ -50,22 +35,15 @@ function Frame({ url, onTurnedTo, onMessage, onStopped, ...props }: FrameProps) 
       () => turnedTo(),
       () => stop('thief'),
     )
-    const budget = new MessageBudget()
     const page = frame.current!.contentWindow!
-    const listen = (event: MessageEvent) => {
-      if (event.source !== page) return
-      const begun = performance.now()
-      heard(event.data, message => page.postMessage(message, '*'))
-      const now = performance.now()
-      if (!budget.isOverWith(now, now - begun, contentSize(event.data))) return
-      // Many more wait already.
-      window.removeEventListener('message', listen)
-      flushSync(() => stop('flood'))
-    }
-    window.addEventListener('message', listen)
+    const endHearing = hearFrame(
+      ({ source }) => source === page,
+      message => heard(message, answer => page.postMessage(answer, '*')),
+      () => flushSync(() => stop('flood')),
+    )
     return () => {
       keyboard.stop()
-      window.removeEventListener('message', listen)
+      endHearing()
     }
   }, [url])
   return (

@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client'
+import { isWorthReading } from '../../../shared/documents'
 import { keepDraftsInPage } from '../ui/drafts'
 import { registerWorker } from './alerts/push'
 import { Mac } from './app/mac'
@@ -12,6 +13,13 @@ import './phone.css'
 Element.prototype.checkVisibility ??= function (this: Element) {
   return this.getClientRects().length > 0
 }
+
+// Before the terminal is loaded, which reads whatever is sent to the page.
+window.addEventListener(
+  'message',
+  event => isWorthReading(event.source, window) || event.stopImmediatePropagation(),
+  { capture: true },
+)
 
 installViewportFix()
 registerWorker()

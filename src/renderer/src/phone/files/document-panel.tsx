@@ -1,9 +1,12 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { DOCUMENT_SANDBOX } from '../../../../shared/documents'
 import { PHONE_API } from '../../../../shared/phone/api'
 import type { PhoneDocMessage, PhoneDocOpened, PhoneDocRequest } from '../../../../shared/phone/documents'
 import type { PhoneFileRefusal } from '../../../../shared/phone/files'
 import { Button } from '../../ui/button'
+import { hearFrame } from '../../ui/framed/hear-frame'
+import { StoppedPage } from '../../ui/framed/stopped-page'
 import { computerWord } from '../../ui/mac'
 import type { FileTarget } from '../app/navigation'
 import { Panel } from '../panels/panel'
@@ -184,15 +187,19 @@ function PhoneDocFrame({ opened, isInert, onMessage }: PhoneDocFrameProps) {
     if (message.type === 'doc-store' && isReloading.current) return
     onMessage(message)
   })
+  const [isStopped, setIsStopped] = useState(false)
   useEffect(() => {
-    const listen = ({ source, origin, data }: MessageEvent) => {
-      const isOwn = fromDocFrame(source, origin, frame.current?.contentWindow)
-      const message = isOwn ? parseDocMessage(data) : null
-      if (message) hear(message)
-    }
-    window.addEventListener('message', listen)
-    return () => window.removeEventListener('message', listen)
-  }, [])
+    if (isStopped) return
+    return hearFrame(
+      ({ source, origin }) => fromDocFrame(source, origin, frame.current?.contentWindow),
+      data => {
+        const message = parseDocMessage(data)
+        if (message) hear(message)
+      },
+      () => flushSync(() => setIsStopped(true)),
+    )
+  }, [isStopped])
+  if (isStopped) return <StoppedPage reason="flood" onShowAgain={() => setIsStopped(false)} />
   return (
     <iframe
       ref={frame}

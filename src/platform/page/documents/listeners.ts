@@ -1,0 +1,48 @@
+/**
+ * Listeners on the window that outlast a page which writes itself anew, as pages do that carry themselves packed: that takes all
+ * listeners off its window and document.
+ */
+const additions: (() => void)[] = []
+
+export function listen<Type extends keyof WindowEventMap>(
+  type: Type,
+  heard: (event: WindowEventMap[Type]) => void,
+  options?: AddEventListenerOptions,
+): void {
+  const add = () => window.addEventListener(type, heard, options)
+  additions.push(add)
+  add()
+}
+
+/** Those that are still there keep their places. */
+export function listenAgain(): void {
+  for (const add of additions) add()
+}
+
+/**
+ * For scripts in the page's own world: brings their listeners back before anything runs that the page writes, and calls
+ * `renewed` before that.
+ */
+export function outlastRewriting(renewed: () => void = () => {}): void {
+  const page = Document.prototype
+  const { open, write, writeln } = page
+  const renew = () => {
+    renewed()
+    listenAgain()
+  }
+  page.open = function (this: Document, ...rest: unknown[]) {
+    const opened = Reflect.apply(open, this, rest)
+    if (this === document) renew()
+    return opened
+  }
+  const writing = (original: typeof write) =>
+    function (this: Document, ...texts: unknown[]) {
+      const root = this.documentElement
+      // What begins a new page does so with nothing, too.
+      if (root) Reflect.apply(write, this, [''])
+      if (this === document && root !== this.documentElement) renew()
+      Reflect.apply(original, this, texts)
+    }
+  page.write = writing(write)
+  page.writeln = writing(writeln)
+}

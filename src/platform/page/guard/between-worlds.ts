@@ -1,0 +1,15 @@
+/**
+ * What our script in the page's own world tells the one beside it. The page can say the same: nothing may follow from it that
+ * the page couldn't do anyway.
+ */
+type Word =
+  /** The page writes itself anew, and took all listeners off. */
+  | 'orvane:rewritten'
+  /** The page has a use for the key that was pressed just now. */
+  | 'orvane:key-used'
+
+/** Of both worlds. It keeps its listeners when the page writes itself anew. */
+const place = performance
+
+export const tellOtherWorld = (word: Word) => place.dispatchEvent(new Event(word))
+export const hearOtherWorld = (word: Word, heard: () => void) => place.addEventListener(word, heard)
