@@ -5,40 +5,60 @@ import type { GuardMessage } from './keys'
 /** Where the guards run. Nothing that a page can change is in their world, and no page has their way to us. */
 const worldName = 'orvane-guard'
 
+/** Of those that a page makes inside itself, the others aren't heard. */
+const MOST_INNER_FRAMES = 50
+
 /**
  * Puts our scripts into all frames of a page or frame process before the frames' own code runs, and hears the guards among them.
- * `heard` learns the address of the process's first frame, to which the others belong.
+ * `heard` learns the address of the process's first frame, to which the others belong, and whether one of those says it.
  */
 export async function guardFrames(
   session: DevtoolsSession,
   frameId: string,
   scripts: PageScripts,
   heard: (message: GuardMessage, address: string, isInner: boolean) => void,
-  { runsAlready = false, address = '' } = {},
+  frameProcess?: { address: string; runsAlready: boolean },
 ): Promise<void> {
-  session.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name === '__orvaneGuard') heard(JSON.parse(payload), address, false)
+  let address = frameProcess?.address ?? ''
+  const runsAlready = frameProcess?.runsAlready ?? false
+  let firstContext: number | undefined
+  let innerFrames = 0
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name === '__orvaneGuard') heard(JSON.parse(payload), address, executionContextId !== firstContext)
   })
-  const listen = async () => {
-    const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId, worldName })
-    // By its name, the world would get the binding only if the browser told us all that the page writes to its console.
-    await session.send('Runtime.addBinding', { name: '__orvaneGuard', executionContextId })
-    await session.send('Runtime.evaluate', {
-      expression: '__orvaneGuardReports.hear()',
-      contextId: executionContextId,
-    })
+  const hear = async (id: string) => {
+    if (id !== frameId && innerFrames++ >= MOST_INNER_FRAMES) return
+    try {
+      const { executionContextId } = await session.send('Page.createIsolatedWorld', {
+        frameId: id,
+        worldName,
+      })
+      if (id === frameId) firstContext = executionContextId
+      // By its name, the world would get the binding only if the browser told us all that the page writes to its console.
+      await session.send('Runtime.addBinding', { name: '__orvaneGuard', executionContextId })
+      const begin = (expression: string) =>
+        session.send('Runtime.evaluate', { expression, contextId: executionContextId })
+      const { exceptionDetails: isMissing } = await begin('__orvaneGuardHeard()')
+      // Nothing has run yet in a frame that the page has left empty.
+      if (isMissing) await begin(scripts.guard)
+    } catch {
+      // The frame went away meanwhile, or shows another page, for which this is called again.
+    }
   }
+  // Frames of the window's own page get a process each.
+  if (frameProcess) session.on('Page.frameAttached', ({ frameId: inner }) => void hear(inner))
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id !== frameId) return
-    address = frame.url
-    // The next page may have come meanwhile.
-    listen().catch(() => {})
+    if (frame.id === frameId) {
+      address = frame.url
+      innerFrames = 0
+    }
+    if (frame.id === frameId || frameProcess) void hear(frame.id)
   })
   session.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
     const inner = session.of(sessionId)
     try {
       if (targetInfo.type === 'iframe') {
-        const inFrame = { runsAlready: !waitingForDebugger, address: targetInfo.url }
+        const frame = { address: targetInfo.url, runsAlready: !waitingForDebugger }
         await Promise.all([
           inner.send('Page.enable'),
           guardFrames(
@@ -46,7 +66,7 @@ export async function guardFrames(
             targetInfo.targetId,
             scripts,
             (message, from) => heard(message, from, true),
-            inFrame,
+            frame,
           ),
         ])
       }
@@ -67,5 +87,5 @@ export async function guardFrames(
     add(scripts.limits),
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ])
-  if (runsAlready) await listen()
+  if (runsAlready) await hear(frameId)
 }

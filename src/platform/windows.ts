@@ -81,7 +81,11 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     this.scripts = {
       page: `window.__orvaneFacts = ${JSON.stringify(options.facts)};\n${options.channelScript}`,
       limits: options.pageLimitsScript,
-      guard: `window.__orvaneGuardSettings = ${JSON.stringify(guard)};\n${options.frameGuardScript}`,
+      // Two things may bring it into a frame.
+      guard: `if (!window.__orvaneGuardHeard) {
+        window.__orvaneGuardSettings = ${JSON.stringify(guard)};
+        ${options.frameGuardScript}
+      }`,
     }
     const pages: AddressHandler = request => this.longTexts.answer(request) ?? options.pages(request)
     this.requests = new PageRequests(pages, frameId => {

@@ -8,14 +8,15 @@ import type { GuardMessage, KeyInput, TakenKey } from '../keys'
 import { listen, listenAgain } from './documents/listeners'
 import { hearOtherWorld } from './guard/between-worlds'
 import { isBrowserKey, isMacBrowserKey } from './guard/browser-keys'
+import { keepStolenKeys } from './guard/stolen-keys'
 
 declare global {
   interface Window {
     /** Set by the layer. */
     __orvaneGuardSettings?: { taken: readonly TakenKey[]; isMac: boolean }
-    /** The way to the main process. The layer adds it a moment after this script has run, and then calls `hear`. */
+    /** The way to the main process. The layer adds it a moment after this script has run, and calls the other one then. */
     __orvaneGuard?: (text: string) => void
-    __orvaneGuardReports?: { tell(message: GuardMessage): void; hear(): void }
+    __orvaneGuardHeard?: () => void
   }
 }
 
@@ -23,26 +24,13 @@ const { taken, isMac } = window.__orvaneGuardSettings!
 const inTopFrame = window === window.top
 
 const untold: string[] = []
-window.__orvaneGuardReports = {
-  tell(message) {
-    untold.push(JSON.stringify(message))
-    if (window.__orvaneGuard) this.hear()
-  },
-  hear() {
-    for (const text of untold.splice(0)) window.__orvaneGuard!(text)
-  },
+window.__orvaneGuardHeard = () => {
+  for (const text of untold.splice(0)) window.__orvaneGuard!(text)
 }
-const reports = reportsOf(window)
-const tell = (message: GuardMessage) => reports.tell(message)
 
-/** Of the frames that a page makes for itself, none has a way to the main process but through the page's own. */
-function reportsOf(frame: Window): NonNullable<Window['__orvaneGuardReports']> {
-  try {
-    if (frame.parent !== frame && frame.parent.__orvaneGuardReports) return reportsOf(frame.parent)
-  } catch {
-    // The page around it is another one.
-  }
-  return frame.__orvaneGuardReports!
+function tell(message: GuardMessage): void {
+  untold.push(JSON.stringify(message))
+  if (window.__orvaneGuard) window.__orvaneGuardHeard!()
 }
 
 /** For what is reported: a page can invent events. */
@@ -121,8 +109,11 @@ onReal('keydown', onKey, { capture: true })
 onReal('keyup', onKey, { capture: true })
 listen('keypress', isUnderDialog, { capture: true })
 
-// The page around a frame learns of presses in it here: the frame itself could say anything.
-if (!inTopFrame) onReal('pointerdown', () => tell(['press']), { capture: true })
+if (!inTopFrame) {
+  // The page around a frame learns of presses in it here: the frame itself could say anything.
+  onReal('pointerdown', () => tell(['press']), { capture: true })
+  keepStolenKeys(onReal)
+}
 
 const TELL_USE_MS = 2000
 let toldUseAt = Number.NEGATIVE_INFINITY

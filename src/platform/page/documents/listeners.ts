@@ -21,27 +21,29 @@ export function listenAgain(): void {
 
 /**
  * For scripts in the page's own world: brings their listeners back before anything runs that the page writes, and calls
- * `renewed` before that.
+ * `renewed` before that. The page may replace the browser's functions later, but must not get hold of those that are kept here.
  */
 export function outlastRewriting(renewed: () => void = () => {}): void {
+  const { apply } = Reflect
   const page = Document.prototype
   const { open, write, writeln } = page
+  const documentElement = Object.getOwnPropertyDescriptor(page, 'documentElement')!.get!
   const renew = () => {
     renewed()
     listenAgain()
   }
   page.open = function (this: Document, ...rest: unknown[]) {
-    const opened = Reflect.apply(open, this, rest)
+    const opened = apply(open, this, rest)
     if (this === document) renew()
     return opened
   }
   const writing = (original: typeof write) =>
     function (this: Document, ...texts: unknown[]) {
-      const root = this.documentElement
+      const root = apply(documentElement, this, [])
       // What begins a new page does so with nothing, too.
-      if (root) Reflect.apply(write, this, [''])
-      if (this === document && root !== this.documentElement) renew()
-      Reflect.apply(original, this, texts)
+      if (root) apply(write, this, [''])
+      if (this === document && root !== apply(documentElement, this, [])) renew()
+      apply(original, this, texts)
     }
   page.write = writing(write)
   page.writeln = writing(writeln)

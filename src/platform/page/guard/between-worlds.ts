@@ -10,6 +10,9 @@ type Word =
 
 /** Of both worlds. It keeps its listeners when the page writes itself anew. */
 const place = performance
+// The page may replace them later.
+const NewEvent = Event
+const dispatch = place.dispatchEvent.bind(place)
 
-export const tellOtherWorld = (word: Word) => place.dispatchEvent(new Event(word))
+export const tellOtherWorld = (word: Word) => dispatch(new NewEvent(word))
 export const hearOtherWorld = (word: Word, heard: () => void) => place.addEventListener(word, heard)
