@@ -85,6 +85,7 @@ async function timeDocument(folder: string): Promise<Measurement> {
     isMac: false,
     facts: {},
     channelScript: script('channel'),
+    pageLimitsScript: script('page-limits'),
     frameGuardScript: script('frame-guard'),
   })
   await layer.start()

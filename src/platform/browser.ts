@@ -61,7 +61,6 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  '--disable-ipc-flooding-protection',
 ]
 
 /** Until its page has drawn, a window shows the browser's own colours, and these are the dark ones. */
