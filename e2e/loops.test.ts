@@ -185,6 +185,9 @@ test('a person plans a prompt, runs it at once, and talks with its agent', async
   await click('Resume')
   await app.until(async () => (await isInFront()) === 'false', 'the resumed session')
   await click('Loop Dashboard')
+  // An agent that wants to show something would have to wait for the end of the sentence.
+  await named('Go to session')
+  await page.keyboard.type('just written')
   await click('Go to session')
   await app.until(async () => (await isInFront()) === 'false', 'the session')
   await page.waitForSelector('[data-session-id][data-visible="true"]')

@@ -163,6 +163,32 @@ test('keys are about what the person sees: the open menu, the pane in use, the n
   expect(await holder()).toBe(inUse)
 })
 
+test('on a row or a tab, the keys that its menu names are about its own session', async () => {
+  await click('Open Terminal')
+  const first = (await shown())!
+  await typeIntoShell('first')
+  await page.keyboard.type('sleep 1000\n')
+  await chord('toggleTabPin')
+  await chord('newSession')
+  await app.until(async () => (await shown()) !== first, 'the second session')
+  const second = (await shown())!
+  const secondShell = await typeIntoShell('second')
+
+  await page.focus(`[data-session-tab="${first}"]`)
+  await chord('renameSession')
+  await page.waitForSelector(`[data-session-tab="${first}"] [aria-label="Session name"]:focus`)
+  await page.keyboard.type('named\n')
+  await page.waitForSelector(`[data-session-item="${first}"] [aria-label="named"]`)
+  await page.focus(`[data-session-item="${first}"] [aria-label="named"]`)
+  await chord('closeSession')
+  const dialogs = async () => (await app.tell({ do: 'dialogs' })).dialogs
+  await app.until(async () => (await dialogs()).length === 1, 'the question of its menu')
+  await app.tell({ do: 'answer', button: 'Terminate' })
+  await page.waitForFunction(id => !document.querySelector(`[data-session-item="${id}"]`), {}, first)
+  await page.locator(`[data-session-id="${second}"] .xterm-screen`).click()
+  expect(await typeIntoShell('still')).toBe(secondShell)
+})
+
 test('what somebody writes where an agent closes the session goes to nobody else', async () => {
   const { url, discoveryPath } = await page.evaluate(() =>
     api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI' }),

@@ -6,7 +6,6 @@ import { sortedWorkspaces } from '../model/display-order'
 import { handleMoveWorkspaceToFolder, handleRemoveFolder } from '../model/edits/folders'
 import { openTerminal } from '../model/edits/sessions'
 import { handleReloadWorktrees, handleTogglePin } from '../model/edits/workspaces'
-import { handleRemoveSession } from '../model/ending/end-sessions'
 import { showFailure } from '../model/message-box'
 import { useWindow } from '../model/model'
 import { sessionFolderActions, useSessionFolders } from '../model/session-folders'
@@ -23,7 +22,7 @@ import { WorktreeContextMenu } from './menus/worktree-menu'
 import { handleMergeToMain, handlePullFromMain } from './merge'
 import { requestGoToFolder } from './reveal-session'
 import { closeMenu, editName, type OpenMenu, openDialog } from './sidebar-state'
-import { closingLanding, useStoredView } from './sidebar-view'
+import { endFromList, useStoredView } from './sidebar-view'
 import { openUp } from './workspaces/folded'
 import { terminateAll } from './workspaces/terminate-all'
 
@@ -79,7 +78,7 @@ function SessionMenu({ menu, onClose }: MenuProps) {
         cliSessionId || remote ? undefined : () => openDialog({ kind: 'connect-conversation', sessionId: id })
       }
       onRename={() => editName(id, menu.row)}
-      onDelete={() => void handleRemoveSession(entry.workspace.id, id, false, closingLanding())}
+      onDelete={() => endFromList(entry.workspace.id, id)}
       onClose={onClose}
     />
   )

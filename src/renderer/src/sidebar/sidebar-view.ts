@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { isSessionWorkRole } from '../../../shared/records/session-roles'
 import type { SessionRole } from '../../../shared/records/workspaces'
-import type { Landing } from '../model/ending/landing'
+import { handleRemoveSession } from '../model/ending/end-sessions'
 import { changeModel, useWindow } from '../model/model'
 import { readStorage, writeStorage } from '../ui/local-storage'
 import { clearPicks, closeSearch } from './sidebar-state'
@@ -94,8 +94,11 @@ export function useSidebarView(): SidebarView {
   return hasTree ? layout : 'list'
 }
 
-/** Where the window goes when a session that ends here was on screen: to what the list shows next to it. */
-export const closingLanding = (): Landing => (useStoredView.getState().mode === 'all' ? 'recent' : 'neighbor')
+/** Ends a session that the sidebar lists. The window then goes to what the list shows next to it. */
+export function endFromList(workspaceId: string, sessionId: string): void {
+  const landing = useStoredView.getState().mode === 'all' ? 'recent' : 'neighbor'
+  void handleRemoveSession(workspaceId, sessionId, false, landing)
+}
 
 export function chooseView(view: SidebarView): void {
   changeView(view === 'folders' ? { mode: view } : { mode: 'all', layout: view, threadsOpen: false })

@@ -53,6 +53,7 @@ export function followPushedEvents(): void {
 
   if (isMainAppWindow) {
     window.addEventListener('keydown', noteWriting, true)
+    window.addEventListener('click', endWriting, true)
     api.onGridViewStateChanged((isOpen, ids) => changeModel({ gridViewSessionIds: isOpen ? ids : [] }))
     api.onPluginFrameCloseKey(closePluginFrame)
     api.onLoopShowPage(revealLoop)
@@ -106,6 +107,12 @@ let lastWroteAt = Number.NEGATIVE_INFINITY
 
 function noteWriting({ key, ctrlKey, metaKey }: KeyboardEvent): void {
   if ((key.length === 1 || key === 'Process') && !ctrlKey && !metaKey) lastWroteAt = performance.now()
+}
+
+/** Whoever presses a button, also by keyboard, has stopped writing and wants what it does. */
+function endWriting({ target }: MouseEvent): void {
+  const isButton = target instanceof Element && target.closest('button, a, [role="button"]') !== null
+  if (isButton) lastWroteAt = Number.NEGATIVE_INFINITY
 }
 
 /** Who is writing goes on, and turns to the session when they want to. */

@@ -44,6 +44,10 @@ export function handleCloseSession(workspaceId: string, sessionId: string): Prom
   return handleRemoveSession(workspaceId, sessionId, 'processes', hasTabs ? 'tab' : 'neighbor')
 }
 
+/** Ends the session of a tab. */
+export const endFromTab = ({ workspace, session }: SessionEntry) =>
+  void handleRemoveSession(workspace.id, session.id, false, 'tab')
+
 /** Ends a session that a page shows. The page stays in front. */
 export function handleEndFromPage(workspaceId: string, sessionId: string): Promise<boolean> {
   const hasTabs = readModel().settings.showSessionTabs ?? true

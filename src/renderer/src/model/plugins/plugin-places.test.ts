@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { PluginOverviewRow, PluginState } from '../../../../shared/plugins/plugins'
 import { changeModel, readModel } from '../model'
+import { duringLoss } from '../session-view/input-focus'
 import { openPageTab } from '../tabs/page-tabs'
 import { openTestWindow, testWorkspace } from '../test-window'
 import {
@@ -13,6 +14,7 @@ import {
 import { usePlugins } from './plugins'
 
 vi.mock('../session-view/input-focus')
+vi.mocked(duringLoss).mockImplementation(change => change())
 
 const answers = { pluginsOverview: () => usePlugins.getState(), onPluginsChanged: () => {} }
 beforeAll(() => {

@@ -84,18 +84,21 @@ export function handleStepTab(direction: 1 | -1): void {
   }
 }
 
-type TabAction = 'toggleTabPin' | 'closeTab' | 'closeOtherTabs' | 'closeTabsToRight' | 'closeAllTabs'
+export type TabAction = 'toggleTabPin' | 'closeTab' | 'closeOtherTabs' | 'closeTabsToRight' | 'closeAllTabs'
 
 /** The keys act on the tab of what is on screen. A page in front takes them from the session behind it. */
 export function handleTabShortcut(action: TabAction): void {
   const model = readModel()
-  if (model.activePageId !== null) {
-    if (action === 'closeTab') closePageTab(model.activePageId)
-    return
-  }
-  const id = viewedSessionId(model)
+  const viewedId = viewedSessionId(model)
+  if (model.activePageId === null) {
+    if (hasTabs(model) && viewedId !== null) actOnTab(action, viewedId)
+  } else if (action === 'closeTab') closePageTab(model.activePageId)
+}
+
+/** What the menu of a session's tab does, and its keys. */
+export function actOnTab(action: TabAction, id: string): void {
   const { ids, previewIds } = readSessionTabs()
-  if (!hasTabs(model) || id === null || !ids.includes(id)) return
+  if (!ids.includes(id)) return
   const actions: Readonly<Record<TabAction, () => void>> = {
     toggleTabPin: () => {
       if (previewIds.includes(id)) keepTab(id)

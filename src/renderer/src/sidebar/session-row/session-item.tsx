@@ -3,7 +3,6 @@ import { memo, useEffect, useId, useState } from 'react'
 import type { TreeGuide } from '../../../../shared/organisation/session-forest'
 import type { TerminalSession } from '../../../../shared/records/workspaces'
 import { handleRenameSession } from '../../model/edits/sessions'
-import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { useWindow } from '../../model/model'
 import { isInSplit } from '../../model/on-screen'
 import { useSessionScreenStatus } from '../../model/pushed/screen-status'
@@ -25,7 +24,7 @@ import { InboxDot } from '../inbox/inbox-dot'
 import { relateSessions } from '../relate'
 import { keepRenaming } from '../reveal-session'
 import { changeSidebar, editName, openMenu, togglePick, useSidebar } from '../sidebar-state'
-import { closingLanding } from '../sidebar-view'
+import { endFromList } from '../sidebar-view'
 import { HoverPreview, useHoverPreview } from './hover-preview'
 import { NameWithPath } from './name-with-path'
 import { sessionDragSource, useSessionDrop } from './session-drop'
@@ -85,6 +84,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     <Row
       className={styles.row}
       data-session-item={id}
+      data-row={rowId}
       isActive={isActive}
       isAi={session.aiControl !== undefined}
       data-in-split={isBesideOthers}
@@ -139,7 +139,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
             size="tiny"
             isDanger
             title="Delete session"
-            onClick={() => handleRemoveSession(workspaceId, id, false, closingLanding())}
+            onClick={() => endFromList(workspaceId, id)}
           >
             <Trash2 size={14} />
           </IconButton>

@@ -4,7 +4,6 @@ import { type ListedThread, threadDisplayName } from '../../../../shared/convers
 import { findSession } from '../../../../shared/records/lists'
 import { requestThreadReveal, setOpenThread } from '../../chat/threads/open-threads'
 import { renameSessionById } from '../../model/edits/sessions'
-import { handleRemoveSession } from '../../model/ending/end-sessions'
 import { readModel, useWindow } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
 import { chooseSession, handleSelect } from '../../model/select-session'
@@ -15,7 +14,7 @@ import { NameField } from '../../ui/rows/name-field'
 import { Row, RowActions, RowButton } from '../../ui/rows/row'
 import { useNow } from '../../ui/use-now'
 import { editName, openMenu, useSidebar } from '../sidebar-state'
-import { closingLanding } from '../sidebar-view'
+import { endFromList } from '../sidebar-view'
 import styles from './threads.module.css'
 import { shortActivityTime } from './use-chat-threads'
 
@@ -180,7 +179,7 @@ function ThreadRow({ thread, now, isSelected, onOpen, onOpenBeside }: ThreadRowP
 
 function closeThread(childId: string): void {
   const entry = findSession(readModel().workspaces, childId)
-  if (entry) void handleRemoveSession(entry.workspace.id, childId, false, closingLanding())
+  if (entry) endFromList(entry.workspace.id, childId)
 }
 
 /** Nothing moves under the pointer: until it leaves the list, the threads keep their places, with new ones above. */

@@ -9,6 +9,7 @@ import { isCovered, isInKit } from '../../ui/layers/keyboard'
 import { chooseByShortcut, isMenuOpen } from '../../ui/layers/menu'
 import { KEY_ACTIONS, type KeyAction } from './actions'
 import { typingElsewhere, typingInField } from './focus-place'
+import { actionsOfHolder } from './held-session'
 import { pressInNewTab } from './new-tab'
 import { typedAhead } from './type-ahead'
 
@@ -35,6 +36,13 @@ function isTaken(event: KeyboardEvent): boolean {
     return pressed.length > 0
   }
   if (pressInNewTab(event, pressed)) return true
+
+  const own = actionsOfHolder()
+  const ownAction = pressed.find(action => own[action])
+  if (ownAction) {
+    if (!event.repeat && !isCovered()) own[ownAction]!()
+    return true
+  }
 
   const action = pressed.find(action => counts(KEY_ACTIONS[action], event))
   if (!action) return typedAhead(event)

@@ -1,9 +1,9 @@
 import { Columns2, Pencil, Pin, PinOff, SquareX, Tag, Trash2, X } from 'lucide-react'
 import { tabsToClose } from '../../../../shared/organisation/session-tabs'
-import { handleRemoveSession } from '../../model/ending/end-sessions'
+import { endFromTab } from '../../model/ending/end-sessions'
 import { addToSplit, sideBySideBlocked } from '../../model/split/split'
-import { canMakePreview, keepTab, makePreview } from '../../model/tabs/session-tabs'
-import { handleCloseTab, handleCloseTabs } from '../../model/tabs/tab-actions'
+import { canMakePreview } from '../../model/tabs/session-tabs'
+import { actOnTab, type TabAction } from '../../model/tabs/tab-actions'
 import { requestEditSessionLabels } from '../../session-parts/labels/labels-host'
 import { useShortcutEntry, useShortcutHint } from '../../shortcuts/active-shortcuts'
 import { Menu, MenuItem, MenuRule } from '../../ui/layers/menu'
@@ -23,6 +23,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
   const { id, name } = tab.session
   const entryOf = useShortcutEntry()
   const hint = useShortcutHint()
+  const act = (action: TabAction) => () => actOnTab(action, id)
   const others = tabsToClose(tabIds, id, 'others')
   const toTheRight = tabsToClose(tabIds, id, 'right')
   const blocked = sideBySideBlocked(id)
@@ -53,7 +54,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
             data-tab-menu-item="keep-open"
             title="Keep this tab — the next session you open gets a tab of its own"
             {...entryOf('toggleTabPin')}
-            onChoose={() => keepTab(id)}
+            onChoose={act('toggleTabPin')}
           >
             Keep Open
           </MenuItem>
@@ -67,7 +68,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
             data-tab-menu-item="make-preview"
             title="Make this a preview tab again — the next session you open takes its place"
             {...entryOf('toggleTabPin')}
-            onChoose={() => makePreview(id)}
+            onChoose={act('toggleTabPin')}
           >
             Unpin
           </MenuItem>
@@ -79,7 +80,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         data-tab-menu-item="close"
         title="Close the tab — the session keeps running"
         {...entryOf('closeTab')}
-        onChoose={() => handleCloseTab(id)}
+        onChoose={act('closeTab')}
       >
         Close Tab
       </MenuItem>
@@ -88,7 +89,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         data-tab-menu-item="close-others"
         disabled={others.length === 0}
         {...entryOf('closeOtherTabs')}
-        onChoose={() => handleCloseTabs(others, id)}
+        onChoose={act('closeOtherTabs')}
       >
         Close Other Tabs
       </MenuItem>
@@ -97,7 +98,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         data-tab-menu-item="close-right"
         disabled={toTheRight.length === 0}
         {...entryOf('closeTabsToRight')}
-        onChoose={() => handleCloseTabs(toTheRight, id)}
+        onChoose={act('closeTabsToRight')}
       >
         Close Tabs to the Right
       </MenuItem>
@@ -105,7 +106,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         icon={<SquareX size={14} />}
         data-tab-menu-item="close-all"
         {...entryOf('closeAllTabs')}
-        onChoose={() => handleCloseTabs(tabIds, null)}
+        onChoose={act('closeAllTabs')}
       >
         Close All Tabs
       </MenuItem>
@@ -126,7 +127,7 @@ export function SessionTabMenu({ at, tab, tabIds, onRename, onClose }: SessionTa
         data-tab-menu-item="end-session"
         title={hint('End the session and close its tab', 'closeSession', false)}
         {...entryOf('closeSession')}
-        onChoose={() => void handleRemoveSession(tab.workspace.id, id, false, 'tab')}
+        onChoose={() => endFromTab(tab)}
       >
         End Session
       </MenuItem>
