@@ -72,7 +72,7 @@ export class ConversationService {
     this.transcripts = new Transcripts(deps, this.watches)
     this.snapshots = new Snapshots(deps, this.agents, this.watches, this.unsent, this.transcripts)
     this.commands = new Commands(deps)
-    this.drafts = new DraftMoves(mirror, this.agents, this.watches)
+    this.drafts = new DraftMoves(mirror, this.agents, this.watches, deps.typing)
     this.stops = new Stops(mirror, this.agents, this.watches)
     this.answers = new PromptAnswers(mirror, this.agents, this.watches, cards)
     this.files = new SessionFiles(deps, this.transcripts)

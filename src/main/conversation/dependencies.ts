@@ -45,7 +45,7 @@ export interface ConversationDependencies {
     TerminalManager,
     'events' | 'hasTerminal' | 'writeInput' | 'escapedAt' | 'endEscape' | 'typedAt'
   >
-  typing: Pick<Typing, 'typeForChat' | 'inTypingLane' | 'isTyping'>
+  typing: Pick<Typing, 'typeForChat' | 'leaveDraft' | 'inTypingLane' | 'isTyping'>
   /** Who reads what is typed there now. */
   inFront(id: string): Promise<InFront>
   /** Waits for the agent that a new session may begin with. Answers whether it came. */

@@ -171,6 +171,8 @@ interface Writing {
   continues?: boolean | undefined
   /** The words on the screen ask something, which a text would answer. Where the cursor tells, they don't count. */
   asks: boolean
+  /** What has taken the place of the agent's input box, if that has a title. */
+  opened?: string | null
 }
 
 /** Why a text may not be typed there now; null when it may. */
@@ -186,8 +188,8 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
     return new Refusal('agent_ended', message)
   }
   if ((hasCursorInBox === null ? writing.asks : !hasCursorInBox) && !isShell) {
-    const message =
-      'The screen shows a question or menu, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.'
+    const what = writing.opened ? `"${writing.opened}"` : 'a question or menu'
+    const message = `The screen shows ${what}, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.`
     return new Refusal('awaiting_input', message)
   }
   if (!holdsText || writing.continues) return null

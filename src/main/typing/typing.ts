@@ -58,6 +58,10 @@ interface TypingDependencies extends Connections {
 export class Typing {
   private readonly lanes = new TypingLanes()
   private readonly keyboard: Keyboard
+  private readonly chat: SessionTypist = {
+    forAgent: true,
+    asks: id => this.deps.mirror.asksQuestion(id),
+  }
   /** Texts that were typed here and wait for their Enter, with all that stood typed there then. */
   private readonly drafts = new Map<string, { client: string | undefined; text: string }>()
 
@@ -87,7 +91,12 @@ export class Typing {
 
   /** Types a message of the person's, which the chat sends. */
   readonly typeForChat = (sessionId: string, text: string, allowed?: () => boolean): Promise<boolean> =>
-    this.type(sessionId, { text }, { forAgent: true, allowed, asks: id => this.deps.mirror.asksQuestion(id) })
+    this.type(sessionId, { text }, { ...this.chat, allowed })
+
+  /** Leaves a draft of the person's in the agent's input box. */
+  readonly leaveDraft = async (sessionId: string, text: string, allowed?: () => boolean): Promise<void> => {
+    await this.type(sessionId, { text, submit: false }, { ...this.chat, allowed })
+  }
 
   /** Leaves a comment of the person's where they can read it once more and send it. */
   readonly leaveComment = async (sessionId: string, text: string): Promise<void> => {
@@ -188,6 +197,7 @@ export class Typing {
     const refusal = whyNotType(front, {
       forAgent: typist.forAgent,
       asks: typist.asks ? typist.asks(terminalId) : mirror.showsAwaitingInput(terminalId),
+      opened: front.hasCursorInBox === false ? mirror.openedTitle(terminalId) : null,
       // An Enter alone sends what stands there.
       continues:
         text === '' ||

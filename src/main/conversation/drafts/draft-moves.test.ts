@@ -18,7 +18,7 @@ test('drafts move between the chat and the terminal', async () => {
   expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend' })).toEqual(other)
   expect(await chats.send(id, 'Go on', undefined, { clearDraft: 'Mend it' })).toEqual({ status: 'sent' })
   await eventually(() => expect(heard()).toEqual(['Go on']))
-  expect(keys()).toBe('Mend it \x0b\x15\x1b[200~Go on\x1b[201~\r')
+  expect(keys()).toBe('\x1b[200~Mend it \x1b[201~\x0b\x15\x1b[200~Go on\x1b[201~\r')
 
   await eventually(async () => expect(await chats.getConversation(id)).toMatchObject({ working: false }))
   await chats.placeDraftInTerminal(id, 'a\nb')

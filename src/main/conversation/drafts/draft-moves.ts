@@ -8,10 +8,10 @@ import {
   type TakeDraftResult,
 } from '../../../shared/conversation/chat-result'
 import { withThreadBrief } from '../../../shared/conversation/thread-brief'
-import { cleanTerminalText, encodePaste } from '../../../shared/text/terminal-input'
+import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { countPlaceholders, whatShows } from '../../typing/text-in-box'
 import type { ConversationDependencies } from '../dependencies'
-import { noAgent, reject } from '../rejections'
+import { noAgent, reject, typingRejection } from '../rejections'
 import { mayType } from '../sending/queued-message'
 import type { AgentTerminals } from '../sessions/agent-terminals'
 import type { Watches } from '../sessions/watches'
@@ -22,8 +22,6 @@ import { holdsReturnedPrompt } from './returned-prompt'
 const CLEAR_ROW = '\x0b\x15'
 const BACKSPACE = '\x7f'
 
-/** A longer line goes as a paste. */
-const TYPED_LINE_MAX = 200
 const RETURNED_CLEAR_ROUNDS = 12
 const DRAW_WAIT_MS = 1500
 const DRAW_POLL_MS = 50
@@ -34,6 +32,7 @@ export class DraftMoves {
     private readonly mirror: ConversationDependencies['mirror'],
     private readonly agents: AgentTerminals,
     private readonly watches: Watches,
+    private readonly typing: Pick<ConversationDependencies['typing'], 'leaveDraft'>,
   ) {}
 
   /** Puts a draft of the chat into the input box, without sending it. */
@@ -43,7 +42,7 @@ export class DraftMoves {
     if (text.length > MAX_CHAT_TEXT_LENGTH) return { status: 'refused', reason: 'too_large' }
     if (!can(this.agents.agentOf(sessionId), 'moveDrafts')) return { status: 'unsupported' }
     try {
-      return await this.agents.inLane(sessionId, () => this.placeNow(sessionId, text, sender))
+      return await this.agents.inSendingLane(sessionId, () => this.placeNow(sessionId, text, sender))
     } finally {
       this.watches.release(sessionId)
     }
@@ -58,13 +57,12 @@ export class DraftMoves {
     const front = await this.agents.inFront(sessionId)
     if (!front.agent) return { status: 'refused', reason: 'no_agent' }
     const watch = await this.agents.refresh(sessionId, { force: true, front })
-    const refusal = this.agents.refusalToType(sessionId, watch)
-    if (refusal?.reason === 'awaiting_input') return { status: 'refused', reason: 'awaiting_input' }
-    if (refusal) return { status: 'busy', ...(refusal.draft !== undefined && { draft: refusal.draft }) }
-    const isPaste = /[\n\t]/.test(text) || text.length > TYPED_LINE_MAX
-    const problem = await this.agents.press(sessionId, isPaste ? encodePaste(text) : text, sender)
-    if (problem)
-      return { status: 'refused', reason: problem.reason === 'revoked' ? 'revoked' : 'not_running' }
+    const refusal =
+      this.agents.refusalToType(sessionId, watch, front) ?? (await this.type(sessionId, text, sender))
+    if (refusal?.reason === 'input_busy') {
+      return { status: 'busy', ...(refusal.draft !== undefined && { draft: refusal.draft }) }
+    }
+    if (refusal) return { status: 'refused', reason: whyNotPlaced(refusal) }
     // Whoever comes next must see it whole.
     await this.waitUntil(async () => {
       await this.mirror.flush(sessionId)
@@ -72,6 +70,20 @@ export class DraftMoves {
       return whatShows(typed) === whatShows(text) || countPlaceholders(typed) > 0
     })
     return { status: 'placed' }
+  }
+
+  /** Answers why it didn't. */
+  private async type(
+    sessionId: string,
+    text: string,
+    sender: ChatSender | undefined,
+  ): Promise<ChatRejection | null> {
+    try {
+      await this.typing.leaveDraft(sessionId, text, () => mayType(sender))
+      return null
+    } catch (error) {
+      return typingRejection(error)
+    }
   }
 
   /** Takes a draft out of the input box. `returned` is a message that a stop may have put back there. */
@@ -119,7 +131,7 @@ export class DraftMoves {
         const front = await this.agents.inFront(sessionId)
         if (!front.agent) return noAgent()
         const watch = await this.agents.refresh(sessionId, { force: true, front })
-        return this.agents.refusalToType(sessionId, watch)
+        return this.agents.refusalToType(sessionId, watch, front)
       }
       const refusal = await lookAgain()
       if (refusal?.reason !== 'input_busy' || refusal.draft !== expected || !mayType(sender)) return refusal
@@ -153,6 +165,10 @@ export class DraftMoves {
     const box = this.mirror.inputBox(sessionId)
     return !box || (!box.clipped && box.typed.trim() === '')
   }
+}
+
+function whyNotPlaced({ reason }: ChatRejection) {
+  return reason === 'awaiting_input' || reason === 'no_agent' || reason === 'revoked' ? reason : 'not_running'
 }
 
 /** Spaces at the end stay: the person goes on behind them. */

@@ -193,7 +193,7 @@ export class Messages {
   ): Promise<ChatRejection | null> {
     const { agents, drafts } = this.deps
     const watch = await agents.refresh(sessionId, { force: true, front })
-    const refusal = agents.refusalToType(sessionId, watch)
+    const refusal = agents.refusalToType(sessionId, watch, front)
     if (refusal?.reason !== 'input_busy') return refusal
     // The text there is one that is being typed for somebody.
     if (this.isTyping(sessionId, watch)) return null
@@ -282,10 +282,10 @@ export class Messages {
     const watch = await agents.refresh(sessionId, { force: true })
     if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
     if (watch.queue.length === 0 || watch.working) return
-    await this.sortOut(sessionId, watch)
+    const front = await this.sortOut(sessionId, watch)
     const [next, ...rest] = watch.queue
     if (!next) return watches.release(sessionId)
-    if (agents.refusalToType(sessionId, watch)) return
+    if (agents.refusalToType(sessionId, watch, front)) return
     this.setQueue(sessionId, watch, rest)
     await this.typeQueued(sessionId, watch, next, [next.sender], code => {
       if (code === 'revoked') logDropped(sessionId)
@@ -296,7 +296,7 @@ export class Messages {
   }
 
   /** Takes out what was written for another program or another conversation, or by somebody who may no longer type. */
-  private async sortOut(sessionId: string, watch: Watch): Promise<void> {
+  private async sortOut(sessionId: string, watch: Watch): Promise<InFront> {
     const front = await this.deps.agents.inFront(sessionId)
     const left: QueuedMessage[] = []
     for (const message of watch.queue) {
@@ -306,6 +306,7 @@ export class Messages {
       else left.push(message)
     }
     if (left.length < watch.queue.length) this.setQueue(sessionId, watch, left)
+    return front
   }
 
   private whyOutdated(
@@ -342,7 +343,7 @@ export class Messages {
     const reason = isElsewhere ? 'conversation_changed' : this.whyOutdated(sessionId, message, front)
     if (!reason) {
       if (!(mayType(sender) && mayType(message.sender))) return revoked()
-      const refusal = agents.refusalToType(sessionId, watch)
+      const refusal = agents.refusalToType(sessionId, watch, front)
       if (refusal) return refusal
     }
     this.setQueue(sessionId, watch, watch.queue.toSpliced(index, 1))

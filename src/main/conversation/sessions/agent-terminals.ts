@@ -20,6 +20,8 @@ import { mayType } from '../sending/queued-message'
 import type { UnsentMessages } from '../sending/unsent-messages'
 import type { Watch, Watches } from './watches'
 
+/** An agent at work draws something every second. One that doesn't may have ended where no process tells. */
+const STILL_MS = 4000
 /** So long an agent may take to draw what was typed, though it prints meanwhile. */
 const DRAWN_MS = 300
 
@@ -118,12 +120,14 @@ export class AgentTerminals {
       ownState === watch.ownState &&
       this.isRunning(sessionId) === watch.wasRunning
     // Whether the agent has ended may become known later than its last output.
-    const mayHaveEnded = watch.isLeftBehind || (isActive(watch) && isShellInFront(sessionId))
+    const isStill =
+      (watch.working || watch.isLeftBehind) && Date.now() - mirror.lastOutputAt(sessionId) >= STILL_MS
+    const mayHaveEnded = watch.isLeftBehind || isStill || (isActive(watch) && isShellInFront(sessionId))
     if (isKnown && !force && !mayHaveEnded && !this.unsent.isUnsettled(sessionId)) return watch
 
     await mirror.flush(sessionId)
     // What was heard of the programs lately is not enough for whoever is about to type.
-    const isSure = force && isActive(this.readActivity(sessionId))
+    const isSure = (force || isStill) && isActive(this.readActivity(sessionId))
     const hasEnded = isSure ? (front ?? (await this.deps.inFront(sessionId))).agent === null : null
     // No waiting from here on: another look may have been quicker.
     watch.lookedAt = printed
@@ -140,14 +144,25 @@ export class AgentTerminals {
     return this.deps.typing.inTypingLane(sessionId, () => this.refresh(sessionId, { force: true }))
   }
 
-  /** Why no message may be typed now for the agent in front, as the screen was read last. */
-  refusalToType(sessionId: string, watch: Watch): ChatRejection | null {
+  /** Why no message may be typed now for the agent that was just seen in front. */
+  refusalToType(
+    sessionId: string,
+    watch: Watch,
+    { hasCursorInBox }: Pick<InFront, 'hasCursorInBox'>,
+  ): ChatRejection | null {
     const { mirror } = this.deps
-    if (watch.prompt || (!watch.working && mirror.asksQuestion(sessionId))) {
+    const asks = watch.prompt !== null || (!watch.working && mirror.asksQuestion(sessionId))
+    // With its cursor in its box, an agent asks nothing.
+    if (asks && hasCursorInBox !== true) {
       return reject(
         'awaiting_input',
         'The agent is asking a question. Answer it first — Enter would pick the highlighted option.',
       )
+    }
+    if (hasCursorInBox === false) {
+      const title = mirror.openedTitle(sessionId)
+      const what = title ? `"${title}" is open` : 'Something else than the input box has the keyboard'
+      return reject('awaiting_input', `${what} in the agent's terminal. Close it there first.`)
     }
     const box = this.readBox(sessionId)
     const movesDrafts = can(this.agentOf(sessionId), 'moveDrafts')

@@ -3,6 +3,7 @@ import { drawnAgent } from '../../agent-programs/drawn-agent'
 import { AGENT_PROGRAMS } from '../../agent-programs/programs'
 import { screenShowsBusy } from '../../agent-programs/screen/busy'
 import { type InputBoxReading, linesUnderInputBox } from '../../agent-programs/screen/input-box'
+import { openedTitle } from '../../agent-programs/screen/opened'
 import { previewLines } from '../../agent-programs/screen/preview-lines'
 import { questionRegion, showsQuestion } from '../../agent-programs/screen/question'
 import { joinWrapped, screenRows, tailLines, tailRows } from '../../agent-programs/screen/rows'
@@ -66,6 +67,11 @@ export abstract class ScreenReaders {
   /** As `AgentProgram.hasCursorInBox`. */
   hasCursorInBox(id: string, agent: AgentKind): boolean | null {
     return this.read(id, AGENT_PROGRAMS[agent].hasCursorInBox, null)
+  }
+
+  /** As `openedTitle`. */
+  openedTitle(id: string): string | null {
+    return openedTitle(this.agentRows(id))
   }
 
   /** As `drawnAgent`. */
