@@ -53,7 +53,12 @@ export default async function chats(): Promise<Measurement[]> {
     home: folder,
     mirror,
     terminals: host,
-    typing: { typeForChat: async () => true, inTypingLane: (_, work) => work(), isTyping: () => false },
+    typing: {
+      typeForChat: async () => true,
+      leaveDraft: async () => {},
+      inTypingLane: (_, work) => work(),
+      isTyping: () => false,
+    },
     inFront: () => Promise.reject(new Error('Nobody types here')),
     agentStarts: async () => false,
     ownState: () => null,

@@ -27,7 +27,8 @@ export function drawnAgent(screen: TerminalScreen, known: AgentKind | null): Age
   // What stands higher belongs to the conversation.
   const lowest = Math.max(bottom, panel, composer)
   if (panel >= 0 && panel === lowest) return 'opencode'
-  if (composer >= 0 && composer === lowest) return 'codex'
+  // Today's versions have it between two rules.
+  if (composer >= 0 && (composer === lowest || (top >= 0 && composer === top + 1))) return 'codex'
 
   const prompt = top < 0 ? null : RULED_PROMPT.exec(rows[top + 1]!)
   if (!prompt && !asks) return null

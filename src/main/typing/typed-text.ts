@@ -21,6 +21,8 @@ const UNREAD_MS = 10_000
 
 const SUBMIT_CONFIRM_MS = 3000
 const SUBMIT_CONFIRM_POLL_MS = 250
+/** Whoever ends right after it took a text was still seen with it gone. */
+const TEXT_POLL_MS = 50
 const SUBMIT_RETRIES = 2
 /** A text that stands in the box for so long after Enter was not sent by it. */
 const ENTER_LOST_MS = 1000
@@ -175,7 +177,7 @@ export class TypedText {
       // Agents show some texts in other words.
       if (age >= SUBMIT_DELAY_MAX_MS && !this.box.isUntouched()) return true
       if (age >= UNREAD_MS || (await this.isCovered())) return false
-      await sleep((SUBMIT_CONFIRM_POLL_MS / 5) * this.pace)
+      await sleep(TEXT_POLL_MS * this.pace)
     }
   }
 
@@ -211,7 +213,7 @@ export class TypedText {
         isAgentThere ||= await this.isReading()
         if (++looksWithout === 2) return isAgentThere ? 'sent' : 'unknown'
       }
-      await sleep(SUBMIT_CONFIRM_POLL_MS * pace)
+      await sleep((looksWithout === 0 ? TEXT_POLL_MS : SUBMIT_CONFIRM_POLL_MS) * pace)
     }
   }
 

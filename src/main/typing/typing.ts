@@ -197,7 +197,7 @@ export class Typing {
     const refusal = whyNotType(front, {
       forAgent: typist.forAgent,
       asks: typist.asks ? typist.asks(terminalId) : mirror.showsAwaitingInput(terminalId),
-      opened: front.hasCursorInBox === false ? mirror.openedTitle(terminalId) : null,
+      opened: front.agent && mirror.openedTitle(terminalId, front.agent),
       // An Enter alone sends what stands there.
       continues:
         text === '' ||

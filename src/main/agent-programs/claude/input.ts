@@ -1,5 +1,5 @@
 import type { TextPiece } from '../agent-program'
-import { isInputBoxRule } from '../screen/input-box'
+import { isInputBoxRule, lowestRules, ruledBoxEnd } from '../screen/input-box'
 import type { TerminalScreen } from '../screen/terminal-screen'
 import { isBlank } from '../screen/text'
 
@@ -21,8 +21,10 @@ const STARTS_ANOTHER = /^❯\s+describe a task for a new session/
 export function hasCursorInClaudeBox(screen: TerminalScreen): boolean | null {
   const rows = screen.shown().map(line => line.text())
   const cursorRow = screen.cursorRow()
-  // Up to version 2.1.80, it always stands below everything.
-  if (screen.cursorColumn() === 0 && rows.slice(cursorRow).every(isBlank)) return null
+  if (screen.cursorColumn() === 0 && rows.slice(cursorRow).every(isBlank)) {
+    // Up to version 2.1.80, it always stands below everything. Since then, only below what has no place for it.
+    return endsInBox(rows) ? null : false
+  }
 
   const first = rows.findLastIndex((row, index) => index <= cursorRow && !FURTHER_ROW.test(row))
   const above = rows[first - 1]?.trim()
@@ -34,6 +36,14 @@ export function hasCursorInClaudeBox(screen: TerminalScreen): boolean | null {
   }
   if (!FIRST_ROW.test(row)) return first < cursorRow && SCROLLED_RULE.test(row.trim())
   return isInputBoxRule(above ?? '') && !STARTS_ANOTHER.test(row)
+}
+
+/** The lowest thing drawn is a box, perhaps one whose upper rows don't fit on the screen. */
+function endsInBox(rows: readonly string[]): boolean {
+  if (ruledBoxEnd(rows) >= 0) return true
+  const [bottom = 0, top] = lowestRules(rows)
+  const last = rows[bottom - 1] ?? ''
+  return top === undefined && !isBlank(last) && (FIRST_ROW.test(last) || FURTHER_ROW.test(last))
 }
 
 /** Pastes, since keys would be commands in vim mode. */

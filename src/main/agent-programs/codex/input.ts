@@ -1,7 +1,7 @@
 import { codexBuiltins } from '../../../shared/conversation/builtin-commands'
 import type { TextPiece } from '../agent-program'
 import { isCodexAskHint } from '../screen/busy'
-import type { InputBoxReading } from '../screen/input-box'
+import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
 import { asPaste } from '../text-pieces'
@@ -11,6 +11,7 @@ export const CODEX_PROMPT_GLYPH = '›'
 const SHELL_GLYPH = '!'
 /** Dots that drift through an empty composer after the start. */
 const DRIFTING_DOT = /^[\u2801-\u28ff]$/
+const FIELD_KEYS = /\besc (?:back|cancel|close|exit)\b/i
 const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
 /**
@@ -34,10 +35,12 @@ export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
 /** Codex shows the cursor in its composer. While something else has the keys, it is hidden or elsewhere. */
 export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
   const lines = screen.shown()
-  if (rowWithCursor(screen, lines) === undefined) return false
-  // The notes to an answer are written in such a row, too.
-  const last = lines.findLast(line => !isBlank(line.text()))
-  return !isCodexAskHint(last?.text() ?? '')
+  const row = rowWithCursor(screen, lines)
+  if (row === undefined) return false
+  if (isInputBoxRule(lines[lines.indexOf(row) - 1]?.text().trim() ?? '')) return true
+  // Former versions draw no rules around it. Names and notes are written in such a row, too, above other keys.
+  const last = lines.findLast(line => !isBlank(line.text()))?.text() ?? ''
+  return !isCodexAskHint(last) && !FIELD_KEYS.test(last)
 }
 
 /** A command is one only at the very start, and so would be a path. */

@@ -1,35 +1,43 @@
+import type { AgentKind } from '../../../shared/agents'
+import { isInputBoxRule } from './input-box'
 import { collapseSpaces, isBlank } from './text'
 
-/** Claude Code's panels begin below such a row. */
-const PANEL_TOP = /^▔{8,}/
+/** Claude Code's panels begin below a rule of their own. */
+const PANEL_TOP = /^▔{8,}$/
 /** OpenCode's dialogs have the key that closes them beside their title, and may stand over other text. */
 const DIALOG_TITLE = /(?:^|\s{2,})(\S(?:\s?\S)*)\s{2,}esc(?:\/enter)?(?:\s{2,}|\s*$)/
-/** An option of a list, not what is above it. */
-const OPTION = /^\s*[›❯]|^\s*(?:\d+\.|\[.\])\s/
+/** Signs that stand before a title or frame it. */
+const SIGNS = /^(?:>_|[☐│])\s*/
+/** Codex draws nothing in the two rows above its panels. */
+const ROWS_ABOVE = 2
 const LONGEST_TITLE = 60
 
-/** What an agent has opened in place of its input box or above it, such as "Settings"; null when that can't be told. */
-export function openedTitle(rows: readonly string[]): string | null {
-  const top = rows.findLastIndex(row => PANEL_TOP.test(row))
-  if (top >= 0) return titleIn(rows.slice(top + 1).find(row => !isBlank(row)))
-  const dialog = rows.findLast(row => DIALOG_TITLE.test(row))
-  if (dialog !== undefined) return titleIn(DIALOG_TITLE.exec(dialog)![1])
-  // Codex leaves two rows free above its panels.
-  return titleIn(
+const TITLE_ROWS: Partial<Record<AgentKind, (rows: readonly string[]) => string | undefined>> = {
+  claude: rows => {
+    const top = rows.findLastIndex(row => PANEL_TOP.test(row.trim()) || isInputBoxRule(row.trim()))
+    return top < 0 ? undefined : rows.slice(top + 1).find(row => !isBlank(row))
+  },
+  codex: rows =>
     rows.findLast(
-      (row, index) =>
-        !isBlank(row) && !OPTION.test(row) && rows.slice(Math.max(0, index - 2), index).every(isBlank),
+      (row, index) => isTitle(row) && rows.slice(Math.max(0, index - ROWS_ABOVE), index).every(isBlank),
     ),
-  )
+  opencode: rows => rows.map(row => DIALOG_TITLE.exec(row)?.[1]).findLast(title => title !== undefined),
 }
 
-/** Tabs stand behind a title, with more space between them than between words. */
-function titleIn(row = ''): string | null {
-  const title = collapseSpaces(
+/** What an agent has opened in place of its input box or above it, such as "Settings"; null when that can't be told. */
+export function openedTitle(rows: readonly string[], agent: AgentKind): string | null {
+  const row = TITLE_ROWS[agent]?.(rows)
+  return row !== undefined && isTitle(row) ? titleIn(row) : null
+}
+
+/** Neither an option, a row of keys nor something that was said. */
+const isTitle = (row: string) => /^\p{Lu}/u.test(titleIn(row)) && titleIn(row).length <= LONGEST_TITLE
+
+/** Tabs and keys stand behind a title. */
+const titleIn = (row: string) =>
+  collapseSpaces(
     row
       .trim()
-      .replace(/^>_\s/, '')
-      .split(/\s{2,}/)[0]!,
+      .replace(SIGNS, '')
+      .split(/\s{2,}|\s·\s/)[0]!,
   )
-  return title === '' || title.length > LONGEST_TITLE ? null : title
-}

@@ -145,11 +145,7 @@ export class AgentTerminals {
   }
 
   /** Why no message may be typed now for the agent that was just seen in front. */
-  refusalToType(
-    sessionId: string,
-    watch: Watch,
-    { hasCursorInBox }: Pick<InFront, 'hasCursorInBox'>,
-  ): ChatRejection | null {
+  refusalToType(sessionId: string, watch: Watch, { agent, hasCursorInBox }: InFront): ChatRejection | null {
     const { mirror } = this.deps
     const asks = watch.prompt !== null || (!watch.working && mirror.asksQuestion(sessionId))
     // With its cursor in its box, an agent asks nothing.
@@ -160,7 +156,7 @@ export class AgentTerminals {
       )
     }
     if (hasCursorInBox === false) {
-      const title = mirror.openedTitle(sessionId)
+      const title = agent && mirror.openedTitle(sessionId, agent)
       const what = title ? `"${title}" is open` : 'Something else than the input box has the keyboard'
       return reject('awaiting_input', `${what} in the agent's terminal. Close it there first.`)
     }

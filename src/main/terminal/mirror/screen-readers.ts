@@ -70,8 +70,8 @@ export abstract class ScreenReaders {
   }
 
   /** As `openedTitle`. */
-  openedTitle(id: string): string | null {
-    return openedTitle(this.agentRows(id))
+  openedTitle(id: string, agent: AgentKind): string | null {
+    return openedTitle(this.agentRows(id), agent)
   }
 
   /** As `drawnAgent`. */
