@@ -184,9 +184,9 @@ test('a start typed behind a pasted command runs just as the line shows it', asy
 test('two Codex starts in one folder are linked, each to the conversation that it writes', async () => {
   await openTerminal('a')
   await openTerminal('b')
-  type('a', 'codex -m o3\r')
+  type('a', 'codex --no-daemon -m o3\r')
   await shows('a', 'context left')
-  type('b', 'codex\r')
+  type('b', 'codex --no-daemon\r')
   await shows('b', 'context left')
   await services.locator.poll()
   expect([...services.captures.codexAwaitingFirstMessage]).toEqual(['a', 'b'])
@@ -201,7 +201,7 @@ test('two Codex starts in one folder are linked, each to the conversation that i
   await shows('b', 'You said: hello from b')
   await services.locator.poll()
   expect(services.captures.codexAwaitingFirstMessage.size).toBe(0)
-  expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex -m o3' })
+  expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex --no-daemon -m o3' })
   for (const id of ['a', 'b']) {
     const pid = terminals.host.shellPid(id)!
     const codex = selectForegroundAgentProcess((await readAgentProcesses())!, pid)!
@@ -214,7 +214,7 @@ test('two Codex starts in one folder are linked, each to the conversation that i
   services.restores.markLinkedSessions()
   expect([...services.restores.pendingSessionRestores]).toEqual(['a', 'b'])
   const resume = await services.restores.getSessionResumeCommand('a')
-  expect(resume).toBe(`codex -m o3 resume ${stored('a').cliSessionId}`)
+  expect(resume).toBe(`codex --no-daemon -m o3 resume ${stored('a').cliSessionId}`)
 })
 
 test('a typed Codex resume is linked once that Codex runs', async () => {

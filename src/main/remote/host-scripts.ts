@@ -63,6 +63,9 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
   return [
     // By these, programs know how many colours there are. Not every host has heard of tmux's own terminal.
     'COLORTERM=truecolor; export COLORTERM',
+    // As in the terminals here, unless the person has set it.
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: a shell reads it
+    'CLAUDE_CODE_DISABLE_AGENT_VIEW=${CLAUDE_CODE_DISABLE_AGENT_VIEW-1}; export CLAUDE_CODE_DISABLE_AGENT_VIEW',
     'if command -v tmux >/dev/null 2>&1; then',
     'infocmp tmux-256color >/dev/null 2>&1 && term=tmux-256color || term=screen-256color',
     `if ${OWN_TMUX} has-session -t ${shellWord(`=${name}`)} 2>/dev/null; then`,

@@ -120,6 +120,8 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     remote.terminals.events.on('output', (_id, data) => printed.push(data))
     remote.type(ID, `printf '\\e[38;2;1;2;3m%s\\e[0m\\n' "$TERM $COLORTERM"`)
     await remote.shows(ID, 'tmux-256color truecolor')
+    remote.type(ID, 'echo "[$CLAUDE_CODE_DISABLE_AGENT_VIEW]"')
+    await remote.shows(ID, '[1]')
     expect(printed.join('')).toContain('\x1b[38;2;1;2;3m')
   })
 

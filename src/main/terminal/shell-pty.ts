@@ -85,6 +85,8 @@ export function isEntering({ pid }: IPty): boolean {
 function shellEnvironment(id: string): NodeJS.ProcessEnv {
   const own = Object.entries(process.env).filter(([name]) => !OUTER_TERMINAL.includes(name))
   return {
+    // One stray press of ← would move its conversation to the background, and leave a list of all agents in its place.
+    CLAUDE_CODE_DISABLE_AGENT_VIEW: '1',
     ...withUtf8(Object.fromEntries(own), installedLocales),
     TERM_PROGRAM: 'Orvane',
     // Without it, programs make do with 256 colours.

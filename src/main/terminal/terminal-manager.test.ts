@@ -84,6 +84,21 @@ test('A shell knows its own terminal, not the one that Orvane was started in', a
   await showsLine(view, '[xterm-256color Orvane truecolor]')
 })
 
+test.each([
+  [undefined, '1'],
+  ['0', '0'],
+])(
+  'Claude Code keeps its conversation in the terminal when ← is pressed, unless the person has said %j',
+  async (own, set) => {
+    vi.stubEnv('CLAUDE_CODE_DISABLE_AGENT_VIEW', own)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { openView, run } = startHost()
+    const view = await openView()
+    run('echo "[$CLAUDE_CODE_DISABLE_AGENT_VIEW]"')
+    await showsLine(view, `[${set}]`)
+  },
+)
+
 test('A shell starts in its folder, whatever that is called', async () => {
   const folder = join(realpathSync(mkdtempSync(join(tmpdir(), 'shell-'))), `-P 'a" $(exit) \\b`)
   mkdirSync(folder)
