@@ -7,6 +7,7 @@ import { Desktop } from '../platform/desktop'
 import { claimSingleInstance } from '../platform/single-instance'
 import { tellInWindow } from '../platform/tell-in-window'
 import type { MainProcess } from './composition/compose'
+import { inTime } from './disk/in-time'
 import { feedbackFacts } from './feedback/facts'
 import { startProgramsAside } from './programs/start-program'
 
@@ -54,6 +55,7 @@ async function start(): Promise<void> {
       termDebugEnabled: process.env.ORVANE_TERM_DEBUG === '1',
       feedback: feedbackFacts(feedback, build.isPackaged),
     },
+    inTime,
   })
   // The browser takes the longest; everything else is read and built meanwhile. Once the window opens, any process that is
   // started would hold up its page.

@@ -7,6 +7,7 @@ import { prepareProfile, profileOwner } from './browser-profile'
 import { NoBrowser } from './cannot-start'
 import { Dialogs } from './dialogs'
 import type { TakenKey } from './keys'
+import type { LookInTime } from './look-in-time'
 import { ApplicationMenu } from './menu'
 import { Notifications } from './notifications'
 import { Openers, openWithSystem } from './openers'
@@ -22,6 +23,8 @@ export interface DesktopOptions {
   takenKeys: readonly TakenKey[]
   /** Plain values that a page can read while it loads. */
   facts: Record<string, unknown>
+  /** How to look at the person's own files and folders. */
+  inTime?: LookInTime
 }
 
 /** Everything of the desktop that the application uses, built over one browser. */
@@ -39,7 +42,7 @@ export class Desktop {
 
   constructor(
     private readonly app: Application,
-    { folder, ...options }: DesktopOptions,
+    { folder, inTime, ...options }: DesktopOptions,
   ) {
     this.folder = folder
     this.pages = new PageFiles(
@@ -58,7 +61,7 @@ export class Desktop {
     this.windows = windows
     const { recorded } = this
     const { isTest } = app
-    this.dialogs = new Dialogs(windows, script('dialogs'), app.paths.home)
+    this.dialogs = new Dialogs(windows, script('dialogs'), app.paths.home, inTime)
     this.menu = new ApplicationMenu(windows, this.dialogs, {
       name: app.identity.name,
       version: app.identity.version,
@@ -79,6 +82,7 @@ export class Desktop {
             return ''
           }
         : openWithSystem(app.system),
+      inTime,
     )
     this.power = new PowerMonitor(app.system)
     this.power.start()

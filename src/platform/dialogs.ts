@@ -1,6 +1,7 @@
 import type { AppWindow } from './app-window'
 import type { DialogAction, DialogView, FolderView, MessageView } from './dialog-views'
 import { createFolder, expandPath, isFolder, openFolder } from './folder-steps'
+import { type LookInTime, lookAnyTime } from './look-in-time'
 import type { WindowLayer } from './windows'
 
 export interface MessageBoxOptions {
@@ -45,6 +46,7 @@ export class Dialogs {
     windows: WindowLayer,
     script: string,
     private readonly homeFolder: string,
+    private readonly inTime: LookInTime = lookAnyTime,
   ) {
     this.stage = new DialogStage(windows, script)
   }
@@ -84,16 +86,22 @@ export class Dialogs {
       buttonLabel: options.buttonLabel ?? 'Choose Folder',
       folder: home,
       folders: [],
-      ...(await openFolder(home)),
+      ...(await openFolder(home, this.inTime)),
     }
     return this.ask<string | null, FolderView>(first, async (action, view) => {
       if (action.do === 'cancel') return { answer: null }
       if (action.do === 'create')
-        return { show: { ...view, problem: undefined, ...(await createFolder(view.folder, action.name)) } }
+        return {
+          show: {
+            ...view,
+            problem: undefined,
+            ...(await createFolder(view.folder, action.name, this.inTime)),
+          },
+        }
       if (action.do !== 'visit' && action.do !== 'choose') return { show: view }
       const path = expandPath(action.path, view.folder, home)
-      if (action.do === 'choose' && (await isFolder(path))) return { answer: path }
-      return { show: { ...view, problem: undefined, ...(await openFolder(path)) } }
+      if (action.do === 'choose' && (await this.inTime(path, () => isFolder(path)))) return { answer: path }
+      return { show: { ...view, problem: undefined, ...(await openFolder(path, this.inTime)) } }
     })
   }
 

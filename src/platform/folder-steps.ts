@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { FolderView } from './dialog-views'
+import type { LookInTime } from './look-in-time'
 import { privacyRefusal } from './privacy-refusal'
 
 type Step = Pick<FolderView, 'folder' | 'folders'> | { problem: FolderView['problem'] }
@@ -10,21 +11,27 @@ export const expandPath = (typed: string, open: string, home: string): string =>
   resolve(open, typed.trim().replace(/^~(?=\/|$)/, home))
 
 /** Names that begin with a dot stay out of the list, but their paths can be typed. */
-export async function openFolder(folder: string): Promise<Step> {
+export async function openFolder(folder: string, inTime: LookInTime): Promise<Step> {
   try {
-    const entries = await readdir(folder, { withFileTypes: true })
-    const shown = entries.filter(({ name }) => !name.startsWith('.'))
-    const links = shown.filter(entry => entry.isSymbolicLink())
-    const linked = await Promise.all(links.map(({ name }) => isFolder(join(folder, name))))
-    const all = [...shown.filter(entry => entry.isDirectory()), ...links.filter((_, index) => linked[index])]
-    return { folder, folders: all.map(({ name }) => name) }
+    const folders = await inTime(folder, () => foldersIn(folder))
+    if (folders) return { folder, folders }
+    return { problem: { with: 'path', text: `“${folder}” does not answer. Its disk may be gone.` } }
   } catch (error) {
     return { problem: { with: 'path', text: whyNotOpened(folder, error) } }
   }
 }
 
+async function foldersIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  const shown = entries.filter(({ name }) => !name.startsWith('.'))
+  const links = shown.filter(entry => entry.isSymbolicLink())
+  const linked = await Promise.all(links.map(({ name }) => isFolder(join(folder, name))))
+  const all = [...shown.filter(entry => entry.isDirectory()), ...links.filter((_, index) => linked[index])]
+  return all.map(({ name }) => name)
+}
+
 /** Makes a folder in the one that is open, and opens it. */
-export async function createFolder(parent: string, typed: string): Promise<Step> {
+export async function createFolder(parent: string, typed: string, inTime: LookInTime): Promise<Step> {
   const name = typed.trim()
   const refuse = (text: string): Step => ({ problem: { with: 'name', text } })
   if (!name) return refuse('The folder needs a name.')
@@ -34,7 +41,7 @@ export async function createFolder(parent: string, typed: string): Promise<Step>
   } catch (error) {
     return refuse(whyNotMade(name, error))
   }
-  return openFolder(join(parent, name))
+  return openFolder(join(parent, name), inTime)
 }
 
 export async function isFolder(path: string): Promise<boolean> {

@@ -91,3 +91,20 @@ test('what cannot be opened is answered as a text', async () => {
   vi.stubEnv('PATH', '/nowhere')
   expect(await openers.openAddress('https://example.org')).toContain('xdg-open')
 })
+
+test('a file on a disk that is gone is opened by nobody, and holds nothing up', async () => {
+  opener('xdg-open')
+  const looks: string[] = []
+  const openers = new Openers(openWithSystem('linux'), async path => {
+    looks.push(path)
+    return null
+  })
+  const ways = [
+    openers.openAddress('file:///gone/a'),
+    openers.openPath('/gone/a'),
+    openers.openDocument('/gone/a'),
+  ]
+  expect(await Promise.all(ways)).toEqual(Array(3).fill('/gone/a does not answer. Its disk may be gone.'))
+  expect(looks).toEqual(Array(3).fill('/gone/a'))
+  expect(() => opened()).toThrow('ENOENT')
+})

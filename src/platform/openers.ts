@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { type LookInTime, lookAnyTime } from './look-in-time'
 
 export interface OpenRequest {
   /** An address for its own program, a file or folder for its own program, a file to be shown in its folder, or a browser. */
@@ -21,7 +21,10 @@ export type OpenWithSystem = (request: OpenRequest) => Promise<string>
  * error text, which is empty when it worked.
  */
 export class Openers {
-  constructor(private readonly open: OpenWithSystem) {}
+  constructor(
+    private readonly open: OpenWithSystem,
+    private readonly inTime: LookInTime = lookAnyTime,
+  ) {}
 
   /** A file is shown in its folder: opened by an address that a program printed or sent, it might run. */
   async openAddress(address: string): Promise<string> {
@@ -38,12 +41,15 @@ export class Openers {
   }
 
   async openPath(path: string): Promise<string> {
-    return missing(path) ?? this.open({ kind: 'path', target: path })
+    return (await this.missing(path)) ?? this.open({ kind: 'path', target: path })
   }
 
   /** As `openPath`, but what the system would run is shown in its folder. */
   async openDocument(path: string): Promise<string> {
-    return missing(path) ?? ((await wouldRun(path)) ? this.revealFile(path) : this.openPath(path))
+    const missing = await this.missing(path)
+    if (missing) return missing
+    const isProgram = await this.inTime(path, () => wouldRun(path))
+    return isProgram === false ? this.openPath(path) : this.revealFile(path)
   }
 
   /** The browser as the person uses it, beside the copy of it that draws our windows. macOS only. */
@@ -52,7 +58,21 @@ export class Openers {
   }
 
   async revealFile(path: string): Promise<string> {
-    return missing(path) ?? this.open({ kind: 'reveal', target: path })
+    return (await this.missing(path)) ?? this.open({ kind: 'reveal', target: path })
+  }
+
+  private async missing(path: string): Promise<string | undefined> {
+    const gone = `No such file or folder: ${path}`
+    // An absolute path also can't be taken for an option.
+    if (!isAbsolute(path)) return gone
+    const isThere = await this.inTime(path, () =>
+      stat(path).then(
+        () => true,
+        () => false,
+      ),
+    )
+    if (isThere === null) return `${path} does not answer. Its disk may be gone.`
+    return isThere ? undefined : gone
   }
 }
 
@@ -64,11 +84,6 @@ async function wouldRun(path: string): Promise<boolean> {
   const found = await stat(target)
   const isProgram = found.isFile() && (found.mode & 0o111) !== 0
   return isProgram || RUN_WHEN_OPENED.test(path) || RUN_WHEN_OPENED.test(target)
-}
-
-function missing(path: string): string | undefined {
-  // An absolute path also can't be taken for an option.
-  return isAbsolute(path) && existsSync(path) ? undefined : `No such file or folder: ${path}`
 }
 
 /** A desktop without a running file manager or browser starts one in the opener's place and then never ends. */
