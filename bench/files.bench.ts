@@ -42,8 +42,8 @@ function writeProject(project: string): void {
 
 async function timeSearches(project: string): Promise<Measurement[]> {
   const searches: [name: string, found: number, atMost: number, search: () => Promise<unknown[]>][] = [
-    ['names, of which all fit', 100, 150, () => searchFiles(project, 'ref')],
-    ['a name', 1, 150, () => searchFiles(project, `-${FILES / 2}.`)],
+    ['names, of which all fit', 100, 150, async () => (await searchFiles(project, 'ref')).files],
+    ['a name', 1, 150, async () => (await searchFiles(project, `-${FILES / 2}.`)).files],
     ['a word in every file', 200, 300, async () => (await searchContent(project, 'order')).results],
     ['a word in one file', 1, 300, async () => (await searchContent(project, 'needle')).results],
     ['a word in none', 0, 300, async () => (await searchContent(project, 'haystack')).results],

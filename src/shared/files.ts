@@ -50,8 +50,10 @@ export interface ContentMatch {
   matches: TextRange[]
 }
 
+/** "isCutShort": not all folders answered in time. */
 export type FileSearchAnswer =
-  { success: true; files: FoundFile[] } | { success: false; error: string; files: [] }
+  { success: true; files: FoundFile[]; isCutShort: boolean } | { success: false; error: string; files: [] }
 
 export type ContentSearchAnswer =
-  { success: true; results: ContentMatch[]; method: string } | { success: false; error: string; results: [] }
+  | { success: true; results: ContentMatch[]; method: string; isCutShort: boolean }
+  | { success: false; error: string; results: [] }

@@ -33,6 +33,8 @@ export class ContentMatches {
   constructor(
     private readonly folder: string,
     private readonly max: number,
+    /** Where ripgrep runs, from the folder. */
+    private readonly below = '',
   ) {}
 
   /** Answers whether that is all that is wanted. */
@@ -77,8 +79,8 @@ export class ContentMatches {
     })
     this.found.push(
       cutLine({
-        path: join(this.folder, path.text),
-        relativePath: path.text,
+        path: join(this.folder, this.below, path.text),
+        relativePath: this.below ? join(this.below, path.text) : path.text,
         line,
         column: matches[0]?.start ?? 0,
         text: bytes.toString(),
@@ -91,7 +93,8 @@ export class ContentMatches {
     const [, path] = PATH.exec(beginning.toString()) ?? []
     const place = PLACE.exec(end.toString())?.slice(1).map(Number)
     if (!path || !place) return
-    this.found.push(readAround(this.folder, JSON.parse(path), place as [number, number, number, number]))
+    const relativePath = this.below ? join(this.below, JSON.parse(path)) : JSON.parse(path)
+    this.found.push(readAround(this.folder, relativePath, place as [number, number, number, number]))
   }
 }
 

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { searchByWalk, searchContent } from './content-search'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { searchContent, searchText } from './content-search'
+import { runInFolder, SearchTime } from './search-time'
 
 let folder: string
 beforeEach(() => {
@@ -24,6 +25,8 @@ const find = async (query: string) =>
     ])
     .sort()
 
+const noRipgrep = async () => null
+
 test.each([
   ['useState\\(\\w+\\)', 'a pattern', ['a.ts:2', 'useState(null)']],
   ['useState(null)', 'a text that finds nothing as a pattern', ['a.ts:2', 'useState(null)']],
@@ -38,6 +41,34 @@ test.each([
   write('a.ts', '\n  const [a] = useState(null)\nitems[0]\nrun --flag $HOME\nüü größe Größe\n')
   write('node_modules/a.ts', 'useState(null) items[0 --flag $HOME größe')
   expect(await find(query)).toEqual([found])
+})
+
+test.each([
+  ['with ripgrep', undefined],
+  ['without it', noRipgrep],
+])('what lies behind a link is found once, %s', async (_, run) => {
+  write('elsewhere/a.txt', `word ${'x'.repeat(100_000)}`)
+  write('project/own.txt', 'nothing')
+  for (const name of ['one', 'two']) symlinkSync(join(folder, 'elsewhere'), join(folder, 'project', name))
+  symlinkSync(join(folder, 'elsewhere/a.txt'), join(folder, 'project/b.txt'))
+  const { results } = await searchText(join(folder, 'project'), 'word', undefined, run)
+  expect(results.map(({ relativePath }) => relativePath).sort()).toEqual([
+    'b.txt',
+    expect.stringMatching(/^(one|two)\/a.txt$/),
+  ])
+  for (const { path } of results) expect(readFileSync(path, 'utf8')).toContain('word')
+})
+
+test('a search ends in time, and says that there may be more', async () => {
+  const time = new SearchTime()
+  vi.spyOn(time, 'leftMs', 'get').mockReturnValue(100)
+  let found = ''
+  const take = (piece: Buffer) => {
+    found += piece
+    return false
+  }
+  expect(await runInFolder(folder, ['sh', '-c', 'echo found; sleep 60'], take, time)).toBe(true)
+  expect([found, time.isCutShort]).toEqual(['found\n', true])
 })
 
 test('a long line is cut around what was found in it, however long it is', async () => {
@@ -64,7 +95,7 @@ test.runIf(process.getuid?.() !== 0)('what cannot be read does not spoil the res
 test('ends at the two hundredth line', async () => {
   for (let file = 0; file < 60; file++) write(`${file}.txt`, 'word\n'.repeat(10))
   expect((await searchContent(folder, 'word')).results).toHaveLength(200)
-  expect(await searchByWalk(folder, 'word')).toHaveLength(200)
+  expect((await searchText(folder, 'word', undefined, noRipgrep)).results).toHaveLength(200)
 })
 
 test('without ripgrep, the same files are walked', async () => {
@@ -72,7 +103,7 @@ test('without ripgrep, the same files are walked', async () => {
   write('picture.png', 'word')
   write('.hidden/a.txt', 'word')
   symlinkSync(folder, join(folder, 'src/again'))
-  expect(await searchByWalk(folder, 'word')).toEqual([
+  expect((await searchText(folder, 'word', undefined, noRipgrep)).results).toEqual([
     {
       path: join(folder, 'src/a.ts'),
       relativePath: 'src/a.ts',

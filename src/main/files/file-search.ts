@@ -1,29 +1,54 @@
 import { basename, join } from 'node:path'
 import type { FoundFile } from '../../shared/files'
+import { asPattern, type Place, searchAlsoLinked } from './linked-folders'
 import { runRipgrep } from './ripgrep'
+import { SearchTime } from './search-time'
 import { AS_WALKED, walkFiles } from './walk'
 
 const MAX_FILES = 100
 
+interface FoundFiles {
+  files: FoundFile[]
+  isCutShort: boolean
+}
+
 /** The files below a folder whose name or path holds the words, whatever their case and the form of their accents. */
-export async function searchFiles(folder: string, words: string): Promise<FoundFile[]> {
-  if (words === '') return []
+export async function searchFiles(folder: string, words: string): Promise<FoundFiles> {
+  if (words === '') return { files: [], isCutShort: false }
   const found = new BestFiles(words)
-  let unfinished = ''
-  const decoder = new TextDecoder()
-  const method = await runRipgrep(folder, ['--files', '--null', ...AS_WALKED], chunk => {
-    const text = unfinished + decoder.decode(chunk, { stream: true })
-    const end = text.lastIndexOf('\0') + 1
-    unfinished = text.slice(end)
-    found.addAll(text.slice(0, end))
+  const time = new SearchTime()
+  const search = async ({ below, without }: Place) => {
+    let unfinished = ''
+    const decoder = new TextDecoder()
+    const start = below && `${below}/`
+    const options = [
+      '--files',
+      '--null',
+      ...AS_WALKED,
+      ...without.map(path => `--glob=!/${asPattern(path)}/`),
+    ]
+    const take = (chunk: Buffer) => {
+      const text = unfinished + decoder.decode(chunk, { stream: true })
+      const end = text.lastIndexOf('\0') + 1
+      unfinished = text.slice(end)
+      found.addAll(text.slice(0, end), start)
+      return false
+    }
+    const place = join(folder, below)
+    const method = await runRipgrep(place, options, take, time)
+    if (!method) for await (const path of walkFiles(place, without)) found.addAll(`${path}\0`, start)
+    return false
+  }
+  await searchAlsoLinked(folder, time, search, links => {
+    found.addAll(links.map(link => `${link}\0`).join(''))
     return false
   })
-  if (!method) for await (const path of walkFiles(folder)) found.addAll(`${path}\0`)
-  return found.inOrder().map(relativePath => ({
+  const files = found.inOrder().map(relativePath => ({
     path: join(folder, relativePath),
     relativePath,
     name: basename(relativePath),
   }))
+  return { files, isCutShort: time.isCutShort }
 }
 
 /** Of many files that fit, those are kept whose names fit best. */
@@ -36,8 +61,9 @@ class BestFiles {
     this.wanted = comparable(words)
   }
 
-  /** Paths with a NUL behind each. Thousands are compared faster as one text. */
-  addAll(paths: string): void {
+  /** Paths with a NUL behind each, and what comes before each of them. Thousands are compared faster as one text. */
+  addAll(found: string, start = ''): void {
+    const paths = start ? found.replace(/[^\0]+/g, path => start + path) : found
     const texts = comparable(paths)
     if (!texts.includes(this.wanted)) return
     const written = paths.split('\0')

@@ -82,7 +82,7 @@ export function registerFileRequests(requests: WindowRequests, deps: FileRequest
   requests.handle('searchFiles', async (_, folder, words): Promise<FileSearchAnswer> => {
     try {
       await lookForFolder(folder)
-      return { success: true, files: await searchFiles(folder, words) }
+      return { success: true, ...(await searchFiles(folder, words)) }
     } catch (error) {
       console.error('[searchFiles]', error)
       return { success: false, error: (error as Error).message, files: [] }

@@ -1,4 +1,4 @@
-import { readdir, realpath, stat } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 
 /** What programs made or fetched; nobody looks for a file there. */
@@ -13,11 +13,13 @@ export const LEFT_OUT: readonly string[] = [
   'coverage',
 ]
 
+/** Whether nobody looks into a folder of this name. */
+export const isLeftOut = (name: string) => name.startsWith('.') || LEFT_OUT.includes(name)
+
 /** As ripgrep's options: the same files that `walkFiles` finds. */
 export const AS_WALKED = [
   '--hidden',
   '--no-ignore',
-  '--follow',
   '--glob=!.*/',
   ...LEFT_OUT.map(name => `--glob=!${name}/`),
 ]
@@ -25,24 +27,18 @@ export const AS_WALKED = [
 /** All files below a folder that people look for, as paths from there. For computers without ripgrep. */
 export async function* walkFiles(
   folder: string,
+  without: readonly string[] = [],
   below = '',
-  /** The folders that lead here: a link back to one of them would never end. */
-  above: readonly string[] = [],
 ): AsyncGenerator<string> {
-  const path = join(folder, below)
-  const place = await realpath(path)
-  if (above.includes(place)) return
-  for (const entry of await readdir(path, { withFileTypes: true })) {
+  for (const entry of await readdir(join(folder, below), { withFileTypes: true })) {
     const { name } = entry
-    const relativePath = below ? `${below}/${name}` : name
-    // What can't be read is passed over.
-    const kind = entry.isSymbolicLink() ? await stat(join(path, name)).catch(() => null) : entry
-    if (kind?.isFile()) yield relativePath
-    else if (kind?.isDirectory() && !name.startsWith('.') && !LEFT_OUT.includes(name)) {
+    const path = below ? `${below}/${name}` : name
+    if (entry.isFile()) yield path
+    else if (entry.isDirectory() && !isLeftOut(name) && !without.includes(path)) {
       try {
-        yield* walkFiles(folder, relativePath, [...above, place])
+        yield* walkFiles(folder, without, path)
       } catch {
-        // The same.
+        // What can't be read is passed over.
       }
     }
   }

@@ -42,7 +42,7 @@ export const FileSearch = () => useSearch(state => state.isOpen) && <OpenSearch 
 /** Finds files of the workspace in view by their names, and lines in them. */
 function OpenSearch() {
   const search = useSearch()
-  const { folder, mode, query, selected, isSearching, method, problem } = search
+  const { folder, mode, query, selected, isSearching, method, isCutShort, problem } = search
   const keysOf = useShortcutKeys()
   const field = useRef<HTMLInputElement>(null)
   const [preview, setPreview] = useState<Hit | null>(null)
@@ -89,7 +89,12 @@ function OpenSearch() {
       </div>
       <div className={styles.hits}>
         {problem && <Problem>{problem}</Problem>}
-        {!problem && rows.length === 0 && !isSearching && (
+        {isCutShort && (
+          <p role="status" className={rows.length > 0 ? styles.cutShort : undefined}>
+            Not all folders answered in time
+          </p>
+        )}
+        {!problem && rows.length === 0 && !isSearching && !isCutShort && (
           <p>{query === '' ? WORDS[mode].empty : 'No results found'}</p>
         )}
         {rows.map((row, index) => (

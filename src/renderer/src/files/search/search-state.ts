@@ -24,6 +24,8 @@ interface SearchState {
   isSearching: boolean
   /** How the text was found. */
   method: string
+  /** Not all folders answered in time. */
+  isCutShort: boolean
   /** Why nothing could be found. */
   problem: string | null
 }
@@ -38,6 +40,7 @@ export const useSearch = create<SearchState>(() => ({
   selected: 0,
   isSearching: false,
   method: '',
+  isCutShort: false,
   problem: null,
 }))
 
@@ -85,37 +88,47 @@ let requests = 0
 function change(part: Partial<Pick<SearchState, 'isOpen' | 'folder' | 'mode' | 'query'>>): void {
   const before = readSearch()
   changeSearch(part)
-  const { folder, mode, query } = readSearch()
-  if (before.folder === folder && before.mode === mode && before.query === query) return
+  const { isOpen, folder, mode, query } = readSearch()
+  const isSame = before.folder === folder && before.mode === mode && before.query === query
+  // Opened again, it shows what was found before while it looks for what has changed since.
+  if (isSame && before.isOpen === isOpen) return
   clearTimeout(timer)
   onFound = null
   requests++
   if (before.folder !== folder || query.trim() === '') {
-    changeSearch({ files: [], matches: [], selected: 0, problem: null })
+    changeSearch({ files: [], matches: [], selected: 0, isCutShort: false, problem: null })
   }
   const isAsked = folder !== null && query.trim() !== ''
   changeSearch({ isSearching: isAsked, ...(before.mode !== mode && { selected: 0 }) })
-  if (isAsked) timer = setTimeout(search, DEBOUNCE_MS, folder, mode, query)
+  if (isAsked) timer = setTimeout(search, isSame ? 0 : DEBOUNCE_MS, folder, mode, query, isSame)
 }
 
-async function search(folder: string, mode: SearchMode, query: string): Promise<void> {
+async function search(folder: string, mode: SearchMode, query: string, isSame: boolean): Promise<void> {
   const request = ++requests
   const found = await ask(folder, mode, query).catch((error: Error) => failed(error.message))
   if (request !== requests) return
-  changeSearch({ problem: null, ...found, isSearching: false })
+  const before = readSearch()
+  changeSearch({ problem: null, isCutShort: false, selected: 0, ...found, isSearching: false })
+  if (isSame) selectAgain(hitsOf(before)[before.selected])
   if (onFound) takeSelected(onFound)
   onFound = null
+}
+
+function selectAgain(chosen: Hit | undefined): void {
+  const isChosen = (hit: Hit) =>
+    hit.path === chosen?.path && ('line' in hit && hit.line) === ('line' in chosen && chosen.line)
+  changeSearch(state => ({ selected: Math.max(0, hitsOf(state).findIndex(isChosen)) }))
 }
 
 async function ask(folder: string, mode: SearchMode, query: string): Promise<Partial<SearchState>> {
   if (mode === 'files') {
     const answer = await window.api.searchFiles(folder, query)
-    return answer.success ? { files: answer.files, selected: 0 } : failed(answer.error)
+    if (!answer.success) return failed(answer.error)
+    return { files: answer.files, isCutShort: answer.isCutShort }
   }
   const answer = await window.api.searchContent(folder, query)
-  return answer.success
-    ? { matches: answer.results, method: answer.method, selected: 0 }
-    : failed(answer.error)
+  if (!answer.success) return failed(answer.error)
+  return { matches: answer.results, method: answer.method, isCutShort: answer.isCutShort }
 }
 
 const failed = (problem: string) => ({ files: [], matches: [], problem })
