@@ -12,7 +12,7 @@ const RESTART_DELAY_MS = 500
 
 /** Why a plugin doesn't run though it should. */
 export interface PluginProblem {
-  state: 'broken' | 'incompatible' | 'crashed'
+  state: 'broken' | 'incompatible'
   reason: string
 }
 
@@ -22,8 +22,8 @@ interface LivePluginOptions {
   dataRoot: string
   /** Its server ended, or runs again. */
   onChange(): void
-  /** Its server ended too often, and isn't started any more. */
-  onCrash(): void
+  /** Its server ended too often, and isn't started any more. The reason is for the person. */
+  onCrash(reason: string): void
 }
 
 /** What runs of one installed plugin. */
@@ -118,8 +118,7 @@ export class LivePlugin {
     }
     const times = RESTARTS_PER_WINDOW + 1
     const reason = `Turned off: its server stopped ${times} times within a minute (last: ${why})`
-    this.problem = { state: 'crashed', reason }
-    this.options.onCrash()
+    this.options.onCrash(reason)
   }
 }
 

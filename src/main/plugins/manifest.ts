@@ -3,6 +3,7 @@ import { open } from 'node:fs/promises'
 import { privacyRefusal } from '../../platform/privacy-refusal'
 import { PLUGIN_ID, type PluginManifest } from '../../shared/plugins/manifest'
 import { cleanLine } from '../../shared/text/clean-line'
+import { removeInvisible } from '../../shared/text/invisible'
 import { inTime } from '../disk/in-time'
 import { isRecord, type JsonRecord } from '../disk/json-record'
 import { realPathInside } from '../disk/paths'
@@ -96,9 +97,10 @@ function checkManifest(raw: unknown): PluginManifest {
   }
 }
 
-/** A text as one line; null for an empty one, and for what is no text. */
+/** A text as one line, of which everything can be seen; null for an empty one, and for what is no text. */
 export function lineOf(value: unknown, max: number): string | null {
-  return typeof value === 'string' ? cleanLine(value, max) || null : null
+  if (typeof value !== 'string') return null
+  return cleanLine(removeInvisible(value.replace(/\s+/g, ' ')), max) || null
 }
 
 function requirementOf({ requires }: JsonRecord): string | null {

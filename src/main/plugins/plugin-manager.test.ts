@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -186,6 +195,10 @@ test('a server that ends again and again turns its plugin off', async () => {
   const reason = 'Turned off: its server stopped 4 times within a minute (last: exited with code 7)'
   expect(await row()).toMatchObject({ reason, enabled: false })
   expect((await row()).log.filter(line => line === '[app] exited with code 7')).toHaveLength(4)
+  manager.stop()
+  manager = openManager()
+  await manager.start()
+  expect(await row()).toMatchObject({ state: 'crashed', reason, enabled: false })
   write('tool')
   expect(await manager.setEnabled('deploys', true)).toEqual({ status: 'ok' })
   expect(await ask()).toEqual({ ok: true, result: 1 })
@@ -257,6 +270,23 @@ test('a repository is copied at one commit, and updated after its changes were r
   expect([readdirSync(userData('plugins')), readdirSync(userData('plugin-staging'))]).toEqual([[], []])
 })
 
+test('what lies on the disk is what the commit holds, whatever the repository says of it', async () => {
+  const repository = write('owner/tool')
+  const code = readFileSync(join(repository, 'server.js'), 'utf8')
+  commit(repository)
+  // In another encoding, or with a program of the person's, the same bytes would be other code.
+  const attributes = '*.js working-tree-encoding=UTF-16LE ident eol=crlf filter=lfs'
+  writeFileSync(join(repository, '.gitattributes'), attributes)
+  execFileSync('git', ['add', '.gitattributes'], { cwd: repository })
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-qm', 'x'], {
+    cwd: repository,
+  })
+  const { token, source } = preview(await manager.previewGithub('owner/tool'))
+  await manager.approve(token)
+  const { commit: installed } = source as { commit: string }
+  expect(readFileSync(userData('plugins/deploys', installed, 'server.js'), 'utf8')).toBe(code)
+})
+
 test('what can’t be installed leaves nothing behind', async () => {
   expect(await refusalOf('nonsense')).toMatch('Paste a github.com link')
   expect(await refusalOf('owner/gone')).toMatch(/^Could not clone owner\/gone: .*gone/)
@@ -285,13 +315,6 @@ test('a small repository whose files would fill the disk is refused before they 
   git(['update-index', '--index-info'], copies.join(''))
   git(['-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '-m', 'x'])
   expect(await refusalOf('owner/large')).toMatch('holds more than a plugin may')
-
-  const pointing = write('owner/pointing')
-  const pointer = (bytes: number) =>
-    `version https://git-lfs.github.com/spec/v1\noid sha256:${'0'.repeat(64)}\nsize ${bytes}\n`
-  for (const name of ['one', 'two']) writeFileSync(join(pointing, name), pointer(600 * 1024 * 1024))
-  commit(pointing)
-  expect(await refusalOf('owner/pointing')).toMatch('holds more than a plugin may')
   expect(readdirSync(userData('plugin-staging'))).toEqual([])
 })
 

@@ -81,7 +81,7 @@ export class PluginManager {
 
   setEnabled(id: string, enabled: boolean): Promise<PluginActionResult> {
     return this.acting(async () => {
-      this.installed.change(id, { enabled })
+      this.installed.change(id, { enabled, crash: undefined })
       await this.renew(id)
     })
   }
@@ -123,7 +123,7 @@ export class PluginManager {
         const { installer } = this.options
         const record = await installer.approve(token)
         const { id, source, dir } = record
-        if (this.installed.find(id)) this.installed.change(id, { source, dir })
+        if (this.installed.find(id)) this.installed.change(id, { source, dir, crash: undefined })
         else this.installed.add(record)
         await this.renew(id)
         if (source.kind === 'github') await installer.removeRevisions(id, dir)
@@ -192,11 +192,11 @@ export class PluginManager {
   }
 
   private async rowOf(record: PluginRecord, isOn: boolean): Promise<PluginOverviewRow> {
-    const { id, source, enabled } = record
+    const { id, source, enabled, crash } = record
     const { problem, server } = this.liveFor(id)
     const found = await this.readManifest(record)
     const manifest = 'manifest' in found ? found.manifest : null
-    const state = stateOf(problem, isOn, manifest)
+    const state = crash ? 'crashed' : stateOf(problem, isOn, manifest)
     return {
       id,
       name: manifest?.name ?? id,
@@ -205,7 +205,7 @@ export class PluginManager {
       source,
       enabled,
       state,
-      reason: state === 'off' ? null : (problem?.reason ?? ('error' in found ? found.error : null)),
+      reason: state === 'off' ? null : (crash ?? problem?.reason ?? ('error' in found ? found.error : null)),
       log: server?.log ?? [],
       panel: manifest?.panel ? { title: manifest.panel.title } : null,
       mentions: manifest?.mentions ?? null,
@@ -239,9 +239,9 @@ export class PluginManager {
         appVersion,
         dataRoot,
         onChange,
-        onCrash: () => {
+        onCrash: crash => {
           panels.forget(id)
-          this.installed.change(id, { enabled: false })
+          this.installed.change(id, { enabled: false, crash })
         },
       })
     this.live.set(id, live)
@@ -281,7 +281,6 @@ export class PluginManager {
 }
 
 function stateOf(problem: PluginProblem | null, isOn: boolean, manifest: PluginManifest | null): PluginState {
-  if (problem?.state === 'crashed') return 'crashed'
   if (!isOn) return 'off'
   if (problem) return problem.state
   if (!manifest) return 'broken'

@@ -17,6 +17,8 @@ export interface PluginRecord {
   /** The folder that it runs from. */
   dir: string
   enabled: boolean
+  /** Why it was turned off by itself. */
+  crash?: string | undefined
   installedAt: number
 }
 

@@ -16,6 +16,7 @@ const record: z.ZodMiniType<PluginRecord> = z.looseObject({
   source,
   dir: text,
   enabled: z._default(z.boolean(), false),
+  crash: z.optional(z.string()),
   installedAt: z._default(z.number(), 0),
 })
 

@@ -1,13 +1,11 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { GitFailure, runGit } from '../../git'
+import { runGit } from '../../git'
 
 const GIT_TIMEOUT_MS = 120_000
 /** More than any plugin needs. A small repository can unfold to more than a disk holds. */
 const MAX_CHECKOUT_BYTES = 1024 ** 3
 const MAX_TREE_BYTES = 32 * 1024 * 1024
-/** With Git LFS, a file of the repository only begins so, and says how large the one is that the checkout fetches. */
-const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1'
 const MAX_DIFF_CHARS = 200_000
 /** Pictures and the like could fill the whole of what is shown, so what runs comes before them. */
 const SHOWN_FIRST = ['orvane-plugin.json', '*.[jt]s', '*.[cm][jt]s', '*.htm*', '*.json', '*.sh'].join('\n')
@@ -47,7 +45,15 @@ export async function resolveCommit(folder: string, ref: string | null): Promise
   throw new Error('not found')
 }
 
+/**
+ * A repository can say of its files that other bytes are to lie on the disk than the commit holds, and the person reads what the
+ * commit holds. This comes before its own word.
+ */
+const AS_COMMITTED = '* -filter -working-tree-encoding -ident -text\n'
+
 export async function checkOut(folder: string, commit: string): Promise<void> {
+  await mkdir(join(folder, '.git/info'), { recursive: true })
+  await writeFile(join(folder, '.git/info/attributes'), AS_COMMITTED)
   await git(folder, ['checkout', '--quiet', '--detach', commit])
 }
 
@@ -64,21 +70,7 @@ export async function isTooLarge(folder: string, commit: string): Promise<boolea
     for (const line of lines) bytes += Number(/^\d+ blob \w+ +(\d+)\t/.exec(line)?.[1] ?? 0)
     return isOver() ? 'enough' : 'more'
   })
-  if (!isOver()) bytes += await bytesToFetch(folder, commit)
   return isOver()
-}
-
-async function bytesToFetch(folder: string, commit: string): Promise<number> {
-  const plainly = ['--no-color', '--no-line-number', '--no-column', '-h', '-a', '-F', '-A4']
-  try {
-    const pointers = await git(folder, ['grep', ...plainly, LFS_POINTER, commit])
-    const sizes = [...pointers.matchAll(/^size (\d+)$/gm)]
-    return sizes.reduce((sum, [, size]) => sum + Number(size), 0)
-  } catch (error) {
-    // It found none.
-    if (error instanceof Error && error.cause instanceof GitFailure && error.cause.status === 1) return 0
-    throw error
-  }
 }
 
 /** What changed between two commits, up to a limit; null when the first isn't there any more. */

@@ -1,5 +1,6 @@
 import { FileText, Puzzle, TriangleAlert } from 'lucide-react'
 import type { PluginInstallPreview } from '../../../../shared/plugins/install'
+import { showInvisible } from '../../../../shared/text/invisible'
 import { Button } from '../../ui/button'
 import { Dialog, DialogButtons, DialogTitle } from '../../ui/layers/dialog'
 import { Fold } from './fold'
@@ -51,7 +52,7 @@ export function PluginInstallDialog({ preview, busy, error, onApprove, onCancel 
               {warnings.map(warning => (
                 <li key={warning}>
                   <TriangleAlert size={14} />
-                  {warning}
+                  {showInvisible(warning)}
                 </li>
               ))}
             </ul>
@@ -60,7 +61,7 @@ export function PluginInstallDialog({ preview, busy, error, onApprove, onCancel 
         <dl className={styles.facts}>
           <div>
             <dt>Server:</dt>
-            <dd>{manifest.server ?? 'none'}</dd>
+            <dd>{showInvisible(manifest.server ?? 'none')}</dd>
           </div>
           <div>
             <dt>Panel:</dt>
@@ -83,7 +84,7 @@ export function PluginInstallDialog({ preview, busy, error, onApprove, onCancel 
               {files.map(({ path, size }) => (
                 <li key={path}>
                   <FileText size={14} />
-                  <span className="truncate">{path}</span>
+                  <span className="truncate">{showInvisible(path)}</span>
                   <span>{sizeOf(size)}</span>
                 </li>
               ))}
@@ -114,13 +115,15 @@ export function PluginInstallDialog({ preview, busy, error, onApprove, onCancel 
 const Changes = ({ diff }: { diff: string }) => (
   // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll it
   <pre className={styles.changes} tabIndex={0}>
-    {diff.split('\n').map((line, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: lines of a text that never changes
-      <span key={index} data-kind={kindOf(line)}>
-        {line}
-        {'\n'}
-      </span>
-    ))}
+    {showInvisible(diff)
+      .split('\n')
+      .map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines of a text that never changes
+        <span key={index} data-kind={kindOf(line)}>
+          {line}
+          {'\n'}
+        </span>
+      ))}
   </pre>
 )
 
