@@ -3,11 +3,10 @@ import { extname } from 'node:path'
 import { privacyRefusal } from '../../platform/privacy-refusal'
 import type { FileContent, ImageContent } from '../../shared/files'
 import { exists } from '../disk/paths'
+import { decodeText, isText } from '../disk/text-bytes'
 
 const MAX_TEXT_BYTES = 500_000
 const MAX_IMAGE_BYTES = 10_000_000
-/** Texts hold no NUL; most other files do so soon. */
-const BINARY_SCAN_BYTES = 8 * 1024
 
 const IMAGE_TYPES: Record<string, string | undefined> = {
   '.png': 'image/png',
@@ -24,10 +23,10 @@ export async function readFileContent(path: string, maxSize = MAX_TEXT_BYTES): P
   const file = await readWithin(path, maxSize, size => `File too large (${Math.round(size / 1024)}KB)`)
   if ('error' in file) return file
   const { bytes, size } = file
-  if (bytes.subarray(0, BINARY_SCAN_BYTES).includes(0)) {
+  if (!isText(bytes)) {
     return { success: false, error: 'This is a binary file. It holds no text to show.', size }
   }
-  return { success: true, content: bytes.toString('utf8'), size }
+  return { success: true, content: decodeText(bytes), size }
 }
 
 export async function readImageAsBase64(path: string, maxSize = MAX_IMAGE_BYTES): Promise<ImageContent> {

@@ -6,10 +6,10 @@ import type { PhoneFileRefusalReason } from '../../../shared/phone/files'
 import type { PhoneRole } from '../../../shared/phone/state'
 import { fileExtension, SYSTEM_TYPES } from '../../../shared/text/file-paths'
 import { inTime } from '../../disk/in-time'
+import { BINARY_SCAN_BYTES, isText } from '../../disk/text-bytes'
 import { isInside, type ProtectedPlaces } from './protected-places'
 
 const MAX_PATH_BYTES = 4096
-const SNIFF_BYTES = 8192
 const TEMPORARY_FOLDERS = ['/private/tmp', '/tmp']
 
 const IMAGE_TYPES = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'ico', 'bmp'])
@@ -151,10 +151,10 @@ async function kindOf(
   if (IMAGE_TYPES.has(extension)) return { kind: 'image', mime }
   if (SYSTEM_TYPES.has(extension)) return { kind: 'download', mime, why: 'type' }
   if (HTML_TYPES.has(extension)) return { kind: 'html', mime }
-  const { buffer, bytesRead } = await handle.read(Buffer.alloc(SNIFF_BYTES), 0, SNIFF_BYTES, 0)
-  return buffer.subarray(0, bytesRead).includes(0)
-    ? { kind: 'download', mime: BINARY, why: 'binary' }
-    : { kind: 'text', mime: 'text/plain; charset=utf-8' }
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(BINARY_SCAN_BYTES), 0, BINARY_SCAN_BYTES, 0)
+  return isText(buffer.subarray(0, bytesRead))
+    ? { kind: 'text', mime: 'text/plain; charset=utf-8' }
+    : { kind: 'download', mime: BINARY, why: 'binary' }
 }
 
 /** Tells whether a path is one of those that are open, however either is spelled. */

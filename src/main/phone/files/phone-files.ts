@@ -12,6 +12,7 @@ import {
   type PhoneFileRefusalReason,
 } from '../../../shared/phone/files'
 import type { MentionedPaths } from '../../conversation/files/session-files'
+import { decodeText } from '../../disk/text-bytes'
 import { COMPUTER_WORD } from '../computer-word'
 import { failure, header, REVOKED_MESSAGE, type Reply } from '../server/exchange'
 import type { Held } from '../server/held'
@@ -160,7 +161,7 @@ export class PhoneFiles {
     const limit = kind === 'image' ? PHONE_IMAGE_PREVIEW_BYTES : PHONE_TEXT_PREVIEW_BYTES
     if (size > limit) return { ...facts, kind: 'download', why: 'too_large_to_preview' }
     if (kind === 'image') return { ...facts, kind }
-    const text = (await readStart(handle, size)).toString()
+    const text = decodeText(await readStart(handle, size))
     const { lines, masked } = await this.deps.maskLines(text.split('\n'))
     return { ...facts, kind, content: lines.join('\n'), maskedValues: masked, language: extension || null }
   }

@@ -188,12 +188,14 @@ interface FileBodyProps {
 
 function FileBody({ path, line, isImage, source }: FileBodyProps) {
   const file = useFile(path, isImage ? 'image' : 'text')
+  const [isDamaged, setIsDamaged] = useState(false)
+  if (isDamaged) return <Problem>This picture can't be drawn. It may be damaged.</Problem>
   if (!file) return <Waiting />
   if ('problem' in file) return <Problem>{file.problem}</Problem>
   if ('image' in file) {
     return (
       <div className={styles.image}>
-        <img src={file.image} alt={path} />
+        <img src={file.image} alt={path} onError={() => setIsDamaged(true)} />
       </div>
     )
   }

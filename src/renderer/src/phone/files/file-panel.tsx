@@ -21,7 +21,7 @@ export interface PhoneFileTarget {
   line?: number
 }
 
-type Load = PhoneFileInfo | PhoneFileRefusal | { status: 'loading' } | { status: 'offline' }
+type Load = PhoneFileInfo | PhoneFileRefusal | { status: 'loading' | 'offline' | 'damaged' }
 
 async function fetchFile({ sessionId, path }: PhoneFileTarget): Promise<Load> {
   const query = new URLSearchParams({ session: sessionId, path })
@@ -41,6 +41,11 @@ export function PhoneFilePanel({ target, onClose }: { target: PhoneFileTarget; o
     setLoad(await fetchFile(target))
   }, [target])
   useEffect(() => void loadAgain(), [loadAgain])
+  /** If the computer still answers, it was the picture's fault. */
+  const pictureFailed = async () => {
+    const again = await fetchFile(target)
+    setLoad(again.status === 'ok' ? { status: 'damaged' } : again)
+  }
   const info = load.status === 'ok' ? load : null
   return (
     <Panel
@@ -56,10 +61,16 @@ export function PhoneFilePanel({ target, onClose }: { target: PhoneFileTarget; o
     >
       {load.status === 'loading' && <FileNote>Reading from the {computerWord}…</FileNote>}
       {load.status === 'offline' && <Offline what={target.path} onRetry={loadAgain} />}
+      {load.status === 'damaged' && (
+        <FileNote>
+          <strong>This picture can’t be drawn</strong>
+          <p>It may be damaged.</p>
+        </FileNote>
+      )}
       {load.status === 'refused' && <Refused refusal={load} what={target.path} />}
       {info?.kind === 'image' && (
         <div className={styles.picture}>
-          <img src={info.rawUrl} alt={info.name} onError={() => setLoad({ status: 'offline' })} />
+          <img src={info.rawUrl} alt={info.name} onError={pictureFailed} />
         </div>
       )}
       {info?.kind === 'download' && <DownloadBody info={info} />}
