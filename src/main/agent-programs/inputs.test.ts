@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { terminalScreen } from '../../../test/terminal-screen'
 import { readCodexInput } from './codex/input'
-import { readOpencodeInput } from './opencode/input'
+import { hasCursorInOpencodeComposer, readOpencodeInput } from './opencode/input'
 import { readRuledBox } from './screen/ruled-box'
 
 const lines = (...rows: string[]) => rows.join('\r\n')
@@ -74,5 +74,15 @@ describe("OpenCode's composer", () => {
     ['a theme that draws all text alike', composer(HINT, 'Build · GPT-5'), holds('', 0)],
   ])('%s', async (_case, text, reading) => {
     expect(readOpencodeInput(await terminalScreen(text))).toEqual(reading)
+  })
+
+  const covered = lines(panel('some words th    Context'), `  ╹${'▀'.repeat(15)}  ~/code`)
+  test.each([
+    ['behind the text', composer('go', STATUS), '\x1b[1;8H', true],
+    ['in a dialog above', lines('Commands', composer('go', STATUS)), '\x1b[1;3H', false],
+    ['nowhere', composer('go', STATUS), '\x1b[1;8H\x1b[?25l', false],
+    ['under a column that covers the end of the composer', covered, '\x1b[1;34H', true],
+  ])('the cursor %s', async (_case, text, cursor, isThere) => {
+    expect(hasCursorInOpencodeComposer(await terminalScreen(text + cursor))).toBe(isThere)
   })
 })

@@ -40,12 +40,15 @@ export function readOpencodeInput(screen: TerminalScreen): InputBoxReading | nul
   return { typed: typedRows.join(' '), typedRows: typedRows.length, suggestion: '' }
 }
 
-/** OpenCode always shows the cursor in its composer. When it stands elsewhere, a dialog has the keys. */
+/**
+ * OpenCode always shows the cursor in its composer. When it stands elsewhere, a dialog has the keys. In a narrow terminal, the
+ * column that somebody opens beside the conversation covers the end of the composer, which has them still.
+ */
 export function hasCursorInOpencodeComposer(screen: TerminalScreen): boolean {
   const composer = screen.isCursorHidden() ? null : findComposer(screen.shown())
   if (!composer) return false
   const [row, column] = [screen.cursorRow(), screen.cursorColumn()]
-  return row >= composer.top && row < composer.bottom && column >= composer.left && column < composer.right
+  return row >= composer.top && row < composer.bottom && column >= composer.left
 }
 
 export function opencodePieces(text: string): TextPiece[] {
