@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
@@ -40,6 +40,7 @@ beforeAll(async () => {
     env: {
       HOME: home,
       TMPDIR: join(home, 'tmp'),
+      ORVANE_HOME: join(home, 'orvane'),
       CLAUDE_CONFIG_DIR: '',
       ORVANE_CLAUDE_SYNC_MS: '100',
       ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
@@ -95,8 +96,15 @@ test('a person does a whole task without the terminal', async () => {
   await shows('payOnce()')
 
   await pressWords('notes.md')
-  await page.waitForSelector('[role="dialog"][aria-label="File Preview"] ::-p-text(Notes)')
-  await page.keyboard.press('Escape')
+  const file = '[role="dialog"][aria-label="File Preview"]'
+  await page.waitForSelector(`${file} ::-p-text(Notes)`)
+  // Whoever has read it goes on writing.
+  await press(`${file} [aria-label^="Close"]`)
+  await page.waitForSelector(file, { hidden: true })
+  await page.keyboard.type('I see')
+  expect(await boxText()).toBe('I see')
+  await edit(page, 'SelectAll')
+  await page.keyboard.press('Backspace')
   await pressWords('https://example.com/refunds')
   await app.until(async () => {
     const { opened } = await app.tell({ do: 'recorded' })
@@ -181,6 +189,29 @@ test('a thread goes on beside its chat, which stays as it is', async () => {
   for (let letter = 0; letter < 6; letter++) await page.keyboard.press('Backspace')
   await page.keyboard.press('Escape')
   await pressShortcut(page, 'viewFolders')
+})
+
+test('what somebody writes to a thread that an agent closes stays out of the chat', async () => {
+  const { url, discoveryPath } = await page.evaluate(() =>
+    api.setControlApi({ enabled: true, port: 0, aiFolderName: 'AI' }),
+  )
+  const { token } = JSON.parse(readFileSync(discoveryPath!, 'utf8'))
+  const sessions = () => page.evaluate(async () => (await api.getWorkspaces()).flatMap(w => w.sessions))
+  const before = (await sessions()).map(({ id }) => id)
+  await page.$eval('[aria-label="Reply in thread"]', button => (button as HTMLElement).click())
+  await press('::-p-xpath(//button[contains(., "No replies yet")])')
+  await press('aside [data-testid="chat-composer"]')
+  await page.keyboard.type('Only for ')
+  const thread = (await sessions()).find(({ id }) => !before.includes(id))!
+  const headers = { Authorization: `Bearer ${token}` }
+  await fetch(`${url}/v1/sessions/${thread.id}`, { method: 'DELETE', headers })
+  await page.waitForFunction(() => !document.querySelector('aside[aria-label^="Thread:"]'))
+  for (const letter of 'the thread\n') {
+    await page.keyboard.type(letter)
+    await setTimeout(50)
+  }
+  expect(await boxText()).toBe('Wait for me no longer than needed')
+  await press('[data-testid="chat-composer"]')
 })
 
 test('in a small window, none of the buttons above a chat lies under another', async () => {

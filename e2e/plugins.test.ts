@@ -231,6 +231,19 @@ test('a person installs plugins after reading what they may do, works with them 
 
   await press('[aria-label="notes on"]')
   await page.waitForSelector('[data-doc-pane]', { hidden: true })
+
+  // Whoever writes in a page that is taken away doesn't write to the session behind it.
+  const clockPage = await openPanel('clock')
+  await (await clockPage.$('#note'))!.click()
+  await page.keyboard.type('for the')
+  await page.evaluate(() => api.setPluginEnabled('clock', false))
+  await page.waitForSelector('[data-page-tab="clock"]', { hidden: true })
+  for (const letter of ' clock') {
+    await page.keyboard.type(letter)
+    await new Promise(resolve => setTimeout(resolve, 100))
+  }
+  expect(await box.evaluate(box => (box as HTMLTextAreaElement).value)).not.toContain('clock')
+  await openPluginsPage()
   const updated = pidOf('clock')
   for (const id of ['notes', 'clock']) {
     // The second click of a double click answers no question.
