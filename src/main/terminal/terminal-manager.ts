@@ -215,6 +215,11 @@ export class TerminalManager {
     return () => backlog?.remove(length)
   }
 
+  /** Tells all listeners at once what was printed so far, for whoever acts on what is shown. */
+  deliverOutput(id: string): void {
+    this.batches.flush(id)
+  }
+
   // Input
 
   /** What comes from a view: it waits while keys are held back. False when no program is there to read it. */

@@ -31,7 +31,7 @@ export interface InFront {
 export type PendingInputReader = (terminalId: string) => { text: string; uncertain: boolean }
 
 interface InFrontDependencies {
-  terminals: Pick<TerminalManager, 'events' | 'frontProgram'>
+  terminals: Pick<TerminalManager, 'events' | 'frontProgram' | 'deliverOutput'>
   mirror: Pick<
     TerminalMirror,
     | 'flush'
@@ -106,7 +106,6 @@ export class InFrontReader {
   readonly readAgain = async (terminalId: string, begun: InFront): Promise<'same' | 'covered' | 'gone'> => {
     const askedAt = performance.now()
     for (;;) {
-      for (let turn = 0; turn < TURNS_TO_READ; turn++) await nextTurn()
       const { front } = await this.look(terminalId)
       const isSame = front.agent === begun.agent && front.program === begun.program
       if (isSame && front.hasCursorInBox !== false) return 'same'
@@ -121,6 +120,9 @@ export class InFrontReader {
   private async look(terminalId: string): Promise<{ front: InFront; mayHideAgent: boolean }> {
     const { terminals, mirror, recordedAgent } = this.deps
     const front = await terminals.frontProgram(terminalId)
+    // The latest screen counts: something else may just be taking the place of an input box.
+    for (let turn = 0; turn < TURNS_TO_READ; turn++) await nextTurn()
+    terminals.deliverOutput(terminalId)
     await mirror.flush(terminalId)
     const agent = this.agentIn(terminalId, front)
     const isShell = front?.reader === 'shell'

@@ -50,7 +50,14 @@ interface Tools {
   terminals: Pick<TerminalManager, 'endEscape'>
   mirror: Pick<
     TerminalMirror,
-    'inputBox' | 'hasCursorInBox' | 'flush' | 'screen' | 'asksQuestion' | 'bracketedPaste' | 'hasAtPrompt'
+    | 'inputBox'
+    | 'hasCursorInBox'
+    | 'flush'
+    | 'screen'
+    | 'textUpToCursor'
+    | 'asksQuestion'
+    | 'bracketedPaste'
+    | 'hasAtPrompt'
   >
   inFront: Pick<InFrontReader, 'readAgain' | 'read'>
   reachesHost?: Connections['reachesHost']
@@ -238,7 +245,7 @@ export class TypedText {
       const { agent, isShell } = await inFront.read(terminalId)
       if (agent) break
       const isLeft = isShell
-        ? whatShows(mirror.screen(terminalId).join('')).endsWith(unread)
+        ? whatShows(mirror.textUpToCursor(terminalId)).endsWith(unread)
         : mirror.hasAtPrompt(terminalId, lastLine, mirror.bracketedPaste(terminalId))
       if (isLeft) {
         keyboard.write(terminalId, GIVE_UP_LINE)

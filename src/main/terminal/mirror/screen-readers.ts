@@ -88,6 +88,16 @@ export abstract class ScreenReaders {
     return this.read(id, reading, { before: '', after: '' })
   }
 
+  /** All that the screen shows up to the cursor, its rows joined. */
+  textUpToCursor(id: string): string {
+    const reading = (screen: TerminalScreen) => {
+      const rows = screen.shown().slice(0, screen.cursorRow() + 1)
+      const last = rows.pop()?.text(0, screen.cursorColumn()) ?? ''
+      return rows.map(row => row.text()).join('') + last
+    }
+    return this.read(id, reading, '')
+  }
+
   showsBusy(id: string): boolean {
     return screenShowsBusy(this.agentRows(id))
   }

@@ -1,0 +1,65 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../test/eventually'
+import { AGENT_KINDS, type AgentKind } from '../../shared/agents'
+import { startChats } from '../conversation/test-chat'
+
+beforeEach(() => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+/** How agents end: they read nothing more for a while, and may take the terminal back before they go. */
+const ENDINGS = {
+  'it hangs before it ends': 'process.stdin.pause(); await sleep(700); process.exit()',
+  'it tidies up first':
+    "process.stdin.pause(); process.stdout.write('\\x1b[?2004l'); await sleep(400); process.exit()",
+  'it ends at once': 'process.exit()',
+  'it is killed': "process.kill(process.pid, 'SIGKILL')",
+}
+
+/** Milliseconds between the message and the moment at which the agent begins to end. */
+const MOMENTS = [-300, 0, 60, 250]
+
+test.each(Object.entries(ENDINGS))(
+  'a message is in the conversation or back with its sender, and never a command, when %s',
+  async (_, ending) => {
+    const { chats, service, host, mirror, openShell, agentCommand, link, folder } = startChats()
+    const run = async (agent: AgentKind, moment: number, who: 'chat' | 'client' | 'loop') => {
+      const what = `${who} ${agent} ${moment}`
+      const id = await openShell()
+      const { command, heard, tell } = agentCommand(agent, `void told().then(async () => { ${ending} })`)
+      host.writeInput(id, `${command}\r`)
+      await eventually(async () =>
+        expect((await service.inFront(id)).agent && mirror.inputBox(id, agent), what).not.toBeNull(),
+      )
+      link(id, { cliToolName: agent })
+      const marks = [1, 2].map(line => join(folder, `ran-${id}-${line}`))
+      const text = who === 'loop' ? `touch ${marks[0]}` : marks.map(mark => `touch ${mark}`).join('\n')
+      const send = {
+        chat: async () => (await chats.send(id, text)).status === 'sent',
+        client: () => service.typing.typeForClient(id, { text }),
+        loop: () => service.typing.typeIntoLoop(id, text),
+      }[who]
+      const [isSent] = await Promise.all([
+        sleep(Math.max(0, -moment)).then(() => send().catch(() => false)),
+        sleep(Math.max(0, moment)).then(tell),
+      ])
+      await eventually(async () => expect((await service.inFront(id)).isAtPrompt, what).toBe(true))
+      if (isSent) expect(heard(), what).toEqual([text])
+      // The person's next Enter.
+      host.writeInput(id, '\r')
+      host.writeInput(id, `touch ${folder}/done-${id}\r`)
+      await eventually(() => expect(existsSync(`${folder}/done-${id}`), what).toBe(true))
+      expect(marks.filter(existsSync), what).toEqual([])
+      host.killTerminal(id)
+    }
+    const senders = ['chat', 'client', 'loop'] as const
+    await Promise.all(
+      AGENT_KINDS.flatMap((agent, row) =>
+        MOMENTS.map((moment, column) => run(agent, moment, senders[(row + column) % senders.length]!)),
+      ),
+    )
+  },
+)
