@@ -71,7 +71,6 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await shows('Connected (')
   await pressButton('Close')
 
-  host.run('tmux new-session -d -s nightly "echo it ran all night; exec cat"')
   await pressButton('New session')
   await choose('where', 'build-box (ssh)')
   await choose('run', 'The agent')
@@ -121,6 +120,33 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await pressButton('Retry now')
   await shows('Done: Said in between')
 
+  const queued = () => page.evaluate(async id => (await api.getConversation(id))!.queued, id)
+  const say = async (text: string) => {
+    await page.focus('[data-testid="chat-composer"]')
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await say('Slowly now')
+  await shows('Claude is working')
+  await say('What waits meanwhile')
+  await app.until(async () => (await queued()).length === 1, 'the waiting message')
+  await host.stopServer()
+  await shows('Connection to build-box lost')
+  await host.startServer()
+  await pressButton('Retry now')
+  await shows('Done: What waits meanwhile')
+
+  // The agent goes on with its conversation after the machine has begun anew.
+  await host.restart()
+  await shows('a new one started there')
+  await say('Once more')
+  await shows('Done: Once more')
+  await shows('Cleared: The oldest')
+  host.run('kill $(pgrep -P $(tmux -L orvane list-panes -a -F "#{pane_pid}"))')
+  await shows('Claude has ended')
+  await shows('Done: Once more')
+
+  host.run('tmux new-session -d -s nightly "echo it ran all night; exec cat"')
   await pressButton('New session')
   await choose('where', 'build-box (ssh)')
   await choose('tmux', 'Attach: nightly (your tmux)')

@@ -31,7 +31,7 @@ const AGENT_SCRIPT = `export default async agent => {
     const text = await agent.message()
     const options = [{ label: 'All of them' }, { label: 'The oldest' }]
     const chosen = text.startsWith('Ask') && (await agent.choose('question', { question: 'Which logs?', options }))
-    if (await agent.work(100)) agent.answer(chosen === false ? 'Done: ' + text : 'Cleared: ' + options[chosen].label)
+    if (await agent.work(text.startsWith('Slowly') ? 3000 : 100)) agent.answer(chosen === false ? 'Done: ' + text : 'Cleared: ' + options[chosen].label)
   }
 }`
 
@@ -156,6 +156,13 @@ export class SshHost {
     this.endConnections()
     server.kill()
     await ended
+  }
+
+  /** As after a restart of the machine, nothing of what ran there is left. */
+  async restart(): Promise<void> {
+    await this.stopServer()
+    this.run('tmux -L orvane kill-server; tmux kill-server')
+    await this.startServer()
   }
 
   /** Kills the server's processes behind the connections that are open. */

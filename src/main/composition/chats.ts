@@ -64,6 +64,10 @@ export function composeChats(services: ChatNeeds): ConversationService {
     ownState: id => status.activities.ownState(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
+    hasAgentEnded: id => {
+      const isElsewhere = storedSession(store, id)?.remote !== undefined
+      return isElsewhere && (terminals.mirror.hasExited(id) || remote.copies.hasAgentEnded(id))
+    },
     resolveAlias: agents.tracker.resolveAlias,
     openFork: controlApi.service.forks.openFork,
     markApiTurns: (id, turns) => controlApi.inputs.mark(id, turns, nameOf),
@@ -90,13 +94,15 @@ export function composeChats(services: ChatNeeds): ConversationService {
   return chats
 }
 
-function chatSession({ store, agents, status }: ChatNeeds, id: string): ChatSession | null {
+function chatSession({ store, agents, status, remote: onHosts }: ChatNeeds, id: string): ChatSession | null {
   const found = findSession(storedWorkspaces(store), id)
   if (!found) return null
   const { name, remote, cliToolName, cliSessionId, cliCommand, cliFolder } = found.session
   if (remote) {
-    const { host, conversation } = remote
-    return { name, remoteHost: host, cliToolName: conversation?.agent, cliSessionId: conversation?.id }
+    const { host: remoteHost, conversation } = remote
+    const drawn = onHosts.agents.agentIn(id, conversation?.agent ?? null)
+    if (drawn && drawn !== conversation?.agent) return { name, remoteHost, cliToolName: drawn }
+    return { name, remoteHost, cliToolName: conversation?.agent, cliSessionId: conversation?.id }
   }
   const inFront = status.agentIn(id)
   if (inFront && cliToolName && inFront !== cliToolName) {

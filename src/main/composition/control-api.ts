@@ -79,6 +79,7 @@ export function composeControlApi(services: ControlApiNeeds): ControlApi {
     newSessionHosts: remote.newSessionHosts,
     inputRefusal: remote.inputRefusal,
     reachesHost: remote.reachesHost,
+    runElsewhere: remote.runElsewhere,
     onSessionForgotten: id => {
       forgetSession(services, id)
       inputs.forget(id)

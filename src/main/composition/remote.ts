@@ -8,6 +8,7 @@ import { orvaneFolder } from '../disk/orvane-folder'
 import type { RemoteSessionHosts } from '../records/add-session'
 import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
 import { chooseClaudeAccount } from '../remote/claude-account'
+import { DrawnAgents } from '../remote/drawn-agents'
 import { checkRemoteHost } from '../remote/host-check'
 import { HostCommands, notConnected } from '../remote/host-commands'
 import { KeptConnections } from '../remote/kept-connections'
@@ -29,6 +30,7 @@ export interface Remote {
   savedHosts: RemoteHosts
   sessions: RemoteSessions
   copies: Pick<TranscriptCopies, 'fileFor' | 'hasAgentEnded'>
+  agents: Pick<DrawnAgents, 'agentIn'>
   /** What a new session needs to know of the machine that it is to run on. */
   newSessionHosts: RemoteSessionHosts
   /** The skills and commands that a session's agent has there. */
@@ -39,6 +41,8 @@ export interface Remote {
   /** Why nothing may be typed into a session now; null for those of this machine. */
   inputRefusal(sessionId: string): string | null
   reachesHost(sessionId: string): Promise<boolean>
+  /** As `RemoteSessions.runOf`. */
+  runElsewhere(sessionId: string): string | null
   start(): void
   stop(): void
   /** The session is closed for good, and still stored. */
@@ -99,6 +103,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     },
     onAnswer: (...answer) => sessions.noteAnswer(...answer),
   })
+  const agents = new DrawnAgents(terminals.mirror)
   const commands = new HostCommands(connections, home)
   const ends = new RemoteEnds(SSH, left => void desktop.dialogs.messageBox(leftRunningNotice(left)))
 
@@ -138,6 +143,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     },
     sessions,
     copies,
+    agents,
     newSessionHosts: {
       resolve: request => resolveNewSessionHost(hosts, request),
       normalizeTarget: readRemoteTarget,
@@ -155,6 +161,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     },
     inputRefusal: id => (sessions.state(id) || stored(id)?.remote ? sessions.inputRefusal(id) : null),
     reachesHost: id => sessions.reachesHost(id),
+    runElsewhere: id => sessions.runOf(id),
     start: () => copies.start(remoteSessionsOf(storedWorkspaces(store))),
     stop: () => {
       copies.stop()
@@ -166,6 +173,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
       if (sessions.hostPid(id) === null) ends.end(id, session.name, session.remote)
       sessions.forget(id)
       copies.forget(id)
+      agents.forget(id)
     },
   }
 }

@@ -62,6 +62,7 @@ export class ConversationService {
     this.unsent.takeBack(this.kept.ofLastRun())
     this.watches = new Watches({
       conversationId: id => deps.session(id)?.cliSessionId,
+      hasAgentEnded: deps.hasAgentEnded,
       unsent: id => this.unsent.of(id),
       onChange: deps.onChange,
       onDropped: id => deps.reader.forget(id),

@@ -56,6 +56,8 @@ export interface ConversationDependencies {
   isShellInFront(id: string): boolean
   /** Why nothing may be typed into the session now, as a sentence. */
   inputRefusal?: (id: string) => string | null
+  /** The session's agent is gone from another machine, though its screen may still stand here. */
+  hasAgentEnded?: (id: string) => boolean
   resolveAlias(name: string): string | undefined
   openFork(input: OpenForkInput): Promise<OpenedFork>
   /** Marks the turns that were typed through the control API. */

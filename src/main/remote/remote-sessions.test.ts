@@ -102,8 +102,8 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
   })
 
   test('begins anew after its host did, below what it had printed', async () => {
-    remote.type(ID, "seq -f 'before %g' 30")
-    await remote.shows(ID, 'before 30')
+    remote.type(ID, "seq -f 'before %g' 20")
+    await remote.shows(ID, 'before 20')
     // What ends within seconds ends the session.
     await new Promise(resolve => setTimeout(resolve, 6000))
     host.run('tmux -L orvane kill-server')
@@ -111,7 +111,7 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     await remote.isIn(ID, 'connected')
     remote.type(ID, 'echo "answer: $answer."')
     await remote.shows(ID, 'answer: .')
-    expect(remote.mirror.tail(ID, 100).filter(row => /^before \d+$/.test(row))).toHaveLength(30)
+    expect(remote.mirror.tail(ID, 100).filter(row => /^before \d+$/.test(row))).toHaveLength(20)
     expect(remote.sessions.infos()[ID]).toMatchObject({ restartedAt: expect.any(Number) })
   })
 

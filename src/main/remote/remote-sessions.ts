@@ -38,11 +38,14 @@ export interface RemoteProgram {
 
 interface Connection {
   host: string
+  startedAt: number
   info: RemoteConnectionInfo
   markers: MarkerReader
   hasStood: boolean
   /** Where there is no tmux: the process on the host that the session runs below. It ends with the connection. */
   hostPid: number | null
+  /** How often the session has begun anew on its host. */
+  runs: number
   /** The launcher waits between two tries. */
   isResting: boolean
   /** When the launcher last said something; 0 since it was told to connect anew. */
@@ -89,10 +92,12 @@ export class RemoteSessions {
     this.writeHostCommand(sessionId, target)
     this.connections.set(sessionId, {
       host: target.host,
+      startedAt: Date.now(),
       info: { state: 'connecting', since: Date.now() },
       markers: new MarkerReader(),
       hasStood: false,
       hostPid: null,
+      runs: 0,
       isResting: false,
       heardAt: 0,
       staleRetryAt: 0,
@@ -171,6 +176,12 @@ export class RemoteSessions {
     return this.connections.get(sessionId)?.hostPid ?? null
   }
 
+  /** Tells what runs there from what ran before the session had to begin anew; null without a terminal. */
+  runOf(sessionId: string): string | null {
+    const connection = this.connections.get(sessionId)
+    return connection ? `${connection.startedAt} ${connection.runs}` : null
+  }
+
   /** When the host last printed something there. */
   printedAt(sessionId: string): number {
     return this.connections.get(sessionId)?.printed.at ?? 0
@@ -244,6 +255,7 @@ export class RemoteSessions {
       return
     }
     if (state === 'fresh') {
+      connection.runs++
       // The first one only says that the session is new.
       if (hasStood) this.change(sessionId, connection, { ...info, restartedAt: now })
       return

@@ -5,6 +5,7 @@ import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import { EmptyPrompts } from './empty-prompts'
+import type { Connections } from './keyboard'
 
 /** Who reads what is typed into a terminal now, and what stands there already. */
 export interface InFront {
@@ -46,6 +47,7 @@ interface InFrontDependencies {
   pendingInput: PendingInputReader
   /** The agent that a session's record names. */
   recordedAgent(terminalId: string): AgentKind | null
+  runElsewhere?: Connections['runElsewhere']
 }
 
 /** So long a program may take to draw what was typed, as a rule and at most. */
@@ -63,7 +65,7 @@ export class InFrontReader {
   private readonly prompts: EmptyPrompts
   private readonly typedAt = new Map<string, number>()
   /** The program in front while an agent was last seen there: its own, or one that it ran in. */
-  private readonly agentSeenIn = new Map<string, number>()
+  private readonly agentSeenIn = new Map<string, string>()
 
   constructor(private readonly deps: InFrontDependencies) {
     const { terminals, mirror, pendingInput } = deps
@@ -132,11 +134,13 @@ export class InFrontReader {
       : isShell
         ? !this.prompts.isEmpty(terminalId)
         : this.prompts.isTouched(terminalId)
-    if (agent && front) this.agentSeenIn.set(terminalId, front.pid)
+    // Each connection to another machine is a process of its own, and what runs there outlives it.
+    const run = this.deps.runElsewhere?.(terminalId) ?? (front && String(front.pid))
+    if (agent && run) this.agentSeenIn.set(terminalId, run)
     const seenIn = this.agentSeenIn.get(terminalId)
     const hadAgent = seenIn !== undefined || recordedAgent(terminalId) !== null
     // In tmux or over ssh, no process tells that a shell has come back. Nor does any while they can't be read.
-    const isWithoutAgent = !agent && (front ? seenIn === front.pid : hadAgent)
+    const isWithoutAgent = !agent && (run ? seenIn === run : hadAgent)
     return {
       front: {
         agent,
@@ -147,7 +151,7 @@ export class InFrontReader {
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
         hasAgentEnded: (isShell && hadAgent) || isWithoutAgent,
         // One tmux may run several agents, one after another.
-        program: front && `${front.pid} ${agent}`,
+        program: run && `${run} ${agent}`,
         holdsText,
       },
       mayHideAgent: isWithoutAgent || (!agent && !isShell && hadAgent && seenIn === undefined),

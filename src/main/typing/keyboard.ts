@@ -12,6 +12,8 @@ export interface Connections {
   inputRefusal?: ((terminalId: string) => string | null) | undefined
   /** Whether what was just typed reaches the session's machine. */
   reachesHost?: ((terminalId: string) => Promise<boolean>) | undefined
+  /** What runs in the session's terminal on its machine, whose own processes don't tell; null for this machine. */
+  runElsewhere?: ((terminalId: string) => string | null) | undefined
 }
 
 /** Presses keys, for those whose turn it is on that terminal. */
@@ -38,6 +40,10 @@ export class Keyboard {
   checkConnection(terminalId: string): void {
     const refusal = this.connections.inputRefusal?.(terminalId)
     if (refusal) throw new Refusal('remote_disconnected', refusal)
+  }
+
+  isConnected(terminalId: string): boolean {
+    return !this.connections.inputRefusal?.(terminalId)
   }
 
   /** Waits until a key is taken for itself again. */

@@ -110,17 +110,10 @@ export class TypedText {
     await sleep(submitDelay(this.text.length) * this.pace)
     if (this.text === '') return this.enter()
     if (!(await this.isTakenIn())) return false
-    // An Enter that follows the text into nowhere would make it look sent.
-    if (
-      this.box.isDrawn() &&
-      !this.box.isThere() &&
-      (await this.tools.reachesHost?.(this.terminalId)) === false
-    ) {
-      throw new Refusal('remote_disconnected', NO_ANSWER)
-    }
     for (let retries = 0; await this.enter(); retries++) {
       const fate = await this.fateInBox()
       if (fate === 'sent') return true
+      if (fate === 'unknown' && !this.tools.keyboard.isConnected(this.terminalId)) throw lostMeanwhile()
       if (fate === 'unknown') throw endedMeanwhile('Look whether it has the text before you send it again.')
       // Somebody has gone on behind it.
       if (retries === SUBMIT_RETRIES || this.box.isFollowed()) return false
@@ -150,6 +143,7 @@ export class TypedText {
   private async isCovered(): Promise<boolean> {
     const { force } = this.typist
     const now = await this.tools.inFront.readAgain(this.terminalId, this.front)
+    if (this.written !== '' && !this.tools.keyboard.isConnected(this.terminalId)) throw lostMeanwhile()
     if (force) return false
     if (now === 'gone' && this.front.agent) throw await this.takeBack()
     return (now === 'covered' && this.front.agent !== null) || this.showsOther()
@@ -177,10 +171,18 @@ export class TypedText {
   /** Waits for a program that is slow to take the text: it would take an Enter with it. False when it takes in nothing. */
   private async isTakenIn(): Promise<boolean> {
     const typedAt = performance.now()
+    let hasAsked = false
     for (;;) {
       await this.tools.mirror.flush(this.terminalId)
       if (!this.box.isDrawn() || this.box.isThere()) return true
       const age = performance.now() - typedAt
+      if (age >= SUBMIT_DELAY_MAX_MS && !hasAsked) {
+        hasAsked = true
+        // An Enter that follows the text into nowhere would make it look sent.
+        const isAnswered = await this.tools.reachesHost?.(this.terminalId)
+        if (isAnswered === false) throw new Refusal('remote_disconnected', NO_ANSWER)
+        continue
+      }
       // Agents show some texts in other words.
       if (age >= SUBMIT_DELAY_MAX_MS && !this.box.isUntouched()) return true
       if (age >= UNREAD_MS || (await this.isCovered())) return false
@@ -262,6 +264,12 @@ const NO_ANSWER =
 
 function endedMeanwhile(advice: string): Refusal {
   return new Refusal('agent_ended', `The agent in this session ended while the text was typed. ${advice}`)
+}
+
+function lostMeanwhile(): Refusal {
+  const message =
+    'The connection to the host dropped while the text was typed. Look whether the agent there has it before you send it again.'
+  return new Refusal('remote_disconnected', message)
 }
 
 function interrupted(): Refusal {

@@ -40,7 +40,10 @@ const QUEUE_QUIET_MS = 1500
 const RETRY_RECHECK_MS = 250
 
 interface MessagesDependencies
-  extends Pick<ConversationDependencies, 'session' | 'mirror' | 'terminals' | 'agentStarts' | 'pace'> {
+  extends Pick<
+    ConversationDependencies,
+    'session' | 'mirror' | 'terminals' | 'agentStarts' | 'inputRefusal' | 'pace'
+  > {
   agents: AgentTerminals
   watches: Watches
   unsent: UnsentMessages
@@ -90,6 +93,8 @@ export class Messages {
     const { text, sender } = message
     try {
       const front = await this.reader(sessionId)
+      const away = this.whyAway(sessionId)
+      if (away) return { result: away }
       if (!front.agent) return { result: noAgent() }
       const refusal = await this.prepare(sessionId, sender, clearDraft, front)
       if (refusal) return { result: refusal }
@@ -119,6 +124,7 @@ export class Messages {
     const watch = watches.find(sessionId)
     if (!watch || watch.queue.length === 0 || watch.sending) return
     if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
+    if (this.whyAway(sessionId)) return
     if (watch.working || watch.prompt || Date.now() - mirror.lastOutputAt(sessionId) < QUEUE_QUIET_MS * pace)
       return
     if (agents.isLaneBusy(sessionId)) return
@@ -269,6 +275,12 @@ export class Messages {
     return this.deps.mirror.hasExited(sessionId) ? exited() : null
   }
 
+  /** The session's machine can't be reached. Its agent goes on there, and what waits goes on waiting. */
+  private whyAway(sessionId: string): ChatRejection | null {
+    const refusal = this.deps.inputRefusal?.(sessionId)
+    return refusal ? reject('not_running', refusal) : null
+  }
+
   /** The terminal has ended, and nobody will read what waits. */
   private giveBack(sessionId: string, watch: Watch): void {
     for (const message of watch.queue) {
@@ -285,11 +297,13 @@ export class Messages {
     const front = await this.sortOut(sessionId, watch)
     const [next, ...rest] = watch.queue
     if (!next) return watches.release(sessionId)
-    if (agents.refusalToType(sessionId, watch, front)) return
+    if (this.whyAway(sessionId) || agents.refusalToType(sessionId, watch, front)) return
     this.setQueue(sessionId, watch, rest)
+    const isUntyped = this.untypedSince(sessionId)
     await this.typeQueued(sessionId, watch, next, [next.sender], code => {
+      const waits = code === 'awaiting_input' || code === 'input_busy'
       if (code === 'revoked') logDropped(sessionId)
-      else if (code === 'awaiting_input' || code === 'input_busy') watch.queue = [next, ...watch.queue]
+      else if (waits || (code === 'remote_disconnected' && isUntyped())) watch.queue = [next, ...watch.queue]
       else return false
       return true
     })
@@ -298,6 +312,8 @@ export class Messages {
   /** Takes out what was written for another program or another conversation, or by somebody who may no longer type. */
   private async sortOut(sessionId: string, watch: Watch): Promise<InFront> {
     const front = await this.deps.agents.inFront(sessionId)
+    // Then the screen tells nothing of the agent.
+    if (this.whyAway(sessionId)) return front
     const left: QueuedMessage[] = []
     for (const message of watch.queue) {
       const reason = this.whyOutdated(sessionId, message, front)
@@ -339,6 +355,8 @@ export class Messages {
     const front = await agents.inFront(sessionId)
     const index = watch.queue.indexOf(message)
     if (index < 0) return noLongerWaiting()
+    const away = this.whyAway(sessionId)
+    if (away) return away
     const isElsewhere = !this.isInConversation(sessionId, message.conversation)
     const reason = isElsewhere ? 'conversation_changed' : this.whyOutdated(sessionId, message, front)
     if (!reason) {
@@ -356,11 +374,18 @@ export class Messages {
             'The agent moved to another conversation (/resume or /clear), so the waiting message was dropped.',
           )
     }
+    const isUntyped = this.untypedSince(sessionId)
     return this.typeQueued(sessionId, watch, message, [sender, message.sender], code => {
-      if (code === 'remote_disconnected') return false
+      if (code === 'remote_disconnected' && !isUntyped()) return false
       watch.queue = watch.queue.toSpliced(index, 0, message)
       return true
     })
+  }
+
+  /** Answers a function that says whether nobody has typed there meanwhile. */
+  private untypedSince(sessionId: string): () => boolean {
+    const typedAt = this.deps.terminals.typedAt(sessionId)
+    return () => this.deps.terminals.typedAt(sessionId) === typedAt
   }
 
   /** Types a message that was taken off the queue. `settle` says whether it dealt with a failure. */

@@ -35,7 +35,10 @@ export class Snapshots {
   private readonly grownFrom = new WeakMap<ConversationTurn, NonNullable<ChangedTurn['after']>>()
 
   constructor(
-    private readonly deps: Pick<ConversationDependencies, 'session' | 'home' | 'markApiTurns'>,
+    private readonly deps: Pick<
+      ConversationDependencies,
+      'session' | 'home' | 'markApiTurns' | 'hasAgentEnded'
+    >,
     private readonly agents: AgentTerminals,
     private readonly watches: Watches,
     private readonly unsent: UnsentMessages,
@@ -134,6 +137,7 @@ export class Snapshots {
 
   private common(sessionId: string, watch: Watch): Common {
     const { name, remoteHost, cwd, cliSessionId } = this.deps.session(sessionId) ?? {}
+    const hasEnded = this.deps.hasAgentEnded?.(sessionId) === true
     return {
       sessionId,
       ...(name && { sessionName: name }),
@@ -141,9 +145,10 @@ export class Snapshots {
       ...(remoteHost !== undefined && { remoteHost }),
       ...(cwd !== undefined && { cwd }),
       ...(remoteHost === undefined && { home: this.deps.home }),
-      working: watch.working,
+      ...(hasEnded && { hasEnded }),
+      working: watch.working && !hasEnded,
       ...(watch.retries !== null && { retries: watch.retries }),
-      prompt: watch.prompt,
+      prompt: hasEnded ? null : watch.prompt,
       suggestion: watch.suggestion,
       queued: watch.queue.map(({ id, text }) => ({ id, text })),
       unsent: this.shownUnsent(sessionId),

@@ -45,6 +45,7 @@ export interface Watch {
 
 interface WatchesDependencies {
   conversationId(sessionId: string): string | undefined
+  hasAgentEnded?: ((sessionId: string) => boolean) | undefined
   unsent(sessionId: string): readonly UnsentMessage[]
   onChange(sessionId: string, revision: number): void
   /** Nothing of the session is needed any more. */
@@ -139,6 +140,7 @@ export class Watches {
     if (!watch) return
     const shown = JSON.stringify([
       this.deps.conversationId(sessionId) ?? null,
+      this.deps.hasAgentEnded?.(sessionId),
       watch.working,
       watch.retries,
       watch.screenMode,

@@ -3,6 +3,7 @@ import { Spinner } from '../../ui/measures'
 import { Elapsed } from '../activity/elapsed'
 import { sendKeyName } from '../composer/keys'
 import { QueuedMessages, type QueueHandle } from '../queue/queued-messages'
+import { TextButton } from '../text-button'
 import { NoReplies, ThreadStarting } from '../threads/thread-beginning'
 import { Turns } from '../turns/turns'
 import type { ChatViewProps } from './chat-props'
@@ -44,6 +45,12 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
           onChanged={chat.refresh}
           sendNowKey={canSend ? sendKeyName(preferences, touch) : null}
         />
+      )}
+      {snapshot?.hasEnded && chat.turns.length > 0 && (
+        <p className={styles.ended} role="status">
+          {agentName} has ended.{' '}
+          <TextButton onClick={() => view.onOpenTerminal()}>Open the terminal</TextButton> to go on.
+        </p>
       )}
       {chat.working && (
         <div className={styles.working} role="status">

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { RemoteConnectionInfo } from '../../../../shared/remote/connection'
 import { remoteHostLabel } from '../../../../shared/remote/host-name'
 import { useRemoteConnectionInfo } from '../../model/pushed/remote-states'
@@ -11,29 +11,84 @@ import { ago } from './ago'
 import styles from './remote-connection-bar.module.css'
 
 const TICK_MS = 1000
+/** News goes once somebody had it before them for so long. */
 const NEWS_MS = 120_000
 /** A try that is so near has as good as begun. */
 const RETRY_NEAR_MS = 500
+/** One that takes longer has reached the host, and waits there for something. */
+const LONGEST_TRY_MS = 30_000
 
-/** Which news the person has been told, by the session's id. */
-const closedNotices = new Map<string, number>()
+/** How long the person has seen the latest news of each session. */
+const seenNews = new Map<string, { at: number; ms: number }>()
+
+interface RemoteConnectionBarProps {
+  sessionId: string
+  host: string
+  /** Only where something else covers it. */
+  onShowTerminal?: (() => void) | undefined
+}
 
 /** Says over a remote session that its connection is gone, and what was lost with it once it is back. */
-export function RemoteConnectionBar({ sessionId, host }: { sessionId: string; host: string }) {
+export function RemoteConnectionBar({ sessionId, host, onShowTerminal }: RemoteConnectionBarProps) {
   const info = useRemoteConnectionInfo(sessionId)
-  const [closedAt, setClosedAt] = useState(closedNotices.get(sessionId))
-  const isDown = info?.state === 'waiting' || info?.state === 'failing'
-  const newsAt = info?.state === 'connected' ? latestNews(info) : undefined
-  const isUntold = newsAt !== undefined && newsAt !== closedAt
-  const now = useNow(isDown || isUntold, TICK_MS)
+  const isUp = info?.state === 'connected'
+  const now = useNow(info !== null && !isUp, TICK_MS)
   const label = remoteHostLabel(host)
-
-  if (info && isDown) return <DownBar sessionId={sessionId} label={label} info={info} now={now} />
-  if (!isUntold || now - newsAt >= NEWS_MS) return null
-  const close = () => {
-    closedNotices.set(sessionId, newsAt)
-    setClosedAt(newsAt)
+  if (!info) return null
+  if (isUp) {
+    const newsAt = latestNews(info)
+    return newsAt && <NewsBar key={newsAt} sessionId={sessionId} label={label} info={info} newsAt={newsAt} />
   }
+  const tryingSince = info.state === 'connecting' ? info.since : info.retryAt
+  if (tryingSince !== undefined && now - tryingSince >= LONGEST_TRY_MS) {
+    return <HeldUpBar label={label} onShowTerminal={onShowTerminal} />
+  }
+  return info.state !== 'connecting' && <DownBar sessionId={sessionId} label={label} info={info} now={now} />
+}
+
+/** Nobody can tell from here which of the two it is. */
+const HeldUpBar = ({
+  label,
+  onShowTerminal,
+}: { label: string } & Pick<RemoteConnectionBarProps, 'onShowTerminal'>) => (
+  <div className={styles.bar}>
+    <Banner
+      tone="warning"
+      mark={<StatusDot state="waiting" title="Connecting" pulsing />}
+      action={
+        onShowTerminal && (
+          <Button size="small" onClick={onShowTerminal}>
+            Show Terminal
+          </Button>
+        )
+      }
+    >
+      {`Still connecting to ${label}: ssh may be asking something in the terminal. If not, a login file on ${label} keeps Orvane’s script from running.`}
+    </Banner>
+  </div>
+)
+
+interface NewsBarProps {
+  sessionId: string
+  label: string
+  info: RemoteConnectionInfo
+  newsAt: number
+}
+
+function NewsBar({ sessionId, label, info, newsAt }: NewsBarProps) {
+  const known = seenNews.get(sessionId)
+  const [seenMs, setSeenMs] = useState(known?.at === newsAt ? known.ms : 0)
+  const isOver = seenMs >= NEWS_MS
+  useEffect(() => {
+    seenNews.set(sessionId, { at: newsAt, ms: seenMs })
+  }, [sessionId, newsAt, seenMs])
+  useEffect(() => {
+    if (isOver) return
+    const timer = setInterval(() => document.hasFocus() && setSeenMs(ms => ms + TICK_MS), TICK_MS)
+    return () => clearInterval(timer)
+  }, [isOver])
+  if (isOver) return null
+  const close = () => setSeenMs(NEWS_MS)
   return (
     <div className={styles.bar} data-tone="news">
       <Banner
@@ -43,7 +98,7 @@ export function RemoteConnectionBar({ sessionId, host }: { sessionId: string; ho
           </IconButton>
         }
       >
-        {newsAt === info?.restartedAt
+        {newsAt === info.restartedAt
           ? `The session was not running on ${label} any more (did it restart?) — a new one started there.`
           : `What you typed before the connection was lost may not have reached ${label}.`}
       </Banner>
@@ -65,6 +120,7 @@ interface DownBarProps {
 function DownBar({ sessionId, label, info, now }: DownBarProps) {
   const isFailing = info.state === 'failing'
   const isAsking = useAsking(info)
+  const isTrying = info.retryAt !== undefined && info.retryAt - now <= RETRY_NEAR_MS
   const retry = async () => {
     isAsking.set(true)
     const isAsked = await window.api.remoteRetryNow(sessionId).catch(error => {
@@ -85,7 +141,7 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
           )
         }
         action={
-          <Button size="small" disabled={isAsking.value} onClick={retry}>
+          <Button size="small" disabled={isAsking.value || isTrying} onClick={retry}>
             Retry now
           </Button>
         }
@@ -100,7 +156,7 @@ function DownBar({ sessionId, label, info, now }: DownBarProps) {
         {info.retryAt !== undefined && (
           <span aria-hidden className={`${styles.time} ${styles.next}`}>
             {' · '}
-            {info.retryAt - now > RETRY_NEAR_MS ? `next try in ${ago(info.retryAt - now)}` : 'trying…'}
+            {isTrying ? 'trying…' : `next try in ${ago(info.retryAt - now)}`}
           </span>
         )}
       </Banner>

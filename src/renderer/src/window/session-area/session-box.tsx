@@ -10,6 +10,7 @@ import { isAgentSession, useAgentPendingVersion } from '../../model/session-view
 import { showsChat } from '../../model/session-view/input-focus'
 import { useSessionViewMode } from '../../model/session-view/view-modes'
 import { activatePane } from '../../model/split/split'
+import { toggleChatView } from '../../session-chat/switch-session-view'
 import { useShortcutKeys } from '../../shortcuts/active-shortcuts'
 import { TerminalView } from '../../terminal/terminal-view'
 import over from '../../ui/over-session.module.css'
@@ -37,6 +38,7 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
   const settings = useWindow(model => model.settings)
   const wayOut = useShortcutKeys()('searchSessions')
   if (!session || !workspaceId) return null
+  const isInChat = mode === 'chat' && isAgentSession(session)
 
   return (
     <section
@@ -65,13 +67,17 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         disablePtyResize={isInGrid}
         onSessionLink={handleSessionLink}
         linkSchemes={settings.terminalLinkSchemes}
-        isCovered={isInGrid || (mode === 'chat' && isAgentSession(session))}
+        isCovered={isInGrid || isInChat}
       />
       {visible && session.aiControl && <div className={styles.aiLine} />}
       <SessionLayers session={session} workspaceId={workspaceId} visible={visible} />
       {visible && session.remote && (
         <div className={over.connection}>
-          <RemoteConnectionBar sessionId={sessionId} host={session.remote.host} />
+          <RemoteConnectionBar
+            sessionId={sessionId}
+            host={session.remote.host}
+            onShowTerminal={isInChat ? () => toggleChatView(sessionId) : undefined}
+          />
         </div>
       )}
       {isShown && isInGrid && <GridCover />}
