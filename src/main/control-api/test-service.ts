@@ -135,7 +135,14 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     const id = await openShell()
     host.writeInput(id, `${command}\r`)
     await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(READY))
-    return { id, heard, tell }
+    /** As a person stops it. OpenCode asks whether that was meant. */
+    const stop = async () => {
+      host.writeInput(id, '\x1b')
+      if (agent !== 'opencode') return
+      await eventually(() => expect(mirror.screen(id).join('\n')).toContain('esc again to interrupt'))
+      host.writeInput(id, '\x1b')
+    }
+    return { id, heard, tell, stop }
   }
   return {
     folder,

@@ -65,10 +65,10 @@ test('control characters arrive as text, or not at all', async () => {
 test('a message right after a stop arrives whole', async () => {
   await forEachAgent(
     `await agent.message(); hear(await agent.work(60_000))`,
-    async ({ id, heard, name }, { service, host, mirror }) => {
+    async ({ id, heard, stop, name }, { service, host, mirror }) => {
       await service.typing.typeForChat(id, 'Work')
       await eventually(() => expect(mirror.showsBusy(id), name).toBe(true))
-      host.writeInput(id, '\x1b')
+      await stop()
       await service.typing.typeForChat(id, 'Do this instead')
       await eventually(() => expect(heard(), name).toEqual([false, 'Do this instead']))
 

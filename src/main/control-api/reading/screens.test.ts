@@ -16,20 +16,22 @@ test('waiting ends when the agent has finished, was stopped or was killed, or it
     expect(kind).not.toBe('shell')
     process.kill(pid!, 'SIGKILL')
   }
-  const ends: [string, (id: string, tell: () => void) => unknown, string][] = [
-    ['finished', (_, tell) => tell(), 'idle'],
-    ['stopped', id => host.writeInput(id, '\x1b'), 'idle'],
-    ['killed', id => eventually(() => killAgent(id)), 'idle'],
-    ['without a shell', id => process.kill(host.shellPid(id)!, 'SIGKILL'), 'exited'],
+  type Agent = Awaited<ReturnType<typeof openAgent>>
+  const ends: [string, (agent: Agent) => unknown, string][] = [
+    ['finished', ({ tell }) => tell(), 'idle'],
+    ['stopped', ({ stop }) => stop(), 'idle'],
+    ['killed', ({ id }) => eventually(() => killAgent(id)), 'idle'],
+    ['without a shell', ({ id }) => process.kill(host.shellPid(id)!, 'SIGKILL'), 'exited'],
   ]
   await Promise.all(
     AGENTS.flatMap(agent =>
       ends.map(async ([how, end, state]) => {
-        const { id, tell } = await openAgent(agent, WORK)
+        const opened = await openAgent(agent, WORK)
+        const { id } = opened
         await service.work.sendInput(id, { text: 'Work' })
         const waiting = service.screens.waitForIdle(id, { timeoutMs: 20_000 })
         await eventually(() => expect(service.descriptions.getSession(id).state).toBe('busy'))
-        await end(id, tell)
+        await end(opened)
         expect(await waiting, `${agent} ${how}`).toMatchObject({ timedOut: false, session: { state } })
       }),
     ),
