@@ -1,20 +1,27 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, writeSync } from 'node:fs'
+import { appendFileSync, closeSync, mkdirSync, openSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
-import { appendHalf } from './json-lines.mjs'
+import { basename, join } from 'node:path'
+import { appendHalf, appendRecord } from './json-lines.mjs'
+
+const NAME_LENGTH = 10
+
+export const codexHome = () => process.env['CODEX_HOME'] || join(homedir(), '.codex')
 
 /**
- * What Codex writes: a rollout file, made with the first message and held open from then on. Its first record has the
- * time at which the program started. Going back begins a new file, which names the place in the old one.
+ * What Codex writes: a rollout file, made with the first message and held open from then on, by the server if there is one.
+ * Its first record has the time at which the program started. Going back begins a new file, which names the place in the old
+ * one. Beside them stand the names of all conversations, what people said in them, and which are open.
  * @param {string | undefined} resumedId
+ * @param {import('./codex-server.mjs').Server} [server]
  * @returns {import('./stand-in.mjs').AgentFiles}
  */
-export function codexFiles(resumedId) {
-  const sessions = join(process.env['CODEX_HOME'] || join(homedir(), '.codex'), 'sessions')
+export function codexFiles(resumedId, server) {
+  const home = codexHome()
+  const sessions = join(home, 'sessions')
   const started = new Date()
   const id = resumedId ?? randomUUID()
-  /** @type {{ path: string, descriptor: number } | null} */
+  /** @type {{ path: string, descriptor: number | null } | null} */
   let rollout = null
   /** The records in the older files that this one goes on from. */
   let inherited = 0
@@ -22,16 +29,20 @@ export function codexFiles(resumedId) {
   /** Where the last prompt begins. */
   let prompt = { ordinal: 0, offset: 0 }
   let filesBegun = 0
+  let name = resumedId ? savedName(home, resumedId) : ''
 
   /** @param {string} type @param {object} payload */
   const line = (type, payload) => ({ timestamp: new Date().toISOString(), type, payload })
   /** @param {string} type @param {object} payload */
   const write = (type, payload) => {
     rollout ??= resumedId ? open(existingRollout(sessions, resumedId)) : begin()
-    writeSync(rollout.descriptor, `${JSON.stringify(line(type, payload))}\n`)
+    appendFileSync(rollout.path, `${JSON.stringify(line(type, payload))}\n`)
   }
   /** @param {string} path */
-  const open = path => ({ path, descriptor: openSync(path, 'a') })
+  const open = path => {
+    server?.hold(path)
+    return { path, descriptor: server ? null : openSync(path, 'a') }
+  }
 
   /** @param {object} [historyBase] */
   const begin = historyBase => {
@@ -61,8 +72,19 @@ export function codexFiles(resumedId) {
 
   return {
     conversationId: () => id,
-    start() {},
+    start() {
+      const locks = join(home, 'thread-writer-locks')
+      mkdirSync(locks, { recursive: true })
+      appendFileSync(join(locks, `${id}.lock`), '')
+    },
+    title: () => (name ? `${name} | ${basename(process.cwd())}` : basename(process.cwd())),
     message(text, picture) {
+      appendRecord(join(home, 'history.jsonl'), { session_id: id, ts: Math.floor(Date.now() / 1000), text })
+      if (!name) {
+        // A model finds one, which is the same for like tasks.
+        name = text.replace(/\s+/g, ' ').slice(0, NAME_LENGTH).trim()
+        appendRecord(join(home, 'session_index.jsonl'), { id, thread_name: name })
+      }
       const written = rollout ? readFileSync(rollout.path, 'utf8') : ''
       prompt = { ordinal: inherited + written.split('\n').length - 1, offset: Buffer.byteLength(written) }
       turn = randomUUID()
@@ -91,7 +113,7 @@ export function codexFiles(resumedId) {
     },
     goBack() {
       if (!rollout) return
-      closeSync(rollout.descriptor)
+      if (rollout.descriptor !== null) closeSync(rollout.descriptor)
       inherited = prompt.ordinal
       const place = { end_ordinal_exclusive: prompt.ordinal, end_byte_offset: prompt.offset }
       begin({ thread_id: id, ...place })
@@ -110,6 +132,17 @@ const pictureBlocks = data => [
   { type: 'input_image', image_url: `data:image/png;base64,${data}` },
   { type: 'input_text', text: '</image>' },
 ]
+
+/** @param {string} home @param {string} id @returns {string} */
+function savedName(home, id) {
+  try {
+    const lines = readFileSync(join(home, 'session_index.jsonl'), 'utf8').trim().split('\n')
+    const names = lines.map(line => JSON.parse(line)).filter(saved => saved.id === id)
+    return names.at(-1)?.thread_name ?? ''
+  } catch {
+    return ''
+  }
+}
 
 /** @param {string} sessions @param {string} id */
 function existingRollout(sessions, id) {

@@ -55,6 +55,8 @@ const PASTE_END = '\x1b[201~'
 const PASTE_SHOWN = { lines: 3, characters: 800 }
 /** A key that follows Escape sooner is taken together with it. */
 const ESCAPE_MS = Number(process.env.ORVANE_AGENT_ESCAPE_MS ?? 500)
+/** Codex takes an Enter that follows a text sooner for a part of it. */
+const SAME_PASTE_MS = 120
 /** A whole paste, an escape sequence, or one character. */
 const KEYS = /\x1b\[200~.*?\x1b\[201~|\x1b(?:\[[0-9;?]*[ -/]*[@-~]|O.)|./gsu
 
@@ -72,6 +74,7 @@ export class StandIn {
   /** @type {(() => void) | null} */
   #onLostEnter = null
   #escapedAt = 0
+  notes = ''
   /** @type {(() => void) | null} */
   #onDraft = null
   #drawn = ''
@@ -80,6 +83,7 @@ export class StandIn {
   #decoder = new StringDecoder('utf8')
   #unread = ''
   #hasEnded = false
+  #hangs = false
   /** The answer that ends this turn. @type {string | null} */
   #answer = null
   #statusLine = ''
@@ -180,20 +184,30 @@ export class StandIn {
   }
 
   /**
-   * Shows a menu in place of the input box. Answers the chosen position, null after Esc.
+   * Shows a menu in place of the input box. Answers the chosen position, null after Esc. What was written to it stands in
+   * `notes` then.
    * @param {'question' | 'permission' | 'trust'} kind
    * @param {any} state as the agent's screen takes it
    * @returns {Promise<number | null>}
    */
   async choose(kind, state) {
-    const count = (state.options ?? this.draw[kind === 'trust' ? 'TRUST_OPTIONS' : 'PERMISSION_OPTIONS'])
-      .length
+    const options = state.options ?? this.draw[kind === 'trust' ? 'TRUST_OPTIONS' : 'PERMISSION_OPTIONS']
+    // Codex adds one for whom none fits.
+    const count = options.length + (this.name === 'codex' && kind === 'question' ? 1 : 0)
     let selected = 0
-    this.show(width => this.draw[kind](width, { ...state, selected }))
+    /** @type {string | undefined} */
+    let notes
+    let notedAt = 0
+    this.show(width => this.draw[kind](width, { ...state, selected, notes }))
     if (kind === 'permission') void this.hooks.permission?.(state.command)
     const chosen = await new Promise(resolve => {
       this.#onKey = key => {
-        if (/^\x1b[[O]A$/.test(key)) selected = Math.max(0, selected - 1)
+        if (notes !== undefined && key >= ' ') {
+          notes += key
+          notedAt = Date.now()
+        } else if (key === '\t' && this.name === 'codex') notes = ''
+        else if (key === '\r' && Date.now() - notedAt < SAME_PASTE_MS) return
+        else if (/^\x1b[[O]A$/.test(key)) selected = Math.max(0, selected - 1)
         else if (/^\x1b[[O]B$/.test(key)) selected = Math.min(count - 1, selected + 1)
         else if (key === '\r') resolve(selected)
         else if (key === '\x1b') resolve(null)
@@ -202,6 +216,7 @@ export class StandIn {
       }
     })
     this.#onKey = null
+    this.notes = notes ?? ''
     return chosen
   }
 
@@ -210,8 +225,15 @@ export class StandIn {
    * @param {(width: number) => string} view
    */
   show(view) {
+    if (this.#hangs) return
     this.#view = view
     this.refresh()
+  }
+
+  /** Stands still from now on. */
+  hang() {
+    this.show(() => 'Reconnecting to server…')
+    this.#hangs = true
   }
 
   showTitle() {
@@ -230,6 +252,7 @@ export class StandIn {
 
   /** @param {Buffer} chunk */
   take(chunk) {
+    if (this.#hangs) return
     // All that comes of it is drawn at once, as agents do.
     process.stdout.cork()
     setImmediate(() => process.stdout.uncork())
@@ -302,6 +325,7 @@ export class StandIn {
 
   /** Adds rows to the conversation, above what is shown. @param {string} rows */
   #print(rows) {
+    if (this.#hangs) return
     process.stdout.write(`${redraw(this.#drawn, rows)}\r\n\r\n`)
     this.#drawn = ''
     this.refresh()
@@ -321,12 +345,14 @@ async function repeatEverything(agent) {
  * @param {Screens} draw
  * @param {AgentFiles} files
  * @param {AgentHooks} [hooks]
+ * @param {Promise<void>} [lost] resolves when it has lost what it can't work without
  */
-export async function runStandIn(name, draw, files, hooks = {}) {
+export async function runStandIn(name, draw, files, hooks = {}, lost) {
   // The interpreter's name would stand before it in the process table.
   process.title = [name, ...process.argv.slice(2)].join(' ')
   const { ORVANE_AGENT_SCRIPT: script, ORVANE_AGENT_LOG: log } = process.env
   const agent = new StandIn(name, draw, files, hooks)
+  lost?.then(() => agent.hang())
   const logFile = log && join(log, `${name}-${process.pid}.jsonl`)
   if (log) mkdirSync(log, { recursive: true })
 

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { findSession } from '../../shared/records/lists'
@@ -140,6 +141,39 @@ test('conversations started in terminals tie themselves to their sessions', asyn
   await eventually(() => expect(stored('a').cliSessionId).not.toBe(before))
   type('a', 'Again\r')
   await eventually(() => expect(said('a')).toEqual(['Again', 'You said: Again']))
+})
+
+test('Codexes that begin together, with one name for all, keep their own conversations, and go on when the first is closed', async () => {
+  const starts = { a: 'codex', b: 'codex', c: 'codex --no-daemon' }
+  for (const id of Object.keys(starts)) await openTerminal(id)
+  for (const [id, command] of Object.entries(starts)) type(id, `${command}\r`)
+  const say = async (id: string, text: string) => {
+    type(id, `${text}\r`)
+    await shows(id, `You said: ${text}`)
+  }
+  for (const id of Object.keys(starts)) await shows(id, 'context left')
+  for (const id of Object.keys(starts)) await say(id, `Look at all of ${id}`)
+  for (const id of Object.keys(starts)) {
+    const text = `Look at all of ${id}`
+    await eventually(() => expect(said(id)).toEqual([text, `You said: ${text}`]))
+  }
+
+  const table = (await readAgentProcesses())!
+  const shells = terminals.host.listPtyPids()
+  const servers = table.filter(({ argv }) => argv.startsWith('codex app-server'))
+  const starters = table.filter(
+    ({ pid, ppid }) => shells.has(ppid) && servers.some(server => server.ppid === pid),
+  )
+  expect(starters).toHaveLength(1)
+  const [starter] = starters as [(typeof starters)[0]]
+  const first = shells.get(starter.ppid)!
+  terminals.host.killTerminal(first)
+  await eventually(() => expect(isAlive(starter.pid)).toBe(false))
+  // What doesn't end by itself is killed a second later.
+  await sleep(1500)
+  const other = first === 'a' ? 'b' : 'a'
+  await say(other, 'Go on')
+  await eventually(() => expect(said(other).slice(2)).toEqual(['Go on', 'You said: Go on']))
 })
 
 test('a Codex from the history is linked, and resumed in the folder where it ran', async () => {

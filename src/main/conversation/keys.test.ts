@@ -47,6 +47,21 @@ test.each(['claude', 'codex'] as const)(
   },
 )
 
+test('words of one’s own reach a question of Codex whole', async () => {
+  const { chats, open } = startChats()
+  const question = `{ question: 'Which one?', options: [{ label: 'This' }, { label: 'That' }] }`
+  const { id, heard, shows } = await open(
+    'codex',
+    `await agent.message(); hear([await agent.choose('question', ${question}), agent.notes])`,
+  )
+  await chats.send(id, 'Choose')
+  await shows({ prompt: { kind: 'question', answerable: true } })
+  const { signature } = (await chats.getConversation(id)).prompt!
+  const customText = 'Neither of them, but one that is as long as this sentence'
+  expect(await chats.answerPrompt(id, { signature, customText })).toEqual({ status: 'answered' })
+  await eventually(() => expect(heard()).toEqual([[2, customText]]))
+})
+
 test.each(['claude', 'codex', 'agy', 'opencode'] as const)(
   'a stop, a message and a text of somebody else don’t mix in %s',
   async agent => {

@@ -125,6 +125,18 @@ test('only the question at the start of a resumed conversation is answered', asy
   expect(heard()).toEqual(['trusted', 'go on'])
 })
 
+test('Codex draws its input box before it asks whether it may go on with a conversation', async () => {
+  const { command, heard } = started.agentCommand(
+    'codex',
+    `agent.show(width => '  Resuming session…\\r\\n' + agent.draw.idle(width))
+    await new Promise(resolve => setTimeout(resolve, 1000))
+    hear(await agent.choose('trust', { folder: '/project' }))`,
+  )
+  const id = '01234567-89ab-cdef-0123-456789abcdef'
+  await begin({ cliToolName: 'codex', cliSessionId: id, cliCommand: command })
+  await eventually(() => expect(heard()).toEqual([0]))
+})
+
 test.each<[string, string[], string | null]>([
   ['Claude Code’s trust', ['❯ No, exit', '  Yes, I trust this folder', '', 'enter to confirm'], DOWN],
   ['the same, numbered', ['  1. Yes, I trust this folder', '> 2. No, exit'], UP],

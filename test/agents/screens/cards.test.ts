@@ -69,7 +69,15 @@ test.each([
       answerable: true,
     },
   ],
-  ['codex', codex.trust(80, { folder: '/code' }), { kind: 'trust', answerable: false }],
+  [
+    'codex',
+    codex.trust(80, { folder: '/code' }),
+    {
+      question: 'Folder access',
+      options: ['*Trust and continue', 'Back to Agent Command Center'],
+      answerable: false,
+    },
+  ],
 ] as const)('reads what %s draws', async (agent, drawn, card) => {
   const rows = screenRows(await terminalScreen(drawn))
   expect(cardSummary(readPrompt(rows, agent))).toMatchObject(card)

@@ -3,6 +3,7 @@
 // idle        "›" in the first column, then the draft, long drafts on indented rows. An empty composer shows a dim
 //             placeholder. It has the cursor. Below: a row with the model and what is left of the context.
 // busy        "Working" with the time and "esc to interrupt" in brackets, above the composer
+// answering   while it writes an answer, only the last row says "esc to interrupt"
 // question    in place of the composer: how many questions there are, the question, a numbered menu with the
 //             descriptions beside the options, key hints that name "esc to interrupt" as well
 // permission  in place of the composer: "Would you like to run …", the command, a numbered menu, a key hint
@@ -18,7 +19,7 @@ export const PERMISSION_OPTIONS = [
 ]
 
 /** The answers to the trust question, in the menu's order. */
-export const TRUST_OPTIONS = [{ label: 'Yes, continue' }, { label: 'No, quit' }]
+export const TRUST_OPTIONS = [{ label: 'Trust and continue' }, { label: 'Back to Agent Command Center' }]
 
 /**
  * @typedef {object} ComposerState
@@ -47,9 +48,17 @@ export function busy(width, { seconds = 3, ...input } = {}) {
 
 /**
  * @param {number} width
- * @param {import('./draw.mjs').QuestionState & { number?: number, total?: number }} state
+ * @param {ComposerState} [state]
  */
-export function question(width, { question, options, selected = 0, number = 1, total = 1 }) {
+export function answering(width, state = {}) {
+  return screen(composer(width, state, 'esc to interrupt'))
+}
+
+/**
+ * @param {number} width
+ * @param {import('./draw.mjs').QuestionState & { number?: number, total?: number, notes?: string }} state
+ */
+export function question(width, { question, options, selected = 0, number = 1, total = 1, notes }) {
   const all = [...options, { label: 'None of the above', description: 'Add details in the notes' }]
   const labelWidth = Math.max(...all.map(option => textWidth(option.label)))
   return screen([
@@ -61,7 +70,10 @@ export function question(width, { question, options, selected = 0, number = 1, t
       return description ? row + ' '.repeat(labelWidth - textWidth(label) + 2) + dim(description) : row
     }),
     '',
-    dim('  tab to add notes | enter to submit answer | esc to interrupt'),
+    ...(notes === undefined ? [] : [`  › ${notes}${CURSOR}`, '']),
+    notes === undefined
+      ? dim('  tab to add notes | enter to submit answer | esc to interrupt')
+      : dim('  tab or esc to clear notes | enter to submit answer'),
   ])
 }
 
@@ -87,13 +99,14 @@ export function permission(width, { command, selected = 0 }) {
  */
 export function trust(width, { folder, selected = 0 }) {
   return screen([
-    ...wrap(`> You are in ${folder}`, width),
+    bold('  Folder access'),
+    ...wrap(folder, width - 2).map(row => `  ${row}`),
     '',
-    '  Do you trust the contents of this directory?',
+    ...wrap('Trust this folder? Codex can change and run files here.', width - 2).map(row => `  ${row}`),
     '',
     ...menu('›', TRUST_OPTIONS, selected),
     '',
-    dim('  Press enter to continue'),
+    dim('  enter continue · esc back · ^c quit'),
   ])
 }
 
@@ -106,12 +119,13 @@ export function folded(text) {
 }
 
 /**
- * A message as it stands in the conversation once it is sent: with the composer's glyph, but dim.
+ * A message as it stands in the conversation once it is sent: with the composer's glyph, but dim, and on a ground of its own.
  * @param {number} width
  * @param {string} text
  */
 export function sent(width, text) {
-  return screen(wrap(text, width - 2).map((row, index) => `${index === 0 ? dim('›') : ' '} ${row}`))
+  const rows = wrap(text, width - 2).map((row, index) => `${index === 0 ? dim('›') : ' '} ${row}`)
+  return screen(rows.map(row => `\x1b[48;5;236m${row}${' '.repeat(width - textWidth(row))}\x1b[49m`))
 }
 
 /**
@@ -126,7 +140,7 @@ export function answer(width, text) {
  * @param {number} width
  * @param {ComposerState} state
  */
-function composer(width, { draft, placeholder = 'Ask for a change' }) {
+function composer(width, { draft, placeholder = 'Ask for a change' }, keys = '? for shortcuts') {
   const rows = draft ? wrap(draft, width - 2) : [`${CURSOR}${dim(placeholder)}`]
   if (draft) rows[rows.length - 1] += CURSOR
   return [
@@ -134,5 +148,6 @@ function composer(width, { draft, placeholder = 'Ask for a change' }) {
     ...rows.map((row, index) => `${index === 0 ? bold('›') : ' '} ${row}`),
     '',
     dim('  gpt-5 · 100% context left'),
+    dim(`  ← for agents · ${keys}`),
   ]
 }

@@ -56,9 +56,10 @@ test.each([
   ['codex', 'idle', {}, rests, holds('', 0)],
   ['codex', 'idle', FIX, rests, holds('fix it', 1)],
   ['codex', 'busy', FIX, works, holds('fix it', 1)],
+  ['codex', 'answering', FIX, works, holds('fix it', 1)],
   ['codex', 'question', STORES, asks(STORES.question), null],
   ['codex', 'permission', COMMAND, asks('Would you like to run the following command?'), any],
-  ['codex', 'trust', FOLDER, asks('Do you trust the contents of this directory?'), any],
+  ['codex', 'trust', FOLDER, asks('Trust this folder? Codex can change and run files here.'), any],
 
   ['opencode', 'idle', {}, rests, holds('', 0)],
   ['opencode', 'idle', FIX, rests, holds('fix it', 1)],
