@@ -1,29 +1,17 @@
 import { hostname, userInfo } from 'node:os'
-import type { Workspace } from '../../shared/records/workspaces'
 import { isFolder, isFolderInTime } from '../disk/paths'
 import { folderFromSettings } from './folder-from-settings'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedSettings, storedWorkspaces } from './store'
 
-/** Makes, moves or removes the home workspace as the settings want it. */
-export async function ensureHomeWorkspace(
-  store: RecordStore,
-  homeFolder: string,
-  forget: (workspace: Workspace) => void,
-): Promise<void> {
+/** Makes or moves the home workspace as the settings want it. One that is hidden stays, with all that runs there. */
+export async function ensureHomeWorkspace(store: RecordStore, homeFolder: string): Promise<void> {
   try {
-    const path = await homeWorkspacePath(storedSettings(store).homeWorkspacePath, homeFolder)
+    const { homeWorkspacePath: setting, showHomeWorkspace = true } = storedSettings(store)
+    const path = await homeWorkspacePath(setting, homeFolder)
     const workspaces = storedWorkspaces(store)
     const home = workspaces.find(workspace => workspace.isHome)
-    if (storedSettings(store).showHomeWorkspace === false) {
-      if (home) {
-        forget(home)
-        store.set(
-          'workspaces',
-          storedWorkspaces(store).filter(workspace => !workspace.isHome),
-        )
-      }
-    } else if (path && !home) {
+    if (path && !home && showHomeWorkspace) {
       const made = newWorkspace({ name: `${userName()}@${hostname() || 'local'}`, path, isHome: true })
       store.set('workspaces', [made, ...workspaces])
     } else if (path && home && home.path !== path) {

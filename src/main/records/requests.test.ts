@@ -122,12 +122,17 @@ describe('the home workspace', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     await saveSettings({ homeWorkspacePath: '/no/such/folder' })
     expect((await records.ask('getWorkspaces'))[0]!.path).toBe(records.homeFolder)
+  })
 
+  test('stays with all that runs there when it is hidden, and is made only to be shown', async () => {
     await saveSettings({ showHomeWorkspace: false })
-    expect(names(await records.ask('getWorkspaces'))).toEqual(['a'])
-    expect(records.forgetSession.mock.calls).toEqual(moved!.sessions.map(({ id }) => [id]))
+    expect(await records.ask('getWorkspaces')).toEqual([])
     await saveSettings({ showHomeWorkspace: true })
-    expect((await records.ask('getWorkspaces'))[0]!.id).not.toBe(home!.id)
+    const shown = await records.ask('getWorkspaces')
+    expect(shown).toMatchObject([{ isHome: true }])
+    await saveSettings({ showHomeWorkspace: false })
+    expect(await records.ask('getWorkspaces')).toEqual(shown)
+    expect(records.forgetSession).not.toHaveBeenCalled()
   })
 })
 

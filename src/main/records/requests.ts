@@ -60,7 +60,7 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
     deps.checklists.forgetWorkspace(id)
   }
 
-  requests.handle('getWorkspaces', () => listWorkspaces(store, homeFolder, forget))
+  requests.handle('getWorkspaces', () => listWorkspaces(store, homeFolder))
   requests.handle('addWorkspace', caller => addWorkspace(store, () => deps.pickFolder(caller)))
   requests.handle('getWorktreeLoss', (_, id) => worktreeLoss(store, id))
   requests.handle('removeWorkspace', (_, id, deleteBranch = true) =>

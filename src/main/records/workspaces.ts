@@ -15,12 +15,8 @@ import { removeWorktree, type Tell } from './worktrees'
 /** Drops all that belongs to a workspace and its sessions, which are still stored. */
 export type ForgetWorkspace = (workspace: Workspace) => void
 
-export async function listWorkspaces(
-  store: RecordStore,
-  homeFolder: string,
-  forget: ForgetWorkspace,
-): Promise<Workspace[]> {
-  await ensureHomeWorkspace(store, homeFolder, forget)
+export async function listWorkspaces(store: RecordStore, homeFolder: string): Promise<Workspace[]> {
+  await ensureHomeWorkspace(store, homeFolder)
   return workspacesInLoadOrder(storedWorkspaces(store))
 }
 

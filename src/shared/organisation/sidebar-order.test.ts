@@ -41,21 +41,15 @@ const workspaces = [
 const folders = [folder('first'), folder('second')]
 
 test.each([
-  {
-    worktrees: true,
-    playground: true,
-    order: 'home pinned tree filed-first filed plain lost orphan playground',
-  },
-  { worktrees: false, playground: false, order: 'home pinned filed-first filed plain lost orphan' },
-])(
-  'workspaces stand in the order of the sidebar (worktrees $worktrees)',
-  ({ worktrees, playground, order }) => {
-    const ids = sidebarWorkspaceOrder(workspaces, folders, worktrees, playground).map(({ id }) => id)
-    expect(ids.join(' ')).toBe(order)
-    const sessions = sessionsInSidebarOrder(workspaces, folders, worktrees, playground)
-    expect(sessions.map(entry => entry.workspace.id)).toEqual(ids)
-  },
-)
+  [{}, 'home pinned tree filed-first filed plain lost orphan playground'],
+  [{ showWorktrees: false, showPlayground: false }, 'home pinned filed-first filed plain lost orphan'],
+  [{ showHomeWorkspace: false }, 'pinned tree filed-first filed plain lost orphan playground'],
+])('workspaces stand in the order of the sidebar (%j)', (choices, order) => {
+  const ids = sidebarWorkspaceOrder(workspaces, folders, choices).map(({ id }) => id)
+  expect(ids.join(' ')).toBe(order)
+  const sessions = sessionsInSidebarOrder(workspaces, folders, choices)
+  expect(sessions.map(entry => entry.workspace.id)).toEqual(ids)
+})
 
 test('all sessions: pinned ones first, then the recently viewed, then the rest', () => {
   const owner = workspace('w')

@@ -1,4 +1,5 @@
 import type { SessionEntry } from '../records/lists'
+import type { AppSettings } from '../records/settings'
 import type { SidebarFolder, TerminalSession, Workspace } from '../records/workspaces'
 
 /**
@@ -21,12 +22,14 @@ export function workspacesInLoadOrder(workspaces: readonly Workspace[]): Workspa
   return workspaces.toSorted((a, b) => rank(a) - rank(b) || a.createdAt - b.createdAt)
 }
 
+/** What the person wants to see in the sidebar. All of it goes on when it isn't shown. */
+export type SidebarChoices = Pick<AppSettings, 'showWorktrees' | 'showPlayground' | 'showHomeWorkspace'>
+
 /** The workspaces as the sidebar shows them from top to bottom. */
 export function sidebarWorkspaceOrder(
   workspaces: readonly Workspace[],
   folders: readonly SidebarFolder[],
-  showWorktrees: boolean,
-  showPlayground = true,
+  { showWorktrees = true, showPlayground = true, showHomeWorkspace = true }: SidebarChoices,
 ): Workspace[] {
   const nested = nestedWorktreeIds(workspaces)
   const worktreesOf = (parent: Workspace) =>
@@ -43,7 +46,7 @@ export function sidebarWorkspaceOrder(
     ...unpinned.filter(({ folderId }) => !folderId || !folderIds.has(folderId)),
   ]
   return [
-    ...workspaces.filter(workspace => workspace.isHome),
+    ...(showHomeWorkspace ? workspaces.filter(workspace => workspace.isHome) : []),
     ...listed.flatMap(workspace => [workspace, ...(showWorktrees ? worktreesOf(workspace) : [])]),
     ...(showPlayground ? workspaces.filter(workspace => workspace.isPlayground) : []),
   ]
@@ -52,10 +55,9 @@ export function sidebarWorkspaceOrder(
 export function sessionsInSidebarOrder(
   workspaces: readonly Workspace[],
   folders: readonly SidebarFolder[],
-  showWorktrees: boolean,
-  showPlayground = true,
+  choices: SidebarChoices,
 ): SessionEntry[] {
-  return sidebarWorkspaceOrder(workspaces, folders, showWorktrees, showPlayground).flatMap(workspace =>
+  return sidebarWorkspaceOrder(workspaces, folders, choices).flatMap(workspace =>
     workspace.sessions.map(session => ({ workspace, session })),
   )
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod/mini'
 import { AGENT_KINDS } from '../agents'
 import { SESSION_WORK_ROLES } from './session-roles'
-import { type AppSettings, DEFAULT_SETTINGS } from './settings'
+import { type AppSettings, DEFAULT_LOOP_DETECTION, DEFAULT_SETTINGS } from './settings'
 import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from './workspaces'
 
 /*
@@ -105,7 +105,36 @@ export const CUSTOM_TEMPLATES = z.array(template)
 
 const flag = z.optional(z.boolean())
 const texts = z.optional(z.array(text))
-const anyObject = z.optional(z.record(text, z.unknown()))
+const number = z.optional(z.number())
+
+const loopDetection = z.looseObject({
+  countMode: fallback(z.enum(['settle', 'start']), DEFAULT_LOOP_DETECTION.countMode),
+  debounceMs: fallback(z.number(), DEFAULT_LOOP_DETECTION.debounceMs),
+  stoppedIdleMs: number,
+  customPattern: z.optional(text),
+})
+
+const chat = z.looseObject({
+  enterSends: flag,
+  returnSendsOnTouch: flag,
+  foldWork: flag,
+  otherSessionMessages: z.optional(z.enum(['dim', 'hide'])),
+  pinLastMessage: flag,
+  openFilesInApp: flag,
+  showQuickReplies: flag,
+  quickReplies: texts,
+  quickReplyColors: z.optional(z.record(text, text)),
+  dictationLog: flag,
+  dictationLogAudio: flag,
+})
+
+const portAction = z.looseObject({
+  timestamp: number,
+  action: z.optional(text),
+  target: z.optional(text),
+  port: number,
+  details: z.optional(text),
+})
 
 const keyboard = z.looseObject({
   scrollShortcuts: flag,
@@ -115,6 +144,9 @@ const keyboard = z.looseObject({
 
 export const SETTINGS = z.looseObject({
   ...fieldsLike(DEFAULT_SETTINGS),
+  ignoredPorts: fallback(z.array(z.number()), []),
+  ignoredProcesses: fallback(z.array(text), []),
+  portActionLogs: fallback(z.array(portAction), []),
   customEditorPath: z.optional(text),
   showHomeWorkspace: flag,
   homeWorkspacePath: z.optional(text),
@@ -141,11 +173,15 @@ export const SETTINGS = z.looseObject({
   terminalLinkSchemes: texts,
   terminalPreview: z.optional(z.looseObject({ enabled: flag, lineCount: z.optional(z.number()) })),
   feedbackEmail: z.optional(text),
-  github: anyObject,
-  controlApi: anyObject,
-  phone: anyObject,
-  loopDetection: anyObject,
-  chat: anyObject,
+  github: z.optional(
+    z.looseObject({ username: z.optional(text), email: z.optional(text), isAuthenticated: flag }),
+  ),
+  controlApi: z.optional(z.looseObject({ enabled: flag, port: number, aiFolderName: z.optional(text) })),
+  phone: z.optional(
+    z.looseObject({ enabled: flag, port: number, pushContact: z.optional(text), dockLinkHosts: texts }),
+  ),
+  loopDetection: z.optional(loopDetection),
+  chat: z.optional(chat),
   keyboard: z.optional(keyboard),
   notifications: z.optional(z.looseObject({ enabled: flag })),
 }) as unknown as z.ZodMiniType<AppSettings>
@@ -158,7 +194,6 @@ function fieldsLike(defaults: object): Record<string, z.ZodMiniType> {
 }
 
 function shapeLike(value: unknown): z.ZodMiniType {
-  if (Array.isArray(value)) return z.array(z.unknown())
   if (typeof value === 'object') return z.looseObject(fieldsLike(value!))
   return { string: text, number: z.number(), boolean: z.boolean() }[typeof value as 'string']
 }

@@ -106,12 +106,10 @@ export class PhoneSessions {
   /** The sessions as the window's sidebar draws them, then those that it doesn't know yet. */
   private drawn(workspaces: readonly Workspace[]): SessionEntry[] {
     const { store, sidebarOrder } = this.deps
-    const { showWorktrees = true, showPlayground = true } = storedSettings(store)
     const inLoadOrder = sessionsInSidebarOrder(
       workspacesInLoadOrder(workspaces),
       store.get('folders') ?? [],
-      showWorktrees,
-      showPlayground,
+      storedSettings(store),
     )
     const reported = sidebarOrder()
     if (!reported) return inLoadOrder

@@ -22,12 +22,8 @@ export function useListedWorkspaces(): readonly Workspace[] {
 /** The sessions of workspaces, in the order in which the sidebar shows those. */
 export function useSessionsOf(workspaces: readonly Workspace[]): readonly SessionEntry[] {
   const folders = useWindow(model => model.folders)
-  const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
-  const showPlayground = useWindow(({ settings }) => settings.showPlayground ?? true)
-  return useMemo(
-    () => sessionsInSidebarOrder(workspaces, folders, showWorktrees, showPlayground),
-    [workspaces, folders, showWorktrees, showPlayground],
-  )
+  const settings = useWindow(model => model.settings)
+  return useMemo(() => sessionsInSidebarOrder(workspaces, folders, settings), [workspaces, folders, settings])
 }
 
 /** Every session that lists show, those on screen like all others. */

@@ -109,7 +109,7 @@ export function SidebarSection({ settings, change }: SectionProps) {
       <Lead>Configure the home workspace that appears at the top of the sidebar</Lead>
       <SwitchSetting
         name="Show Home Workspace"
-        note="Display home directory as a workspace in the sidebar"
+        note="Display home directory as a workspace in the sidebar. Off hides it; running sessions are left alone."
         {...switchFor('showHomeWorkspace')}
       />
       <SwitchSetting

@@ -25,6 +25,7 @@ export function FoldersView() {
   const workspaces = useListedWorkspaces()
   const folders = useWindow(model => model.folders)
   const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
+  const showHomeWorkspace = useWindow(({ settings }) => settings.showHomeWorkspace ?? true)
   const showPlayground = useWindow(({ settings }) => settings.showPlayground ?? true)
   const { home, pinned, inFolder, regular, playgrounds, worktreesOf } = useMemo(
     () => groupWorkspaces(workspaces, folders, showWorktrees),
@@ -41,7 +42,7 @@ export function FoldersView() {
         <WaitingThreads />
       </SidebarToolbar>
       <SidebarList>
-        {home && renderWorkspace(home)}
+        {home && showHomeWorkspace && renderWorkspace(home)}
         {pinned.length > 0 && (
           <>
             <RowsHeading>Pinned</RowsHeading>

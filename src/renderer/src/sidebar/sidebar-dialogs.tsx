@@ -93,9 +93,8 @@ function NewSession({ folderId, templates }: NewSessionProps) {
 function useOfferedWorkspaces(): readonly Workspace[] {
   const workspaces = useWindow(sortedWorkspaces)
   const folders = useWindow(model => model.folders)
-  const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
-  const showPlayground = useWindow(({ settings }) => settings.showPlayground ?? true)
-  return sidebarWorkspaceOrder(workspaces, folders, showWorktrees, showPlayground)
+  const settings = useWindow(model => model.settings)
+  return sidebarWorkspaceOrder(workspaces, folders, settings)
 }
 
 function ConnectConversation({ sessionId }: { sessionId: string }) {

@@ -73,8 +73,7 @@ function gridKey(model: WindowModel): string | null {
 
 function sidebarOrderKey(model: WindowModel): string | null {
   if (!model.sessionsRestored) return null
-  const { showWorktrees = true, showPlayground = true } = model.settings
-  return sessionsInSidebarOrder(sortedWorkspaces(model), model.folders, showWorktrees, showPlayground)
+  return sessionsInSidebarOrder(sortedWorkspaces(model), model.folders, model.settings)
     .map(({ session }) => session.id)
     .join()
 }

@@ -1,4 +1,4 @@
-import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
+import { nestedWorktreeIds, type SidebarChoices } from '../../../../shared/organisation/sidebar-order'
 import { findWorkspace } from '../../../../shared/records/lists'
 import type { AppSettings } from '../../../../shared/records/settings'
 import { changeModel, readModel } from '../model'
@@ -48,10 +48,13 @@ export async function handleSaveSettings(
   const before = readModel().settings
   const after = await changeSettings(stored => withEdits(stored, opened, edited))
 
-  const isHidden = (key: 'showWorktrees' | 'showPlayground') => (before[key] ?? true) && !(after[key] ?? true)
+  const isHidden = (key: keyof SidebarChoices) => (before[key] ?? true) && !(after[key] ?? true)
   const { workspaces, activeWorkspaceId } = readModel()
   const active = findWorkspace(workspaces, activeWorkspaceId)
-  if (active?.isPlayground && isHidden('showPlayground')) {
+  if (
+    (active?.isPlayground && isHidden('showPlayground')) ||
+    (active?.isHome && isHidden('showHomeWorkspace'))
+  ) {
     changeModel({ activeWorkspaceId: null, activeSessionId: null })
   }
   if (active && isHidden('showWorktrees') && nestedWorktreeIds(workspaces).has(active.id)) {

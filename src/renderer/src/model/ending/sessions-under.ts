@@ -15,9 +15,8 @@ export function sessionsUnder(
   relations: readonly SessionRelation[],
 ): readonly SessionEntry[] {
   const model = readModel()
-  const { showWorktrees = true, showPlayground = true } = model.settings
   const workspaces = sortedWorkspaces(model)
   const listed = withoutThreadSessions(workspaces, unlistedSessionIds(relations, workspaces))
-  const entries = sessionsInSidebarOrder([...listed], model.folders, showWorktrees, showPlayground)
+  const entries = sessionsInSidebarOrder([...listed], model.folders, model.settings)
   return sessionsBelow(relations, sessionId, orderForAllSessions(entries, []))
 }

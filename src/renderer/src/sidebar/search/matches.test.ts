@@ -16,8 +16,8 @@ test('finds projects by name, path, folder and worktree, the best match first', 
     testWorkspace('api-playground', [], { isPlayground: true }),
     testWorkspace('other'),
   ]
-  const found = (query: string, withWorktrees = true) =>
-    findMatchingProjects(workspaces, folders, query, withWorktrees)
+  const found = (query: string, showWorktrees = true) =>
+    findMatchingProjects(workspaces, folders, query, { showWorktrees })
       .map(({ id }) => id)
       .join(' ')
   expect(found(' aPi ')).toBe('api-server api-orphan my-api web filed parent')

@@ -1,5 +1,5 @@
 import { sessionIdQuery } from '../../../../shared/organisation/session-links'
-import { nestedWorktreeIds } from '../../../../shared/organisation/sidebar-order'
+import { nestedWorktreeIds, type SidebarChoices } from '../../../../shared/organisation/sidebar-order'
 import type { SessionEntry } from '../../../../shared/records/lists'
 import type { SidebarFolder, Workspace } from '../../../../shared/records/workspaces'
 
@@ -17,20 +17,22 @@ export function findMatchingProjects(
   workspaces: readonly Workspace[],
   folders: readonly SidebarFolder[],
   query: string,
-  includeWorktrees: boolean,
+  { showWorktrees = true, showHomeWorkspace = true }: SidebarChoices,
 ): Workspace[] {
   const wanted = wantedText(query)
   if (!wanted) return []
   const has = (text: string | undefined) => text?.toLowerCase().includes(wanted) ?? false
   const nested = nestedWorktreeIds(workspaces)
   const matchingFolders = new Set(folders.filter(({ name }) => has(name)).map(({ id }) => id))
-  const matchingWorktrees = includeWorktrees
+  const matchingWorktrees = showWorktrees
     ? workspaces.filter(({ id, name, branchName }) => nested.has(id) && (has(name) || has(branchName)))
     : []
   const parents = new Set(matchingWorktrees.map(worktree => worktree.parentWorkspaceId))
 
   return bestFirst(
-    workspaces.filter(({ id, isPlayground }) => !isPlayground && !nested.has(id)),
+    workspaces.filter(
+      ({ id, isHome, isPlayground }) => !isPlayground && (showHomeWorkspace || !isHome) && !nested.has(id),
+    ),
     ({ id, name, path, folderId }) => {
       const isRelated = has(path) || matchingFolders.has(folderId ?? '') || parents.has(id)
       return rankOfName(name, wanted) ?? (isRelated ? RANK_OTHER_FIELD : null)

@@ -23,14 +23,14 @@ export interface SearchResults {
 export function useSearchResults(query: string): SearchResults {
   const workspaces = useWindow(sortedWorkspaces)
   const folders = useWindow(model => model.folders)
-  const showWorktrees = useWindow(({ settings }) => settings.showWorktrees ?? true)
+  const settings = useWindow(model => model.settings)
   const entries = useSessionsOf(workspaces)
   return useMemo(
     () => ({
-      projects: findMatchingProjects(workspaces, folders, query, showWorktrees),
+      projects: findMatchingProjects(workspaces, folders, query, settings),
       sessions: findMatchingSessions(entries, query),
     }),
-    [workspaces, folders, showWorktrees, entries, query],
+    [workspaces, folders, settings, entries, query],
   )
 }
 

@@ -47,8 +47,7 @@ export function goToWorkspace(direction: Direction): void {
 
 /** What the sidebar lists, in its order. */
 function navigationWorkspaces(model: WindowModel) {
-  const { showWorktrees = true, showPlayground = true } = model.settings
-  const listed = sidebarWorkspaceOrder(sortedWorkspaces(model), model.folders, showWorktrees, showPlayground)
+  const listed = sidebarWorkspaceOrder(sortedWorkspaces(model), model.folders, model.settings)
   const hidden = listed.flatMap(({ sessions }) => sessions.filter(session => session.hidden))
   return withoutThreadSessions(listed, new Set(hidden.map(session => session.id)), onScreenSessionIds(model))
 }
