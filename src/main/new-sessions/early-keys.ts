@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentKind } from '../../shared/agents'
 import { showsInputBox } from '../agent-programs/screen/input-box'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { KeptKeys, TerminalManager } from '../terminal/terminal-manager'
@@ -15,6 +16,8 @@ const SELDOM_MS = 1000
 const READING_MS = 600
 /** Between two programs of one command, the shell is back for less. */
 const BACK_AT_PROMPT_MS = 1000
+/** A digit, or no character at all. */
+const MENU_KEY = /^(?:\d|[\0-\x1f].*)$/s
 /** An agent that takes pastes and prints nothing for so long shows something that we don't know. */
 const QUIET_MS = 2000
 
@@ -22,7 +25,14 @@ export interface EarlyKeysDependencies {
   terminals: Pick<TerminalManager, 'keepKeys' | 'hasTerminal'>
   mirror: Pick<
     TerminalMirror,
-    'flush' | 'screen' | 'inputLine' | 'bracketedPaste' | 'showsAwaitingInput' | 'hasExited' | 'lastOutputAt'
+    | 'flush'
+    | 'screen'
+    | 'inputLine'
+    | 'bracketedPaste'
+    | 'hasCursorInBox'
+    | 'showsAwaitingInput'
+    | 'hasExited'
+    | 'lastOutputAt'
   >
   inFront: InFrontReader['read']
   inTypingLane: Typing['inTypingLane']
@@ -66,8 +76,8 @@ export class EarlyKeys {
       if (this.isEmpty && Date.now() - askedAt < SELDOM_MS) continue
       askedAt = Date.now()
       const { agent, isShell, isAtPrompt } = await inFront(this.id)
-      if (agent && this.takesText()) {
-        if (await inTypingLane(this.id, () => this.typeForAgent())) break
+      if (agent && this.takesText(agent)) {
+        if (await inTypingLane(this.id, () => this.typeFor(agent))) break
         continue
       }
       atPromptSince = isAtPrompt ? atPromptSince || Date.now() : 0
@@ -78,17 +88,17 @@ export class EarlyKeys {
   }
 
   /** Answers false when something came up that the rest isn't meant for. */
-  private async typeForAgent(): Promise<boolean> {
+  private async typeFor(agent: AgentKind): Promise<boolean> {
     const { mirror, inFront } = this.deps
     const { keys } = this.kept
     while (keys.length > 0) {
       if (keys[0] === ENTER) {
         // Waits until the text before it is drawn, too.
-        const { agent } = await inFront(this.id)
+        const front = await inFront(this.id)
         await mirror.flush(this.id)
-        if (!agent) return false
+        if (front.agent !== agent) return false
       }
-      if (!this.takesText()) return false
+      if (!this.takesText(agent)) return false
       this.kept.type(keys.shift()!)
     }
     return true
@@ -113,16 +123,17 @@ export class EarlyKeys {
       this.kept.keys.splice(0)
       return true
     }
-    if (Date.now() - this.keptAt >= READING_MS && this.isAsked()) return true
+    if (Date.now() - this.keptAt >= READING_MS && this.answers(data)) return true
     this.keptAt = Date.now()
     return false
   }
 
-  private isAsked(): boolean {
+  private answers(data: string): boolean {
     const { mirror } = this.deps
     // Where pastes are marked, it is a prompt.
-    const asksInLine = !mirror.bracketedPaste(this.id) && awaitsAnswer(mirror.inputLine(this.id).before)
-    return asksInLine || mirror.showsAwaitingInput(this.id)
+    const isAskedInLine = !mirror.bracketedPaste(this.id) && awaitsAnswer(mirror.inputLine(this.id).before)
+    // Words are no answer to a menu, but the Enter behind them would be one.
+    return isAskedInLine || (MENU_KEY.test(data) && mirror.showsAwaitingInput(this.id))
   }
 
   private isRunning(): boolean {
@@ -130,14 +141,17 @@ export class EarlyKeys {
     return terminals.hasTerminal(this.id) && !mirror.hasExited(this.id)
   }
 
-  private takesText(): boolean {
+  private takesText(agent?: AgentKind): boolean {
     const { mirror } = this.deps
-    return showsInputBox(mirror.screen(this.id)) && !mirror.showsAwaitingInput(this.id)
+    const isElsewhere = agent !== undefined && mirror.hasCursorInBox(this.id, agent) === false
+    return !isElsewhere && showsInputBox(mirror.screen(this.id)) && !mirror.showsAwaitingInput(this.id)
   }
 
   private showsUnknown(): boolean {
     const { mirror } = this.deps
     const isQuiet = Date.now() - mirror.lastOutputAt(this.id) >= QUIET_MS
-    return isQuiet && mirror.bracketedPaste(this.id) && !mirror.showsAwaitingInput(this.id)
+    // Some clear the screen long before they draw anything.
+    const isDrawn = mirror.screen(this.id).length > 0
+    return isQuiet && isDrawn && mirror.bracketedPaste(this.id) && !mirror.showsAwaitingInput(this.id)
   }
 }

@@ -85,6 +85,23 @@ test('a start file gets the answer to what it asks, and only that', async () => 
   expect(readFileSync(answer, 'utf8')).toBe('a secret\n')
 })
 
+test('a menu that the agent begins with is answered by its own keys, not by words', async () => {
+  const { command, heard } = started.agentCommand(
+    'claude',
+    `hear(await agent.choose('trust', { folder: '/project' }))`,
+  )
+  const { type, shows } = await begin({ initialCommand: command })
+  await shows('I trust this folder')
+  const read = () => new Promise(resolve => setTimeout(resolve, 1000))
+  await read()
+  type('hello\r')
+  await read()
+  expect(heard()).toEqual([])
+  type('\x1b[B')
+  type('\r')
+  await eventually(() => expect(heard()).toEqual([1, 'hello']))
+})
+
 test('where no agent comes, the text stands at the prompt and is not run', async () => {
   const { type, shows, screen } = await begin({ initialCommand: './missing/bin/claude' })
   type('touch made\r\x1b[Atouch made\r')
