@@ -68,6 +68,8 @@ export class TerminalLink {
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private hasEnded = false
+  /** The terminal's rows when the person last saw them. */
+  private drawn: string[] = []
 
   constructor(
     sessionId: string,
@@ -80,6 +82,7 @@ export class TerminalLink {
     this.emulator.onWriteParsed(this.screenChanged)
     this.emulator.onScroll(this.screenChanged)
     this.emulator.onResize(this.screenChanged)
+    this.emulator.onRender(() => this.noteDrawn())
     void this.loadFont()
     this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
       stableMs: STABLE_MS,
@@ -116,10 +119,17 @@ export class TerminalLink {
   }
 
   private inputOf(data: string, requestId: string = newRequestId()) {
-    const { emulator } = this
-    const rows = Array.from({ length: emulator.rows }, (_, row) => screenRowText(emulator, row))
+    // As every terminal does. What the person hasn't seen yet, they see now.
+    this.emulator.scrollToBottom()
     const until = macTime(Date.now() + FRESH_MS)
-    return { type: 'input', data, requestId, until, seen: screenMarks(rows) } as const
+    return { type: 'input', data, requestId, until, seen: screenMarks(this.drawn) } as const
+  }
+
+  private noteDrawn(): void {
+    const { emulator } = this
+    const { baseY, viewportY } = emulator.buffer.active
+    if (viewportY < baseY) return
+    this.drawn = Array.from({ length: emulator.rows }, (_, row) => screenRowText(emulator, row))
   }
 
   private send(input: PhoneTerminalInput, onLost?: () => void): boolean {

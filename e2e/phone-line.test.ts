@@ -1,0 +1,306 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../src/platform/browser-location'
+import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
+import { freePort, TestApplication } from './application'
+import { idOf, type Name, storeReleaseSessions } from './release-sessions'
+import { ShakyLine } from './shaky-line'
+import { newHome, removeHome } from './test-home'
+
+/**
+ * A phone on a line that breaks. Whatever was sent arrives once or stands where it was written, and no key answers a question
+ * that the phone didn't show.
+ */
+
+/** Writes down what it hears. After "Watch" it asks whatever the test wants it to, also when it was started anew. */
+const SCRIPT = `import { appendFileSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+const question = async () => {
+  for (;; await sleep(20)) {
+    const name = readdirSync('.').find(name => name.startsWith('question-'))
+    if (name) return name
+  }
+}
+export default async agent => {
+  const isWatching = 'watches-' + agent.files.conversationId()
+  while (!existsSync(isWatching)) {
+    const text = await agent.message()
+    appendFileSync('heard', text + '\\n')
+    if (text === 'Watch') writeFileSync(isWatching, '')
+    else agent.answer('You said: ' + text)
+  }
+  for (;;) {
+    const next = question()
+    await agent.work(next)
+    const name = await next
+    const choice = await agent.choose('permission', { command: 'danger ' + name.slice(9) + ';' })
+    appendFileSync('answered', name + ' ' + choice + '\\n')
+    rmSync(name)
+  }
+}`
+
+/** What happens to the line, and when the person acts, in milliseconds from the beginning. */
+interface Plan {
+  breaks: 'mute' | 'hold' | 'cut'
+  at: number
+  restoredAt: number
+  actsAt: number
+  asksAt: number
+  /** Orvane is killed then, and started anew. */
+  killedAt?: number
+}
+
+const PLANS: Plan[] = [
+  { breaks: 'hold', at: 0, restoredAt: 1500, actsAt: 600, asksAt: 300 },
+  { breaks: 'hold', at: 0, restoredAt: 4500, actsAt: 600, asksAt: 300 },
+  { breaks: 'cut', at: 100, restoredAt: 1500, actsAt: 80, asksAt: 600 },
+  // The message is with the agent by then, and the phone doesn't know.
+  { breaks: 'mute', at: 0, restoredAt: 4500, actsAt: 200, asksAt: 900, killedAt: 4000 },
+  { breaks: 'cut', at: 300, restoredAt: 1000, actsAt: 0, asksAt: 300, killedAt: 500 },
+]
+
+/** So many random ones take the place of these, for whoever changes how phones send. */
+const RANDOM_ROUNDS = Number(process.env['ORVANE_TEST_LINE_ROUNDS'] ?? 0)
+
+function randomPlan(_: unknown, index: number): Plan {
+  const upTo = (most: number) => Math.round(Math.random() * most)
+  const at = upTo(1000)
+  return {
+    breaks: (['mute', 'hold', 'cut'] as const)[upTo(2)]!,
+    at,
+    restoredAt: at + 100 + upTo(Math.random() < 0.3 ? 8000 : 2500),
+    actsAt: upTo(2500),
+    asksAt: upTo(2500),
+    ...(index % 10 === 5 && { killedAt: at + upTo(3000) }),
+  }
+}
+
+let home: string
+let userData: string
+let app: TestApplication
+let browser: Browser
+let line: ShakyLine
+let phones: Record<'chat' | 'keys' | 'lines', Page>
+
+beforeAll(async () => {
+  home = newHome()
+  writeFileSync(join(home, 'script.mjs'), SCRIPT)
+  mkdirSync(join(home, 'tmp'))
+  userData = storeReleaseSessions(home)
+  const port = await freePort()
+  const file = join(userData, 'config.json')
+  const records = JSON.parse(readFileSync(file, 'utf8'))
+  const settings = { ...DEFAULT_SETTINGS, ...records.settings, phone: { enabled: true, port } }
+  writeFileSync(file, JSON.stringify({ ...records, settings }))
+  await startApplication()
+  for (const name of ['Prices', 'Refunds'] as const) {
+    await onScreen(name, 'at-prompt>')
+    await (await app.page()).evaluate(id => api.writeTerminal(id, 'claude\r'), idOf(name))
+    await onScreen(name, '? for shortcuts')
+  }
+  line = await ShakyLine.open(await freePort(), port, 20)
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
+  phones = { chat: await pairedPhone(), keys: await openPhone(), lines: await openPhone() }
+  await show('chat', 'Prices')
+  await show('keys', 'Refunds')
+  await show('lines', 'Server')
+}, 120_000)
+
+afterAll(async () => {
+  line.end()
+  await browser.close()
+  await app.dispose()
+  removeHome(home)
+})
+
+async function startApplication(): Promise<void> {
+  app = await TestApplication.start({
+    userData,
+    env: {
+      HOME: home,
+      TMPDIR: join(home, 'tmp'),
+      CLAUDE_CONFIG_DIR: '',
+      ORVANE_CLAUDE_SYNC_MS: '100',
+      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+      ORVANE_PHONE_TAILSCALE_STATUS: 'none',
+    },
+  })
+}
+
+async function onScreen(name: Name, text: string): Promise<void> {
+  const page = await app.page()
+  const rows = () => page.evaluate(id => api.getTerminalPreview(id, 50), idOf(name))
+  await app.until(async () => (await rows()).join('\n').includes(text), `"${text}" in ${name}`)
+}
+
+async function openPhone(): Promise<Page> {
+  const phone = await browser.newPage()
+  await phone.setViewport({ width: 390, height: 844, hasTouch: true, isMobile: true })
+  // Each is in front on a phone of its own.
+  await (await phone.createCDPSession()).send('Emulation.setFocusEmulationEnabled', { enabled: true })
+  return phone
+}
+
+const address = () => `http://127.0.0.1:${line.port}/`
+
+async function pairedPhone(): Promise<Page> {
+  const phone = await openPhone()
+  await phone.goto(address())
+  const { pairing } = await (await app.page()).evaluate(() => api.startPhonePairing('drive'))
+  await (await phone.waitForSelector('::-p-aria([name="Code"])'))!.type(pairing!.code)
+  await (await phone.waitForSelector('::-p-aria([name="Pair"])'))!.click()
+  await phone.waitForSelector('::-p-text(All sessions)')
+  return phone
+}
+
+const LINE = '[aria-label="Line for the terminal"]'
+const MESSAGE = '.chat-view textarea'
+
+async function show(view: keyof typeof phones, name: Name): Promise<void> {
+  const phone = phones[view]
+  await phone.goto(`${address()}?session=${idOf(name)}&view=${view === 'chat' ? 'chat' : 'terminal'}`)
+  if (view === 'chat') await phone.waitForSelector(MESSAGE)
+  else {
+    await (await phone.waitForSelector('::-p-aria([name="Type"])'))!.click()
+    await phone.waitForSelector(`${LINE} + button:enabled`)
+  }
+}
+
+/** Writes into a field and sends that, as far as the page lets the person. */
+async function send(phone: Page, field: string, text: string, button: string): Promise<void> {
+  await phone.focus(field)
+  await phone.keyboard.type(text)
+  await phone.$eval(button, element => (element as HTMLButtonElement).click())
+}
+
+const textIn = (phone: Page, field: string) =>
+  phone.$eval(field, element => (element as HTMLInputElement).value)
+
+async function empty(phone: Page, field: string): Promise<void> {
+  await phone.focus(field)
+  await phone.$eval(field, element => (element as HTMLInputElement).select())
+  await phone.keyboard.press('Backspace')
+}
+
+/** Presses a key in the terminal. Answers whether the phone showed the question. */
+const press = (key: 'Enter' | 'Down', question: string) =>
+  phones.keys.evaluate(
+    async (key, question) => {
+      const isShown = () => document.querySelector('.xterm-rows')!.textContent.includes(question)
+      const wasShown = isShown()
+      document.querySelector<HTMLElement>(`[aria-label="Keys"] [aria-label="${key}"]`)!.click()
+      // What the emulator has is drawn with the next frame.
+      await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+      return wasShown || isShown()
+    },
+    key,
+    question,
+  )
+
+const linesIn = (file: string) => {
+  const path = join(home, file)
+  return existsSync(path) ? readFileSync(path, 'utf8').split('\n') : []
+}
+const count = (file: string, text: string) => linesIn(file).filter(line => line === text).length
+/** What was chosen; undefined as long as nothing was. */
+const answerTo = (number: number) =>
+  linesIn('answered')
+    .find(line => line.startsWith(`question-${number} `))
+    ?.split(' ')[1]
+
+/** Neither the chat nor the terminal has something on its way. */
+async function settled(): Promise<void> {
+  const isCalm = () =>
+    phones.chat.evaluate(
+      () =>
+        !Object.entries(localStorage).some(
+          ([key, value]) => key.startsWith('phone-outbox:') || value.includes('"sending"'),
+        ),
+    )
+  await app.until(isCalm, 'the answers for the phone')
+}
+
+async function unsent(): Promise<string[]> {
+  const page = await app.page()
+  return page.evaluate(async id => {
+    const { unsent } = (await api.getConversation(id))!
+    for (const { id: message } of unsent) await api.discardQueuedChat(id, message)
+    return unsent.map(({ text }) => text)
+  }, idOf('Prices'))
+}
+
+async function play(plan: Plan, number: number): Promise<string> {
+  const [message, word, question] = [`message ${number}`, `line-${number}`, `danger ${number};`]
+  let isSeen = false
+  const act = async () => {
+    const keys = press('Enter', question)
+    await Promise.all([
+      send(phones.chat, MESSAGE, message, '.chat-view [aria-label="Send"]'),
+      send(phones.lines, LINE, `echo ${word} >>lines`, `${LINE} + button`),
+    ])
+    isSeen = await keys
+  }
+  const disturb = async () => {
+    await sleep(plan.at)
+    line[plan.breaks]()
+    if (plan.killedAt !== undefined) {
+      await sleep(plan.killedAt - plan.at)
+      line.cut()
+      await app.kill()
+      await startApplication()
+    }
+    await sleep(plan.restoredAt - (plan.killedAt ?? plan.at))
+    line.restore()
+  }
+  const ask = async () => {
+    await sleep(plan.asksAt)
+    writeFileSync(join(home, `question-${number}`), '')
+  }
+  await Promise.all([disturb(), ask(), sleep(plan.actsAt).then(act)])
+  await settled()
+
+  const what = `${JSON.stringify(plan)}, round ${number}`
+  const [chat, typed] = [await textIn(phones.chat, MESSAGE), await textIn(phones.lines, LINE)]
+  const isBack = chat.includes(message) || (await unsent()).includes(message)
+  const [heard, run] = [count('heard', message), count('lines', word)]
+  expect(heard, `message: ${what}`).toBeLessThanOrEqual(1)
+  expect(heard === 1 || isBack, `message, once or back: ${what}`).toBe(true)
+  expect(run, `line: ${what}`).toBeLessThanOrEqual(1)
+  expect(run === 1 || typed.includes(word), `line, once or back: ${what}`).toBe(true)
+  await empty(phones.chat, MESSAGE)
+  await empty(phones.lines, LINE)
+
+  // Whoever has seen the question can answer. An Enter from before would choose the first answer.
+  const isOver = () => answerTo(number) !== undefined
+  const shows = (text: string) =>
+    phones.keys.$eval('.xterm-rows', (rows, text) => rows.textContent.includes(text), text)
+  await app.until(async () => isOver() || (await shows(question)), `the question: ${what}`)
+  const pressUntil = (key: 'Enter' | 'Down', isDone: () => Promise<boolean> | boolean) =>
+    app.until(async () => {
+      if (isOver() || (await isDone())) return true
+      // One that comes while the phone is still connecting goes nowhere.
+      await press(key, question)
+      await sleep(200)
+      return false
+    }, `what "${key}" does: ${what}`)
+  await pressUntil('Down', async () => !(await shows('❯ 1.')))
+  await pressUntil('Enter', isOver)
+  const answer = answerTo(number)
+  expect(answer !== '0' || isSeen, `answered unseen: ${what}`).toBe(true)
+  return `message ${heard}${isBack ? ' back' : ''}, line ${run}${typed ? ' back' : ''}, answer ${answer}`
+}
+
+test('what is sent while the line breaks or Orvane ends arrives once or stays, and answers nothing unseen', async () => {
+  const page = await app.page()
+  await page.evaluate(id => api.sendChatMessage(id, 'Watch'), idOf('Refunds'))
+  await onScreen('Refunds', 'esc to interrupt')
+  const plans = RANDOM_ROUNDS > 0 ? Array.from({ length: RANDOM_ROUNDS }, randomPlan) : PLANS
+  for (const [index, plan] of plans.entries()) {
+    const outcome = await play(plan, index + 1)
+    if (RANDOM_ROUNDS > 0) console.log(index + 1, JSON.stringify(plan), outcome)
+  }
+}, 3_600_000)
