@@ -11,7 +11,7 @@ import { ExpectedAgents, type ExpectedAgentsDependencies } from './expected-agen
 import { SessionRestores } from './session-restores'
 import { loadShellAliases } from './shell-aliases'
 import { CLISessionTracker } from './typed-input/cli-session-tracker'
-import { isTypedCommand } from './typed-input/typed-command'
+import { commandAtPrompt, isTypedCommand } from './typed-input/typed-command'
 
 interface AgentServicesDependencies {
   store: RecordStore
@@ -42,6 +42,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     [...listPtyPids()].find(([, terminal]) => terminal === terminalId)?.[0]
   const tracker = new CLISessionTracker({
     isAtPrompt: (terminalId, line) => isTypedCommand(terminalId, line, shellPidOf(terminalId), screens()),
+    commandAtPrompt: (terminalId, typed) => commandAtPrompt(terminalId, typed, screens()),
   })
 
   const readAliases = async () => {
@@ -57,7 +58,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     return aliasesLoaded
   }
 
-  const links = new ConversationLinks(store, tracker.resolveAlias, broadcast)
+  const links = new ConversationLinks(store, tracker.resolveAlias, broadcast, tracker.enteredBefore)
   const locator = new CodexSessionLocator(codexHome, {
     isClaimed: id =>
       storedWorkspaces(store).some(workspace =>

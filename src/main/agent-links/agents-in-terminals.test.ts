@@ -229,3 +229,18 @@ test('an earlier conversation is resumed by hand', async () => {
   )
   expect(stored('a').cliSessionId).toBe(id)
 })
+
+test('a Claude Code that the person’s own command starts is linked with that command', async () => {
+  await openTerminal('a')
+  terminals.host.writeToTerminal(
+    'a',
+    'work() { read -rp "$((40 + 2)) models: "; claude --model "$REPLY"; }\r',
+  )
+  await shows('a', `"; }\n${PROMPT}`)
+  type('a', 'work --fast\r')
+  await shows('a', '42 models:')
+  type('a', 'opus\r')
+  await eventually(() =>
+    expect(stored('a')).toMatchObject({ cliToolName: 'claude', cliCommand: 'work --fast' }),
+  )
+})

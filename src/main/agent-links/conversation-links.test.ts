@@ -79,6 +79,21 @@ describe('a conversation seen in a terminal', () => {
     expect(broadcast).toHaveBeenCalledTimes(1)
   })
 
+  test.each<[entered: string | null, known: string | undefined, cliCommand: string]>([
+    ['work --fast', undefined, 'work --fast'],
+    [`work --fast --resume ${OTHER}`, 'claude --ide', 'work --fast'],
+    ['claude -c', 'claude --ide', 'claude --ide'],
+    ['claude --model opus', 'work --fast', 'claude --model opus'],
+    [null, 'work --fast', 'work --fast'],
+  ])('that %j began, after %j, is started again by %j', async (entered, known, cliCommand) => {
+    setSessions({ initialCommand: 'npm start', ...(known && { cliToolName: 'claude', cliCommand: known }) })
+    const enteredBefore = vi.fn(() => entered)
+    links = new ConversationLinks(store, resolveAlias, broadcast as Broadcast, enteredBefore)
+    await links.noteClaudeConversation('s0', ID, null, 5)
+    expect(storedLinks()).toEqual([['claude', ID, cliCommand]])
+    expect(enteredBefore).toHaveBeenCalledWith('s0', 5)
+  })
+
   test('of Antigravity and OpenCode is told and stored once', async () => {
     setSessions({}, {})
     for (let times = 0; times < 2; times++) {
@@ -182,6 +197,7 @@ describe('the resume command', () => {
       `cc --model opus --resume ${ID}`,
     ],
     [{ cliToolName: 'claude', cliSessionId: ID }, `claude --resume ${ID}`],
+    [{ cliToolName: 'claude', cliSessionId: ID, cliCommand: 'work --fast' }, `work --fast --resume ${ID}`],
     [{ cliToolName: 'codex', cliSessionId: ID, cliCommand: 'codex exec x' }, `codex resume ${ID}`],
     [
       { cliToolName: 'agy', cliSessionId: ID, cliCommand: ' agy --model=x ' },
@@ -199,6 +215,8 @@ describe('the resume command', () => {
     restores.pendingSessionRestores.add('s0')
     expect(await restores.getSessionResumeCommand('s0')).toBe(command)
     expect(restores.pendingSessionRestores.has('s0')).toBe(command !== null)
+    // Only the person knows what their own command does with it.
+    expect(restores.resumeWaits('s0')).toBe(command?.startsWith('work') ?? false)
   })
 })
 

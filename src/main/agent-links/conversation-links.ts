@@ -8,6 +8,9 @@ import type { TerminalSession } from '../../shared/records/workspaces'
 import { realPath } from '../disk/paths'
 import { type RecordStore, storedSession, storedWorkspaces } from '../records/store'
 
+/** What resumed the conversation before. */
+const OWN_RESUME = /\s+--resume\s+[0-9a-f-]{36}\s*$/i
+
 /** A session's link as its record keeps it. */
 export type StoredLink = Pick<TerminalSession, 'cliSessionId' | 'cliToolName' | 'cliCommand' | 'cliFolder'>
 
@@ -17,10 +20,15 @@ export class ConversationLinks {
     private readonly store: RecordStore,
     private readonly resolveAlias: ResolveAlias,
     private readonly broadcast: Broadcast,
+    /** The last command that was entered in a terminal before a time. */
+    private readonly enteredBefore: (terminalId: string, time: number) => string | null = () => null,
   ) {}
 
   /** Links a conversation that was found for a terminal. Remote sessions keep theirs with their target. */
-  readonly persistDetectedSession = (detected: DetectedCliSession): void => {
+  readonly persistDetectedSession = (detected: DetectedCliSession): void => this.persist(detected)
+
+  /** `isCertain`: the agent surely came from that command, whatever is known of it. */
+  private persist(detected: DetectedCliSession, isCertain = false): void {
     const { terminalId, cliToolName, cliSessionId, baseCommand, folder } = detected
     const workspaces = storedWorkspaces(this.store)
     const found = findSession(workspaces, terminalId)
@@ -32,7 +40,7 @@ export class ConversationLinks {
       found.session.cliCommand = baseCommand
     } else {
       const decision = decideAgentCommand(baseCommand, cliToolName, this.resolveAlias)
-      if (decision.recognized) found.session.cliCommand = decision.storedCommand
+      if (decision.recognized || isCertain) found.session.cliCommand = decision.storedCommand
     }
     this.store.set('workspaces', workspaces)
     this.notify(found)
@@ -43,18 +51,23 @@ export class ConversationLinks {
     terminalId: string,
     cliSessionId: string,
     runsIn: string | null,
+    startedAt = 0,
   ): Promise<void> => {
     const folder = await this.folderElsewhere(terminalId, runsIn)
     const session = storedSession(this.store, terminalId)
     if (!session) return
     const isThere = runsIn === null || session.cliFolder === folder
     if (session.cliSessionId === cliSessionId && isThere) return
-    const { initialCommand } = session
-    const startsClaude =
-      initialCommand && decideAgentCommand(initialCommand, 'claude', this.resolveAlias).recognized
+    const startsClaude = (command = '') =>
+      command !== '' && decideAgentCommand(command, 'claude', this.resolveAlias).recognized
     const known = session.cliToolName === 'claude' ? session.cliCommand : undefined
-    const baseCommand = known || (startsClaude ? initialCommand : 'claude')
-    this.link(session, { terminalId, cliToolName: 'claude', cliSessionId, baseCommand, folder })
+    const entered = this.enteredBefore(terminalId, startedAt)?.replace(OWN_RESUME, '')
+    // A script or a function of the person's, which has its own model, flags and keys.
+    const isOther = entered !== undefined && !(startsClaude(entered) && (!known || startsClaude(known)))
+    const { initialCommand } = session
+    const usual = known || (startsClaude(initialCommand) ? initialCommand! : 'claude')
+    const baseCommand = isOther ? entered : usual
+    this.link(session, { terminalId, cliToolName: 'claude', cliSessionId, baseCommand, folder }, isOther)
   }
 
   /** Answers whether there is such a session to link. */
@@ -131,11 +144,11 @@ export class ConversationLinks {
     return isStart ? undefined : folder
   }
 
-  private link(session: TerminalSession, detected: DetectedCliSession): void {
+  private link(session: TerminalSession, detected: DetectedCliSession, isCertain = false): void {
     const { terminalId, cliToolName, cliSessionId } = detected
     const before = session.cliSessionId ?? 'none'
     console.log(`[${cliToolName}-session] ${terminalId} → ${cliSessionId} (was ${before})`)
-    this.persistDetectedSession(detected)
+    this.persist(detected, isCertain)
   }
 
   private notify({ workspace, session }: SessionEntry): void {

@@ -1,5 +1,5 @@
-import { type AgentKind, agentNamed, canResume } from '../../shared/agents'
-import type { ResolveAlias } from '../../shared/commands/agent-command'
+import { AGENTS, type AgentKind, agentNamed, canResume } from '../../shared/agents'
+import { decideAgentCommand, type ResolveAlias } from '../../shared/commands/agent-command'
 import { commandIn } from '../../shared/commands/agent-folder'
 import { withPreparationsOnly } from '../../shared/commands/preparations'
 import { resumeCommand } from '../../shared/commands/resume-command'
@@ -40,6 +40,12 @@ export class SessionRestores {
     return command !== null && folder && (await isFolderInTime(folder)) ? commandIn(folder, command) : command
   }
 
+  /** Whether that command is only put at the prompt. */
+  resumeWaits(sessionId: string): boolean {
+    const session = storedSession(this.store, sessionId)
+    return session !== undefined && this.ownStart(session) !== null
+  }
+
   /**
    * Whether a session's first command is only put at its prompt. What an agent or a script ran there once, such as
    * publishing something, may not run again by itself. People choose theirs as templates.
@@ -60,9 +66,20 @@ export class SessionRestores {
     return resumeCommand(agent, conversationId, savedCommand, this.resolveAlias)
   }
 
+  /**
+   * The person's own command that started Claude Code, such as a script with a model, flags and keys. Only they know whether it
+   * goes on with a conversation, so they press Enter.
+   */
+  private ownStart({ cliToolName, cliCommand = '' }: TerminalSession): string | null {
+    if (cliToolName !== 'claude' || cliCommand.trim() === '') return null
+    return decideAgentCommand(cliCommand, 'claude', this.resolveAlias).recognized ? null : cliCommand.trim()
+  }
+
   private async resumeCommand(session: TerminalSession): Promise<string | null> {
     const { cliToolName, cliSessionId, cliCommand } = session
     if (!canResume(cliToolName, cliSessionId)) return null
+    const start = this.ownStart(session)
+    if (start) return `${start} ${AGENTS.claude.resume} ${cliSessionId}`
     return withPreparationsOnly(await this.agentResumeCommand(cliToolName!, cliSessionId!, cliCommand))
   }
 }

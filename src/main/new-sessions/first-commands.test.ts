@@ -125,6 +125,17 @@ test('a long command waits until the shell’s own editor reads', async () => {
   expect(screen()).toMatch(/^\$ echo é/)
 })
 
+test('a conversation that the person’s own command began waits at the prompt for their Enter', async () => {
+  const id = '01234567-89ab-cdef-0123-456789abcdef'
+  const record = { cliToolName: 'claude' as const, cliSessionId: id, cliCommand: 'work --fast' }
+  const { type, shows, screen } = await begin(record, 'work() { echo "runs $*"; }')
+  await shows(`$ work --fast --resume ${id}`)
+  await new Promise(resolve => setTimeout(resolve, 500))
+  expect(screen()).not.toContain('runs')
+  type('\r')
+  await shows(`runs --fast --resume ${id}`)
+})
+
 test('only the question at the start of a resumed conversation is answered', async () => {
   const asked = `await agent.choose('trust', { folder: '/project' })
     hear('trusted')

@@ -51,7 +51,7 @@ export class FirstCommands {
     const begin = async () => {
       await sleep(FIRST_COMMAND_DELAY_MS)
       const isAgentDue = resumes
-        ? await this.resume(sessionId)
+        ? await this.resume(sessionId, keys)
         : await this.start(workspace.id, sessionId, initialCommand!, keys)
       if (isAgentDue) await keys.giveToAgent()
     }
@@ -61,10 +61,14 @@ export class FirstCommands {
   }
 
   /** Answers whether an agent is on its way. */
-  private async resume(id: string): Promise<boolean> {
+  private async resume(id: string, keys: EarlyKeys): Promise<boolean> {
     const { agents, terminals } = this.deps
     const command = await agents.restores.getSessionResumeCommand(id)
     if (!command || !(await this.shellReads(id, command))) return false
+    if (agents.restores.resumeWaits(id)) {
+      if (!command.includes('\n') && keys.isEmpty) terminals.writeInput(id, command)
+      return false
+    }
     if (terminals.writeRestoredInput(id, `${command}\n`)) {
       answerStartupPrompts(id, this.deps).catch(error => console.error(`[first-command] ${id}:`, error))
     }

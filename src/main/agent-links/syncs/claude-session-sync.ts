@@ -12,7 +12,12 @@ interface ClaudeSessionSyncDependencies extends SessionSyncDependencies {
   /** Claude Code's configuration folder. */
   configDir(): string
   isAlive?(pid: number): boolean
-  onConversation(terminalId: string, conversationId: string, folder: string | null): unknown
+  onConversation(
+    terminalId: string,
+    conversationId: string,
+    folder: string | null,
+    startedAt: number,
+  ): unknown
 }
 
 /**
@@ -35,8 +40,9 @@ export class ClaudeSessionSync extends SessionSync {
     const shells = this.dependencies.ptyPids()
     if (shells.size === 0) return
     if (!(await this.place(live, shells))) return
-    for (const { terminalId, conversationId, folder } of this.news(this.findings(live, shells))) {
-      await this.dependencies.onConversation(terminalId, conversationId, folder)
+    for (const finding of this.news(this.findings(live, shells))) {
+      const { terminalId, conversationId, folder, startedAt } = finding
+      await this.dependencies.onConversation(terminalId, conversationId, folder, startedAt)
     }
   }
 
@@ -75,7 +81,13 @@ export class ClaudeSessionSync extends SessionSync {
       if (conversations.size > 1) return []
       const [process] = nearest as [ClaudeProcess]
       return [
-        { terminalId, conversationId: process.sessionId, processKey: keyOf(process), folder: process.cwd },
+        {
+          terminalId,
+          conversationId: process.sessionId,
+          processKey: keyOf(process),
+          folder: process.cwd,
+          startedAt: process.startedAt,
+        },
       ]
     })
   }

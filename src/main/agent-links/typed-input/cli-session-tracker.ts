@@ -11,7 +11,12 @@ import { TypedLine } from './typed-line'
 
 const ERASE_LINE = '\x15'
 
+/** People type some lines for other programs between a command and the agent that it starts. */
+const MOST_ENTERED = 20
+
 interface CliSessionTrackerDependencies {
+  /** The command that an Enter is about to run, as far as the screen tells; null when no shell seems to read it. */
+  commandAtPrompt?(terminalId: string, typed: string): string | null
   /** Whether a shell reads this typed line as a command. Asked only for a line that starts an agent. */
   isAtPrompt(terminalId: string, line: string): Promise<boolean>
 }
@@ -21,6 +26,8 @@ interface TerminalInput {
   pending: PendingInput
   line: TypedLine
   hasReceived: boolean
+  /** The last commands, with their times. */
+  entered: { command: string; at: number }[]
   /** What came since an Enter that still waits, in order. */
   held: string[] | null
 }
@@ -69,7 +76,11 @@ export class CLISessionTracker {
     if (input === '') return false
     terminal.hasReceived = true
 
-    for (const line of terminal.pending.observe(input)) this.reportCodexResume(terminalId, line)
+    const hadText = terminal.pending.text !== '' || terminal.pending.uncertain
+    for (const line of terminal.pending.observe(input)) {
+      if (line !== '' || hadText) this.noteEntered(terminalId, line)
+      this.reportCodexResume(terminalId, line)
+    }
 
     const isEnter = (input === '\r' || input === '\n') && !terminal.pending.pasting
     if (isEnter && (hadHalfReply || input !== data)) {
@@ -119,12 +130,22 @@ export class CLISessionTracker {
     return { text: pending.text, uncertain: pending.uncertain || replies.halfRead || held !== null }
   }
 
+  /** The last command that was entered before a time: a script that starts an agent shows nowhere else. */
+  readonly enteredBefore = (terminalId: string, time: number): string | null =>
+    this.terminals.get(terminalId)?.entered.findLast(({ at }) => at <= time)?.command ?? null
+
   hasReceivedInput(terminalId: string): boolean {
     return this.terminals.get(terminalId)?.hasReceived ?? false
   }
 
   cleanup(terminalId: string): void {
     this.terminals.delete(terminalId)
+  }
+
+  private noteEntered(terminalId: string, typed: string): void {
+    const command = this.dependencies.commandAtPrompt?.(terminalId, typed)
+    const terminal = this.terminalOf(terminalId)
+    if (command) terminal.entered = [...terminal.entered, { command, at: Date.now() }].slice(-MOST_ENTERED)
   }
 
   private terminalOf(terminalId: string): TerminalInput {
@@ -135,6 +156,7 @@ export class CLISessionTracker {
         pending: new PendingInput(),
         line: new TypedLine(),
         hasReceived: false,
+        entered: [],
         held: null,
       }
       this.terminals.set(terminalId, terminal)

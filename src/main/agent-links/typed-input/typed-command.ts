@@ -1,3 +1,4 @@
+import { isPrompt } from '../../../shared/commands/prompt'
 import { readShellsInFront } from '../../agent-programs/shells/shell-in-front'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 
@@ -17,6 +18,23 @@ export async function isTypedCommand(
   if (shellPid === undefined) return false
   const inFront = await readShellsInFront(new Map([[shellPid, terminalId]]))
   return inFront?.get(terminalId) === true && showsAtPrompt(terminalId, line, screens)
+}
+
+/** What stands behind a prompt. */
+const BEHIND_PROMPT = /[$#%❯➜λ»>]\s+(\S.*)$/
+
+/** The command that an Enter is about to run. The keys may not tell it, such as one from the shell's history. */
+export function commandAtPrompt(
+  terminalId: string,
+  typed: string,
+  screens: Pick<TerminalMirror, 'hasAtPrompt' | 'bracketedPaste' | 'inputLine'>,
+): string | null {
+  const { before } = screens.inputLine(terminalId)
+  const editing = screens.bracketedPaste(terminalId)
+  const command = (typed || (BEHIND_PROMPT.exec(before)?.[1] ?? '')).trim()
+  // Not all of it may be drawn yet.
+  const isCommand = screens.hasAtPrompt(terminalId, command, editing) ?? isPrompt(before, editing)
+  return command !== '' && isCommand ? command : null
 }
 
 async function showsAtPrompt(terminalId: string, line: string, screens: Screens): Promise<boolean> {
