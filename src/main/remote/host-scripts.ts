@@ -48,8 +48,11 @@ export function scriptArguments(
   return ['-T', ...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
 }
 
-/** Shows a session on the host: in tmux, so that it outlives the connection, or else in a shell. */
-export function sessionScript(target: RemoteTarget, sessionId: string): string {
+/**
+ * Shows a session on the host: in tmux, so that it outlives the connection, or else in a shell. `leftPid` is the process that it
+ * ran below there on the last connection.
+ */
+export function sessionScript(target: RemoteTarget, sessionId: string, leftPid?: number | null): string {
   if (target.tmux) return attachScript(target.tmux)
   const { name } = remoteTmuxSessionFor(target, sessionId)
   const { command = '' } = target
@@ -91,6 +94,7 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
     `[ $status -eq 0 ] || [ $(($(date +%s) - began)) -lt ${STOOD_SECONDS} ] || exit ${CONNECTION_LOST}`,
     'exit $status',
     'fi',
+    ...(leftPid ? hangUpLines(leftPid, name) : []),
     markerLine('fresh'),
     markerLine('bare', '$$'),
     markerLine('connected'),
@@ -104,6 +108,21 @@ export function sessionScript(target: RemoteTarget, sessionId: string): string {
     `[ $status -le ${HIGHEST_END_STATUS} ] || exit 1`,
     'exit $status',
   ].join('\n')
+}
+
+/**
+ * A host may take hours to notice that a line is dead. Nobody could reach the agent on it any more, which would go on beside
+ * the next one in the same conversation.
+ */
+function hangUpLines(pid: number, name: string): string[] {
+  const processes = `ps -A -o pid= -o tty= | awk -v "tty=$tty" '$2 == tty { print $1 }'`
+  return [
+    // The number may be another process's by now.
+    `case $(ps -ww -o args= -p ${pid} 2>/dev/null) in *${name}*)`,
+    `tty=$(ps -o tty= -p ${pid} | tr -d ' ')`,
+    `kill -HUP $(${processes}) 2>/dev/null ;;`,
+    'esac',
+  ]
 }
 
 function attachScript({ socket, name }: TmuxReference): string {

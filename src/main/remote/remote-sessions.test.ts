@@ -168,6 +168,17 @@ describe.runIf(hasSshHost)('on a host without tmux, over a connection that its s
     await remote.isTheSame(OTHER)
     expect(sessions.infos()[OTHER]).not.toHaveProperty('restartedAt')
   })
+
+  test('what ran on a dead line ends once another takes its place', async () => {
+    const left = remote.sessions.hostPid(OTHER)!
+    host.network.fallSilent()
+    process.kill(sshOf(host, OTHER), 'SIGKILL')
+    await remote.isIn(OTHER, 'waiting')
+    expect(() => process.kill(left, 0)).not.toThrow()
+    host.network.answerAgain()
+    await remote.isIn(OTHER, 'connected')
+    await eventually(() => expect(() => process.kill(left, 0)).toThrow())
+  })
 })
 
 test('only an ssh that the launcher has started is interrupted, with what it started itself', () => {

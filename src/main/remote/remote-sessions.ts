@@ -42,6 +42,8 @@ interface Connection {
   info: RemoteConnectionInfo
   markers: MarkerReader
   hasStood: boolean
+  /** How the session would begin anew there. */
+  start: RemoteTarget
   /** Where there is no tmux: the process on the host that the session runs below. It ends with the connection. */
   hostPid: number | null
   /** How often the session has begun anew on its host. */
@@ -89,10 +91,11 @@ export class RemoteSessions {
     chmodSync(folder, 0o700)
     writeFileSync(script, launcherScript(target.host, ssh), { mode: 0o700 })
     chmodSync(script, 0o700)
-    this.writeHostCommand(sessionId, target)
+    this.writeHostCommand(sessionId, target, null)
     this.connections.set(sessionId, {
       host: target.host,
       startedAt: Date.now(),
+      start: target,
       info: { state: 'connecting', since: Date.now() },
       markers: new MarkerReader(),
       hasStood: false,
@@ -110,9 +113,11 @@ export class RemoteSessions {
 
   /** Should the session have to begin anew on its host, it does so as this target says. */
   changeStart(sessionId: string, target: RemoteTarget): void {
-    if (!this.connections.has(sessionId)) return
+    const connection = this.connections.get(sessionId)
+    if (!connection) return
+    connection.start = target
     try {
-      this.writeHostCommand(sessionId, target)
+      this.writeHostCommand(sessionId, target, connection.hostPid)
     } catch (error) {
       console.error('[remote] The next start of a session can’t be prepared:', error)
     }
@@ -252,6 +257,7 @@ export class RemoteSessions {
     const { state } = marker
     if (state === 'bare') {
       connection.hostPid = marker.hostPid
+      this.changeStart(sessionId, connection.start)
       return
     }
     if (state === 'fresh') {
@@ -338,10 +344,10 @@ export class RemoteSessions {
     }
   }
 
-  private writeHostCommand(sessionId: string, target: RemoteTarget): void {
+  private writeHostCommand(sessionId: string, target: RemoteTarget, hostPid: number | null): void {
     const file = `${this.launcherOf(sessionId)}.host`
     // The launcher may read it at any moment.
-    writeFileSync(`${file}.new`, hostCommand(sessionScript(target, sessionId)), { mode: 0o600 })
+    writeFileSync(`${file}.new`, hostCommand(sessionScript(target, sessionId, hostPid)), { mode: 0o600 })
     renameSync(`${file}.new`, file)
   }
 
