@@ -97,7 +97,7 @@ export class DraftMoves {
     sender: ChatSender | undefined,
     returned: string,
   ): Promise<TakeDraftResult> {
-    if (!this.agents.isRunning(sessionId)) return { status: 'empty' }
+    if (!this.agents.isRunning(sessionId) || this.agents.isAway(sessionId)) return { status: 'empty' }
     // Letters that aren't read with the others would be deleted with them.
     await this.waitUntil(async () => this.agents.isTypingDrawn(sessionId))
     // What has ended left its box behind, and the keys would go to the shell.

@@ -70,6 +70,11 @@ export class AgentTerminals {
     return this.deps.terminals.hasTerminal(sessionId) && !this.deps.mirror.hasExited(sessionId)
   }
 
+  /** The session's machine can't be reached. What stands on the screen tells nothing of its agent then. */
+  isAway(sessionId: string): boolean {
+    return this.isRunning(sessionId) && Boolean(this.deps.inputRefusal?.(sessionId))
+  }
+
   /** Does the work once all earlier work on that session has ended, and while nobody else types there. */
   inLane<Result>(sessionId: string, work: () => Promise<Result>): Promise<Result> {
     return this.lanes.run(sessionId, () => this.deps.typing.inTypingLane(sessionId, work))
@@ -113,6 +118,7 @@ export class AgentTerminals {
   ): Promise<Watch> {
     const { mirror, isShellInFront } = this.deps
     const watch = this.watches.of(sessionId)
+    if (this.isAway(sessionId)) return watch
     const printed = mirror.outputCount(sessionId)
     const ownState = this.deps.ownState(sessionId)
     const isKnown =
