@@ -102,6 +102,18 @@ describe('a hook event belongs to', () => {
 
   test.each<[string, TerminalEntry[], Partial<AgentHookEvent>, string | undefined]>([
     ['the session of its conversation', [codex, claude], { cliSessionId: 'one', cwd: '/else' }, 'claude'],
+    [
+      'the one of several with its conversation in which its agent was started',
+      [claude, { ...claude, terminalId: 'again' }],
+      { cliSessionId: 'one', startedIn: 'again' },
+      'again',
+    ],
+    [
+      'no other one, wherever it was started',
+      [codex, claude],
+      { cliSessionId: 'one', startedIn: 'codex' },
+      'claude',
+    ],
     ['the only session in its folder', [shell], { tool: 'codex', cliSessionId: 'new' }, 'shell'],
     [
       'the only one of its agent there',

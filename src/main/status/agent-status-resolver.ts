@@ -94,11 +94,12 @@ export class AgentStatusResolver extends EventEmitter<{ status: [update: AgentSt
 
 /** By the conversation, else by the folder if only one session can be meant. */
 function findTerminal(
-  { tool, cliSessionId, cwd }: AgentHookEvent,
+  { tool, cliSessionId, cwd, startedIn }: AgentHookEvent,
   entries: readonly TerminalEntry[],
 ): TerminalEntry | undefined {
-  const linked = cliSessionId && entries.find(entry => entry.cliSessionId === cliSessionId)
-  if (linked) return linked
+  const linked = cliSessionId ? entries.filter(entry => entry.cliSessionId === cliSessionId) : []
+  // Several may have the same conversation open.
+  if (linked.length > 0) return linked.find(({ terminalId }) => terminalId === startedIn) ?? linked[0]
   const inFolder = cwd === undefined ? [] : entries.filter(entry => entry.cwd === cwd)
   const candidates = inFolder.length > 1 ? inFolder.filter(entry => entry.cliToolName === tool) : inFolder
   return candidates.length === 1 ? candidates[0] : undefined

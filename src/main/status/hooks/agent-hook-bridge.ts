@@ -123,7 +123,7 @@ export class AgentHookBridge extends EventEmitter<AgentHookBridgeEvents> {
     try {
       if (!isRecord(envelope) || !isRecord(envelope['orvane']) || !isRecord(envelope['payload'])) return
       const { payload } = envelope
-      const { source } = envelope['orvane']
+      const { source, session } = envelope['orvane']
       if (source === 'claude-statusline') this.emit('claude-statusline', payload)
       const event =
         source === 'claude-hook'
@@ -131,7 +131,8 @@ export class AgentHookBridge extends EventEmitter<AgentHookBridgeEvents> {
           : source === 'codex-notify'
             ? codexEvent(payload)
             : null
-      if (event) this.emit('agent-event', { ...event, at: this.now() })
+      const startedIn = session ? text('startedIn', session) : {}
+      if (event) this.emit('agent-event', { ...event, ...startedIn, at: this.now() })
     } catch (error) {
       console.error('[AgentHookBridge] Failed to dispatch event:', error)
     }

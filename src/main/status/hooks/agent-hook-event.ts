@@ -5,6 +5,8 @@ export interface AgentHookEvent {
   /** The agent's conversation. */
   cliSessionId?: string
   cwd?: string
+  /** The session in whose terminal the agent was started, as its environment tells: it may run in another one by now. */
+  startedIn?: string
   /** When it was heard of, in milliseconds since the epoch. */
   at: number
   /** The tool that needs permission, a message, or the beginning of the answer. */

@@ -119,6 +119,12 @@ describe('Claude Code', () => {
     expect(readSettings()).toEqual({ statusLine: STATUS_LINE })
   })
 
+  test('says in which session its agent was started', () => {
+    installer.install(ALL)
+    runScript(script('claude-hook.sh'), [], '{"a":1}', { ORVANE_SESSION_ID: 'session-1"' })
+    expect(told()).toEqual([{ orvane: { source: 'claude-hook', session: 'session-1' }, payload: { a: 1 } }])
+  })
+
   test.each([
     ['{"a":{"display_name" : "Opus 4"},\n"display_name":"x"}', 'Opus 4'],
     ['{}', 'claude'],

@@ -14,7 +14,8 @@ export function hookScripts({ statusLine, notify }: Delegates): Record<string, s
 # ${HOOK_MARKER}: tells Orvane what Claude Code does.
 ${OPEN_EVENT}
 if [ -n "$event" ]; then
-  { printf '%s' '${envelope('claude-hook')}'; cat; printf '}'; } >"$event" 2>/dev/null
+  session=$(printf '%s' "$ORVANE_SESSION_ID" | tr -cd 'A-Za-z0-9-')
+  { printf '{"orvane":{"source":"claude-hook","session":"%s"},"payload":' "$session"; cat; printf '}'; } >"$event" 2>/dev/null
 else
   cat >/dev/null
 fi

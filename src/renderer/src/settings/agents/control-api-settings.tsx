@@ -160,6 +160,10 @@ function CommittedField({ label, value, width, accepts, onCommit, ...input }: Co
   )
 }
 
+/** Claude Code puts in the session that it runs in. The quotes keep the shell from doing so. */
+// biome-ignore lint/suspicious/noTemplateCurlyInString: Claude Code reads it
+const CALLER_HEADER = "--header 'X-Caller-Session: ${ORVANE_SESSION_ID:-}'"
+
 interface AccessProps {
   server: ControlApiState | null
   port: number
@@ -212,13 +216,18 @@ function Access({ server, port, isBusy, onRegenerate }: AccessProps) {
         isBeside
         control={
           <span className={styles.actions}>
-            <CopyButton kind="quiet" label="Copy command" value={`${command}${token}"`} disabled={!token} />
+            <CopyButton
+              kind="quiet"
+              label="Copy command"
+              value={`${command}${token}" ${CALLER_HEADER}`}
+              disabled={!token}
+            />
           </span>
         }
       >
         <p className={styles.secret}>
           {command}
-          {isShown && token ? token : <span>&lt;token&gt;</span>}"
+          {isShown && token ? token : <span>&lt;token&gt;</span>}" {CALLER_HEADER}
         </p>
       </Setting>
       {server?.discoveryPath && (
