@@ -89,12 +89,8 @@ beforeAll(async () => {
   home = newHome()
   writeFileSync(join(home, 'script.mjs'), SCRIPT)
   mkdirSync(join(home, 'tmp'))
-  userData = storeReleaseSessions(home)
   const port = await freePort()
-  const file = join(userData, 'config.json')
-  const records = JSON.parse(readFileSync(file, 'utf8'))
-  const settings = { ...DEFAULT_SETTINGS, ...records.settings, phone: { enabled: true, port } }
-  writeFileSync(file, JSON.stringify({ ...records, settings }))
+  userData = storeReleaseSessions(home, { ...DEFAULT_SETTINGS, phone: { enabled: true, port } })
   await startApplication()
   for (const name of ['Prices', 'Refunds'] as const) {
     await onScreen(name, 'at-prompt>')

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, {
   type Browser,
@@ -53,11 +53,7 @@ beforeAll(async () => {
   writeFileSync(join(home, 'notes.md'), '# Release notes\n\nStaging **first**.')
   mkdirSync(join(home, 'tmp'))
   const port = await freePort()
-  const userData = storeReleaseSessions(home)
-  const file = join(userData, 'config.json')
-  const records = JSON.parse(readFileSync(file, 'utf8'))
-  const settings = { ...DEFAULT_SETTINGS, ...records.settings, phone: { enabled: true, port } }
-  writeFileSync(file, JSON.stringify({ ...records, settings }))
+  const userData = storeReleaseSessions(home, { ...DEFAULT_SETTINGS, phone: { enabled: true, port } })
   app = await TestApplication.start({
     userData,
     env: {

@@ -1,6 +1,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { AppSettings } from '../src/shared/records/settings'
 
 const NAMES = ['Release', 'Checkout', 'Prices', 'Refunds', 'Notes', 'Server'] as const
 export type Name = (typeof NAMES)[number]
@@ -13,7 +14,7 @@ const OPENED: readonly (readonly [from: Name, to: Name])[] = [
 ]
 
 /** Stores six sessions in `home`, four of which opened one another. Answers the new user-data folder. */
-export function storeReleaseSessions(home: string): string {
+export function storeReleaseSessions(home: string, settings: Partial<AppSettings> = {}): string {
   const userData = mkdtempSync(join(tmpdir(), 'orvane-e2e-'))
   const sessions = NAMES.map(name => ({ id: idOf(name), name, cwd: home, type: 'regular' }))
   const records = {
@@ -24,7 +25,12 @@ export function storeReleaseSessions(home: string): string {
       kind: 'opened',
       at: place + 1,
     })),
-    settings: { showHomeWorkspace: false, defaultShell: '/bin/bash', hasCompletedOnboarding: true },
+    settings: {
+      ...settings,
+      showHomeWorkspace: false,
+      defaultShell: '/bin/bash',
+      hasCompletedOnboarding: true,
+    },
   }
   writeFileSync(join(userData, 'config.json'), JSON.stringify(records))
   return userData

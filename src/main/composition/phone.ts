@@ -281,7 +281,8 @@ function socketHandlers(
   const keyboard = new PhoneKeyboard({
     terminals: host,
     mirror,
-    inTypingLane: controlApi.service.typing.inTypingLane,
+    typing: controlApi.service.typing,
+    inFront: controlApi.service.inFront,
     inputRefusal: remote.inputRefusal,
   })
   return {

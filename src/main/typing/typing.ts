@@ -98,6 +98,26 @@ export class Typing {
     await this.type(sessionId, { text, submit: false }, { ...this.chat, allowed })
   }
 
+  /**
+   * Sends a text to the agent whose input box was just seen in front, for whoever has the typing lane. No wait may come between
+   * the look and this. Answers false when it surely was not sent.
+   */
+  readonly sendInLane = async (
+    terminalId: string,
+    text: string,
+    front: InFront,
+    typist: Typist,
+  ): Promise<boolean> => {
+    const releaseKeys = this.deps.terminals.holdKeys(terminalId)
+    try {
+      const typed = new TypedText({ ...this.deps, keyboard: this.keyboard }, terminalId, text, front, typist)
+      await typed.type()
+      return await typed.submit()
+    } finally {
+      releaseKeys()
+    }
+  }
+
   /** Leaves a comment of the person's where they can read it once more and send it. */
   readonly leaveComment = async (sessionId: string, text: string): Promise<void> => {
     await this.type(sessionId, { text, submit: false }, { adds: true })

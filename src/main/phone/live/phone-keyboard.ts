@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { rowWords, screenMarks } from '../../../shared/phone/screen-marks'
+import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
+import type { InFront, InFrontReader } from '../../typing/in-front'
 import type { Typing } from '../../typing/typing'
 import { COMPUTER_WORD } from '../computer-word'
 import { isLate } from '../server/acted-requests'
@@ -37,7 +39,8 @@ export interface PhoneInput {
 interface PhoneKeyboardDependencies {
   terminals: Pick<TerminalManager, 'writeInput' | 'frontProgram'>
   mirror: Pick<TerminalMirror, 'flush' | 'screen' | 'inputLine' | 'lastOutputAt'>
-  inTypingLane: Typing['inTypingLane']
+  typing: Pick<Typing, 'inTypingLane' | 'sendInLane'>
+  inFront: InFrontReader['read']
   /** Why nothing typed there would arrive, as a sentence. */
   inputRefusal(sessionId: string): string | null
 }
@@ -48,28 +51,47 @@ export class PhoneKeyboard {
 
   /** Answers why it wasn't typed, or not in full; null when it was. */
   type(sessionId: string, input: PhoneInput): Promise<string | null> {
-    return this.deps.inTypingLane(sessionId, () => this.typeNow(sessionId, input))
+    return this.deps.typing.inTypingLane(sessionId, () => this.typeNow(sessionId, input))
   }
 
   private async typeNow(sessionId: string, input: PhoneInput): Promise<string | null> {
-    const { terminals, mirror } = this.deps
+    const { terminals, mirror, inFront } = this.deps
     const { data, enter, until, seen } = input
     const sends = enter || data === ENTER
-    const front = sends ? await terminals.frontProgram(sessionId) : null
+    const program = sends ? await terminals.frontProgram(sessionId) : null
+    const isAgent = program !== null && program.reader !== 'shell' && program.reader !== 'other'
+    const front = enter && isAgent ? await inFront(sessionId) : null
     await mirror.flush(sessionId)
     // No wait from here until it is typed.
     const screen = mirror.screen(sessionId)
     const rows = sends
-      ? rowsBeforeEnter(screen, mirror.inputLine(sessionId).before, front?.reader ?? null)
+      ? rowsBeforeEnter(screen, mirror.inputLine(sessionId).before, program?.reader ?? null)
       : askedRows(screen)
     if (isLate(until)) return LATE
     if (!screenMarks(rows).every(mark => seen.has(mark))) return CHANGED
+    if (front?.agent && front.hasCursorInBox !== false && rows.length === 0) {
+      return this.sendMessage(sessionId, input, front)
+    }
     const refusal = this.write(sessionId, data, input)
     if (refusal !== null || !enter) return refusal
-    const isAgent = front !== null && front.reader !== 'shell' && front.reader !== 'other'
     if (isAgent) await this.untilDrawn(sessionId)
     await sleep(isAgent ? AGENT_GAP_MS : ENTER_GAP_MS)
-    return this.enter(sessionId, input, { screen, pid: front?.pid })
+    return this.enter(sessionId, input, { screen, pid: program?.pid })
+  }
+
+  /** What goes into an agent's input box goes as a chat's messages do. */
+  private async sendMessage(
+    sessionId: string,
+    { data, allowed }: PhoneInput,
+    front: InFront,
+  ): Promise<string | null> {
+    if (!allowed()) return REVOKED_MESSAGE
+    try {
+      return (await this.deps.typing.sendInLane(sessionId, data, front, { allowed })) ? null : NO_ENTER
+    } catch (error) {
+      if (error instanceof Refusal) return error.message
+      throw error
+    }
   }
 
   private async untilDrawn(sessionId: string): Promise<void> {
