@@ -23,8 +23,8 @@ export interface AgentProgram {
    * only the words on the screen do.
    */
   hasCursorInBox(screen: TerminalScreen): boolean | null
-  /** In what pieces it takes a text, one after another. */
-  piecesOf(text: string): readonly TextPiece[]
+  /** In what pieces it takes a text, one after another. `hasCursor` is what `hasCursorInBox` has just said. */
+  piecesOf(text: string, hasCursor: boolean | null): readonly TextPiece[]
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
   /** The messages to it that its screen shows, the latest one last. There may be other texts among them. */

@@ -108,7 +108,7 @@ export class InFrontReader {
   readonly readAgain = async (terminalId: string, begun: InFront): Promise<'same' | 'covered' | 'gone'> => {
     const askedAt = performance.now()
     for (;;) {
-      const { front } = await this.look(terminalId)
+      const { front } = await this.look(terminalId, begun.agent)
       const isSame = front.agent === begun.agent && front.program === begun.program
       if (isSame && front.hasCursorInBox !== false) return 'same'
       // Where no process tells, an agent is gone while it draws its screen anew.
@@ -119,14 +119,18 @@ export class InFrontReader {
     }
   }
 
-  private async look(terminalId: string): Promise<{ front: InFront; mayHideAgent: boolean }> {
+  /** `begun` is an agent to which a text is being typed. */
+  private async look(
+    terminalId: string,
+    begun: AgentKind | null = null,
+  ): Promise<{ front: InFront; mayHideAgent: boolean }> {
     const { terminals, mirror, recordedAgent } = this.deps
     const front = await terminals.frontProgram(terminalId)
     // The latest screen counts: something else may just be taking the place of an input box.
     for (let turn = 0; turn < TURNS_TO_READ; turn++) await nextTurn()
     terminals.deliverOutput(terminalId)
     await mirror.flush(terminalId)
-    const agent = this.agentIn(terminalId, front)
+    const agent = this.agentIn(terminalId, front, begun)
     const isShell = front?.reader === 'shell'
     const box = agent && mirror.inputBox(terminalId, agent)
     const holdsText = box
@@ -158,12 +162,15 @@ export class InFrontReader {
     }
   }
 
-  private agentIn(terminalId: string, front: FrontProgram | null): AgentKind | null {
+  private agentIn(terminalId: string, front: FrontProgram | null, begun: AgentKind | null): AgentKind | null {
     const { mirror, recordedAgent } = this.deps
     // Agents take pastes. Commands that merely read their input don't, and neither does an agent that only prints an answer.
     const takesPaste = mirror.bracketedPaste(terminalId)
     if (!front || front.reader === 'other') {
-      return takesPaste ? mirror.drawnAgent(terminalId, recordedAgent(terminalId)) : null
+      if (!takesPaste) return null
+      // A long text may hide what tells whose box it is.
+      if (begun && mirror.hasCursorInBox(terminalId, begun)) return begun
+      return mirror.drawnAgent(terminalId, recordedAgent(terminalId))
     }
     if (front.reader === 'shell') return null
     return takesPaste || mirror.inputBox(terminalId, front.reader) ? front.reader : null

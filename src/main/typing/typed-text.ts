@@ -90,7 +90,7 @@ export class TypedText {
   /** Types the text and leaves it where it is. */
   async type(): Promise<void> {
     const { tools, terminalId, text } = this
-    const { agent } = this.front
+    const { agent, hasCursorInBox } = this.front
     if (text === '') return
     if (!agent) {
       const takesPaste = tools.mirror.bracketedPaste(terminalId)
@@ -98,7 +98,7 @@ export class TypedText {
       tools.keyboard.write(terminalId, encodeTerminalText(text, takesPaste))
       return
     }
-    for (const [index, piece] of AGENT_PROGRAMS[agent].piecesOf(text).entries()) {
+    for (const [index, piece] of AGENT_PROGRAMS[agent].piecesOf(text, hasCursorInBox).entries()) {
       if (index > 0 && (await this.isCovered())) throw interrupted()
       tools.keyboard.write(terminalId, this.encode(piece))
       this.written += piece.text
@@ -241,13 +241,13 @@ export class TypedText {
   private async takeBack(): Promise<Refusal> {
     const { terminalId, written } = this
     const { mirror, inFront, keyboard } = this.tools
-    const unread = whatShows(written)
-    const lastLine = written.slice(written.lastIndexOf('\n') + 1).trimEnd()
-    for (const deadline = Date.now() + LEFT_BEHIND_MS; unread !== '' && Date.now() < deadline; ) {
+    const lastLine = written.trimEnd().split('\n').at(-1)!
+    for (const deadline = Date.now() + LEFT_BEHIND_MS; lastLine !== '' && Date.now() < deadline; ) {
       const { agent, isShell } = await inFront.read(terminalId)
       if (agent) break
+      // At an empty prompt, the key does no harm.
       const isLeft = isShell
-        ? whatShows(mirror.textUpToCursor(terminalId)).endsWith(unread)
+        ? whatShows(mirror.textUpToCursor(terminalId)).endsWith(whatShows(lastLine))
         : mirror.hasAtPrompt(terminalId, lastLine, mirror.bracketedPaste(terminalId))
       if (isLeft) {
         keyboard.write(terminalId, GIVE_UP_LINE)

@@ -2,6 +2,7 @@ import type { TextPiece } from '../agent-program'
 import { isInputBoxRule, lowestRules, ruledBoxEnd } from '../screen/input-box'
 import type { TerminalScreen } from '../screen/terminal-screen'
 import { isBlank } from '../screen/text'
+import { asPaste } from '../text-pieces'
 
 /** Of what comes in one piece and is longer, the model is told that it was quoted. */
 const PIECE = { characters: 700, lines: 2 }
@@ -47,17 +48,19 @@ function endsInBox(rows: readonly string[]): boolean {
 }
 
 /** Pastes, since keys would be commands in vim mode. */
-export function claudePieces(text: string): TextPiece[] {
+export function claudePieces(text: string, hasCursor: boolean | null): TextPiece[] {
   // Enter behind a backslash adds a line.
   const whole = text.endsWith('\\') ? `${text} ` : text
+  // Former versions lose some of several, and say nothing of quotes.
+  if (hasCursor === null) return asPaste(whole)
   const pieces: string[] = []
   for (let rest = whole; rest !== ''; ) {
     const end = endOfPiece(rest)
     pieces.push(rest.slice(0, end))
     rest = rest.slice(end)
-    if (pieces.length > MOST_PIECES) return [{ text: whole, as: 'paste' }]
+    if (pieces.length > MOST_PIECES) return asPaste(whole)
   }
-  return pieces.map(piece => ({ text: piece, as: 'paste' }))
+  return pieces.flatMap(asPaste)
 }
 
 function endOfPiece(text: string): number {

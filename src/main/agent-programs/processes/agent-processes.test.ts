@@ -13,6 +13,7 @@ const ID = '01234567-89ab-cdef-0123-456789ABCDEF'
 
 test.each<[argv: string, kind: string | null]>([
   ['claude --model opus', 'claude'],
+  ['/x/claude-code/bin/claude.exe --permission-mode default', 'claude'],
   ['/opt/bin/codex', 'codex'],
   ['codex-aarch64-apple-darwin', 'codex'],
   ['node --no-warnings /usr/lib/codex.js -m o3', 'codex'],

@@ -3,6 +3,8 @@ import type { CommandAgent } from '../../../shared/commands/agent-flags'
 import { type AgentProcessRow, readProcessesInFront, splitWords } from './process-table'
 
 const NATIVE_CODEX = /^codex(?:-(?:aarch64|x86_64|arm64)[A-Za-z0-9_-]*)?$/
+/** It starts itself anew by its file's name, for instance when the person changes its renderer. */
+const NATIVE_CLAUDE = /^claude(?:\.exe)?$/
 const INTERPRETER = /^(?:node|nodejs)$/
 /** With these the interpreter runs something other than a script file. */
 const INTERPRETER_RUNS_NO_SCRIPT = /^(?:-[epcr]|--(?:eval|print|check|require|import)(?:=|$))/
@@ -14,7 +16,7 @@ export function agentExecutable(
 ): { kind: CommandAgent; index: number } | null {
   const name = nameOf(command).replace(/^-/, '')
   if (NATIVE_CODEX.test(name)) return { kind: 'codex', index: 0 }
-  if (name === 'claude') return { kind: 'claude', index: 0 }
+  if (NATIVE_CLAUDE.test(name)) return { kind: 'claude', index: 0 }
   if (!INTERPRETER.test(name)) return null
 
   for (let index = 1; index < words.length; index++) {

@@ -166,8 +166,9 @@ export class AgentTerminals {
       const what = title ? `"${title}" is open` : 'Something else than the input box has the keyboard'
       return reject('awaiting_input', `${what} in the agent's terminal. Close it there first.`)
     }
-    const box = this.readBox(sessionId)
-    const movesDrafts = can(this.agentOf(sessionId), 'moveDrafts')
+    // In tmux, no record may tell which agent it is.
+    const box = agent ? mirror.inputBox(sessionId, agent) : this.readBox(sessionId)
+    const movesDrafts = can(agent ?? this.agentOf(sessionId), 'moveDrafts')
     if (!box || (box.typed.trim() === '' && !(box.clipped && movesDrafts))) return null
     const draft = movesDrafts ? clearableDraft(box) : null
     return {

@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { terminalScreen } from '../../../test/terminal-screen'
+import { AGENT_PROGRAMS } from './programs'
+
+const RULE = '─'.repeat(60)
+const PANEL = '▔'.repeat(60)
+/** Where the cursor stands in the rows. */
+const HERE = '⌶'
+const HIDDEN = '\x1b[?25l'
+
+async function hasCursor(agent: 'claude' | 'codex', rows: readonly string[]): Promise<boolean | null> {
+  const row = rows.findIndex(text => text.includes(HERE))
+  const column = rows[row]!.replace(HIDDEN, '').indexOf(HERE)
+  const text = `${rows.join('\r\n').replace(HERE, '')}\x1b[${row + 1};${column + 1}H`
+  return AGENT_PROGRAMS[agent].hasCursorInBox(await terminalScreen(text, { cols: 60, rows: rows.length }))
+}
+
+test.each<[where: string, expected: boolean | null, rows: string[]]>([
+  ['an empty box', true, ['● Done.', '', RULE, `❯ ${HERE}`, RULE, '  ? for shortcuts']],
+  ['a further row of a text', true, [RULE, '❯ one', '', `  three${HERE}`, RULE, '']],
+  ['a text whose first rows left the box', true, ['── ↑ 3 more ──', `  four${HERE}`, '  five', RULE]],
+  ['a box of which only the upper rule is in view', true, ['● Done.', '', RULE, `❯ ${HERE}`]],
+  ['a box in which a command is written', true, [RULE, `! ls${HERE}`, RULE, '  ! for shell mode']],
+  ['a list', false, ['❯ /config', PANEL, '  Settings', '', `  ${HERE}❯ Theme`, '  esc to close']],
+  ['the row below the box', false, [RULE, '❯ ', RULE, `${HERE}  1 shell · enter to view tasks`]],
+  ['the box that starts another agent', false, [RULE, `❯ ${HERE}describe a task for a new session`, RULE]],
+  ['the row below an answer in place of the box', false, [RULE, '❯ /btw why', '', '  c to copy', HERE]],
+  ['the row below the transcript', false, ['● Done.', '', RULE, '  Showing detailed transcript', HERE]],
+  ['the row below a former version', null, [RULE, '> ', RULE, '  ? for shortcuts', HERE]],
+  ['a text that is taller than the terminal', null, ['  four', `  five${HERE}`, RULE, '  ? for shortcuts']],
+])("Claude Code's cursor in %s", async (_, expected, rows) => {
+  expect(await hasCursor('claude', rows)).toBe(expected)
+})
+
+test.each<[where: string, expected: boolean, rows: string[]]>([
+  ['its composer', true, ['• Done.', '', RULE, `› ${HERE}Ask for anything`, RULE, '  ? / esc close']],
+  ['a further row of a text', true, [RULE, '› one', '', `  three${HERE}`, RULE, '  gpt-5']],
+  ['the composer of a former version', true, ['', `› ${HERE}Ask`, '', '  100% context left']],
+  ['a field for a name', false, ['  Name it', '', `› ${HERE}`, '', '  enter submit · esc back']],
+  ['the notes to an answer', false, ['  1. Yes', `› ${HERE}`, '  tab to add notes | enter to submit answer']],
+  ['a list, where it is hidden', false, ['  Models', '', `› ${HERE}One${HIDDEN}`, '', '  esc back']],
+])("Codex's cursor in %s", async (_, expected, rows) => {
+  expect(await hasCursor('codex', rows)).toBe(expected)
+})
+
+const piecesOf = (
+  agent: 'claude' | 'codex' | 'opencode' | 'agy',
+  text: string,
+  hasCursor: boolean | null = true,
+) => AGENT_PROGRAMS[agent].piecesOf(text, hasCursor).map(({ text, as }) => [as, text])
+
+test('each program gets a text as it takes it', () => {
+  expect(piecesOf('claude', 'a\nb\n\nc')).toEqual([
+    ['paste', 'a\nb'],
+    ['paste', '\n'],
+    ['paste', '\nc'],
+  ])
+  const long = `${'x'.repeat(699)}👍${'y'.repeat(900)}`
+  const pieces = piecesOf('claude', long).map(([, text]) => text!)
+  expect(pieces.map(({ length }) => length)).toEqual([699, 700, 202])
+  expect(pieces.join('')).toBe(long)
+  expect(piecesOf('claude', 'a\nb\nc', null)).toEqual([['paste', 'a\nb\nc']])
+  expect(piecesOf('claude', 'C:\\')).toEqual([['paste', 'C:\\ ']])
+  expect(piecesOf('claude', '\n'.repeat(5000))).toHaveLength(1)
+
+  expect(piecesOf('codex', '/srv is full')).toEqual([['paste', ' /srv is full']])
+  expect(piecesOf('codex', '/usr/lib')).toEqual([['paste', ' /usr/lib']])
+  expect(piecesOf('codex', '/review the last commit')).toEqual([['paste', '/review the last commit']])
+  expect(piecesOf('codex', '/brand-new')).toEqual([['paste', '/brand-new']])
+
+  expect(piecesOf('opencode', 'short')).toEqual([['keys', 'short']])
+  expect(piecesOf('opencode', 'x'.repeat(201))).toEqual([['paste', 'x'.repeat(201)]])
+  expect(piecesOf('opencode', '!ls\t-l')).toEqual([
+    ['keys', '!'],
+    ['paste', 'ls\t-l'],
+  ])
+  expect(piecesOf('agy', 'a\nb')).toEqual([['paste', 'a\nb']])
+})
