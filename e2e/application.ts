@@ -131,8 +131,14 @@ export class TestApplication {
   async startOver(): Promise<Page> {
     const page = await this.page()
     await page.evaluate(async settings => {
-      await api.saveSettings({ ...settings, showHomeWorkspace: false })
-      for (const { id } of await api.getWorkspaces()) await api.removeWorkspace(id)
+      for (const { id, isHome, sessions } of await api.getWorkspaces()) {
+        for (const session of sessions) {
+          await api.killTerminal(session.id)
+          await api.removeSession(id, session.id)
+        }
+        if (isHome) await api.addSession(id, 'regular', undefined, undefined, 'Main')
+        else await api.removeWorkspace(id)
+      }
       await api.saveTemplates([])
       await api.saveSettings(settings)
       localStorage.clear()
