@@ -219,7 +219,7 @@ test('two Codex starts in one folder are linked, each to the conversation that i
 
 test('a typed Codex resume is linked once that Codex runs', async () => {
   await openTerminal('a')
-  type('a', 'codex\r')
+  type('a', 'codex --no-daemon\r')
   await shows('a', 'context left')
   type('a', 'hello\r')
   await shows('a', 'You said: hello')

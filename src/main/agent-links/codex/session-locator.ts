@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { heldCodexRollouts } from '../../agent-programs/codex/open-conversation'
 import { type CodexRolloutMeta, readMeta } from '../../agent-programs/codex/rollout-head'
 import { dayFolders } from '../../agent-programs/codex/rollouts'
+import { LOCKS } from '../../agent-programs/codex/running-conversations'
 import { findCodexProcess, type RunningProcess } from '../../agent-programs/processes/agent-processes'
 import { readOpenFiles } from '../../agent-programs/processes/open-files'
 import { isAlive } from '../../agent-programs/processes/process-table'
@@ -24,6 +26,8 @@ interface CodexSessionLocatorDependencies {
   findProcess(shellPid: number): Promise<RunningCodex | null>
   heldRollouts(pid: number): Promise<string[] | null>
   isAlive(pid: number): boolean
+  /** Codex says which conversations are open, as it has done since all share a server. */
+  hasLocks(): boolean
   now(): number
   pollMs: number
 }
@@ -65,9 +69,9 @@ interface WatchOptions {
 
 /**
  * Finds the conversation that a Codex start creates. Codex picks the id itself and tells it only in the rollout
- * file that it writes with the first message. A file belongs to a start when folder and time fit and, where that
- * is not enough, when the started process holds the file open. When two starts cannot be told apart, neither gets
- * a conversation.
+ * file that it writes with the first message. A file belongs to a start when the started process holds it open. Older Codexes
+ * may be told by folder and time, but when two starts can't be told apart so, neither gets a conversation. Of today's, the
+ * screen tells (`ShownCodexConversations`): a person may have begun another conversation in the one next to it.
  */
 export class CodexSessionLocator {
   private readonly dependencies: CodexSessionLocatorDependencies
@@ -94,6 +98,7 @@ export class CodexSessionLocator {
       findProcess: findCodex,
       heldRollouts: heldCodexRollouts,
       isAlive,
+      hasLocks: () => existsSync(join(codexHome, LOCKS)),
       now: Date.now,
       pollMs: POLL_MS,
       ...dependencies,
@@ -250,7 +255,8 @@ export class CodexSessionLocator {
 
     const holders = watches.filter(watch => this.holds(watch, rollout))
     if (holders.length > 1) return
-    const owner = holders[0] ?? this.ownerByTime(rollout, watches, candidates)
+    const isToldByScreen = this.dependencies.hasLocks()
+    const owner = holders[0] ?? (isToldByScreen ? null : this.ownerByTime(rollout, watches, candidates))
     if (!owner || !this.isFree(rollout)) return
 
     this.claimed.add(rollout.id)

@@ -276,6 +276,10 @@ describe('Codex', () => {
       screens['a'] = ['⠇ tidy up every folder of this... | app', 'tidy up every folder\nof this and th…']
       keeps(ID, null, ['tidy up every folder of this and that'])
       expect(await found()).toEqual({ a: ID })
+      // Where no messages are kept, the name has to do.
+      screens['a'] = ['Alone | app', 'whatever it was']
+      keeps(ID.replace(/1$/, '4'), 'Alone', [])
+      expect(await found()).toEqual({ a: ID.replace(/1$/, '4') })
     })
 
     test('of those with one name, each has the one whose last message it shows, also after a new one was begun', async () => {

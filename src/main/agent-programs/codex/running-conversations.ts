@@ -8,7 +8,7 @@ import { readMeta } from './rollout-head'
 import { allRollouts, rolloutsOf } from './rollouts'
 
 /** In Codex's folder: a file for each conversation that somebody has open, the names of all, and what was said to them. */
-const LOCKS = 'thread-writer-locks'
+export const LOCKS = 'thread-writer-locks'
 const NAMES = 'session_index.jsonl'
 const MESSAGES = 'history.jsonl'
 /** Files are only ever added to, and the end tells what goes on now. */
@@ -47,17 +47,16 @@ export class RunningConversations {
   async read(codexHome: string, now = Date.now()): Promise<readonly RunningConversation[]> {
     const mark = this.mark(codexHome)
     if (mark === this.seen) return this.running
-    const names = new Map(
-      recordsIn(join(codexHome, NAMES)).map(record => [record['id'], record['thread_name']]),
-    )
+    const named = new Map(recordsIn(join(codexHome, NAMES)).map(record => [record['id'], record]))
     const messages = recordsIn(join(codexHome, MESSAGES))
     const running = lockedIds(codexHome).flatMap(id => {
       const own = messages.filter(message => message['session_id'] === id)
       const texts = own.map(message => textOf(message['text']))
-      const [first] = texts
-      if (first === undefined) return []
-      const name = textOf(names.get(id)) || first
-      return [{ id, name, messages: texts, lastMessageAt: Number(own.at(-1)!['ts']) * 1000 }]
+      const { thread_name: name, updated_at: namedAt } = named.get(id) ?? {}
+      // A person may have turned off that messages are kept there.
+      const lastMessageAt =
+        own.length > 0 ? Number(own.at(-1)!['ts']) * 1000 : Date.parse(textOf(namedAt)) || 0
+      return texts[0] || name ? [{ id, name: textOf(name) || texts[0]!, messages: texts, lastMessageAt }] : []
     })
     const unknown = running.filter(({ id }) => !this.folders.has(id))
     const rollouts = unknown.length > 0 ? await finishGently(allRollouts(codexHome)) : []
