@@ -111,16 +111,17 @@ export function sessionScript(target: RemoteTarget, sessionId: string, leftPid?:
 }
 
 /**
- * A host may take hours to notice that a line is dead. Nobody could reach the agent on it any more, which would go on beside
- * the next one in the same conversation.
+ * Ends what still runs on the terminal of the last connection. A host may take hours to notice that a line is dead, and an
+ * agent that nobody can reach would go on beside the next one in the same conversation.
  */
 function hangUpLines(pid: number, name: string): string[] {
-  const processes = `ps -A -o pid= -o tty= | awk -v "tty=$tty" '$2 == tty { print $1 }'`
+  // A process that has lost its terminal shows a "?", as all do that never had one. It is ending already.
+  const sameTerminal = `$1 == ${pid} && $2 ~ /[0-9]/ { lost = $2 } { terminal[$1] = $2 }
+END { if (lost) for (pid in terminal) if (terminal[pid] == lost) print pid }`
   return [
     // The number may be another process's by now.
     `case $(ps -ww -o args= -p ${pid} 2>/dev/null) in *${name}*)`,
-    `tty=$(ps -o tty= -p ${pid} | tr -d ' ')`,
-    `kill -HUP $(${processes}) 2>/dev/null ;;`,
+    `kill -HUP $(ps -A -o pid= -o tty= | awk '${sameTerminal}') 2>/dev/null ;;`,
     'esac',
   ]
 }

@@ -17,6 +17,9 @@ const HELD_SECONDS = 20
 /** Off: mouse reports of each kind, and reports of the focus. What ran on the host would get them after the next connect. */
 const REPORTS_OFF = [1000, 1002, 1003, 1004, 1006, 1015].map(mode => `\\033[?${mode}l`).join('')
 
+/** Leaves a program's own screen, and undoes what else it has set. */
+const PROGRAM_OFF = '\\033[?1047l\\033[!p'
+
 /** Rows for what ssh and the launcher say of one try. More would push the first of them out of their place. */
 const NOTICE_ROWS = 6
 
@@ -76,7 +79,7 @@ ${RECONNECT_SECONDS.slice(0, last)
     *) d=${RECONNECT_SECONDS[last]} ;;
   esac
   [ $n -ge ${last} ] || n=$((n + 1))
-  [ -e "$0.away" ] || { echo; away; }
+  [ -e "$0.away" ] || { printf '${PROGRAM_OFF}\\n'; away; }
   ${markerLine('waiting', '"$d"')}
   printf '${lost}' ${destination} "$d"
   while [ "$d" -gt 0 ] && [ ! -e "$0.retry" ]; do

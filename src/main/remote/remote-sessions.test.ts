@@ -171,6 +171,8 @@ describe.runIf(hasSshHost)('on a host without tmux, over a connection that its s
 
   test('what ran on a dead line ends once another takes its place', async () => {
     const left = remote.sessions.hostPid(OTHER)!
+    remote.type(OTHER, "printf '\\033[?1049h'")
+    await eventually(() => expect(remote.mirror.screen(OTHER).join()).not.toContain('answer=42'))
     host.network.fallSilent()
     process.kill(sshOf(host, OTHER), 'SIGKILL')
     await remote.isIn(OTHER, 'waiting')
@@ -178,6 +180,7 @@ describe.runIf(hasSshHost)('on a host without tmux, over a connection that its s
     host.network.answerAgain()
     await remote.isIn(OTHER, 'connected')
     await eventually(() => expect(() => process.kill(left, 0)).toThrow())
+    await remote.shows(OTHER, 'answer=42')
   })
 })
 
