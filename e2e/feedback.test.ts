@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
+import { FEEDBACK_RELAY_ORIGIN } from '../src/shared/feedback/relay'
 import { freePort, TestApplication } from './application'
 import { FeedbackService, PASSWORD } from './feedback-service'
 import { pressShortcut } from './keys'
@@ -265,7 +266,7 @@ test('a phone that may do more than watch reports what it shows', async () => {
   await app.until(() => service.accepted.length === 1, 'the report')
   expect(phone.url()).not.toContain('session=')
   const { body } = service.received[0]!
-  expect(body.url).toBe('https://orvane.com/phone?screen=list')
+  expect(body.url).toBe(`${FEEDBACK_RELAY_ORIGIN}/phone?screen=list`)
   expect(body.report).toMatchObject({
     element: { reactComponents: expect.stringContaining('Session') },
     screenshotContentType: 'image/jpeg',

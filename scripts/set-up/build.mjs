@@ -28,7 +28,7 @@ const BUILT_FROM = '.built-from'
 export async function ensureBuild() {
   const stale = TARGETS.map(target => ({
     ...target,
-    state: stateOf(PROJECT, [...target.sources, target.config, 'package-lock.json']),
+    state: stateOf(PROJECT, [...target.sources, target.config, 'package.json', 'package-lock.json']),
   })).filter(({ folder, state }) => readIfThere(join(PROJECT, 'dist', folder, BUILT_FROM)) !== state)
   if (stale.length === 0) return ensureNotices(false)
 

@@ -172,6 +172,8 @@ export const CONTRACT = {
   setHeaderCompact: notice<[compact: boolean]>(),
   checkGitConfig: request<[], { username: string; email: string } | null>(),
   checkTools: request<[], { git: boolean; gh: boolean; brew: boolean }>(),
+  /** Whether a folder that was typed into the settings is there; null when the disk doesn't answer. */
+  hasSettingsFolder: request<[path: string], boolean | null>(),
   validateShellPath: request<[shellPath: string], ProgramCheck>(),
   validateEditorPath: request<[editorPath: string, testDir?: string], ProgramCheck>(),
   gettingStartedGet: request<[], GettingStartedAnswer | null>(),

@@ -66,6 +66,7 @@ const INPUTS = {
   saveSettings: args(record()),
   saveTemplates: args(z.array(record()).check(z.maxLength(1000))),
   setHeaderCompact: args(flag),
+  hasSettingsFolder: args(path),
   validateShellPath: args(path),
   validateEditorPath: args(path, maybe(path)),
 

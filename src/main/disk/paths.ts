@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
-import { realpath, stat } from 'node:fs/promises'
+import { accessSync, constants, statSync } from 'node:fs'
+import { access, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { inTime, silentWords } from './in-time'
 
@@ -19,14 +19,30 @@ export function isFolderInTime(path: string): Promise<boolean | null> {
   })
 }
 
+/** A file that this account can run. */
+export function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
+
+/** As `isProgram`, without holding anything up. Fails when there is no answer. */
+export const isProgramInTime = (path: string): Promise<boolean> =>
+  answered(path, async () => {
+    await access(path, constants.X_OK)
+    return (await stat(path)).isFile()
+  })
+
 /** Fails when there is no answer, as from a network disk that is gone. */
-export async function exists(path: string): Promise<boolean> {
-  const found = await inTime(path, () =>
-    stat(path).then(
-      () => true,
-      () => false,
-    ),
-  )
+export const exists = (path: string): Promise<boolean> =>
+  answered(path, async () => Boolean(await stat(path)))
+
+/** Whether that is so. What can't be looked at isn't. */
+async function answered(path: string, look: () => Promise<boolean>): Promise<boolean> {
+  const found = await inTime(path, () => look().catch(() => false))
   if (found === null) throw new Error(silentWords(path))
   return found
 }

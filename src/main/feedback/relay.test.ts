@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { FeedbackBuild } from '../../shared/feedback/relay'
+import { FEEDBACK_RELAY_ORIGIN, type FeedbackBuild } from '../../shared/feedback/relay'
 import { FeedbackRelay } from './relay'
 
 const PLACE = 'https://one.maker.test/functions/v1/qz-tavrel-ingest'
@@ -41,12 +41,12 @@ test('shows the token to its own project only, and says nothing that the page sa
       method: 'POST',
       body: 'x',
       redirect: 'error',
-      headers: { 'Idempotency-Key': 'key', Origin: 'https://orvane.com', Authorization: 'Bearer secret' },
+      headers: { 'Idempotency-Key': 'key', Origin: FEEDBACK_RELAY_ORIGIN, Authorization: 'Bearer secret' },
     }),
   )
   await relay.send({ url: `${BUILD.endpoint}2/hints`, method: 'GET', body: 'x' })
   const [, sent] = fetched.mock.lastCall as unknown as [string, RequestInit]
-  expect(sent.headers).toEqual({ Origin: 'https://orvane.com' })
+  expect(sent.headers).toEqual({ Origin: FEEDBACK_RELAY_ORIGIN })
   expect(sent).not.toHaveProperty('body')
 })
 

@@ -1,5 +1,5 @@
 import type { ProgramCheck } from '../../shared/files'
-import { exists } from '../disk/paths'
+import { exists, isProgramInTime } from '../disk/paths'
 import { hasGit } from '../git'
 import { execWithShell, loginShell, shellWord } from '../login-shell/login-shell'
 import { runProgram } from '../login-shell/run-command'
@@ -29,7 +29,7 @@ async function runs(commandLine: string, otherwise: string): Promise<boolean> {
 /** A shell by its path, or by a name that is looked up. */
 export async function validateShellPath(shell: string): Promise<ProgramCheck> {
   if (shell.startsWith('/')) {
-    return (await exists(shell))
+    return (await isProgramInTime(shell))
       ? { valid: true, resolvedPath: shell }
       : { valid: false, error: `Shell not found at path: ${shell}` }
   }

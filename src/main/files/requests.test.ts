@@ -185,6 +185,9 @@ test('a question is asked as the page puts it, with a picture', async () => {
 test('shells and editors of the settings are tried out', async () => {
   expect(await ask('checkTools')).toMatchObject({ git: true, brew: false })
   expect(await ask('validateShellPath', '/bin/bash')).toEqual({ valid: true, resolvedPath: '/bin/bash' })
+  for (const none of ['/bin', '/etc/passwd']) {
+    expect(await ask('validateShellPath', none), none).toMatchObject({ valid: false })
+  }
   expect(await ask('validateShellPath', '/no/sh')).toEqual({
     valid: false,
     error: 'Shell not found at path: /no/sh',

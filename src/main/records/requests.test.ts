@@ -120,6 +120,9 @@ describe('the home workspace', () => {
     expect(moved).toMatchObject({ id: home!.id, path: desk, sessions: [{ cwd: desk }, { cwd: desk }] })
 
     vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const folders = ['~/desk', 'desk', '/no/such/folder', ' ']
+    const found = await Promise.all(folders.map(path => records.ask('hasSettingsFolder', path)))
+    expect(found).toEqual([true, true, false, false])
     await saveSettings({ homeWorkspacePath: '/no/such/folder' })
     expect((await records.ask('getWorkspaces'))[0]!.path).toBe(records.homeFolder)
   })

@@ -2,6 +2,7 @@ import type { Caller, WindowRequests } from '../../bridge/types'
 import type { AppSettings } from '../../shared/records/settings'
 import type { Workspace } from '../../shared/records/workspaces'
 import { addSession, type RemoteSessionHosts, type StartCommandReader } from './add-session'
+import { hasSettingsFolder } from './folder-from-settings'
 import { createPlayground } from './playgrounds'
 import {
   clearOpenInChat,
@@ -106,6 +107,7 @@ export function registerRecordRequests(requests: WindowRequests, deps: RecordReq
   requests.handle('setFoldersExpanded', (_, ids, expanded) => setFoldersExpanded(store, ids, expanded))
   requests.handle('reorderFolders', (_, ids) => reorderFolders(store, ids))
 
+  requests.handle('hasSettingsFolder', (_, path) => hasSettingsFolder(path, homeFolder))
   requests.handle('getSettings', () => storedSettings(store))
   requests.handle('saveSettings', (_, settings) => {
     deps.applySessionStatusSetting(saveSettings(store, settings))

@@ -1,5 +1,6 @@
-import { RE2JS } from 're2js'
+import type { RE2JS } from 're2js'
 import type { LoopDetectionConfig } from '../../shared/records/settings'
+import { readLoopPattern } from '../../shared/schedule/loop-pattern'
 import type { LoopStatus } from '../../shared/schedule/loops'
 
 /** Of a longer line, only the end is looked at. */
@@ -31,12 +32,12 @@ export class LoopCounter {
     private config: LoopDetectionConfig,
     private readonly onIteration: (iteration: LoopIteration) => void,
   ) {
-    this.pattern = compile(config.customPattern)
+    this.pattern = readLoopPattern(config.customPattern)
   }
 
   updateConfig(config: LoopDetectionConfig): void {
     this.config = config
-    this.pattern = compile(config.customPattern)
+    this.pattern = readLoopPattern(config.customPattern)
   }
 
   unregister(terminalId: string): void {
@@ -97,17 +98,4 @@ export class LoopCounter {
 
 function fresh(): Counting {
   return { previousStatus: 'ready', count: 0, lastCountedAt: null, lineBuffer: '', primed: false }
-}
-
-/**
- * The person's own pattern meets every line that a terminal prints. This engine takes no longer for an unlucky one;
- * the built-in one could stand still. What it can't read counts as no pattern.
- */
-function compile(pattern: string | undefined): RE2JS | null {
-  if (!pattern?.trim()) return null
-  try {
-    return RE2JS.compile(pattern)
-  } catch {
-    return null
-  }
 }

@@ -1,7 +1,10 @@
 import { WEBSITE_URL } from '../website'
 
-/** Where reports of feedback say they come from, whichever page they were written on. */
-export const FEEDBACK_RELAY_ORIGIN = WEBSITE_URL
+/**
+ * Where reports of feedback say they come from, whichever page they were written on. Without a website, that is a name which
+ * can belong to nobody.
+ */
+export const FEEDBACK_RELAY_ORIGIN = WEBSITE_URL?.split('/', 3).join('/') ?? 'https://orvane.internal'
 
 /** What a build knows of the service that takes reports; a build without it takes none. */
 export interface FeedbackBuild {

@@ -160,7 +160,8 @@ export const DEFAULT_CONTROL_API: ControlApiSettings = {
 export const DEFAULT_PHONE: PhoneSettings = {
   enabled: false,
   port: 47830,
-  pushContact: WEBSITE_URL,
+  // Push services refuse whoever names none, and take an address that is nobody's.
+  pushContact: WEBSITE_URL ?? 'mailto:nobody@example.com',
   dockLinkHosts: ['claude.ai', 'claude.com'],
 }
 

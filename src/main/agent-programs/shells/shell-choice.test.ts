@@ -16,9 +16,11 @@ test('A shell that is not there is replaced by one that is', () => {
 
   const fallback = resolveShell('/no/such/shell')
   expect(fallback).toMatch(/^\/bin\/(zsh|bash|sh)$/)
-  expect(resolveShell('$(touch x)')).toBe(fallback)
+  for (const none of ['/bin', '/etc/passwd', '$(touch x)']) expect(resolveShell(none)).toBe(fallback)
   expect(warn.mock.calls).toEqual([
-    ['Shell not found at /no/such/shell, trying fallbacks...'],
+    ...['/no/such/shell', '/bin', '/etc/passwd'].map(path => [
+      `Shell not found at ${path}, trying fallbacks...`,
+    ]),
     ["Shell '$(touch x)' not found in PATH, trying fallbacks..."],
   ])
   expect(log).toHaveBeenCalledWith(`Using fallback shell: ${fallback}`)

@@ -1,5 +1,6 @@
-import { accessSync, constants, existsSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
+import { isProgram } from '../../disk/paths'
 
 const DEFAULT_SHELL = 'zsh'
 const FALLBACK_SHELLS = ['/bin/zsh', '/bin/bash', '/bin/sh']
@@ -26,16 +27,14 @@ export function resolveShell(requested?: string | null): string {
   const windows = process.platform === 'win32'
   const name = requested || (windows ? WINDOWS_SHELLS[0]! : DEFAULT_SHELL)
   if (name.startsWith('/')) {
-    if (existsSync(name)) return name
+    if (isProgram(name)) return name
     console.warn(`Shell not found at ${name}, trying fallbacks...`)
   } else {
     const found = findOnPath(name)
     if (found) return found
     console.warn(`Shell '${name}' not found in PATH, trying fallbacks...`)
   }
-  const fallback = windows
-    ? WINDOWS_SHELLS.map(findOnPath).find(Boolean)
-    : FALLBACK_SHELLS.find(path => existsSync(path))
+  const fallback = windows ? WINDOWS_SHELLS.map(findOnPath).find(Boolean) : FALLBACK_SHELLS.find(isProgram)
   if (fallback) {
     console.log(`Using fallback shell: ${fallback}`)
     return fallback
@@ -64,13 +63,4 @@ function programName(shell: string): string {
 function findOnPath(name: string): string | null {
   const folders = (process.env['PATH'] ?? '').split(delimiter).filter(folder => folder !== '')
   return folders.map(folder => join(folder, name)).find(isProgram) ?? null
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

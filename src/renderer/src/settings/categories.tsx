@@ -15,6 +15,7 @@ import {
   SquareTerminal,
 } from 'lucide-react'
 import type { ComponentType } from 'react'
+import { laterPart } from '../ui/later-part'
 import { isMac } from '../ui/mac'
 import { GitHubMark } from '../ui/marks/github-mark'
 import { AgentsSection } from './agents/agents-section'
@@ -22,7 +23,6 @@ import { ChatViewSettings } from './chat/chat-section'
 import { EditorSection } from './editor-section'
 import { GeneralSection } from './general-section'
 import { KeyboardSection } from './keyboard/keyboard-section'
-import { LoopSection } from './loop-section'
 import { PhoneSection } from './phone/phone-section'
 import { PluginsSection } from './plugins/plugins-section'
 import { PortsSection } from './ports-section'
@@ -33,6 +33,9 @@ import { GitSection } from './source-control/git-section'
 import { GitHubSection } from './source-control/github-section'
 import { TemplatesSection } from './templates/templates-section'
 import { TerminalSection } from './terminal/terminal-section'
+
+/** It reads patterns as they are counted, and what that takes is large. */
+const LoopSection = laterPart(() => import('./loop-section'), 'LoopSection')
 
 export interface Category {
   id: string
@@ -56,6 +59,7 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Section: GeneralSection,
         rows: {
           Appearance: 'theme light dark colour color',
+          'Feedback Email': 'email mail address feedback report issue',
           'Feedback Mode': 'feedback report widget bug',
           'Show Welcome Screen': 'onboarding welcome tutorial getting started',
           'Status Command': 'status queues queue command monitor',
@@ -77,7 +81,7 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
           'Sidebar Font Size': 'font size text',
           'Show Session Count': 'count number',
           'Show Worktrees': 'worktree git branch',
-          'Show Home Workspace': 'home folder directory',
+          'Show Home Workspace': 'home folder directory custom path',
           'Show Playground': 'playground',
           'Show Session Tabs': 'tabs tab row',
           'Open Sessions as Preview Tabs': 'preview italic tab',
@@ -102,7 +106,8 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Section: TerminalSection,
         rows: {
           'Terminal Configuration': 'font shell scrollback cursor',
-          'Show Preview on Hover': 'preview hover',
+          'Default Shell': 'shell zsh bash fish',
+          'Show Preview on Hover': 'preview hover lines',
           'File Links in Terminal': 'file link links path click',
           'App Links in Terminal': 'app link links scheme url obsidian',
         },
@@ -139,10 +144,11 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Icon: Bot,
         Section: AgentsSection,
         rows: {
-          'AI Control API': 'api mcp token port control ai',
-          'Official Agent Hooks': 'hooks integration claude codex',
-          'Usage Alerts': 'usage limit alert alerts rate notification',
-          'Session Monitoring': 'monitoring status badge',
+          'AI Control API':
+            'api mcp token port control ai connect claude code enable sidebar folder workspaces',
+          'Official Agent Hooks': 'enable official hooks integration claude codex',
+          'Usage Alerts': 'enable usage limit alert alerts rate notification',
+          'Session Monitoring': 'enable monitoring status badge',
         },
       },
     ],
@@ -176,6 +182,7 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Section: GitSection,
         rows: {
           'Git Worktree Settings': 'worktree branch',
+          'Worktree Storage Path': 'worktree folder directory',
           'Worktree Deletion Options': 'delete remove worktree',
         },
       },
@@ -192,9 +199,11 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         Icon: Monitor,
         Section: PortsSection,
         rows: {
-          'Port Monitoring': 'port ports lsof localhost server',
+          'Port Monitoring': 'enable background polling port ports lsof localhost server',
           'Port Filter': 'filter',
           'Ignored Items': 'ignore ignored',
+          'Ignored Ports': 'ignore hide',
+          'Ignored Processes (Folders)': 'ignore hide process',
           'Action Logs': 'log logs kill',
         },
       },
@@ -203,7 +212,13 @@ export const CATEGORY_GROUPS: readonly { label: string; categories: readonly Cat
         label: 'Loop',
         Icon: Repeat,
         Section: LoopSection,
-        rows: { 'Loop Detection': 'loop repeat autocron' },
+        rows: {
+          'Loop Detection': 'loop repeat autocron',
+          'Count Mode': 'loop count iterations rounds',
+          'Debounce (ms)': 'loop pause',
+          'Mark as stopped after (seconds idle)': 'loop stop silence',
+          'Custom Pattern (regex, optional)': 'loop regular expression line',
+        },
       },
       {
         id: 'plugins',

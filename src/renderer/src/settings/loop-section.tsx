@@ -1,4 +1,5 @@
 import { DEFAULT_LOOP_DETECTION, type LoopDetectionConfig } from '../../../shared/records/settings'
+import { readLoopPattern } from '../../../shared/schedule/loop-pattern'
 import { FieldNote, TextField } from '../ui/field'
 import { Select } from '../ui/layers/select'
 import { NumberField } from './number-field'
@@ -80,7 +81,7 @@ export function LoopSection({ settings, change }: SectionProps) {
             onChange={({ target }) => changeLoop({ customPattern: target.value || undefined })}
           />
         </FieldLine>
-        {!canBeRead(customPattern) && (
+        {customPattern.trim() && !readLoopPattern(customPattern) && (
           <FieldNote isProblem>
             This pattern has a mistake. Until it is mended, status transitions count.
           </FieldNote>
@@ -95,11 +96,3 @@ export function LoopSection({ settings, change }: SectionProps) {
 }
 
 const withDefaults = (config?: LoopDetectionConfig) => ({ ...DEFAULT_LOOP_DETECTION, ...config })
-
-function canBeRead(pattern: string): boolean {
-  try {
-    return Boolean(new RegExp(pattern))
-  } catch {
-    return false
-  }
-}

@@ -13,6 +13,7 @@ import {
   SquareTerminal,
   Waypoints,
 } from 'lucide-react'
+import { useEffect, useState } from 'react'
 import type { AppSettings } from '../../../shared/records/settings'
 import {
   HEADER_BUTTONS,
@@ -26,6 +27,7 @@ import { isUp, usePlugins } from '../model/plugins/plugins'
 import { platformShortcuts, type ShortcutAction } from '../shortcuts/bindings'
 import { formatBinding } from '../shortcuts/format'
 import { Button } from '../ui/button'
+import { FieldNote } from '../ui/field'
 import { isMac } from '../ui/mac'
 import { FolderField } from './folder-field'
 import { NumberField } from './number-field'
@@ -259,6 +261,7 @@ function HomePathSetting({ settings, change }: PartProps) {
   const path = settings.homeWorkspacePath ?? ''
   const setPath = (path: string) =>
     change(({ homeWorkspacePath: _, ...copy }) => (path ? { ...copy, homeWorkspacePath: path } : copy))
+  const isMissing = useIsMissing(path)
   return (
     <Setting name="Custom Home Path (Optional)">
       <FolderField
@@ -267,6 +270,9 @@ function HomePathSetting({ settings, change }: PartProps) {
         path={path}
         onChange={setPath}
       />
+      {isMissing && (
+        <FieldNote isProblem>This folder isn’t there. Until it is, the system home is used.</FieldNote>
+      )}
       <div className={styles.below}>
         Set a custom directory to use as your home workspace instead of the system home
         {path && (
@@ -277,4 +283,21 @@ function HomePathSetting({ settings, change }: PartProps) {
       </div>
     </Setting>
   )
+}
+
+/** Whether there surely is no such folder. */
+function useIsMissing(folder: string): boolean {
+  const [missing, setMissing] = useState('')
+  useEffect(() => {
+    let isWanted = folder.trim() !== ''
+    if (!isWanted) return
+    window.api.hasSettingsFolder(folder).then(
+      isThere => isWanted && setMissing(isThere === false ? folder : ''),
+      error => console.error('[Settings] The folder could not be looked for:', error),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [folder])
+  return folder !== '' && missing === folder
 }

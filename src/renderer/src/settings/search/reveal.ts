@@ -22,7 +22,10 @@ function revealSetting(page: HTMLElement, title: string): boolean {
   const row = text.closest<HTMLElement>('[data-setting], h3, h4') ?? text
   darken()
   row.scrollIntoView({ block: 'center' })
-  row.querySelector<HTMLElement>('input, select, textarea, button')?.focus({ preventScroll: true })
+  const control = row.querySelector<HTMLElement>('input, select, textarea, button')
+  control?.focus({ preventScroll: true })
+  // What is typed now takes the place of what stands there.
+  if (control instanceof HTMLInputElement) control.select()
   row.dataset.settingsFound = 'true'
   row.classList.add('settings-found')
   const timer = setTimeout(() => darken(), LIT_MS)

@@ -1,11 +1,10 @@
 import { X } from 'lucide-react'
+import { ISSUES_URL } from '../../../../shared/website'
 import { openAddress } from '../../open-outside'
 import { IconButton } from '../../ui/button'
 import { Dialog, DialogText, DialogTitle } from '../../ui/layers/dialog'
 import { isMac } from '../../ui/mac'
 import styles from './version-dialogs.module.css'
-
-const ISSUES = 'github.com/orvane/orvane/issues'
 
 const CAUSES = [
   {
@@ -47,11 +46,13 @@ export const UpdateTroubleshooting = ({ problem, onClose }: UpdateTroubleshootin
         <DialogText>{text}</DialogText>
       </div>
     ))}
-    <p className={styles.issues}>
-      Still having issues? Open an issue:{' '}
-      <button type="button" onClick={() => openAddress(`https://${ISSUES}`)}>
-        {ISSUES}
-      </button>
-    </p>
+    {ISSUES_URL && (
+      <p className={styles.issues}>
+        Still having issues? Open an issue:{' '}
+        <button type="button" onClick={() => openAddress(ISSUES_URL!)}>
+          {ISSUES_URL.replace('https://', '')}
+        </button>
+      </p>
+    )}
   </Dialog>
 )

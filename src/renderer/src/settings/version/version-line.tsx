@@ -15,7 +15,7 @@ import {
 import { UpdateTroubleshooting } from './update-troubleshooting'
 import styles from './version-line.module.css'
 
-const CHANGELOG_URL = `${WEBSITE_URL}/changelog`
+const CHANGELOG_URL = WEBSITE_URL && `${WEBSITE_URL}/changelog`
 
 /** Which version runs, and the way to the next one. */
 export function VersionLine() {
@@ -41,10 +41,14 @@ export function VersionLine() {
       <UpdateState update={update} />
       {version && (
         <p>
-          <button type="button" onClick={() => openAddress(CHANGELOG_URL)}>
-            view changelog
-          </button>
-          {' · '}
+          {CHANGELOG_URL && (
+            <>
+              <button type="button" onClick={() => openAddress(CHANGELOG_URL)}>
+                view changelog
+              </button>
+              {' · '}
+            </>
+          )}
           <ThirdPartyNotices />
         </p>
       )}
