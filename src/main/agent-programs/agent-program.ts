@@ -44,6 +44,8 @@ export interface RunningAgent {
   terminalId: string
   /** Tells its process from the ones before and after it. */
   processKey: string
+  /** In milliseconds since the epoch, in whole seconds. */
+  startedAt: number
   argv: string
   cwd: string | null
   files: readonly string[]

@@ -49,7 +49,7 @@ export class OpenFilesSync extends SessionSync {
     const parents = parentsOf(rows)
     const processes = rows.filter(({ argv }) => AGENT_PROGRAMS[this.agent].isInteractive(argv))
     const running: RunningAgent[] = []
-    for (const { pid, argv } of processes) {
+    for (const { pid, startedAt, argv } of processes) {
       // An interpreter that merely started the agent below it.
       if (processes.some(({ ppid }) => ppid === pid)) continue
       const place = shellAbove(pid, parents, shells, MAX_DEPTH)
@@ -57,6 +57,7 @@ export class OpenFilesSync extends SessionSync {
       running.push({
         terminalId: shells.get(place.shell)!,
         processKey: `${pid}`,
+        startedAt,
         argv,
         ...(await openFiles(pid)),
       })

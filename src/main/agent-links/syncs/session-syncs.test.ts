@@ -294,6 +294,14 @@ describe('Codex', () => {
       expect(await found()).toEqual({ b: THIRD })
     })
 
+    test('a fork is found before its first message, and its origin stays where it is', async () => {
+      screens = { a: ['Same | app', 'go on'], b: ['Same | app', 'go on'] }
+      keeps(ID, 'Same', ['go on'])
+      table.find(({ pid }) => pid === 11)!.argv = `codex resume ${ID}`
+      keeps(OTHER, 'Same', [])
+      expect(await found()).toEqual({ a: ID, b: OTHER })
+    })
+
     test('where two remain possible, the next message decides', async () => {
       screens = { a: ['Same | app', 'go on'], b: ['Same | app', 'go on'] }
       keeps(ID, 'Same', ['go on'])

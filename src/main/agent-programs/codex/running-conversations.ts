@@ -4,7 +4,7 @@ import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import { type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { readBytes, withRegularFile } from '../../disk/regular-file'
 import { finishGently } from '../../disk/steps'
-import { readMeta } from './rollout-head'
+import { type CodexRolloutMeta, readMeta } from './rollout-head'
 import { allRollouts, rolloutsOf } from './rollouts'
 
 /** In Codex's folder: a file for each conversation that somebody has open, the names of all, and what was said to them. */
@@ -19,6 +19,7 @@ const FILE_AWAITED_MS = 30_000
 export interface RunningConversation {
   id: string
   folder: string
+  startedAt: number
   /** What the terminal's title calls it: its first message, until it has a name. */
   name: string
   /** The latest one last. */
@@ -33,8 +34,8 @@ export interface RunningConversation {
 export class RunningConversations {
   private seen = ''
   private running: RunningConversation[] = []
-  /** Null for one that no person leads. */
-  private readonly folders = new Map<string, string | null>()
+  /** What each began with; null for one that no person leads. */
+  private readonly heads = new Map<string, CodexRolloutMeta | null>()
 
   /** Changes with every message and every name. */
   mark(codexHome: string): string {
@@ -58,19 +59,19 @@ export class RunningConversations {
         own.length > 0 ? Number(own.at(-1)!['ts']) * 1000 : Date.parse(textOf(namedAt)) || 0
       return texts[0] || name ? [{ id, name: textOf(name) || texts[0]!, messages: texts, lastMessageAt }] : []
     })
-    const unknown = running.filter(({ id }) => !this.folders.has(id))
+    const unknown = running.filter(({ id }) => !this.heads.has(id))
     const rollouts = unknown.length > 0 ? await finishGently(allRollouts(codexHome)) : []
     for (const { id, lastMessageAt } of unknown) {
       const file = rolloutsOf(rollouts, id).at(-1)
       const meta = file === undefined ? null : await readMeta(file)
       const isAwaited = (!file || meta === 'incomplete') && now - lastMessageAt < FILE_AWAITED_MS
-      if (!isAwaited) this.folders.set(id, meta && meta !== 'incomplete' ? meta.cwd : null)
+      if (!isAwaited) this.heads.set(id, meta === 'incomplete' ? null : meta)
     }
     this.running = running.flatMap(conversation => {
-      const folder = this.folders.get(conversation.id)
-      return folder ? [{ ...conversation, folder }] : []
+      const head = this.heads.get(conversation.id)
+      return head ? [{ ...conversation, folder: head.cwd, startedAt: head.startedAt }] : []
     })
-    this.seen = running.every(({ id }) => this.folders.has(id)) ? mark : ''
+    this.seen = running.every(({ id }) => this.heads.has(id)) ? mark : ''
     return this.running
   }
 }

@@ -8,6 +8,9 @@ import { conversationsIn } from './open-conversation'
 import { dayFolders } from './rollouts'
 import { type RunningConversation, RunningConversations } from './running-conversations'
 
+/** A Codex that is started to fork a conversation has done so by then. */
+const FORK_MS = 10_000
+
 /** What the Codexes' terminals show. */
 interface CodexTerminals {
   title(terminalId: string): string | undefined
@@ -53,7 +56,7 @@ export class ShownCodexConversations implements OpenConversations {
   }
 
   private find(
-    { terminalId, processKey, cwd }: RunningAgent,
+    { terminalId, processKey, cwd, startedAt }: RunningAgent,
     running: readonly RunningAgent[],
     served: readonly RunningConversation[],
   ): string | undefined {
@@ -69,7 +72,10 @@ export class ShownCodexConversations implements OpenConversations {
       cwd,
       last: this.shown.get(processKey),
     }
-    return conversationOn(terminal, served, isShownElsewhere)?.id
+    // Without a message of its own, one shows those of the conversation that it came from.
+    const isFork = ({ messages, startedAt: begunAt }: RunningConversation) =>
+      messages.length === 0 && begunAt >= startedAt && begunAt < startedAt + FORK_MS
+    return conversationOn(terminal, served, isShownElsewhere, isFork)?.id
   }
 }
 
@@ -88,6 +94,7 @@ export function conversationOn(
   { name, place, message, cwd, last }: ShownTerminal,
   served: readonly RunningConversation[],
   isShownElsewhere: (conversation: RunningConversation) => boolean,
+  isFork: (conversation: RunningConversation) => boolean,
 ): RunningConversation | undefined {
   const fitting = served.filter(
     conversation =>
@@ -103,8 +110,10 @@ export function conversationOn(
     isShown: text => message !== null && isMessageShown(message, text),
     last: last ?? null,
   })
-  const near = possible.filter(({ folder }) => folder === cwd)
-  const [found, ...others] = near.length > 0 ? near : possible
+  const forks = last === undefined && possible.length === 0 ? fitting.filter(isFork) : []
+  const left = [...possible, ...forks]
+  const near = left.filter(({ folder }) => folder === cwd)
+  const [found, ...others] = near.length > 0 ? near : left
   return others.length === 0 ? found : undefined
 }
 
