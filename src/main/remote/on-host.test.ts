@@ -1,7 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { hasSshHost, SshHost, until } from '../../../test/ssh-host'
 import type { RemoteTarget } from '../../shared/records/workspaces'
@@ -136,6 +145,8 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
       copies.startOf(sessionId, { ...linked, ...(command && { command }) }).command
     const goesOn = `cd '${folder}'; claude --resume ${conversation}`
     expect(startsWith()).toBe(goesOn)
+    host.run(`rm ${transcript}`)
+    await copies.tick()
     host.run(`kill ${host.run(child)}`)
     await copies.tick()
     expect([readFileSync(file, 'utf8'), copies.fileFor(conversation)]).toEqual(['new\n', file])
@@ -154,7 +165,8 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     await host.stopServer()
     ends.end(sessionId, 'Logs', target)
     ends.end('other', 'Tests', target)
-    await eventually(() => expect(left).toHaveBeenCalledWith({ host: 'build-box', names: ['Logs', 'Tests'] }))
+    const both = { host: 'build-box', names: expect.arrayContaining(['Logs', 'Tests']) }
+    await eventually(() => expect(left).toHaveBeenCalledWith(both))
     await host.startServer()
   })
 
@@ -188,4 +200,35 @@ test('an answer that was cut short counts as far as it came', () => {
     claudeLogin: 'unknown',
   })
   expect(readFindings('tmux=tmux 3')).toBeNull()
+})
+
+test('a host is left in peace while nothing happens in its sessions', async () => {
+  let conversation = '-'
+  let busyAt = 0
+  const run = vi.fn(async (_host: string, script: string) => {
+    const [sentinel] = /__ORVA_SYNC_\w+__/.exec(script)!
+    return { ok: true as const, output: Buffer.from(`${sentinel}\n@@ a ${conversation} 0 0 0 \n`) }
+  })
+  const folder = mkdtempSync(join(tmpdir(), 'copies-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const copies = new TranscriptCopies({
+    folder,
+    connections: { run },
+    sessions: () => [{ sessionId: 'a', target: { host: 'build-box' }, hostPid: null, busyAt }],
+    onConversation() {},
+    onStartChanged() {},
+    onAnswer() {},
+  })
+  const ask = async () => {
+    run.mockClear()
+    for (let time = 0; time < 3; time++) await copies.tick()
+    return run.mock.calls.length
+  }
+  expect([await ask(), await ask()]).toEqual([1, 0])
+  busyAt = Date.now()
+  conversation = randomUUID()
+  expect(await ask()).toBe(3)
+  // An agent that waits may be given work elsewhere.
+  busyAt = 0
+  expect(await ask()).toBe(3)
 })

@@ -70,11 +70,13 @@ frame() {
       'BEGIN { split(parents, list, " "); for (i in list) wanted[list[i]] = 1 } wanted[$2] { printf "%s ", $1 }')
   done
   [ -n "$found" ] || { echo "@@ $1 - 0 0 0 "; return; }
-  for file in "$config"/projects/*/"$found".jsonl; do break; done
-  [ -f "$file" ] || { printf '@@ %s %s 0 0 0 %s\\n' "$1" "$found" "$folder"; return; }
-  size=$(($(wc -c <"$file")))
   offset=$5
-  [ "$found" = "$4" ] && [ "$size" -ge "$offset" ] || offset=0
+  [ "$found" = "$4" ] || offset=0
+  for file in "$config"/projects/*/"$found".jsonl; do break; done
+  # It may not be written yet. Nor is what was copied to go with one that was deleted.
+  [ -f "$file" ] || { printf '@@ %s %s 0 %d 0 %s\\n' "$1" "$found" "$offset" "$folder"; return; }
+  size=$(($(wc -c <"$file")))
+  [ "$size" -ge "$offset" ] || offset=0
   count=$((size - offset))
   [ "$count" -le ${maxBytes} ] || count=${maxBytes}
   printf '@@ %s %s %d %d %d %s\\n' "$1" "$found" "$size" "$offset" "$count" "$folder"
