@@ -53,15 +53,17 @@ export function claudeFiles(sessionId, forked) {
     return id
   }
 
-  const register = () => {
+  const register = (status = 'idle') => {
     mkdirSync(join(config, 'sessions'), { recursive: true })
-    const state = { pid: process.pid, sessionId, cwd, startedAt, kind: 'interactive' }
+    const times = { startedAt, statusUpdatedAt: Date.now() }
+    const state = { pid: process.pid, sessionId, cwd, ...times, kind: 'interactive', status }
     writeFileSync(processFile, JSON.stringify(state))
   }
 
   return {
     conversationId: () => sessionId,
-    start: register,
+    start: () => register(),
+    tellState: register,
     message(text, picture) {
       beforePrompt = parentUuid
       const content = picture ? [{ type: 'text', text }, image(picture)] : text

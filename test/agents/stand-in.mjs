@@ -30,6 +30,7 @@ import { leave, redraw } from './screens/draw.mjs'
  * @property {(summary: string) => void} [compact]
  * @property {() => void} [clear] begins a new conversation
  * @property {() => string} [title] what the terminal's title says now
+ * @property {(state: 'busy' | 'waiting' | 'idle') => void} [tellState]
  * @property {() => void} end
  */
 
@@ -107,6 +108,7 @@ export class StandIn {
     if (this.#answer !== null) await this.hooks.finish?.(this.#answer)
     this.#answer = null
     this.#statusLine = (await this.hooks.statusLine?.()) ?? ''
+    this.files.tellState?.('idle')
     this.show(width => this.draw.idle(width, { draft: this.#draft, statusLine: this.#statusLine }))
     const text = this.#messages.shift() ?? (await new Promise(resolve => (this.#onMessage = resolve)))
     this.#print(this.draw.sent(this.#width, text))
@@ -147,6 +149,7 @@ export class StandIn {
   async work(time, state) {
     const begun = Date.now()
     let escapes = 0
+    this.files.tellState?.('busy')
     this.show(width =>
       this.draw.busy(width, {
         ...state,
@@ -199,6 +202,8 @@ export class StandIn {
     let notes
     let notedAt = 0
     this.show(width => this.draw[kind](width, { ...state, selected, notes }))
+    // The first questions come before that.
+    if (kind !== 'trust') this.files.tellState?.('waiting')
     if (kind === 'permission') void this.hooks.permission?.(state.command)
     const chosen = await new Promise(resolve => {
       this.#onKey = key => {
@@ -216,6 +221,7 @@ export class StandIn {
       }
     })
     this.#onKey = null
+    if (kind !== 'trust') this.files.tellState?.('busy')
     this.notes = notes ?? ''
     return chosen
   }

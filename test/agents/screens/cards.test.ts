@@ -18,8 +18,8 @@ test.each([
     {
       kind: 'question',
       question: STORES.question,
-      context: ['☐ Choice'],
-      options: ['SQLite (One file)', '*JSON', 'Type something.+'],
+      context: ['Choice'],
+      options: ['SQLite (One file)', '*JSON', 'Type something else+'],
       answerable: true,
     },
   ],
@@ -30,18 +30,19 @@ test.each([
       kind: 'permission',
       question: 'Do you want to proceed?',
       context: ['Bash command', 'rm -rf build'],
-      options: [
-        '*Yes',
-        "Yes, and don't ask again this session",
-        'No, and tell Claude what to do differently (esc)',
-      ],
+      options: ['*Yes', "Yes, and don't ask again this session", 'No'],
       answerable: true,
     },
   ],
   [
     'claude',
     claude.trust(80, { folder: '/code' }),
-    { kind: 'trust', options: ['*Yes, I trust this folder', 'No, exit'], answerable: true },
+    {
+      kind: 'trust',
+      context: ['/code'],
+      options: ['*No, exit', 'Yes, I trust this folder'],
+      answerable: true,
+    },
   ],
   [
     'codex',

@@ -4,9 +4,9 @@
 //             indented rows. The cursor is an inverse cell, under which the terminal's own is hidden. A suggestion is dim, its first letter under the cursor.
 //             Below: the mode, then background shells and agents.
 // busy        a spinner glyph, a word with "…" and the time in brackets, above the input box
-// question    in place of the input box: a heading with "☐", the question, a numbered menu, key hints
-// permission  in place of the input box: the command, "Do you want to proceed?", a numbered menu, key hints
-// trust       the question at the first start in a folder
+// question    in place of the input box, below a rule: "Ask" with a heading, the question, a numbered menu, key hints
+// permission  in the same place: the command between thin rules, "Do you want to proceed?", a numbered menu, key hints
+// trust       the question at the first start in a folder, whose menu has no numbers
 
 import { bold, colored, dim, HIDDEN_CURSOR, inverse, menu, screen, wrap } from './draw.mjs'
 
@@ -17,11 +17,11 @@ const ORANGE = 0xd77757
 export const PERMISSION_OPTIONS = [
   { label: 'Yes' },
   { label: "Yes, and don't ask again this session" },
-  { label: 'No, and tell Claude what to do differently (esc)' },
+  { label: 'No' },
 ]
 
 /** The answers to the trust question, in the menu's order. */
-export const TRUST_OPTIONS = [{ label: 'Yes, I trust this folder' }, { label: 'No, exit' }]
+export const TRUST_OPTIONS = [{ label: 'No, exit' }, { label: 'Yes, I trust this folder' }]
 
 /**
  * @typedef {object} InputState
@@ -59,13 +59,13 @@ export function busy(width, { doing = 'Pondering', seconds = 3, ...input } = {})
 export function question(width, { heading = 'Choice', question, options, selected = 0 }) {
   return screen([
     rule(width),
-    ` ☐ ${heading}`,
+    `  Ask · ${heading}`,
     '',
-    ...wrap(question, width).map(bold),
+    ...wrap(question, width - 4).map(row => `  ${bold(row)}`),
     '',
-    ...menu('❯', [...options, { label: 'Type something.' }], selected),
+    ...menu('❯', [...options, { label: 'Type something else' }], selected).map(row => `  ${row}`),
     '',
-    dim('Enter to select · ↑/↓ to navigate · Esc to cancel'),
+    dim('  ↑/↓ to navigate · enter to select · esc to cancel'),
   ])
 }
 
@@ -78,12 +78,14 @@ export function permission(width, { command, selected = 0 }) {
     rule(width),
     ` ${bold('Bash command')}`,
     '',
-    ...wrap(command, width - 3).map(row => `   ${row}`),
+    thinRule(width),
+    ...wrap(command, width - 3).map(row => ` ${command.includes('\n') ? '│ ' : ''}${row}`),
+    thinRule(width),
     '',
     ' Do you want to proceed?',
     ...menu('❯', PERMISSION_OPTIONS, selected).map(row => ` ${row}`),
     '',
-    dim(' Esc to cancel · Tab to amend'),
+    dim(' tab to amend · esc to cancel'),
   ])
 }
 
@@ -94,13 +96,13 @@ export function permission(width, { command, selected = 0 }) {
 export function trust(width, { folder, selected = 0 }) {
   return screen([
     rule(width),
-    ' Do you trust the files in this folder?',
+    ' Trust this folder?',
     '',
     ` ${folder}`,
     '',
-    ...menu('❯', TRUST_OPTIONS, selected).map(row => ` ${row}`),
+    ...TRUST_OPTIONS.map(({ label }, index) => ` ${index === selected ? '❯' : ' '} ${label}`),
     '',
-    dim(' Enter to confirm · Esc to cancel'),
+    dim(' enter to confirm · esc to cancel'),
   ])
 }
 
@@ -132,6 +134,9 @@ export function answer(width, text) {
 
 /** @param {number} width */
 const rule = width => colored(GREY, '─'.repeat(width))
+
+/** @param {number} width */
+const thinRule = width => colored(GREY, '╌'.repeat(width))
 
 /**
  * @param {number} width

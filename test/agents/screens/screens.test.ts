@@ -51,7 +51,7 @@ test.each([
   ['claude', 'busy', FIX, works, holds('fix it', 1)],
   ['claude', 'question', STORES, asks(STORES.question), any],
   ['claude', 'permission', COMMAND, asks('Do you want to proceed?'), any],
-  ['claude', 'trust', FOLDER, asks('Do you trust the files in this folder?'), any],
+  ['claude', 'trust', FOLDER, asks('Trust this folder?'), any],
 
   ['codex', 'idle', {}, rests, holds('', 0)],
   ['codex', 'idle', FIX, rests, holds('fix it', 1)],
