@@ -12,7 +12,7 @@ import { newHome, removeHome } from './test-home'
 const SCRIPT = `export default async agent => {
   for (;;) {
     await agent.message()
-    agent.answer('Read \`reports/refunds.html\`, and not \`reports/hostile.html\` or \`reports/hang.html\`.')
+    agent.answer('Read \`reports/refunds.html\`, \`reports/packed.html\`, and not \`reports/hostile.html\` or \`reports/hang.html\`.')
   }
 }`
 
@@ -20,13 +20,28 @@ const REPORT = `<!doctype html><link rel="stylesheet" href="report.css"><h1>Refu
 <textarea id="comment"></textarea><button id="copy">Copy</button><a id="more" href="more.html">More</a>
 <script>copy.onclick = () => navigator.clipboard.writeText('Comment: ' + comment.value)</script>`
 
+/** Carries itself packed, as some pages do, and writes itself anew when it is opened. */
+const PACKED = `<!doctype html><script>
+  onload = () => {
+    document.open()
+    document.write('<h1>Unpacked</h1><textarea></textarea>')
+    document.close()
+  }
+</script>`
+
 /** Tries all that a document must not do. */
 const hostile = (server: string) => `<!doctype html>
 <link rel="preconnect" href="${server}"><img src="${server}/image"><button>Press</button><iframe></iframe>
 <script>
   const heard = []
   addEventListener('keydown', event => heard.push(event.key))
+  // Whatever our scripts report with, it tries to put words into it.
+  JSON.stringify = Object.prototype.toJSON = () => '["open","${server}/forged"]'
+  addEventListener('message', event => heard.push('port'))
+  const numbers = Array(1_000_000).fill(1)
   setInterval(() => {
+    for (const type of ['focus', 'pointerdown']) dispatchEvent(new Event(type))
+    if (numbers.length) parent.postMessage(numbers.splice(0), '*')
     window.focus()
     document.querySelector('button').focus()
     // Ours is not the only script that knows a way.
@@ -67,6 +82,7 @@ beforeAll(async () => {
   writeFileSync(join(home, 'reports/report.css'), 'h1 { color: rgb(1, 2, 3) }')
   writeFileSync(join(home, 'reports/refunds.html'), REPORT)
   writeFileSync(join(home, 'reports/more.html'), '<h1>More</h1>')
+  writeFileSync(join(home, 'reports/packed.html'), PACKED)
   writeFileSync(
     join(home, 'reports/hang.html'),
     '<script>onload = () => { parent.postMessage("hangs", "*"); setTimeout(() => { for (;;); }, 200) }</script>',
@@ -206,7 +222,35 @@ test('a document from a chat is commented on beside it, and no comment gets lost
   await page.keyboard.press('Backspace')
 })
 
+test('a page that writes itself anew stays guarded', async () => {
+  await press('.chat-view ::-p-text(reports/packed.html)')
+  await press('[data-file-preview] ::-p-text(Side by side)')
+  await page.waitForSelector('[data-file-preview]', { hidden: true })
+  const frame = await documentFrame('packed.html')
+  await turnTo(frame, 'textarea')
+  await page.keyboard.type('A comment')
+  await page.evaluate(() => Object.assign(window, { isTheSame: true }))
+  // The browser would load the window anew.
+  await page.keyboard.press('F5')
+  await press('[data-doc-pane] [title="Remove from split"]')
+  await press('::-p-text(Close anyway)')
+  await page.waitForSelector('[data-doc-pane]', { hidden: true })
+  expect(await page.evaluate(() => 'isTheSame' in window)).toBe(true)
+})
+
 test('a hostile document reaches nobody and gets no keys that are meant for others', async () => {
+  // To read a long message from a frame can take a minute.
+  await page.evaluate(() => {
+    const data = Object.getOwnPropertyDescriptor(MessageEvent.prototype, 'data')!
+    Object.defineProperty(MessageEvent.prototype, 'data', {
+      configurable: true,
+      get(this: MessageEvent) {
+        const isFromFrame = this.target === window && this.source !== window
+        if (isFromFrame) Object.assign(window, { hasReadFrame: true })
+        return data.get!.call(this)
+      },
+    })
+  })
   await press('.chat-view ::-p-text(reports/hostile.html)')
   await press('[data-file-preview] ::-p-text(Side by side)')
   await page.waitForSelector('[data-file-preview]', { hidden: true })
@@ -227,6 +271,7 @@ test('a hostile document reaches nobody and gets no keys that are meant for othe
     'the keyboard in the message box',
   )
   expect(connections).toBe(0)
+  expect(await page.evaluate(() => 'hasReadFrame' in window)).toBe(false)
   expect(await page.$$('orvane-dialog')).toEqual([])
   expect(await app.tell({ do: 'recorded' })).toMatchObject({ notifications: [], opened: [] })
 })
@@ -234,7 +279,11 @@ test('a hostile document reaches nobody and gets no keys that are meant for othe
 test('a document that hangs holds up neither the window nor other documents', async () => {
   const hangs = page.evaluate(
     () =>
-      new Promise(resolve => addEventListener('message', ({ data }) => data === 'hangs' && resolve(true))),
+      new Promise(resolve =>
+        addEventListener('orvane:frame-message', event => {
+          if ((event as CustomEvent<MessageEvent>).detail.data === 'hangs') resolve(true)
+        }),
+      ),
   )
   await press('.chat-view ::-p-text(reports/hang.html)')
   await hangs

@@ -26,8 +26,16 @@ for await (const line of createInterface({ input: process.stdin })) {
   if (!held) answer(id, methods[method](params))
 }`
 
-const PANEL = `<!doctype html><input id="note"><button id="add">Add</button><output id="count"></output>
-<script>add.onclick = async () => (count.value = await orvane.call('add', note.value))</script>`
+/** It writes itself anew at first, as pages do that carry themselves packed. */
+const PANEL = `<!doctype html><script>
+  const page = '<input id="note"><button id="add">Add</button><output id="count"></output>'
+  onload = () => {
+    document.open()
+    document.write(page)
+    document.close()
+    add.onclick = async () => (count.value = await orvane.call('add', note.value))
+  }
+</script>`
 
 const manifest = (id: string, more: object) =>
   JSON.stringify({

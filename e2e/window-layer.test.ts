@@ -224,6 +224,7 @@ test('a frame is neither heard nor able to leave its scheme, but its keys reach 
     return keys.length >= 2
   })
   expect(window.focusedFrame).toEqual({ address: 'orvane-doc://token1/a.html', isMain: false })
+  expect(Date.now() - window.lastUsedAt).toBeLessThan(60_000)
   expect(keys.slice(0, 2)).toEqual([
     ['keyDown', 'w'],
     ['keyUp', 'w'],

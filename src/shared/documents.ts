@@ -24,16 +24,25 @@ export type DocPreviewMessage = { type: typeof DOC_PREVIEW_MESSAGE } & (
   | { open: string }
 )
 
-/** A window, as far as it knows the frames in its page. */
+/**
+ * With one long message, a page in a frame could keep the one around it busy for a minute. So what it posts there stays unread,
+ * and our script in it is given a port for all that it says, of which the page never gets hold.
+ */
+export const FRAME_PORT_MESSAGE = 'orvane-frame-port'
+/** Of what our script says at once, in UTF-16 code units of its JSON text. */
+export const MAX_FRAME_TEXT = 8 * 1024 * 1024
+
+/**
+ * Fired on a window before anybody else hears of a message from a frame, with the unread message as its detail. Whoever shows
+ * that frame prevents the default, and then nobody else does.
+ */
+export const FRAME_MESSAGE_EVENT = 'orvane:frame-message'
+
 interface Frames {
   readonly length: number
   readonly [index: number]: unknown
 }
 
-/**
- * Whether a page should read a message at all, since that alone can take seconds: from itself, or from a frame that it shows now.
- * One that was taken away may have sent thousands.
- */
-export function isWorthReading(source: unknown, page: Frames): boolean {
-  return source === page || Array.from(page, frame => frame).includes(source)
-}
+/** A frame that was taken away may have sent thousands of messages before. */
+export const isShownIn = (page: Frames, source: unknown): boolean =>
+  Array.from(page, frame => frame).includes(source)

@@ -6,6 +6,7 @@ import type { PhoneDocMessage } from '../../shared/phone/documents'
 import { listen, outlastRewriting } from './documents/listeners'
 import { selectedText } from './documents/selected-text'
 import { createStorage, define } from './documents/storage'
+import { speakToWindow } from './documents/window-port'
 
 declare global {
   interface Window {
@@ -20,7 +21,7 @@ for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.del
 
 outlastRewriting()
 
-const tell = (message: PhoneDocMessage) => parent.postMessage(message, '*')
+const tell: (message: PhoneDocMessage) => void = speakToWindow()
 /** The document's folder: "/doc/", its token and "/". */
 const base = `${location.pathname.split('/', 3).join('/')}/`
 

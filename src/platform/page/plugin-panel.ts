@@ -3,6 +3,8 @@
  * keeps its links from leading elsewhere.
  */
 import {
+  CALL_TOO_LARGE,
+  MAX_CALL_CHARS,
   PLUGIN_CALL_MESSAGE,
   PLUGIN_RESULT_MESSAGE,
   type PluginCallMessage,
@@ -10,8 +12,10 @@ import {
 } from '../../shared/plugins/panel-messages'
 import { listen, outlastRewriting } from './documents/listeners'
 import { createStorage, define } from './documents/storage'
+import { speakToWindow } from './documents/window-port'
 
 outlastRewriting()
+const speak = speakToWindow()
 define(window, 'localStorage', { value: createStorage() })
 define(window, 'sessionStorage', { value: createStorage() })
 
@@ -37,7 +41,8 @@ async function call(method: unknown, params: unknown = null): Promise<unknown> {
   const id = ++lastId
   const message: PluginCallMessage = { type: PLUGIN_CALL_MESSAGE, id, mark, method, params }
   // Throws for what can't be sent, and then nothing waits.
-  parent.postMessage(message, '*')
+  if (JSON.stringify(params)?.length > MAX_CALL_CHARS) throw new Error(CALL_TOO_LARGE)
+  speak(message)
   return new Promise((resolve, reject) => waiting.set(id, { resolve, reject }))
 }
 Object.defineProperty(window, 'orvane', { value: Object.freeze({ call }) })

@@ -6,12 +6,13 @@ import { DOC_PREVIEW_MESSAGE, type DocPreviewMessage } from '../../shared/docume
 import { listen, outlastRewriting } from './documents/listeners'
 import { selectedText } from './documents/selected-text'
 import { createStorage, define } from './documents/storage'
+import { speakToWindow } from './documents/window-port'
 
 type Told<Message> = Message extends unknown ? Omit<Message, 'type'> : never
-const tell = (message: Told<DocPreviewMessage>) =>
-  parent.postMessage({ type: DOC_PREVIEW_MESSAGE, ...message }, '*')
-
 outlastRewriting()
+const speak = speakToWindow()
+const tell = (message: Told<DocPreviewMessage>) => speak({ type: DOC_PREVIEW_MESSAGE, ...message })
+
 define(window, 'localStorage', { value: createStorage() })
 define(window, 'sessionStorage', { value: createStorage() })
 define(document, 'cookie', { get: () => '', set: () => {} })

@@ -3,28 +3,31 @@
  * listeners off its window and document.
  */
 const additions: (() => void)[] = []
+// The page may replace the browser's functions later, but must neither keep us from listening nor get hold of what is kept here.
+const { apply } = Reflect
+const { addEventListener } = window
 
 export function listen<Type extends keyof WindowEventMap>(
   type: Type,
   heard: (event: WindowEventMap[Type]) => void,
   options?: AddEventListenerOptions,
 ): void {
-  const add = () => window.addEventListener(type, heard, options)
+  const add = () => apply(addEventListener, window, [type, heard, options])
   additions.push(add)
   add()
 }
 
 /** Those that are still there keep their places. */
 export function listenAgain(): void {
-  for (const add of additions) add()
+  // Without the iterator, which the page may replace, too.
+  for (let index = 0; index < additions.length; index++) additions[index]!()
 }
 
 /**
  * For scripts in the page's own world: brings their listeners back before anything runs that the page writes, and calls
- * `renewed` before that. The page may replace the browser's functions later, but must not get hold of those that are kept here.
+ * `renewed` before that.
  */
 export function outlastRewriting(renewed: () => void = () => {}): void {
-  const { apply } = Reflect
   const page = Document.prototype
   const { open, write, writeln } = page
   const documentElement = Object.getOwnPropertyDescriptor(page, 'documentElement')!.get!

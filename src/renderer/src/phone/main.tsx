@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client'
-import { isWorthReading } from '../../../shared/documents'
+import { FRAME_MESSAGE_EVENT, isShownIn } from '../../../shared/documents'
 import { keepDraftsInPage } from '../ui/drafts'
 import { registerWorker } from './alerts/push'
 import { Mac } from './app/mac'
@@ -17,7 +17,12 @@ Element.prototype.checkVisibility ??= function (this: Element) {
 // Before the terminal is loaded, which reads whatever is sent to the page.
 window.addEventListener(
   'message',
-  event => isWorthReading(event.source, window) || event.stopImmediatePropagation(),
+  event => {
+    const { source } = event
+    const news = new CustomEvent(FRAME_MESSAGE_EVENT, { cancelable: true, detail: event })
+    if (source === window || (window.dispatchEvent(news) && isShownIn(window, source))) return
+    event.stopImmediatePropagation()
+  },
   { capture: true },
 )
 

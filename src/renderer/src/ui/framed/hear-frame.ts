@@ -1,27 +1,42 @@
-import { contentSize } from './content-size'
-import { MessageBudget, MOST_CONTENT } from './message-budget'
+import { FRAME_MESSAGE_EVENT, FRAME_PORT_MESSAGE } from '../../../../shared/documents'
+import { MessageBudget } from './message-budget'
 
 /**
- * Hears what the page in a frame says, for as long as the page around it can follow; `flooded` must take the frame away at once,
- * for much more may wait. Answers a function that ends it.
+ * Hears what our script in a frame says, for as long as the page around it can follow; `flooded` takes the frame away then.
+ * Answers a function that ends it.
  */
 export function hearFrame(
-  isFromFrame: (event: MessageEvent) => boolean,
+  isFromFrame: (message: MessageEvent) => boolean,
   heard: (message: unknown) => void,
   flooded: () => void,
 ): () => void {
   const budget = new MessageBudget()
-  const listen = (event: MessageEvent) => {
-    if (!isFromFrame(event)) return
-    const begun = performance.now()
-    const content = contentSize(event.data, MOST_CONTENT)
-    if (content <= MOST_CONTENT) heard(event.data)
-    const now = performance.now()
-    if (!budget.isOverWith(now, now - begun, content)) return
+  let isOver = false
+  const spend = (tookMs: number, content: number) => {
+    if (!budget.isOverWith(performance.now(), tookMs, content)) return
     end()
     flooded()
   }
-  const end = () => window.removeEventListener('message', listen)
-  window.addEventListener('message', listen)
+  const read = ({ data }: MessageEvent<string>) => {
+    // Many more may wait.
+    if (isOver) return
+    const begun = performance.now()
+    for (const message of JSON.parse(data)) heard(message)
+    spend(performance.now() - begun, data.length)
+  }
+  const answer = (event: Event) => {
+    const { detail: message } = event as CustomEvent<MessageEvent>
+    if (!isFromFrame(message)) return
+    event.preventDefault()
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = read
+    ;(message.source as Window).postMessage(FRAME_PORT_MESSAGE, '*', [port2])
+    spend(0, 0)
+  }
+  const end = () => {
+    isOver = true
+    window.removeEventListener(FRAME_MESSAGE_EVENT, answer)
+  }
+  window.addEventListener(FRAME_MESSAGE_EVENT, answer)
   return end
 }

@@ -2,7 +2,7 @@ const SPAN_MS = 1000
 const MOST_MESSAGES = 1000
 const MOST_MS = 250
 /** The browser's own process copies what is said, and all windows wait for that. */
-export const MOST_CONTENT = 8 * 1024 * 1024
+const MOST_CONTENT = 8 * 1024 * 1024
 
 /** Of a page in a frame: how much it may tell the window around it, which hears it on the thread that draws everything. */
 export class MessageBudget {
