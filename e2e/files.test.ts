@@ -149,6 +149,8 @@ async function turnTo(frame: Frame, selector: string): Promise<void> {
 
 test('one key finds a file by its name or by what stands in it, shows it, and opens it at its line', async () => {
   await pressShortcut(page, 'fileSearch')
+  // Right after the start, the search may still have to be loaded.
+  await page.waitForSelector('[aria-label="File Search"] input:focus')
   await page.keyboard.type('ref')
   await page.waitForSelector('::-p-text(refund.ts)')
   await pressShortcut(page, 'contentSearch')

@@ -40,6 +40,10 @@ const SCRIPT = `export default async agent => {
   }
 }`
 
+/** A document that keeps the page around it busy once it is pressed. */
+const FLOOD = `<!doctype html><title>Water</title><button>Open the sluice</button>
+<script>onclick = () => setInterval(() => { for (let count = 0; count < 200; count++) parent.postMessage({}, '*') })</script>`
+
 let home: string
 let app: TestApplication
 let page: Page
@@ -51,6 +55,7 @@ beforeAll(async () => {
   home = newHome()
   writeFileSync(join(home, 'script.mjs'), SCRIPT)
   writeFileSync(join(home, 'notes.md'), '# Release notes\n\nStaging **first**.')
+  writeFileSync(join(home, 'flood.html'), FLOOD)
   mkdirSync(join(home, 'tmp'))
   const port = await freePort()
   const userData = storeReleaseSessions(home, { ...DEFAULT_SETTINGS, phone: { enabled: true, port } })
@@ -170,6 +175,20 @@ test('a person answers an agent, reads a file it names, and finds the way back',
   await phone.waitForSelector('section[aria-label="Board"]')
   await phone.goBack()
   await phone.waitForSelector('section[aria-label="Board"]', { hidden: true })
+})
+
+test('a document tells its title, and is stopped when it tells more than the phone can follow', async () => {
+  await tapWords('Prices')
+  await type('Message Claude', 'Read `flood.html`')
+  await tap('Send')
+  await shows('You said')
+  await tapOn(await phone.waitForSelector('.chat-view code ::-p-text(flood.html)'))
+  await shows('Water')
+  const frame = (await (await phone.waitForSelector('iframe'))!.contentFrame())!
+  await frame.$eval('button', button => button.click())
+  await shows('This page was stopped')
+  await tap('Show It Again')
+  await phone.waitForSelector('iframe')
 })
 
 test('no screen keeps anybody out', async () => {

@@ -193,7 +193,7 @@ export const CONTRACT = {
   onTerminalZoom: subscription<[], [key: string]>(),
   onPluginFrameCloseKey: subscription<[], []>(),
   /** The person pressed something in a frame of this page. */
-  onFramePress: subscription<[], [address: string]>(),
+  onFrameUse: subscription<[], [address: string, isPress: boolean]>(),
   checkForUpdate: request<[], UpdateCheck>(),
   downloadUpdate: request<[], Outcome>(),
   installUpdate: request<[], void>(),

@@ -26,8 +26,8 @@ interface WindowEvents {
   'before-close': [request: StoppableRequest]
   closed: []
   key: [input: KeyInput]
-  /** The person pressed something in a frame of the page. */
-  'frame-press': [address: string]
+  /** The person pressed something in a frame of the page, or uses it otherwise, which is told every few seconds. */
+  'frame-use': [address: string, isPress: boolean]
   'unused-key': [accelerator: string]
   /** The page asked for a window of its own, or to leave the application. */
   'open-request': [address: string]
@@ -372,9 +372,11 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     const [what] = message
     if (what === 'key') this.emit('key', message[1])
     else if (what === 'unused-key') this.emit('unused-key', message[1])
-    else if (what === 'used') this.lastUsedAt = Date.now()
-    else if (what === 'focus') this.heardFocus(message[1], address)
-    else if (what === 'press') this.emit('frame-press', address)
+    else if (what === 'used') {
+      this.lastUsedAt = Date.now()
+      if (isInner) this.emit('frame-use', address, false)
+    } else if (what === 'focus') this.heardFocus(message[1], address)
+    else if (what === 'press') this.emit('frame-use', address, true)
     // Of the window itself, only its own page may speak.
     else if (isInner) return
     else if (what === 'moved') void this.noteBounds()

@@ -154,7 +154,9 @@ export class ApplicationWindows {
       if (input.type === 'keyDown' && pluginFrameFocused(window))
         this.deps.pluginFrameClose.send(window, 'key')
     })
-    window.on('frame-press', address => this.sendTo(window, 'framePress', toBrowserAddress(address)))
+    window.on('frame-use', (address, isPress) =>
+      this.sendTo(window, 'frameUse', toBrowserAddress(address), isPress),
+    )
     this.sendZoomKeys(window)
     this.openOutside(window)
     return window

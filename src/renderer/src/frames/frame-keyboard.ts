@@ -1,7 +1,10 @@
 import { returnKeyboard } from '../ui/layers/keyboard'
 
-/** After a press in it, the browser lets a frame take the keyboard for five seconds, as often as it likes. */
-const MAY_TAKE_MS = 6000
+/**
+ * After a press or a key in it, the browser lets a frame take the keyboard for five seconds, as often as it likes. That somebody
+ * types there is heard two seconds late.
+ */
+const MAY_TAKE_MS = 8000
 const LOOK_MS = 50
 /** A press is heard a moment after it has moved the keyboard. */
 const PRESS_DELAY_MS = 200
@@ -24,6 +27,7 @@ let isTabbing = false
  */
 export class FrameKeyboard {
   private pressedAt = Number.NEGATIVE_INFINITY
+  private usedAt = Number.NEGATIVE_INFINITY
   private suspectedAt: number | null = null
   private thefts = 0
   private timer: ReturnType<typeof setInterval> | undefined
@@ -57,13 +61,19 @@ export class FrameKeyboard {
     this.suspectedAt = null
     this.thefts = 0
     holder = this.frame
+    this.used()
+    this.onFocus()
+  }
+
+  /** By a press or a key. */
+  used(): void {
+    this.usedAt = performance.now()
     clearInterval(this.timer)
     // From one frame to another, the keyboard goes without a word to this page.
     this.timer = setInterval(() => {
       if (this.mayTake()) noteKeyboard()
       else clearInterval(this.timer)
     }, LOOK_MS)
-    this.onFocus()
   }
 
   /** The frame has the keyboard. Answers whether the person wants that; null while it can't be told. */
@@ -85,7 +95,7 @@ export class FrameKeyboard {
   }
 
   private mayTake(): boolean {
-    return performance.now() - this.pressedAt < MAY_TAKE_MS
+    return performance.now() - this.usedAt < MAY_TAKE_MS
   }
 }
 
@@ -103,9 +113,13 @@ let isListening = false
 function listen(): void {
   if (isListening) return
   isListening = true
-  window.api.onFramePress(address => {
+  window.api.onFrameUse((address, isPress) => {
     const { origin } = new URL(address)
-    for (const frame of frames) if (frame.origin === origin) frame.pressed()
+    for (const frame of frames) {
+      if (frame.origin !== origin) continue
+      if (isPress) frame.pressed()
+      else frame.used()
+    }
   })
   const turned = () => {
     turnedAt = performance.now()
