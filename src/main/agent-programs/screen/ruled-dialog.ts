@@ -10,7 +10,8 @@ const PLAN_TITLE = /^Ready to code\?$/i
 export const TAB_BAR = /^(?:←\s+[☐☒☑✔]|Ask\s{2,}\S.*\s{2,}Submit$)/
 /** Stands above a question of the agent's own, such as "☐ Colour" or "Ask · Colour". */
 export const QUESTION_HEADER = /^(?:[☐☒☑✔]\s+\S|Ask · \S)/
-export const REVIEW_QUESTION = 'Ready to submit your answers?'
+/** What the last page of several questions asks, in these words or without any. */
+export const SUBMIT_QUESTION = 'Ready to submit your answers?'
 const SUBMIT_OPTION = /1\.\s+Submit answers$/
 const NUMBERED_OPTION = /^\s*[❯›>]?\s*\d{1,2}\.\s/
 
@@ -56,5 +57,5 @@ export function agentQuestion(dialog: readonly string[]): string | null {
   if (!TAB_BAR.test(header) && !QUESTION_HEADER.test(header)) return null
   const firstOption = rows.findIndex(row => NUMBERED_OPTION.test(row))
   if (firstOption < 0) return null
-  return SUBMIT_OPTION.test(rows[firstOption]!) ? REVIEW_QUESTION : rows.slice(0, firstOption).join(' ')
+  return SUBMIT_OPTION.test(rows[firstOption]!) ? SUBMIT_QUESTION : rows.slice(0, firstOption).join(' ')
 }

@@ -270,6 +270,12 @@ test('a question about a call that is too long for the screen shows all of it', 
   expect(asked([' │ remove it'], run)).toEqual(['…', 'remove it'])
   expect(asked(shown, run, run)[0]).toBe('…')
 
+  const plan = { kind: 'plan' as const, context: ['… The plan begins further up.'] }
+  const parts = [call('Read', { path: 'a' }), call('ExitPlanMode', { plan: '# Mend\n\n1. Test' })]
+  const asking = readPrompt(['Go on?', '❯ 1. Yes', '  2. No', 'Esc to cancel'], 'claude')!
+  const whole = withWholeCall({ ...asking, ...plan }, [{ role: 'assistant', ts: null, parts }])
+  expect(whole.context).toEqual(['# Mend', '', '1. Test'])
+
   const tool = call('mcp__lists__add', { items: ['one', 'two'], project: 'x' })
   expect(asked(['   │   "two"', '   │ ]', ' project: "x"'], tool)).toEqual([
     'mcp__lists__add',

@@ -8,6 +8,7 @@ import {
   panelTitle,
   QUESTION_HEADER,
   ruledDialog,
+  SUBMIT_QUESTION,
   TAB_BAR,
 } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
@@ -240,7 +241,7 @@ function findQuestion(
     const first = lastRow - more
     if (first >= 0 && PLAN_QUESTION.test(from(first))) firstRow = first
   }
-  const text = reviewHeading >= 0 ? 'Ready to submit your answers?' : from(firstRow)
+  const text = reviewHeading >= 0 ? SUBMIT_QUESTION : from(firstRow)
   return { ...found, text: menu?.question ?? text, firstRow, lastRow }
 }
 

@@ -19,7 +19,7 @@ export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationT
   const shown = prompt.context.filter(row => !row.startsWith(CUT_OFF)).slice(0, COMPARED_ROWS)
   const asked = pendingCalls(turns)
     .map(call => linesOf(call, isPlan))
-    .filter(lines => holds(lines, shown))
+    .filter(lines => lines.join('') !== '' && ((isPlan && shown.length === 0) || holds(lines, shown)))
   // Of several that read alike, nobody can tell which one is meant.
   const [lines] = asked
   return lines && asked.length === 1 ? { ...prompt, context: lines.slice(0, MOST_LINES) } : prompt
