@@ -83,3 +83,15 @@ test('a message is sent, and answers nothing, when the agent asks at once below 
   expect(mirror.asksQuestion(id)).toBe(true)
   expect(heard()).toEqual([])
 })
+
+test('a message that nothing is heard of was not sent where the host doesn’t answer', async () => {
+  const { service, openAgent } = startService({ reachesHost: async () => false })
+  const { id, heard, tell } = await openAgent(
+    'claude',
+    `agent.message(); await told(); hear('deaf'); for (const end = Date.now() + 20_000; Date.now() < end; );`,
+  )
+  tell()
+  await eventually(() => expect(heard()).toEqual(['deaf']))
+  const refusal = { code: 'remote_disconnected', message: expect.stringContaining('does not answer') }
+  await expect(service.typing.typeForChat(id, 'Hello')).rejects.toMatchObject(refusal)
+})

@@ -40,6 +40,28 @@ test.each(['codex', 'opencode'] as const)(
   },
 )
 
+test('a message waits while the machine of its agent is away', async () => {
+  let away: string | null = null
+  const { chats, open, mirror } = startChats({ inputRefusal: () => away })
+  const { id, heard, tell, shows } = await open(
+    'claude',
+    `hear(await agent.message()); if (await agent.work(told())) agent.answer('Done'); hear(await agent.message())`,
+  )
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  await chats.send(id, 'second')
+  away = 'The connection dropped.'
+  tell()
+  await eventually(() => expect(mirror.screen(id).join()).toContain('Done'))
+  const refused = { status: 'rejected', reason: 'not_running', message: away }
+  const [waiting] = (await chats.getConversation(id)).queued
+  expect(await chats.sendQueuedNow(id, waiting!.id)).toEqual(refused)
+  expect(await chats.send(id, 'third')).toEqual(refused)
+  await shows({ queued: [waiting], unsent: [] })
+  away = null
+  await eventually(() => expect(heard()).toEqual(['first', 'second']))
+})
+
 test('messages belong to who sent them, and to the conversation that they were written in', async () => {
   const { chats, open, link } = startChats()
   const { id, heard, tell, shows } = await open(

@@ -41,17 +41,21 @@ export function RemoteConnectionBar({ sessionId, host, onShowTerminal }: RemoteC
   }
   const tryingSince = info.state === 'connecting' ? info.since : info.retryAt
   if (tryingSince !== undefined && now - tryingSince >= LONGEST_TRY_MS) {
-    return <HeldUpBar label={label} onShowTerminal={onShowTerminal} />
+    // What is asked at the start stands at the top of the terminal.
+    const isBelow = info.state === 'connecting' && !onShowTerminal
+    return <HeldUpBar label={label} isBelow={isBelow} onShowTerminal={onShowTerminal} />
   }
   return info.state !== 'connecting' && <DownBar sessionId={sessionId} label={label} info={info} now={now} />
 }
 
+interface HeldUpBarProps extends Pick<RemoteConnectionBarProps, 'onShowTerminal'> {
+  label: string
+  isBelow: boolean
+}
+
 /** Nobody can tell from here which of the two it is. */
-const HeldUpBar = ({
-  label,
-  onShowTerminal,
-}: { label: string } & Pick<RemoteConnectionBarProps, 'onShowTerminal'>) => (
-  <div className={styles.bar}>
+const HeldUpBar = ({ label, isBelow, onShowTerminal }: HeldUpBarProps) => (
+  <div className={styles.bar} data-place={isBelow ? 'bottom' : undefined}>
     <Banner
       tone="warning"
       mark={<StatusDot state="waiting" title="Connecting" pulsing />}
