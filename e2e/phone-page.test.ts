@@ -40,9 +40,15 @@ const SCRIPT = `export default async agent => {
   }
 }`
 
-/** A document that keeps the page around it busy once it is pressed. */
-const FLOOD = `<!doctype html><title>Water</title><button>Open the sluice</button>
-<script>onclick = () => setInterval(() => { for (let count = 0; count < 200; count++) parent.postMessage({}, '*') })</script>`
+/** A document that carries itself packed, and keeps the page around it busy once it is pressed. */
+const FLOOD = `<!doctype html><title>Packed</title><script>
+  const flood = () => setInterval(() => { for (let count = 0; count < 200; count++) parent.postMessage({}, '*') })
+  onload = () => {
+    document.open()
+    document.write('<title>Water</title><button onclick="flood()">Open the sluice</button>')
+    document.close()
+  }
+</script>`
 
 let home: string
 let app: TestApplication

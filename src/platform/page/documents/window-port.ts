@@ -35,8 +35,8 @@ export function speakToWindow(): (message: object) => void {
     const text = stringify(message)
     if (typeof text !== 'string' || text.length + unsaid.length > MAX_FRAME_TEXT) return
     if (port) return send(`[${text}]`)
-    unsaid += unsaid ? `,${text}` : text
     // Answered with a port. Elsewhere than in Orvane, the message itself is read.
     around.postMessage(message, '*')
+    unsaid += unsaid ? `,${text}` : text
   }
 }
