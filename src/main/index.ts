@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Application } from '../platform/application'
-import { readBuildFacts } from '../platform/build-facts'
+import { type BuildFacts, readBuildFacts } from '../platform/build-facts'
 import { CannotStart, NoBrowser } from '../platform/cannot-start'
 import { Desktop } from '../platform/desktop'
 import { claimSingleInstance } from '../platform/single-instance'
@@ -32,10 +32,11 @@ try {
   app.prepareUserData()
   const running = await claimSingleInstance(app.paths.userData, {
     version: build.version,
+    builtFrom: build.builtFrom,
     isEnding: () => app.isEnding || main?.isQuitting() === true,
     comeForward: () => app.emit('activate'),
   })
-  if (running) await leaveItTo(running.version)
+  if (running) await leaveItTo(running)
   else await start()
 } catch (error) {
   // Quitting while the first window opens takes the browser away from it.
@@ -75,10 +76,14 @@ async function start(): Promise<void> {
 }
 
 /** A second start: the running application has come forward. */
-async function leaveItTo(version: string): Promise<never> {
-  if (version === build.version) console.log('Orvane runs already; it comes forward.')
-  else {
-    const message = `Orvane ${version} runs already. Quit it to start version ${build.version}.`
+async function leaveItTo({ version, builtFrom }: Pick<BuildFacts, 'version' | 'builtFrom'>): Promise<never> {
+  if (version === build.version && builtFrom === build.builtFrom) {
+    console.log('Orvane runs already; it comes forward.')
+  } else {
+    const message =
+      version === build.version
+        ? 'An earlier build of Orvane runs. Quit it to start this one.'
+        : `Orvane ${version} runs already. Quit it to start version ${build.version}.`
     console.log(message)
     await tellInWindow(app, { type: 'info', message })
   }

@@ -12,12 +12,12 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 const comeForward = vi.fn()
-const running = { version: '1.2.3', isEnding: () => false, comeForward }
+const running = { version: '1.2.3', builtFrom: 'a1b2', isEnding: () => false, comeForward }
 
 test('of several starts at once one runs, and hears of the others', async () => {
   const starts = Array.from({ length: 5 }, () => claimSingleInstance(folder, running))
   const others = (await Promise.all(starts)).filter(Boolean)
-  expect(others).toEqual(Array(4).fill({ version: '1.2.3' }))
+  expect(others).toEqual(Array(4).fill({ version: '1.2.3', builtFrom: 'a1b2' }))
   expect(comeForward).toHaveBeenCalledTimes(4)
 })
 

@@ -11,8 +11,13 @@ import { keepTemporary } from './kept-temporary'
 const MAX_SOCKET_PATH = 100
 const REMOVED_WITHIN_MS = 200
 
-interface RunningInstance {
+/** What runs, as it tells a second start. */
+interface RunningBuild {
   version: string
+  builtFrom: string
+}
+
+interface RunningInstance extends RunningBuild {
   /** It will be gone in a moment and can't come forward any more. */
   isEnding(): boolean
   comeForward(): void
@@ -26,7 +31,7 @@ interface RunningInstance {
 export async function claimSingleInstance(
   folder: string,
   running: RunningInstance,
-): Promise<{ version: string } | null> {
+): Promise<RunningBuild | null> {
   const path = socketPath(folder)
   let hasRemoved = false
   for (;;) {
@@ -68,13 +73,14 @@ function socketPath(folder: string): string {
   return join(tmpdir(), `orvane-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}.sock`)
 }
 
-function tellRunning(path: string): Promise<{ version: string } | 'has ended' | 'nobody'> {
+function tellRunning(path: string): Promise<RunningBuild | 'has ended' | 'nobody'> {
   return new Promise(resolve => {
     const connection = createConnection(path)
     connection.once('data', answer => {
-      // The first versions didn't tell theirs.
       connection.destroy()
-      resolve({ version: /\d\S*/.exec(answer.toString())?.[0] ?? '0.1' })
+      // The first versions didn't tell theirs.
+      const [, version = '0.1', builtFrom = ''] = /(\d\S*)(?: (\S+))?/.exec(answer.toString()) ?? []
+      resolve({ version, builtFrom })
     })
     let isThere = false
     connection.once('connect', () => {
@@ -92,7 +98,7 @@ function listen(path: string, running: RunningInstance): Promise<Server | null> 
     const server = createServer(connection => {
       connection.on('error', () => {})
       if (running.isEnding()) return
-      connection.end(`coming forward: ${running.version}\n`)
+      connection.end(`coming forward: ${running.version} ${running.builtFrom}\n`)
       running.comeForward()
     })
     server.once('error', (error: NodeJS.ErrnoException) =>

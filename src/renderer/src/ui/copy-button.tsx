@@ -1,15 +1,20 @@
 import { Check, Copy, X } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { Button, IconButton } from './button'
+import styles from './copy-button.module.css'
 import { useCopying } from './copying'
 
-interface CopyButtonProps extends Omit<ComponentProps<typeof Button>, 'icon' | 'onClick' | 'value'> {
+interface CopyButtonProps
+  extends Omit<ComponentProps<typeof Button>, 'icon' | 'onClick' | 'value' | 'children'> {
   value: string
+  children?: string
   /** Its name and tooltip, where the word alone doesn't say what is copied. */
   label?: string
   /** How long it says what became of the last press. */
   noticeMs?: number
 }
+
+const OUTCOMES = { copied: 'Copied', failed: 'Copy failed' }
 
 /** Puts a text on the clipboard, and says so only when the clipboard took it. */
 export function CopyButton({ value, label, noticeMs = 1500, children = 'Copy', ...button }: CopyButtonProps) {
@@ -17,6 +22,7 @@ export function CopyButton({ value, label, noticeMs = 1500, children = 'Copy', .
   const outcome = notice && (notice.ok ? 'copied' : 'failed')
   const Icon = outcome === 'copied' ? Check : outcome === 'failed' ? X : Copy
   const color = outcome === 'copied' ? 'var(--success)' : outcome === 'failed' ? 'var(--danger)' : undefined
+  const longest = [children, ...Object.values(OUTCOMES)].reduce((a, b) => (b.length > a.length ? b : a))
   return (
     <Button
       size="small"
@@ -26,7 +32,9 @@ export function CopyButton({ value, label, noticeMs = 1500, children = 'Copy', .
       onClick={() => copy(value, label ?? 'the text')}
       {...button}
     >
-      {outcome === 'copied' ? 'Copied' : outcome === 'failed' ? 'Copy failed' : children}
+      <span className={styles.words} data-longest={longest}>
+        {outcome ? OUTCOMES[outcome] : children}
+      </span>
     </Button>
   )
 }

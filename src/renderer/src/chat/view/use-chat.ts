@@ -20,7 +20,7 @@ export type Chat = ReturnType<typeof useChat>
 /** A session's conversation as its chat shows it, and what the person does in it. */
 export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: number; isWriting: boolean }) {
   const { sessionId, transport: base, forkedAt, preferences } = props
-  /** A command that shows something in the terminal, while the person writes here. */
+  /** A command that shows something in the terminal, while the person is busy here. */
   const [waitingCommand, setWaitingCommand] = useState<string | null>(null)
   const onOpenTerminal = useSteady((command: string) => {
     if (isWriting) setWaitingCommand(command)
@@ -37,7 +37,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
   const { remoteHost, totalTurns = 0, agent = null } = snapshot ?? {}
   const turns = snapshot?.turns ?? NO_TURNS
   const transport = useMemo(() => (remoteHost ? remoteTransport(base, remoteHost) : base), [base, remoteHost])
-  useOpenedTerminal(snapshot, onOpenTerminal)
+  useOpenedTerminal(snapshot, setWaitingCommand)
 
   const sending = useSending({ sessionId, transport, turns, snapshot, onOpenTerminal, refresh })
   const { lastSentText } = sending
@@ -75,7 +75,10 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
 const hasEarlierTurns = (whole: ConversationSnapshot, forkedAt: number | undefined) =>
   forkedAt === undefined ? whole.turns.length < whole.totalTurns : hasEarlierThreadReplies(whole, forkedAt)
 
-/** A queued command that went out may need the terminal's own screen. One that went before the chat came doesn't count. */
+/**
+ * A queued command that went out may need the terminal's own screen. By then the person does something else, so it is only
+ * said. One that went before the chat came doesn't count.
+ */
 function useOpenedTerminal(snapshot: ConversationSnapshot | null, open: (command: string) => void): void {
   const seen = useRef<string | null | undefined>(undefined)
   const openFor = useEffectEvent(open)

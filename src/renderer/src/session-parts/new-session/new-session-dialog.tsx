@@ -1,9 +1,11 @@
 import { Plus } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
-import { agentOfCommand } from '../../../../shared/records/builtin-templates'
+import type { AgentKind } from '../../../../shared/agents'
+import { agentOfCommand, builtinTemplatesFor } from '../../../../shared/records/builtin-templates'
 import type { CustomTemplate, Workspace } from '../../../../shared/records/workspaces'
 import type { RemoteSessionRequest } from '../../../../shared/remote/hosts'
 import { trimName } from '../../../../shared/text/clean-line'
+import { useAgentCliStatus } from '../../model/agent-cli-status'
 import { Button } from '../../ui/button'
 import type { Choice } from '../../ui/choices'
 import { FieldNote, TextField } from '../../ui/field'
@@ -40,7 +42,11 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
   const [name, setName] = useState('')
   const [hasFailed, setHasFailed] = useState(false)
   const isCreating = useRef(false)
-  const choices = [PLAIN_TERMINAL, ...templates]
+  const choices = [PLAIN_TERMINAL, ...builtinTemplatesFor(templates), ...templates]
+  const agents = useAgentCliStatus()
+  /** On another machine, nobody knows. */
+  const isMissing = (agent: AgentKind | null) =>
+    !place.request && agent !== null && agents[agent] === 'missing'
   const place = useRemotePlace()
   const { attached } = place
   const template = (!attached && choices.find(({ id }) => id === templateId)) || PLAIN_TERMINAL
@@ -90,7 +96,7 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
             <Select
               id="new-session-run"
               label="Run"
-              choices={choices.map(templateChoice)}
+              choices={choices.map(template => templateChoice(template, isMissing))}
               value={template.id}
               onChange={setTemplateId}
             />
@@ -117,14 +123,17 @@ export function NewSessionDialog(props: NewSessionDialogProps) {
   )
 }
 
-function templateChoice({ id, name, command, logo, icon }: CustomTemplate): Choice<string> {
+function templateChoice(
+  { id, name, command, logo, icon }: CustomTemplate,
+  isMissing: (agent: AgentKind | null) => boolean,
+): Choice<string> {
   const agent = agentOfCommand(command)
   const Icon = getTemplateIcon(icon)
   const mark = agent ? <AgentLogo agent={agent} size={14} /> : <Icon size={14} />
   return {
     value: id,
     label: name,
-    detail: command || undefined,
+    detail: isMissing(agent) ? 'Not installed' : command || undefined,
     icon: logo ? <LogoPicture logo={logo} size={14} /> : mark,
   }
 }
