@@ -63,3 +63,20 @@ export function matchShortcut(press: KeyPress, binding: ShortcutBinding, mac = i
       (/^\d$/.test(wanted) && keyFromCode(code) === wanted))
   )
 }
+
+/**
+ * The names of the bindings that a press stands for. When none has the sign that the layout makes there, it goes by the place of
+ * the key: on some layouts, the sign of a binding can't be made with these modifiers.
+ */
+export function pressedShortcuts<Name extends string>(
+  press: KeyPress,
+  bindings: readonly (readonly [Name, ShortcutBinding])[],
+  mac = isMac,
+): Name[] {
+  const matching = (press: KeyPress) =>
+    bindings.filter(([, binding]) => matchShortcut(press, binding, mac)).map(([name]) => name)
+  const named = matching(press)
+  const place = PUNCTUATION_BY_CODE[press.code]
+  const isSign = press.key.length === 1 && !/\p{L}/u.test(press.key)
+  return named.length === 0 && place && isSign ? matching({ ...press, key: place }) : named
+}

@@ -9,7 +9,7 @@ import {
   UNBOUND,
 } from './bindings'
 import { formatBinding, withShortcut } from './format'
-import { type KeyPress, keyFromCode, matchShortcut } from './platform-keys'
+import { type KeyPress, keyFromCode, matchShortcut, pressedShortcuts } from './platform-keys'
 
 const bound = (code: string, ...modifiers: ShortcutModifier[]): ShortcutBinding => ({
   key: code,
@@ -83,7 +83,6 @@ const LAYOUTS: readonly [layout: string, key: string, code: string, held: string
   ['Dvorak', 'V', 'Period', 'ctrl shift', null],
   ['French', 'Z', 'KeyW', 'ctrl shift', null],
   ['French', 'W', 'KeyZ', 'ctrl shift', 'closeTab'],
-  ['French', ';', 'Comma', 'ctrl', null],
   ['French', ',', 'KeyM', 'ctrl', 'toggleSettings'],
   ['French', '?', 'KeyM', 'ctrl shift', null],
   ['German', '>', 'IntlBackslash', 'ctrl shift', 'nextTab'],
@@ -96,15 +95,16 @@ const LAYOUTS: readonly [layout: string, key: string, code: string, held: string
   ['German', 'Dead', 'Backquote', 'ctrl', 'nextSplitPane'],
   ['Russian', 'И', 'KeyB', 'ctrl shift', 'toggleSidebar'],
   ['Russian', 'б', 'Comma', 'ctrl', 'toggleSettings'],
+  // So do signs that mean nothing with these keys.
+  ['German', '+', 'BracketRight', 'ctrl alt', 'sessionHistoryForward'],
+  ['French', '$', 'BracketRight', 'ctrl alt', 'sessionHistoryForward'],
+  ['French', ';', 'Comma', 'ctrl', 'toggleSettings'],
   ['American', '}', 'BracketRight', 'ctrl shift', 'nextWorkspace'],
 ]
 
 test.each(LAYOUTS)('on a %s keyboard, %s at %s with %s is %s', (_, key, code, held, action) => {
-  const table = platformShortcuts(false)
-  const pressed = Object.entries(table).filter(([, binding]) =>
-    matchShortcut(press(key, code, held), binding, false),
-  )
-  expect(pressed.map(([name]) => name)).toEqual(action === null ? [] : [action])
+  const bindings = Object.entries(platformShortcuts(false))
+  expect(pressedShortcuts(press(key, code, held), bindings, false)).toEqual(action === null ? [] : [action])
 })
 
 test.each([

@@ -2,8 +2,8 @@ import { readModel } from '../../model/model'
 import { viewedSessionId } from '../../model/on-screen'
 import { showsChat } from '../../model/session-view/input-focus'
 import { activeShortcuts } from '../../shortcuts/active-shortcuts'
-import type { ShortcutAction } from '../../shortcuts/bindings'
-import { matchShortcut } from '../../shortcuts/platform-keys'
+import type { ShortcutAction, ShortcutTable } from '../../shortcuts/bindings'
+import { pressedShortcuts } from '../../shortcuts/platform-keys'
 import { isRecordingShortcut } from '../../shortcuts/recording'
 import { isCovered, isInKit } from '../../ui/layers/keyboard'
 import { chooseByShortcut, isMenuOpen } from '../../ui/layers/menu'
@@ -29,7 +29,7 @@ function isTaken(event: KeyboardEvent): boolean {
   if (isRecordingShortcut() || isInKit(event.target)) return false
   const table = activeShortcuts()
   const hasModifier = event.metaKey || event.ctrlKey || event.shiftKey || event.altKey
-  const pressed = hasModifier ? ACTIONS.filter(action => isPressed(event, table[action])) : []
+  const pressed = hasModifier ? pressedShortcuts(event, bindingsFor(event, table)) : []
   if (isMenuOpen()) {
     // Its entries say what the keys do: they may be about another session than the one behind it.
     if (!event.repeat) chooseByShortcut(pressed)
@@ -51,13 +51,11 @@ function isTaken(event: KeyboardEvent): boolean {
   return true
 }
 
-function isPressed(
-  event: KeyboardEvent,
-  binding: ReturnType<typeof activeShortcuts>[ShortcutAction],
-): boolean {
+function bindingsFor(event: KeyboardEvent, table: ShortcutTable) {
+  const bindings = ACTIONS.map(action => [action, table[action]] as const)
   // With AltGr, the same keys are characters.
-  const isCharacter = event.getModifierState('AltGraph') && binding.modifiers.includes('alt')
-  return !isCharacter && matchShortcut(event, binding)
+  if (!event.getModifierState('AltGraph')) return bindings
+  return bindings.filter(([, { modifiers }]) => !modifiers.includes('alt'))
 }
 
 /** Whether the keys are the action's here. They are left to a field, a page or a program that may use them. */
