@@ -62,7 +62,7 @@ const tabs = () =>
     tabs
       .map(
         tab =>
-          `${tab.textContent}${tab.matches('[data-preview]') ? '*' : ''}${tab.ariaSelected === 'true' ? '!' : ''}`,
+          `${tab.textContent}${tab.closest('[data-preview]') ? '*' : ''}${tab.ariaSelected === 'true' ? '!' : ''}`,
       )
       .join(', '),
   )
@@ -148,7 +148,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await see(tabs, 'Notes!, Counter')
 
   // The same with the keyboard.
-  await page.focus(tab('Notes'))
+  await page.focus(`${tab('Notes')} [role="tab"]`)
   await page.keyboard.down('Alt')
   await page.keyboard.press('ArrowRight')
   await see(tabs, 'Counter, Notes!')
@@ -159,7 +159,7 @@ test('twelve sessions in tabs, side by side and in a second window, while progra
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.press('Enter')
   await hasKeyboard('Notes')
-  const tabRow = (await (await page.$('[role="tablist"]'))!.boundingBox())!
+  const tabRow = (await (await page.$(':has(> [data-session-tab])'))!.boundingBox())!
   await page.mouse.click(tabRow.x + tabRow.width - 5, tabRow.y + 5)
   await hasKeyboard('Notes')
   await page.keyboard.type(`cat > ${home}/typed\nfirst `)

@@ -174,7 +174,7 @@ test('on a row or a tab, the keys that its menu names are about its own session'
   const second = (await shown())!
   const secondShell = await typeIntoShell('second')
 
-  await page.focus(`[data-session-tab="${first}"]`)
+  await page.focus(`[data-session-tab="${first}"] [role="tab"]`)
   await chord('renameSession')
   await page.waitForSelector(`[data-session-tab="${first}"] [aria-label="Session name"]:focus`)
   await page.keyboard.type('named\n')

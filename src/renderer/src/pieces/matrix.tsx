@@ -165,6 +165,7 @@ const PIECES: readonly (readonly [string, (state: State) => ReactNode] | null)[]
       const isMarked = state === 'Rest' || state === 'Hover'
       return (
         <Tab
+          id={state}
           style={{ height: 36 }}
           mark={isMarked && <StatusDot state="working" title="Working" />}
           isActive={state === STATES[4]}

@@ -279,22 +279,22 @@ function AllTabs() {
     <div className={styles.stack}>
       {[false, true].map(isCompact => (
         <Tabs key={String(isCompact)} isCompact={isCompact} style={{ width: '100%' }}>
-          <Tab {...tab} isActive>
+          <Tab {...tab} id="refund" isActive>
             Refund webhooks
           </Tab>
-          <Tab {...tab} isVisible>
+          <Tab {...tab} id="dev" isVisible>
             Dev server
           </Tab>
-          <Tab {...tab} mark={<StatusDot state="waiting" ring title="Waiting" />}>
+          <Tab {...tab} id="price" mark={<StatusDot state="waiting" ring title="Waiting" />}>
             Price rounding
           </Tab>
-          <Tab {...tab} isPreview mark={<StatusDot state="done" ring title="Done" />}>
+          <Tab {...tab} id="translate" isPreview mark={<StatusDot state="done" ring title="Done" />}>
             Translate mails
           </Tab>
-          <Tab {...tab} mark={<Columns3 size={14} />}>
+          <Tab {...tab} id="board" mark={<Columns3 size={14} />}>
             Board
           </Tab>
-          <Tab {...tab} isPlugin mark={<Puzzle size={14} />}>
+          <Tab {...tab} id="deployments" isPlugin mark={<Puzzle size={14} />}>
             Deployments
           </Tab>
         </Tabs>

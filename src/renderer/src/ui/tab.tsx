@@ -8,9 +8,10 @@ interface TabsProps extends ComponentProps<'div'> {
   isCompact?: boolean
 }
 
+/** What the row is called, and which tabs are in it, says a `TabList`: each tab has a button beside it, which is none. */
 export const Tabs = ({ isCompact, className, ...props }: TabsProps) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: its tabs are what is pressed
   <div
-    role="tablist"
     className={classes(styles.tabs, isCompact && styles.compact, className)}
     // A press beside them leaves the keyboard where it is.
     onMouseDown={event => (event.target as Element).closest('[role="tab"]') || event.preventDefault()}
@@ -18,7 +19,18 @@ export const Tabs = ({ isCompact, className, ...props }: TabsProps) => (
   />
 )
 
-interface TabProps extends ComponentProps<'div'> {
+export const TabList = ({ label, ids }: { label: string; ids: readonly string[] }) => (
+  <div role="tablist" aria-label={label} aria-owns={ids.map(elementIdOf).join(' ')} />
+)
+
+const elementIdOf = (id: string) => `tab-${id}`
+
+interface TabProps extends Omit<ComponentProps<'div'>, 'id'> {
+  /** By which the `TabList` names it. */
+  id: string
+  children: string
+  /** Takes the place of the name while that is edited. */
+  nameField?: ReactNode
   /** A session's status, a page's picture. */
   mark?: ReactNode
   isActive?: boolean
@@ -35,26 +47,33 @@ interface TabProps extends ComponentProps<'div'> {
 }
 
 export function Tab(props: TabProps) {
-  const { mark, isActive, isVisible, isPreview, isPlugin, className, children, ...others } = props
-  const { end, closeTitle, onClose, ...tab } = others
+  const { id, mark, isActive, isVisible, isPreview, isPlugin, className, children: name, ...others } = props
+  const { nameField, end, closeTitle, onClose, ...tab } = others
   return (
     <div
-      role="tab"
-      tabIndex={0}
       className={classes(styles.tab, isPlugin && styles.plugin, className)}
-      aria-selected={isActive ?? false}
       data-active={isActive || undefined}
       data-visible={isVisible || undefined}
       data-preview={isPreview || undefined}
       {...tab}
     >
-      {mark}
-      <span className={`truncate ${styles.name}`}>{children}</span>
-      {end}
-      {/* For the pointer only: nothing that is pressed may lie in a tab, whose menu and shortcut close it, too. */}
-      <span
-        aria-hidden
+      <div
+        role="tab"
+        id={elementIdOf(id)}
+        tabIndex={0}
+        className={styles.press}
+        aria-selected={isActive ?? false}
+        aria-label={nameField ? name : undefined}
+      >
+        {mark}
+        {!nameField && <span className={`truncate ${styles.name}`}>{name}</span>}
+        {!nameField && end}
+      </div>
+      {nameField && <span className={styles.name}>{nameField}</span>}
+      <button
+        type="button"
         className={styles.close}
+        aria-label={`Close tab ${name}`}
         title={closeTitle}
         onMouseDown={event => event.preventDefault()}
         onDoubleClick={event => event.stopPropagation()}
@@ -64,7 +83,7 @@ export function Tab(props: TabProps) {
         }}
       >
         <X size={14} />
-      </span>
+      </button>
     </div>
   )
 }

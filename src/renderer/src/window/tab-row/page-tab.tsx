@@ -5,7 +5,7 @@ import { Tab } from '../../ui/tab'
 import { pageIcon, pageTooltip } from '../pages/pages'
 import { tabPresses } from './tab-presses'
 
-interface PageTabProps extends Omit<ComponentProps<'div'>, 'id'> {
+interface PageTabProps extends Omit<ComponentProps<'div'>, 'id' | 'children'> {
   id: string
   title: string
   isActive: boolean
@@ -17,6 +17,7 @@ export function PageTab({ id, title, isActive, ...props }: PageTabProps) {
   return (
     <Tab
       {...props}
+      id={id}
       data-page-tab={id}
       isActive={isActive}
       isPlugin={!isAppPageTab(id)}

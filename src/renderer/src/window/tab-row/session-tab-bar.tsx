@@ -8,7 +8,7 @@ import { dropTarget } from '../../ui/drop-target'
 import { returnKeyboard } from '../../ui/layers/keyboard'
 import { type MenuPoint, menuPointOf } from '../../ui/layers/menu-point'
 import { scrollSideways } from '../../ui/scroll-sideways'
-import { Tabs } from '../../ui/tab'
+import { TabList, Tabs } from '../../ui/tab'
 import { PageTab } from './page-tab'
 import { renameTab, useRenamedTab } from './rename-session'
 import { SessionTab, type SessionTabEntry } from './session-tab'
@@ -59,11 +59,11 @@ export function SessionTabBar({ tabs, pages, isCompact }: SessionTabBarProps) {
     <Tabs
       ref={list}
       isCompact={isCompact}
-      aria-label="Open sessions"
       onWheel={scrollSideways}
       onKeyDown={event => stepThroughTabs(event, row, pages)}
       {...rowProps}
     >
+      <TabList label="Open sessions" ids={row.map(({ id }) => id)} />
       {row.map(({ kind, id }, index) => {
         const common = { className: styles.tab, ...dragProps(id), ...dropMark(index) }
         if (kind === 'page') {
@@ -148,7 +148,7 @@ function useTabDrag(row: TabRowEntry[], pages: readonly PageTabRecord[]) {
     },
     onDragEnd: (event: DragEvent<HTMLElement>) => {
       setDropIndex(null)
-      event.currentTarget.blur()
+      event.currentTarget.querySelector<HTMLElement>('[role="tab"]')!.blur()
       returnKeyboard(null)
     },
   })
@@ -157,7 +157,7 @@ function useTabDrag(row: TabRowEntry[], pages: readonly PageTabRecord[]) {
 
 /** Before the first tab whose middle lies to the right of the pointer. */
 function dropIndexAt({ currentTarget, clientX }: DragEvent): number {
-  const tabs = [...currentTarget.querySelectorAll('[role="tab"]')]
+  const tabs = [...currentTarget.querySelectorAll('[data-session-tab], [data-page-tab]')]
   const index = tabs.findIndex(tab => {
     const { left, width } = tab.getBoundingClientRect()
     return clientX < left + width / 2

@@ -22,7 +22,7 @@ export interface SessionTabEntry extends SessionEntry {
 const PREVIEW_HINT =
   'Preview tab: the next session you open takes its place. Drag it, rename it or right-click › Keep Open to keep it.'
 
-interface SessionTabProps extends Omit<ComponentProps<'div'>, 'title'> {
+interface SessionTabProps extends Omit<ComponentProps<'div'>, 'id' | 'title' | 'children'> {
   tab: SessionTabEntry
   isActive: boolean
   isRenaming: boolean
@@ -49,6 +49,7 @@ export function SessionTab({ tab, isActive, isRenaming, onRename, ...props }: Se
   return (
     <Tab
       {...props}
+      id={id}
       data-session-tab={id}
       isActive={isActive}
       isVisible={isVisible}
@@ -62,12 +63,10 @@ export function SessionTab({ tab, isActive, isRenaming, onRename, ...props }: Se
       {...tabPresses(() => {
         if (!isRenaming) chooseSession(workspace.id, id)
       }, close)}
-      end={
-        !isRenaming &&
-        remote && <RemoteHostMark iconOnly host={remote.host} sessionId={id} cwd={remote.cwd} />
-      }
+      end={remote && <RemoteHostMark iconOnly host={remote.host} sessionId={id} cwd={remote.cwd} />}
+      nameField={isRenaming && <NameField name={name} label="Session name" onFinish={finish} />}
     >
-      {isRenaming ? <NameField name={name} label="Session name" onFinish={finish} /> : name}
+      {name}
     </Tab>
   )
 }

@@ -4,7 +4,7 @@ import type { KeyboardEvent, MouseEvent } from 'react'
 export const tabPresses = (choose: () => void, close: () => void) => ({
   onClick: choose,
   onKeyDown: (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
+    if (!(event.target as Element).matches('[role="tab"]') || !['Enter', ' '].includes(event.key)) return
     event.preventDefault()
     choose()
   },

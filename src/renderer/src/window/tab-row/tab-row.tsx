@@ -23,5 +23,5 @@ export function TabRow() {
   )
   if (tabs.length + pages.length > 0) return <SessionTabBar tabs={tabs} pages={pages} isCompact={isCompact} />
   // The sessions below don't move when the first tab opens.
-  return isOn && <Tabs role="presentation" isCompact={isCompact} />
+  return isOn && <Tabs isCompact={isCompact} />
 }
