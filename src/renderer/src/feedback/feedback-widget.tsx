@@ -11,22 +11,17 @@ import { makeReport } from './make-report'
 import { createReportStorage, SCREENSHOT_LIMIT } from './report-storage'
 import { takePicture } from './take-picture'
 import { resolveTerminalTarget, sessionOfNode } from './terminal-target'
+import { useButtonRoom } from './use-button-room'
 
 /** The window has one page to the kit, whatever it shows. */
 const APP_ROUTE = '/'
 const CONTEXT_TIMEOUT_MS = 2000
-/** The button lies above everything in its corner. Dialogs end above it, with their own buttons. */
-const BUTTON_ROOM = '78px'
 
 /** The feedback kit in the main window. */
 export default function FeedbackWidget() {
   const [mount] = useState(() => new DesktopMount())
   useEffect(() => mount.start(), [mount])
-  useEffect(() => {
-    const { style } = document.documentElement
-    style.setProperty('--feedback-room', BUTTON_ROOM)
-    return () => void style.removeProperty('--feedback-room')
-  }, [])
+  useButtonRoom()
   return (
     <Tellwick
       queue={mount.queue}

@@ -11,6 +11,7 @@ import type { FeedbackTerminalContext } from '../../../../shared/feedback/termin
 import { PHONE_API } from '../../../../shared/phone/api'
 import { makeReport } from '../../feedback/make-report'
 import { createReportStorage, SCREENSHOT_LIMIT } from '../../feedback/report-storage'
+import { useButtonRoom } from '../../feedback/use-button-room'
 import { jsonPost, read } from '../requests/client'
 import type { PhoneFeedbackView } from './phone-feedback'
 
@@ -31,6 +32,7 @@ export default function PhoneFeedbackWidget({ endpoint, ...view }: PhoneFeedback
     mount.view = view
   })
   useEffect(() => mount.start(), [mount])
+  useButtonRoom()
   return (
     <Tellwick
       queue={mount.queue}

@@ -16,6 +16,7 @@ import type { PhoneSessionFolder, PhoneSessionRow } from '../../../../shared/pho
 import { IconButton } from '../../ui/button'
 import { copyText } from '../../ui/copying'
 import { SUBMENU_ATTRIBUTE } from '../../ui/layers/close-on-outside'
+import { lowerEdgeAt } from '../../ui/layers/lower-edge'
 import { Menu, MenuItem, MenuRow, MenuRule } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 import { PreviewMark } from '../../ui/marks/preview-mark'
@@ -48,10 +49,10 @@ export function SessionRowMenu(props: SessionRowMenuProps) {
   }
   const placeFor = (height: number) => {
     const row = button.current!.parentElement!
-    const { top = 0, bottom = window.innerHeight } =
-      row.closest('[data-session-list]')?.getBoundingClientRect() ?? {}
-    const area = { top: Math.max(top, 0), bottom: Math.min(bottom, window.innerHeight) }
-    return rowMenuPlace(area, row.getBoundingClientRect().top, height)
+    const { right, top: rowTop } = row.getBoundingClientRect()
+    const lowest = lowerEdgeAt(right)
+    const { top = 0, bottom = lowest } = row.closest('[data-session-list]')?.getBoundingClientRect() ?? {}
+    return rowMenuPlace({ top: Math.max(top, 0), bottom: Math.min(bottom, lowest) }, rowTop, height)
   }
   return (
     <>

@@ -4,6 +4,7 @@ import { trimName } from '../../../../shared/text/clean-line'
 import { FieldNote, TextField } from '../../ui/field'
 import { useCloseOnOutside } from '../../ui/layers/close-on-outside'
 import { returnKeyboard } from '../../ui/layers/keyboard'
+import { lowerEdgeAt } from '../../ui/layers/lower-edge'
 import type { MenuPoint } from '../../ui/layers/menu-point'
 import styles from './page-session-menu.module.css'
 
@@ -30,7 +31,7 @@ export function RenameBox({ at, name, onSave, onClose }: RenameBoxProps) {
     const within = (start: number, size: number, room: number) =>
       `${Math.max(EDGE_MARGIN_PX, Math.min(start, room - size - EDGE_MARGIN_PX))}px`
     style.left = within(at.x, offsetWidth, window.innerWidth)
-    style.top = within(at.y, offsetHeight, window.innerHeight)
+    style.top = within(at.y, offsetHeight, lowerEdgeAt(at.x + offsetWidth))
   }, [at, box])
   useLayoutEffect(() => {
     const holder = document.activeElement

@@ -15,6 +15,7 @@ import { createPortal, flushSync } from 'react-dom'
 import { classes } from '../classes'
 import { useCloseOnPressOutside } from './close-on-outside'
 import { returnKeyboard, useKeyLayer } from './keyboard'
+import { lowerEdgeAt } from './lower-edge'
 import styles from './menu.module.css'
 import type { MenuPoint } from './menu-point'
 import { swallowSecondClick } from './swallow-press'
@@ -120,16 +121,16 @@ function usePlace(
     left: at.x,
     top: at.y,
   })
-  const fitTo = useEffectEvent((menu: HTMLElement) =>
+  const fitTo = useEffectEvent((menu: HTMLElement, left: number) =>
     placeFor
       ? placeFor(menu.scrollHeight)
-      : { top: keepInside(at.y, menu.offsetHeight, window.innerHeight, margin), maxHeight: undefined },
+      : { top: keepInside(at.y, menu.offsetHeight, lowerEdgeAt(left + width), margin), maxHeight: undefined },
   )
   useLayoutEffect(() => {
     const menu = panel.current!
     const adjust = () => {
       const left = keepInside(at.x, width, window.innerWidth, margin)
-      const { top, maxHeight } = fitTo(menu)
+      const { top, maxHeight } = fitTo(menu, left)
       setPlace(place =>
         place.left === left && place.top === top && place.maxHeight === maxHeight
           ? place
@@ -400,7 +401,9 @@ export function Submenu({ icon, hint, label, title, width = 160, children }: Sub
 function placeBeside(panel: HTMLElement, row: HTMLElement): void {
   const menu = row.closest(PANEL)!.getBoundingClientRect()
   const hasRoom = menu.right + panel.offsetWidth + VIEWPORT_MARGIN_PX <= window.innerWidth
-  const top = within(row.getBoundingClientRect().top - 4, panel.offsetHeight, window.innerHeight)
-  panel.style.left = `${hasRoom ? menu.right + 4 : menu.left - panel.offsetWidth - 4}px`
+  const left = hasRoom ? menu.right + 4 : menu.left - panel.offsetWidth - 4
+  const lowest = lowerEdgeAt(left + panel.offsetWidth)
+  const top = within(row.getBoundingClientRect().top - 4, panel.offsetHeight, lowest)
+  panel.style.left = `${left}px`
   panel.style.top = `${top}px`
 }

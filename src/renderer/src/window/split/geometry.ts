@@ -17,16 +17,21 @@ interface PaneInsets {
   bottom: string
   left: string
   right: string
+  /** Only the pane in the lower right corner leaves room for the feedback button. */
+  '--corner-room'?: '0px'
 }
 
 /** How far a pane's edges are from those of the area. */
 export function paneInsets(count: number, index: number): PaneInsets {
   const isWhole = count === 1 || (count === 3 && index === 2)
   const isRight = index % 2 === 1
+  const bottom = count > 2 && index < 2 ? HALF : '0px'
+  const right = !isWhole && !isRight ? HALF : '0px'
   return {
     top: count > 2 && index > 1 ? HALF : '0px',
-    bottom: count > 2 && index < 2 ? HALF : '0px',
+    bottom,
     left: !isWhole && isRight ? HALF : '0px',
-    right: !isWhole && !isRight ? HALF : '0px',
+    right,
+    ...((bottom === HALF || right === HALF) && { '--corner-room': '0px' }),
   }
 }
