@@ -126,6 +126,22 @@ test('pointing at something opens the popup and does nothing else', async () => 
   await report(page, terminal, 'a terminal')
   await report(page, '[role="tab"]', 'a tab')
   await app.until(() => service.comments.length === 3, 'the reports')
+  // What is pressed in a frame, only the frame would hear.
+  await page.evaluate(() => {
+    const frame = document.createElement('iframe')
+    frame.style.cssText = 'position: fixed; inset: 200px; z-index: 1000000'
+    document.body.append(frame)
+  })
+  service.answers.push(response => response.writeHead(404).end())
+  await report(page, 'body > iframe', 'a frame')
+  await page.$eval('body > iframe', frame => frame.remove())
+  // A report that was refused is still there, to be sent again.
+  await (await page.waitForSelector('.twk-marker[data-status="failed"]'))!.click()
+  await page.waitForFunction(selector => document.activeElement?.matches(selector), {}, POPUP)
+  await page.keyboard.press('Enter')
+  await app.until(() => service.accepted.length === 4, 'the frame’s report')
+  expect(service.accepted.at(-1)).toBe('a frame')
+  expect(await markers(page)).toHaveLength(4)
   expect((await shown()).terminal!.recentLines).toEqual(before)
 
   // While it is paused, the page has its pointer back.
@@ -138,7 +154,7 @@ test('pointing at something opens the popup and does nothing else', async () => 
   expect(await page.evaluate((x, y) => document.elementFromPoint(x, y)?.textContent, left, top)).toBe('Save')
   await page.click('[data-twk-pick-pause]')
   await report(page, '[role="dialog"] h3', 'a dialog')
-  await app.until(() => service.comments.length === 4, 'the last report')
+  await app.until(() => service.accepted.length === 5, 'the last report')
   expect(await page.$('[role="dialog"][aria-modal="true"]')).not.toBeNull()
 
   const said = JSON.stringify(service.received.map(({ body }) => ({ ...body.report, screenshotBase64: '' })))
@@ -161,25 +177,29 @@ test('a whole report has a priority and a picture of one’s own, and asks befor
   await (await page.waitForSelector('.twk-preview img'))!.click()
   await page.keyboard.type('everything')
   await page.select('#tellwick-priority', 'high')
-  await page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(3, 2)
-    canvas.getContext('2d')!.fillRect(0, 0, 3, 2)
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File([await canvas.convertToBlob()], 'own.png', { type: 'image/png' }))
-    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
-  })
-  await page.waitForSelector('.twk-preview img[src^="data:image/png"]')
   await page.keyboard.press('Escape')
   await page.waitForSelector('[role="alertdialog"]')
   await page.keyboard.press('Escape')
   expect(await page.$eval('#tellwick-comment', field => (field as HTMLTextAreaElement).value)).toBe(
     'everything',
   )
-
-  const send = '.twk-report [type="submit"]'
-  await page.click(send)
+  // What is no picture changes nothing, and a picture that is still being read goes along.
+  await page.waitForSelector('.twk-report [type="submit"]:enabled')
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(3, 2)
+    canvas.getContext('2d')!.fillRect(0, 0, 3, 2)
+    const image = await canvas.convertToBlob()
+    for (const content of [image, image.slice(0, 40)]) {
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File([content], 'own.png', { type: 'image/png' }))
+      document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+    }
+    document.querySelector<HTMLButtonElement>('.twk-report [type="submit"]')!.click()
+  })
   await page.waitForSelector('.twk-state[data-status="pending"]')
-  // No field can be written in now, and nothing behind the form hears of keys either.
+  // It waits, and the form is there for the next one.
+  const comment = () => page.$eval('#tellwick-comment', field => (field as HTMLTextAreaElement).value)
+  expect(await comment()).toBe('')
   await pressShortcut(page, 'openBoard')
   expect(await page.$('[data-board-page]')).toBeNull()
   await page.click('.twk-state button')
@@ -193,7 +213,7 @@ test('a whole report has a priority and a picture of one’s own, and asks befor
   })
   await page.click('[data-twk-pick-whole]')
   await page.waitForSelector('#tellwick-comment')
-  expect(await page.$eval('#tellwick-comment', field => (field as HTMLTextAreaElement).value)).toBe('')
+  expect(await comment()).toBe('')
 })
 
 test('in a build for others, a password shows the button, and nothing of it is loaded before', async () => {
@@ -272,4 +292,15 @@ test('a phone that may do more than watch reports what it shows', async () => {
     screenshotContentType: 'image/jpeg',
     context: { extra: { surface: 'phone', phoneVia: 'device', phoneSessionId: null, phoneView: null } },
   })
+
+  // The button lies over none of the keys.
+  await phone.tap('[data-twk-pick-menu]')
+  await phone.tap('[data-twk-pick-off]')
+  await phone.goto(`http://127.0.0.1:${port}/?session=${idOf('Prices')}&view=terminal`)
+  await phone.waitForSelector(BUTTON)
+  await tap('Type')
+  const [x, y] = await middleOf(phone, '[aria-label="Control C"]')
+  expect(
+    await phone.evaluate((x, y) => document.elementFromPoint(x, y)?.closest('[data-tellwick]'), x, y),
+  ).toBe(null)
 })

@@ -172,7 +172,12 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
         />
       )}
       {isPicking && (
-        <PickingOverlay hovered={hovered} markers={markers}>
+        <PickingOverlay
+          paused={paused}
+          hovered={hovered}
+          markers={markers}
+          onReopen={marker => picking.reopen(marker)}
+        >
           {!isNarrow && <PickBar {...pickActions} />}
         </PickingOverlay>
       )}

@@ -36,6 +36,8 @@ interface CollectorOptions {
 const NETWORK_BUFFER_LIMIT = 30
 const LOG_BUFFER_LIMIT = 50
 const MAX_LOG_MESSAGE_CHARS = 2000
+/** Whole pictures may stand in an address. */
+const MAX_URL_CHARS = 2000
 const MAX_REASON_CHARS = 200
 const PROBLEMS = ['warn', 'error'] as const
 
@@ -50,7 +52,7 @@ export function collectDiagnostics({ isExcluded, route, routeStorage }: Collecto
   trail.record(route)
 
   const begin = (url: string, method: string) => {
-    const entry = { method: method.toUpperCase(), url: sanitizeUrl(url) }
+    const entry = { method: method.toUpperCase(), url: sanitizeUrl(url).slice(0, MAX_URL_CHARS) }
     const start = Date.now()
     return (status: number | null, error?: unknown) => {
       if (isExcluded(entry.url)) return

@@ -16,6 +16,8 @@ export interface AnnotationPopup {
   point: Point
   draft: Draft
   saving: boolean
+  /** The marker of a report that was refused, and is written anew. */
+  refusedId?: string
 }
 
 export interface PickingState {
@@ -55,6 +57,8 @@ export class ElementPickingController extends Observed<PickingState> {
   private hoveredTarget: Element | null = null
   private pressedAt: Point | null = null
   private popups = 0
+  /** What was sent from this page, by the reports' ids, until it has arrived. */
+  private readonly sent = new Map<string, AnnotationPopup>()
   private readonly unsubscribe: () => void
 
   constructor(private readonly options: PickingOptions) {
@@ -111,10 +115,22 @@ export class ElementPickingController extends Observed<PickingState> {
     this.set({ popup: null })
   }
 
+  /** A report that was refused for good can be changed and sent again. */
+  reopen({ id, x, y, selector, comment }: Marker): void {
+    const sent = this.sent.get(id)
+    if (sent) {
+      this.set({ popup: { ...sent, number: this.popups++, saving: false, refusedId: id } })
+      return
+    }
+    // An earlier page has sent it.
+    const target = (selector && document.querySelector(selector)) || document.body
+    this.openPopup(target, { x, y }, { comment, refusedId: id })
+  }
+
   async saveAnnotation(): Promise<void> {
     const { popup } = this.get()
     if (!popup || popup.saving || !isValidComment(popup.draft.get().comment)) return
-    const { element, point, draft } = popup
+    const { element, point, draft, refusedId } = popup
     const { comment, usedHintIds } = draft.get()
     this.setSaving(draft, true)
     await draft.whenPictured()
@@ -131,6 +147,8 @@ export class ElementPickingController extends Observed<PickingState> {
       })
       const { clientSubmissionId: id, createdAt: at } = report
       const marker: Marker = { id, ...point, selector: element.selector, comment, status: 'sending', at }
+      if (refusedId) this.forget(refusedId)
+      this.sent.set(id, popup)
       this.set({ markers: store.upsert(path, marker) })
       if (this.get().popup?.draft === draft) this.set({ popup: null })
       const { queued } = await queue.submit(report)
@@ -148,12 +166,18 @@ export class ElementPickingController extends Observed<PickingState> {
     if (popup?.draft === draft) this.set({ popup: { ...popup, saving } })
   }
 
+  private forget(id: string): void {
+    this.sent.delete(id)
+    this.options.store.remove(this.options.path, id)
+  }
+
   /** Says at each marker what became of its report, as far as that is known. */
   private followReports(): void {
     const { queue, store, path } = this.options
     for (const { id, status } of this.get().markers) {
       if (status === 'done' || status === 'failed') continue
       const outcome = queue.getOutcome(id)
+      if (outcome?.delivered) this.sent.delete(id)
       if (outcome) this.set({ markers: store.updateStatus(path, id, outcome.delivered ? 'done' : 'failed') })
     }
   }
@@ -193,11 +217,20 @@ export class ElementPickingController extends Observed<PickingState> {
   }
 
   private openAnnotation(target: Element, at: Point): void {
-    const { hintsFor, screenshotLimit, capture } = this.options
-    const element = describeElement(resolvePickTarget(target, at))
-    const draft = new Draft(hintsFor(element), screenshotLimit)
     const point = { x: clamp(at.x / innerWidth), y: clamp(at.y / innerHeight) }
-    this.set({ popup: { number: this.popups++, element, point, draft, saving: false } })
+    this.openPopup(resolvePickTarget(target, at), point)
+  }
+
+  private openPopup(
+    target: Element,
+    point: Point,
+    before: { comment?: string; refusedId?: string } = {},
+  ): void {
+    const { hintsFor, screenshotLimit, capture } = this.options
+    const { comment, refusedId } = before
+    const element = describeElement(target)
+    const draft = new Draft(hintsFor(element), screenshotLimit, comment)
+    this.set({ popup: { number: this.popups++, element, point, draft, saving: false, refusedId } })
     void draft.capture(capture)
   }
 

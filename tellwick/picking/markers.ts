@@ -57,6 +57,13 @@ export class MarkerStore {
     return index < 0 ? markers : this.keep(path, markers.with(index, { ...markers[index]!, status }))
   }
 
+  remove(path: string, id: string): Marker[] {
+    return this.keep(
+      path,
+      this.list(path).filter(marker => marker.id !== id),
+    )
+  }
+
   clear(path: string): void {
     this.storage.removeItem(MARKER_KEY_PREFIX + path)
   }

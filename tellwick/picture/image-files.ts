@@ -22,7 +22,10 @@ export const bringsFiles = (transfer: DataTransfer | null) => transfer?.types.in
 export async function readImageFile(file: File): Promise<Screenshot | null> {
   if (!isImageFile(file)) return null
   try {
-    return await (SENT_AS_IS.includes(file.type) ? screenshotOf(file) : encodeAsJpeg(file, JPEG_QUALITY))
+    if (!SENT_AS_IS.includes(file.type)) return await encodeAsJpeg(file, JPEG_QUALITY)
+    const decoded = await createImageBitmap(file)
+    decoded.close()
+    return await screenshotOf(file)
   } catch {
     return null
   }

@@ -3,12 +3,17 @@ import { Observed } from '../observed'
 import { type Capture, captureWithinLimit } from '../picture/within-limit'
 import type { Screenshot } from './report'
 
-export interface DraftState {
+interface Picture {
+  screenshot: Screenshot | null
+  screenshotStatus: 'none' | 'capturing' | 'ready' | 'failed'
+}
+
+const NO_PICTURE: Picture = { screenshot: null, screenshotStatus: 'none' }
+
+export interface DraftState extends Picture {
   comment: string
   /** It was written in, or was to be sent: what is wrong with it can be said. */
   isTouched: boolean
-  screenshot: Screenshot | null
-  screenshotStatus: 'none' | 'capturing' | 'ready' | 'failed'
   hints: readonly Hint[]
   hintsExpanded: boolean
   /** In the order in which they were pressed. */
@@ -18,8 +23,8 @@ export interface DraftState {
 /** A comment in the making, with its picture and the suggestions for it. */
 export class Draft extends Observed<DraftState> {
   private userToggledHints = false
-  /** The newest picture; those before it come too late. */
-  private picture: Promise<void> = Promise.resolve()
+  /** What the newest picture came to; those before it come too late. */
+  private picture: Promise<Picture> = Promise.resolve(NO_PICTURE)
 
   constructor(
     hints: readonly Hint[],
@@ -29,8 +34,7 @@ export class Draft extends Observed<DraftState> {
     super({
       comment,
       isTouched: false,
-      screenshot: null,
-      screenshotStatus: 'none',
+      ...NO_PICTURE,
       hints,
       hintsExpanded: comment === '',
       usedHintIds: [],
@@ -69,35 +73,40 @@ export class Draft extends Observed<DraftState> {
   /** Takes a picture of the page. */
   capture(capture: Capture): Promise<void> {
     this.set({ screenshot: null, screenshotStatus: 'capturing' })
-    return this.take(capture)
+    return this.take(this.limited(capture))
   }
 
-  /** The person's own picture replaces that of the page, whichever is ready first. */
-  attach(screenshot: Screenshot): Promise<void> {
-    return this.take(async () => screenshot)
+  /**
+   * The person's own picture replaces that of the page, whichever is ready first. What turns out to be none changes
+   * nothing.
+   */
+  attach(read: Capture): Promise<void> {
+    const before = this.picture
+    return this.take(read().then(image => (image ? this.limited(async () => image) : before)))
   }
 
   removeScreenshot(): void {
-    this.picture = Promise.resolve()
-    this.set({ screenshot: null, screenshotStatus: 'none' })
+    void this.take(Promise.resolve(NO_PICTURE))
+    this.set(NO_PICTURE)
   }
 
-  /** Waits for a picture that is being taken. */
+  /** Waits for a picture that is being taken or read. */
   async whenPictured(): Promise<void> {
-    let waited: Promise<void> | undefined
+    let waited: Promise<Picture> | undefined
     while (waited !== this.picture) {
       waited = this.picture
       await waited
     }
   }
 
-  private take(capture: Capture): Promise<void> {
-    const picture = captureWithinLimit(capture, this.screenshotLimit).then(screenshot => {
-      if (this.picture === picture) {
-        this.set({ screenshot, screenshotStatus: screenshot ? 'ready' : 'failed' })
-      }
-    })
+  private async limited(capture: Capture): Promise<Picture> {
+    const screenshot = await captureWithinLimit(capture, this.screenshotLimit)
+    return { screenshot, screenshotStatus: screenshot ? 'ready' : 'failed' }
+  }
+
+  private async take(picture: Promise<Picture>): Promise<void> {
     this.picture = picture
-    return picture
+    const taken = await picture
+    if (this.picture === picture) this.set(taken)
   }
 }

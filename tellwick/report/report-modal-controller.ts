@@ -1,7 +1,7 @@
 import type { Hint } from '../hints/catalog'
 import { Observed } from '../observed'
 import type { Capture } from '../picture/within-limit'
-import type { FeedbackQueue } from '../queue/feedback-queue'
+import type { FeedbackQueue, SubmitOutcome } from '../queue/feedback-queue'
 import { Draft } from './draft'
 import { type CreateReport, isValidComment, type Priority } from './report'
 
@@ -13,10 +13,11 @@ export interface ReportModalState {
   isOpen: boolean
   draft: Draft
   priority: Priority
-  /** "pending": it could not be sent yet. */
-  submitStatus: 'idle' | 'sending' | 'pending' | 'failed'
-  /** How many reports wait, this one included. */
+  submitStatus: 'idle' | 'sending' | 'failed'
+  /** How many reports wait for another attempt. */
   pending: number
+  /** They are tried again, because the person asked for it. */
+  isRetrying: boolean
   closeConfirmVisible: boolean
 }
 
@@ -30,14 +31,14 @@ interface ReportModalOptions {
   announce(message: string): void
 }
 
-/** With the queue, the report can't be changed any more. */
-export const isHandedOver = ({ submitStatus }: Pick<ReportModalState, 'submitStatus'>) =>
-  submitStatus === 'sending' || submitStatus === 'pending'
+type Written = Pick<ReportModalState, 'draft' | 'priority'>
 
-/** The form for a report about the whole screen. */
+/** The form for reports about the whole screen. One that could not be sent yet leaves it to the next. */
 export class ReportModalController extends Observed<ReportModalState> {
-  /** The report that was handed over last, until it is known what became of it. */
-  private sentId: string | null = null
+  /** What the queue holds of this form, by the reports' ids, until it is known what became of it. */
+  private readonly waiting = new Map<string, Written>()
+  /** What was refused for good while something else stood in the form. */
+  private readonly refused: Written[] = []
   private readonly unsubscribe: () => void
 
   constructor(private readonly options: ReportModalOptions) {
@@ -47,6 +48,7 @@ export class ReportModalController extends Observed<ReportModalState> {
       priority: 'unset',
       submitStatus: 'idle',
       pending: 0,
+      isRetrying: false,
       closeConfirmVisible: false,
     })
     this.unsubscribe = options.queue.subscribe(({ pending }) => {
@@ -59,18 +61,12 @@ export class ReportModalController extends Observed<ReportModalState> {
     this.unsubscribe()
   }
 
-  /** A report that waits is shown again. Otherwise a new one begins, with what was written before pointing at something. */
+  /** What was written before pointing at something is still there. */
   open(): void {
-    const state = this.get()
-    if (state.isOpen) return
-    if (isHandedOver(state)) {
-      this.set({ isOpen: true })
-      return
-    }
-    const { screenshotLimit, hints, capture } = this.options
-    const draft = new Draft(hints(), screenshotLimit, state.draft.get().comment)
-    this.set({ isOpen: true, draft, submitStatus: 'idle' })
-    void draft.capture(capture)
+    const { isOpen, submitStatus } = this.get()
+    if (isOpen) return
+    this.set({ isOpen: true })
+    if (submitStatus !== 'sending' && !this.takeBack()) this.begin()
   }
 
   recapture(): void {
@@ -83,8 +79,8 @@ export class ReportModalController extends Observed<ReportModalState> {
 
   /** Asks first when something would be lost. */
   requestClose(): void {
-    const state = this.get()
-    if (!isHandedOver(state) && state.draft.get().comment !== '') this.set({ closeConfirmVisible: true })
+    const { submitStatus } = this.get()
+    if (submitStatus !== 'sending' && !this.isBlank()) this.set({ closeConfirmVisible: true })
     else this.close()
   }
 
@@ -93,8 +89,8 @@ export class ReportModalController extends Observed<ReportModalState> {
   }
 
   close(): void {
-    if (isHandedOver(this.get())) this.set({ isOpen: false })
-    else this.begin()
+    if (this.get().submitStatus !== 'sending') this.empty()
+    this.dismiss()
   }
 
   /** The person goes to point at something and may come back. */
@@ -105,62 +101,73 @@ export class ReportModalController extends Observed<ReportModalState> {
   async submit(): Promise<void> {
     const { draft, priority, submitStatus } = this.get()
     draft.touch()
-    const { comment, screenshot, screenshotStatus, usedHintIds } = draft.get()
-    if (isHandedOver({ submitStatus }) || screenshotStatus === 'capturing' || !isValidComment(comment)) return
+    const { comment, screenshotStatus } = draft.get()
+    if (submitStatus === 'sending' || screenshotStatus === 'capturing' || !isValidComment(comment)) return
     this.set({ submitStatus: 'sending' })
+    const { announce, createReport, queue } = this.options
+    let outcome: SubmitOutcome | null = null
     try {
-      const parts = { comment, priority, screenshot, hintIds: usedHintIds }
-      const report = await this.options.createReport({ kind: 'report', pin: null, element: null, ...parts })
-      this.sentId = report.clientSubmissionId
-      await this.options.queue.submit(report)
+      await draft.whenPictured()
+      const { screenshot, usedHintIds: hintIds } = draft.get()
+      const parts = { comment, priority, screenshot, hintIds }
+      const report = await createReport({ kind: 'report', pin: null, element: null, ...parts })
+      outcome = await queue.submit(report)
+      if (outcome.queued) this.waiting.set(report.clientSubmissionId, { draft, priority })
     } catch (error) {
       console.warn('tellwick: 제보를 만들지 못했다', error)
-      this.fail()
+    }
+    if (!outcome?.delivered && !outcome?.queued) {
+      this.set({ submitStatus: 'failed' })
+      announce(SUBMIT_FAILED_MESSAGE)
       return
     }
-    this.wait()
-  }
-
-  async retry(): Promise<void> {
-    const isOwn = this.sentId !== null
-    if (isOwn) this.set({ submitStatus: 'sending' })
-    await this.options.queue.retryNow()
-    if (isOwn) this.wait()
-  }
-
-  /** An attempt is over. */
-  private wait(): void {
+    this.empty()
+    if (outcome.delivered) this.dismiss()
+    else if (this.get().isOpen) this.begin()
+    announce(outcome.delivered ? SUBMIT_DONE_MESSAGE : SUBMIT_PENDING_MESSAGE)
     this.follow()
-    if (this.sentId === null) return
-    this.set({ submitStatus: 'pending' })
-    this.options.announce(SUBMIT_PENDING_MESSAGE)
   }
 
+  /** Those that wait. When all have arrived and nothing new is written, the form has done its work. */
+  async retry(): Promise<void> {
+    this.set({ isRetrying: true })
+    await this.options.queue.retryNow()
+    this.set({ isRetrying: false })
+    if (this.get().pending === 0 && this.isBlank()) this.close()
+  }
+
+  private isBlank = () => this.get().draft.get().comment === ''
+
+  /** Those that waited, also since an earlier form. */
   private follow(): void {
-    const outcome = this.sentId === null ? null : this.options.queue.getOutcome(this.sentId)
-    if (!outcome) return
-    if (outcome.delivered) {
-      this.begin()
-      this.options.announce(SUBMIT_DONE_MESSAGE)
-    } else this.fail()
+    const { queue, announce } = this.options
+    for (const [id, written] of this.waiting) {
+      const outcome = queue.getOutcome(id)
+      if (!outcome) continue
+      this.waiting.delete(id)
+      if (!outcome.delivered) this.refused.push(written)
+      announce(outcome.delivered ? SUBMIT_DONE_MESSAGE : SUBMIT_FAILED_MESSAGE)
+    }
+    if (this.get().submitStatus === 'idle') this.takeBack()
   }
 
-  /** What was written stays, and can be sent again. */
-  private fail(): void {
-    this.sentId = null
-    this.set({ submitStatus: 'failed' })
-    this.options.announce(SUBMIT_FAILED_MESSAGE)
+  /** What was refused can be changed and sent again, as soon as nothing else stands in the form. */
+  private takeBack(): boolean {
+    const written = this.isBlank() && this.refused.shift()
+    if (written) this.set({ ...written, submitStatus: 'failed' })
+    return Boolean(written)
   }
 
-  /** Closed and empty. */
+  private empty(): void {
+    const draft = new Draft([], this.options.screenshotLimit)
+    this.set({ draft, priority: 'unset', submitStatus: 'idle' })
+  }
+
+  /** With new suggestions, and a picture of what the page shows now. */
   private begin(): void {
-    this.sentId = null
-    this.set({
-      isOpen: false,
-      draft: new Draft([], this.options.screenshotLimit),
-      priority: 'unset',
-      submitStatus: 'idle',
-      closeConfirmVisible: false,
-    })
+    const { hints, screenshotLimit, capture } = this.options
+    const draft = new Draft(hints(), screenshotLimit, this.get().draft.get().comment)
+    this.set({ draft, submitStatus: 'idle' })
+    void draft.capture(capture)
   }
 }

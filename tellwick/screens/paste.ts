@@ -8,7 +8,7 @@ export function takesImages(draft: Draft, isLocked: boolean) {
     const image = firstImageOf(transfer)
     if (!image || isLocked) return
     event.preventDefault()
-    void attachImage(draft, image)
+    void draft.attach(() => readImageFile(image))
   }
   return {
     onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
@@ -17,9 +17,4 @@ export function takesImages(draft: Draft, isLocked: boolean) {
     },
     onDrop: (event: DragEvent) => take(event, event.dataTransfer),
   }
-}
-
-export async function attachImage(draft: Draft, file: File): Promise<void> {
-  const screenshot = await readImageFile(file)
-  if (screenshot) await draft.attach(screenshot)
 }

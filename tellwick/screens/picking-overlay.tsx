@@ -3,22 +3,24 @@ import type { PickingState } from '../picking/element-picking-controller'
 import type { Marker } from '../picking/markers'
 import { SUBMIT_FAILED_MESSAGE } from '../report/report-modal-controller'
 
-const STATUS: Record<Marker['status'], readonly [sign: string, word: string]> = {
+/** All others wait. */
+const STATUS: Partial<Record<string, readonly [sign: string, word: string]>> = {
   sending: ['↻', '전송 중'],
-  pending: ['◷', '대기'],
   done: ['✓', '완료'],
-  failed: ['✕', SUBMIT_FAILED_MESSAGE],
+  failed: ['✕', `${SUBMIT_FAILED_MESSAGE} · 다시 보내기`],
 }
 
-interface PickingOverlayProps extends Pick<PickingState, 'hovered' | 'markers'> {
+interface PickingOverlayProps extends Pick<PickingState, 'paused' | 'hovered' | 'markers'> {
+  /** Writes a refused report anew. */
+  onReopen(marker: Marker): void
   children: ReactNode
 }
 
 /** What is pointed at, and where reports were written. The page below gets every press. */
-export function PickingOverlay({ hovered, markers, children }: PickingOverlayProps) {
+export function PickingOverlay({ paused, hovered, markers, onReopen, children }: PickingOverlayProps) {
   const box = hovered?.boundingBox
   return (
-    <section className="twk-overlay" aria-label="요소 지목 오버레이">
+    <section className="twk-overlay" data-paused={paused} aria-label="요소 지목 오버레이">
       {box && (
         <div
           className="twk-hover"
@@ -27,21 +29,33 @@ export function PickingOverlay({ hovered, markers, children }: PickingOverlayPro
         />
       )}
       {children}
-      {markers.map(({ id, x, y, comment, status }, index) => {
-        const [sign, word] = STATUS[status]
-        return (
-          <span
-            key={id}
-            className="twk-marker"
-            data-status={status}
-            style={{ left: `${x * 100}%`, top: `${y * 100}%` }}
-            role="status"
-            aria-label={`주석 ${index + 1}: ${comment}`}
-          >
+      {markers.map((marker, index) => {
+        const { id, x, y, comment, status } = marker
+        const [sign, word] = STATUS[status] ?? ['◷', '대기']
+        // Its words always have room.
+        const side = x > 0.5 ? { right: `${(1 - x) * 100}%` } : { left: `${x * 100}%` }
+        const badge = {
+          className: 'twk-marker',
+          'data-status': status,
+          'data-side': x > 0.5 ? 'left' : 'right',
+          style: { ...side, top: `${y * 100}%` },
+          'aria-label': `주석 ${index + 1}: ${comment}`,
+        }
+        const content = (
+          <>
             <span className="twk-marker-sign" aria-hidden>
               {sign}
             </span>
             {word}
+          </>
+        )
+        return status === 'failed' ? (
+          <button key={id} type="button" {...badge} onClick={() => onReopen(marker)}>
+            {content}
+          </button>
+        ) : (
+          <span key={id} role="status" {...badge}>
+            {content}
           </span>
         )
       })}

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import { version } from '../package.json'
+import { readImageFile } from '../picture/image-files'
 import { COMMENT_MAX_CHARS, isValidComment, type Priority } from '../report/report'
 import {
-  isHandedOver,
   type ReportModalController,
   type ReportModalState,
   SUBMIT_FAILED_MESSAGE,
@@ -10,7 +10,7 @@ import {
 } from '../report/report-modal-controller'
 import { screenshotSource } from './annotation-popup'
 import { HintChips } from './hint-chips'
-import { attachImage, takesImages } from './paste'
+import { takesImages } from './paste'
 import { PearlButton } from './pearl-button'
 import { PickToggle } from './pick-controls'
 import { trapTab } from './trap-tab'
@@ -38,7 +38,7 @@ export function ReportModal(props: ReportModalProps) {
   const state = useObserved(modal)
   const { draft, priority, submitStatus, closeConfirmVisible } = state
   const { comment, isTouched, screenshotStatus } = useObserved(draft)
-  const isLocked = isHandedOver(state)
+  const isLocked = submitStatus === 'sending'
   const box = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
@@ -199,7 +199,7 @@ function ScreenshotPart({ modal, isLocked }: { modal: ReportModalController; isL
           hidden
           onChange={({ target }) => {
             const [chosen] = target.files ?? []
-            if (chosen) void attachImage(draft, chosen)
+            if (chosen) void draft.attach(() => readImageFile(chosen))
             // The same file can be chosen again.
             target.value = ''
           }}
@@ -210,20 +210,20 @@ function ScreenshotPart({ modal, isLocked }: { modal: ReportModalController; isL
 }
 
 const SUBMIT_WORDS = {
-  idle: '',
   sending: '전송 중…',
   pending: SUBMIT_PENDING_MESSAGE,
   failed: SUBMIT_FAILED_MESSAGE,
 }
 
-/** What became of the report, and how many wait with it. */
-function SubmitState({ submitStatus, pending, onRetry }: ReportModalState & { onRetry(): void }) {
+/** What became of this report and of earlier ones. */
+function SubmitState({ submitStatus, isRetrying, pending, onRetry }: ReportModalState & { onRetry(): void }) {
   if (submitStatus === 'idle' && pending === 0) return null
-  const words = [SUBMIT_WORDS[submitStatus], pending > 0 && `대기 큐 ${pending}건`].filter(Boolean)
+  const status = isRetrying ? 'sending' : submitStatus === 'idle' ? 'pending' : submitStatus
+  const words = [SUBMIT_WORDS[status], pending > 0 && `대기 큐 ${pending}건`].filter(Boolean)
   return (
-    <div className="twk-state" data-status={submitStatus} role="status">
+    <div className="twk-state" data-status={status} role="status">
       {words.join(' · ')}
-      {(submitStatus === 'pending' || (pending > 0 && submitStatus !== 'sending')) && (
+      {pending > 0 && status !== 'sending' && (
         <button type="button" className="twk-button" onClick={onRetry}>
           다시 보내기
         </button>
