@@ -79,7 +79,7 @@ test.each(['with', 'without'])('a command with many quotes runs on its host, %s 
       'tmux',
       'case "$*" in *has-session*) exit 1; esac; until [ "$1" = new-session ]; do shift; done; eval "$5"',
     )
-  for (const name of ['sh', 'date', 'rm', 'cat']) symlinkSync(`/bin/${name}`, join(folder, name))
+  for (const name of ['sh', 'date', 'rm', 'cat', 'head']) symlinkSync(`/bin/${name}`, join(folder, name))
   const words = Array.from({ length: 100 }, (_, index) => `${index} \\ "$x"`)
   const command = `printf '%s|' ${words.map(word => `'${word}'`).join(' ')}`
   writeFileSync(join(folder, 'launcher'), launcherScript('build', join(folder, 'ssh')))

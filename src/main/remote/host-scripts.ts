@@ -79,6 +79,7 @@ export function sessionScript(target: RemoteTarget, sessionId: string, leftPid?:
     'fi',
     ...SCROLL_AWAY,
     markerLine('connected'),
+    PASS_ON,
     'began=$(date +%s)',
     `${OWN_TMUX} -f /dev/null start-server \\; ` +
       'set-option -s escape-time 0 \\; ' +
@@ -135,7 +136,7 @@ function attachScript({ socket, name }: TmuxReference): string {
     printLine(`[Orvane] The tmux session ${name} is not running on this host any more.`),
     'exit 1',
     'fi',
-    ...(socket === REMOTE_TMUX_SOCKET ? [...historyLines(name), ...SCROLL_AWAY] : []),
+    ...(socket === REMOTE_TMUX_SOCKET ? [...historyLines(name), ...SCROLL_AWAY, PASS_ON] : []),
     `exec ${tmux} attach-session -t ${session}`,
   ].join('\n')
 }
@@ -161,6 +162,12 @@ const SCROLL_AWAY = [
   'left=$1',
   'while [ "$left" -gt 1 ] 2>/dev/null; do echo; left=$((left - 1)); done',
 ]
+
+/**
+ * When tmux starts, it throws away what was printed and not read yet. So it shall find only characters that show nothing: more
+ * than a terminal keeps until they are read.
+ */
+const PASS_ON = 'head -c 16384 /dev/zero'
 
 /** Ends the session on its host; null when that is not for Orvane to end. */
 export function endScript(target: RemoteTarget, sessionId: string): string | null {

@@ -83,22 +83,25 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
 
   test('keeps in the history what was printed in one go, and once what was printed while it was away', async () => {
     const { mirror } = remote
-    const kept = (part: string) => mirror.tail(ID, 1000).filter(row => new RegExp(`^${part} \\d+$`).test(row))
+    const kept = (part: string) => mirror.tail(ID, 2000).filter(row => new RegExp(`^${part} \\d+$`).test(row))
     for (const part of ['first', 'second', 'third']) {
       remote.type(ID, `seq -f '${part} %g' 20`)
       await remote.shows(ID, `${part} 20`)
     }
     expect(kept('first')).toHaveLength(20)
-    remote.type(ID, "until [ -e print ]; do sleep 0.1; done; seq -f 'away %g' 300; printf 'w%.0s' $(seq 100)")
+    remote.type(
+      ID,
+      "until [ -e print ]; do sleep 0.1; done; seq -f 'away %g' 1500; printf 'w%.0s' $(seq 100)",
+    )
     await remote.shows(ID, 'seq 100)')
     await host.stopServer()
     await remote.isIn(ID, 'waiting')
     host.run('touch print')
     await host.startServer()
     await remote.isIn(ID, 'connected')
-    await remote.shows(ID, 'away 300')
-    expect([kept('first').length, kept('third').length, kept('away').length]).toEqual([20, 20, 300])
-    expect(mirror.tail(ID, 1000).join('\n')).not.toContain('Reconnecting')
+    await remote.shows(ID, 'away 1500')
+    expect([kept('first').length, kept('third').length, kept('away').length]).toEqual([20, 20, 1500])
+    expect(mirror.tail(ID, 2000).join('\n')).not.toContain('Reconnecting')
   })
 
   test('begins anew after its host did, below what it had printed', async () => {

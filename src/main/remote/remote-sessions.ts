@@ -37,13 +37,12 @@ export interface RemoteProgram {
 }
 
 interface Connection {
-  host: string
+  /** Where the session runs, and how it would begin anew there. */
+  start: RemoteTarget
   startedAt: number
   info: RemoteConnectionInfo
   markers: MarkerReader
   hasStood: boolean
-  /** How the session would begin anew there. */
-  start: RemoteTarget
   /** Where there is no tmux: the process on the host that the session runs below. It ends with the connection. */
   hostPid: number | null
   /** How often the session has begun anew on its host. */
@@ -93,9 +92,8 @@ export class RemoteSessions {
     chmodSync(script, 0o700)
     this.writeHostCommand(sessionId, target, null)
     this.connections.set(sessionId, {
-      host: target.host,
-      startedAt: Date.now(),
       start: target,
+      startedAt: Date.now(),
       info: { state: 'connecting', since: Date.now() },
       markers: new MarkerReader(),
       hasStood: false,
@@ -140,8 +138,8 @@ export class RemoteSessions {
     if (silentSince === 0) return
     const backAt = Date.now()
     // Connections that have outlived the silence show it by then. The others would notice for themselves much later.
-    const isSilent = ({ host: its, printed }: Connection) =>
-      its === host && printed.at < Math.max(silentSince, backAt)
+    const isSilent = ({ start, printed }: Connection) =>
+      start.host === host && printed.at < Math.max(silentSince, backAt)
     const { pace = 1 } = this.deps
     setTimeout(() => void this.retryAll('stale', isSilent), OUTLIVED_MS * pace).unref()
   }
@@ -154,7 +152,7 @@ export class RemoteSessions {
       const connection = this.connections.get(sessionId)
       if (!connection) return true
       if (connection.info.state !== 'connected') return false
-      const answeredAt = this.answers.get(connection.host)
+      const answeredAt = this.answers.get(connection.start.host)
       // Where the person has to log in, nothing else is asked of the host.
       if (answeredAt === undefined || Math.max(answeredAt, connection.printed.at) >= askedAt) return true
       await sleep(REACH_LOOK_MS)
