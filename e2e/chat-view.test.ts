@@ -2,6 +2,7 @@ import type { Page, Point } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ConversationSnapshot } from '../src/shared/conversation/snapshot'
 import { eventually } from '../test/eventually'
+import { hindrances } from './hindrances'
 import { openPiecePage, type PiecePage } from './piece-page'
 
 /** A chat in a real browser, over an example conversation that the tests lead. */
@@ -439,3 +440,11 @@ test('a message that left the queue stays in sight until it is in the conversati
   // Elsewhere it may have been taken back.
   await eventually(async () => expect(await isInSight()).toBe(false))
 })
+
+test.each(['work', 'plan', 'queue', 'long'])(
+  'a conversation with all that it can hold keeps nobody out (%s)',
+  async scene => {
+    await show(scene)
+    expect(await hindrances(page)).toEqual([])
+  },
+)

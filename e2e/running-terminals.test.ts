@@ -61,34 +61,29 @@ const isAsked = () => app.until(async () => !!(await openDialog()), 'the questio
 
 const processes = async () => (await readAgentProcesses())!.map(({ argv }) => argv)
 
-test.each(['ended', 'hidden with its workspace'])(
-  'nothing is kept of a session that was %s, and nothing goes on in it',
-  async how => {
-    const id = await openTerminal(page)
-    const history = join(app.userData, 'scrollback', `${id}.ans`)
-    await app.until(() => existsSync(history), 'its history on disk')
-    await page.keyboard.type('sleep 4321\n')
-    await app.until(async () => (await processes()).includes('sleep 4321'), 'its program')
-    if (how === 'ended') {
-      await page.evaluate(async id => {
-        const workspace = (await api.getWorkspaces())[0]!
-        await api.removeSession(workspace.id, id)
-      }, id)
-    } else {
-      await page.evaluate(async () => {
-        await api.saveSettings({ ...(await api.getSettings()), showHomeWorkspace: false })
-        await api.getWorkspaces()
-      })
-    }
-    await app.until(async () => !(await processes()).includes('sleep 4321'), 'the end of its program')
-    expect(existsSync(history)).toBe(false)
-    const kept = await page.evaluate(
-      async id => [await api.feedbackTerminalContext(id), await api.getRecentSessions()] as const,
-      id,
-    )
-    expect(kept).toEqual([expect.objectContaining({ terminal: null }), []])
-  },
-)
+test('what runs in a hidden workspace goes on, and nothing is kept of a session that was ended', async () => {
+  const id = await openTerminal(page)
+  const history = join(app.userData, 'scrollback', `${id}.ans`)
+  await app.until(() => existsSync(history), 'its history on disk')
+  await page.keyboard.type('sleep 4321\n')
+  const isRunning = async () => (await processes()).includes('sleep 4321')
+  await app.until(isRunning, 'its program')
+  const workspace = await page.evaluate(async () => {
+    await api.saveSettings({ ...(await api.getSettings()), showHomeWorkspace: false })
+    return (await api.getWorkspaces())[0]!
+  })
+  expect(workspace.sessions.map(session => session.id)).toContain(id)
+  expect(await isRunning()).toBe(true)
+
+  await page.evaluate((workspace, id) => api.removeSession(workspace, id), workspace.id, id)
+  await app.until(async () => !(await isRunning()), 'the end of its program')
+  expect(existsSync(history)).toBe(false)
+  const kept = await page.evaluate(
+    async id => [await api.feedbackTerminalContext(id), await api.getRecentSessions()] as const,
+    id,
+  )
+  expect(kept).toEqual([expect.objectContaining({ terminal: null }), []])
+})
 
 /** The number of the first process whose command line fits. */
 const processOf = async (fits: (argv: string) => boolean): Promise<number> =>

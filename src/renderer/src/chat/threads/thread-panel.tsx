@@ -5,6 +5,7 @@ import {
   type PointerEvent,
   type ReactNode,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -147,6 +148,10 @@ function ResizeHandle({ label, width, onResize, onStore }: ResizeHandleProps) {
     const { right, width: drawn } = panel.getBoundingClientRect()
     return { right, drawn, rowWidth: panel.parentElement!.clientWidth }
   }
+  const handle = useRef<HTMLDivElement>(null)
+  const [drawn, setDrawn] = useState<number>()
+  // Whoever hears it is told where it stands, also while nobody has chosen a width.
+  useLayoutEffect(() => setDrawn(Math.round(measure(handle.current!).drawn)))
   const grab = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     event.preventDefault()
@@ -176,13 +181,14 @@ function ResizeHandle({ label, width, onResize, onStore }: ResizeHandleProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule can't be dragged
     <div
+      ref={handle}
       className={styles.handle}
       role="separator"
       aria-orientation="vertical"
       aria-label={label}
       aria-valuemin={PANEL_WIDTH_RANGE.min}
       aria-valuemax={PANEL_WIDTH_RANGE.max}
-      aria-valuenow={width ?? undefined}
+      aria-valuenow={width ?? drawn}
       tabIndex={0}
       title="Drag to resize · double-click to reset"
       onPointerDown={grab}

@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { classes } from '../../ui/classes'
 import over from '../../ui/over-session.module.css'
 import { TextButton } from '../text-button'
@@ -24,9 +24,16 @@ interface MessageRailProps {
 }
 
 /** A dash for each of the person's messages. */
-export const MessageRail = ({ messages, current, onGo }: MessageRailProps) =>
-  messages.length >= RAIL_MIN && (
-    <nav className={classes(over.rail, styles.rail)} aria-label="Your messages">
+export function MessageRail({ messages, current, onGo }: MessageRailProps) {
+  const rail = useRef<HTMLElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another dash is the current one now
+  useLayoutEffect(() => {
+    const dash = rail.current?.querySelector<HTMLElement>('[aria-current]') ?? rail.current?.lastElementChild
+    dash?.scrollIntoView({ block: 'nearest' })
+  }, [messages, current])
+  if (messages.length < RAIL_MIN) return null
+  return (
+    <nav ref={rail} className={classes(over.rail, styles.rail)} aria-label="Your messages">
       {messages.slice(-RAIL_LENGTH).map(({ place, words }) => (
         <button
           key={place}
@@ -40,6 +47,7 @@ export const MessageRail = ({ messages, current, onGo }: MessageRailProps) =>
       ))}
     </nav>
   )
+}
 
 const PINNED_OPEN_MAX_LINES = 8
 const LINE_HEIGHT_PX = 20
