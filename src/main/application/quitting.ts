@@ -14,7 +14,7 @@ export interface QuittingDependencies {
   }
   /** How many messages were accepted and still wait for their agents. */
   waitingMessages(): number
-  /** Writes the terminals' histories that changed. */
+  /** Writes down what ends with the terminals: their histories, and which conversations their agents show. */
   saveHistory(): Promise<void>
   ask(options: MessageBoxOptions): Promise<number>
   /** Nobody could answer. */

@@ -143,7 +143,7 @@ export function compose(
   })
   const dictation = composeDictation({ app, desktop, store, messages })
   composeGettingStarted({ app, desktop, store, messages, agents, terminals, controlApi, chats })
-  const windows = composeWindows({ app, desktop, store, messages, terminals, status, chats })
+  const windows = composeWindows({ app, desktop, store, messages, terminals, sessionSyncs, status, chats })
   const crons = composeCrons({
     app,
     desktop,

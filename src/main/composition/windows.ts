@@ -20,9 +20,13 @@ export function composeWindows({
   store,
   messages,
   terminals,
+  sessionSyncs,
   status,
   chats,
-}: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'status' | 'chats'>): Windows {
+}: Pick<
+  Services,
+  'app' | 'desktop' | 'store' | 'messages' | 'terminals' | 'sessionSyncs' | 'status' | 'chats'
+>): Windows {
   const pluginFrameClose = new PluginFrameClose()
   const application = new ApplicationWindows({
     layer: () => desktop.windows,
@@ -36,7 +40,9 @@ export function composeWindows({
   const quitting = new Quitting({
     terminals: terminals.host,
     waitingMessages: () => chats.waitingCount(),
-    saveHistory: () => terminals.scrollback.saveDirty(),
+    saveHistory: async () => {
+      await Promise.all([terminals.scrollback.saveDirty(), sessionSyncs.look()])
+    },
     ask: options => desktop.dialogs.messageBox(options),
     get isUnattended() {
       return app.isUnattended || desktop.windows.hasGivenUp

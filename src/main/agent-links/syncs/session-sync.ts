@@ -32,7 +32,7 @@ export interface Finding {
 export abstract class SessionSync {
   private readonly name: string
   private timer: NodeJS.Timeout | null = null
-  private running = false
+  private looking: Promise<void> | null = null
   /** The last finding of each terminal. */
   private readonly reported = new Map<string, Finding>()
 
@@ -54,22 +54,25 @@ export abstract class SessionSync {
     this.timer = null
   }
 
+  /** A whole look from now on. */
+  async look(): Promise<void> {
+    await this.looking
+    await this.tick()
+  }
+
   /** Whatever this terminal's agent has open is news again. */
   forget(terminalId: string): void {
     this.reported.delete(terminalId)
   }
 
   /** One look, unless the one before still goes on. */
-  async tick(now = Date.now()): Promise<void> {
-    if (this.running) return
-    this.running = true
-    try {
-      await this.poll(now)
-    } catch (error) {
-      console.warn(`[${this.name}] sync failed:`, error)
-    } finally {
-      this.running = false
-    }
+  tick(now = Date.now()): Promise<void> {
+    this.looking ??= this.poll(now)
+      .catch(error => console.warn(`[${this.name}] sync failed:`, error))
+      .finally(() => {
+        this.looking = null
+      })
+    return this.looking
   }
 
   protected abstract poll(now: number): Promise<void>

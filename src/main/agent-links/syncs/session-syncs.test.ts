@@ -294,6 +294,14 @@ describe('Codex', () => {
       expect(await found()).toEqual({ b: THIRD })
     })
 
+    test('what was begun while it looked is found by one more look', async () => {
+      screens = { a: ['Mend it | app', 'Mend it'] }
+      const looks = [sync.tick(), sync.look()]
+      keeps(ID, null, ['Mend it'])
+      await Promise.all(looks)
+      expect(news().map(([terminal, id]) => [terminal, id])).toEqual([['a', ID]])
+    })
+
     test('a fork is found before its first message, and its origin stays where it is', async () => {
       screens = { a: ['Same | app', 'go on'], b: ['Same | app', 'go on'] }
       keeps(ID, 'Same', ['go on'])

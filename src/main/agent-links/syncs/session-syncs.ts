@@ -31,6 +31,8 @@ interface SessionSyncsDependencies {
 export interface SessionSyncs {
   start(): void
   stop(): void
+  /** Looks once more before the terminals end, so that what was begun a moment ago is gone on with next time. */
+  look(): Promise<void>
   /** Whatever the session's agent has open is to be linked again, also what was linked before. */
   forget(sessionId: string): void
 }
@@ -83,6 +85,9 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     },
     stop() {
       for (const sync of syncs) sync.stop()
+    },
+    async look() {
+      await Promise.all(syncs.map(sync => sync.look()))
     },
     forget(sessionId) {
       for (const sync of syncs) sync.forget(sessionId)
