@@ -5,7 +5,7 @@ import type { AppSettings } from '../../shared/records/settings'
 import { readFrontPrograms } from '../agent-programs/front-programs'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { storedSettings, storedWorkspaces } from '../records/store'
-import { AgentActivities } from '../status/agent-activities'
+import { AgentActivities, REST_MS } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
 import { ApiErrorTails } from '../status/api-error-tails'
 import { LastTurnApiErrors } from '../status/last-turn-api-errors'
@@ -56,7 +56,15 @@ export function composeStatus(services: StatusNeeds): Status {
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
     onChanged: () => poller.nudge(),
   })
-  const activities = createActivities(services, resolver, programsInFront)
+  let nextLook: NodeJS.Timeout | undefined
+  const lookSoon = () => {
+    if (nextLook) return
+    nextLook = setTimeout(() => {
+      nextLook = undefined
+      poller.nudge()
+    }, REST_MS).unref()
+  }
+  const activities = createActivities(services, resolver, programsInFront, lookSoon)
   const reported = new ReportedStatuses(
     resolver,
     activities,
@@ -121,6 +129,7 @@ function createActivities(
   { app, store, terminals }: StatusNeeds,
   resolver: AgentStatusResolver,
   programsInFront: ProgramsInFront,
+  onPause: () => void,
 ): AgentActivities {
   const transcripts = new TranscriptReader({
     data: agent => AGENT_PROGRAMS[agent].dataPath(process.env, app.paths.home),
@@ -139,6 +148,7 @@ function createActivities(
     told: id => resolver.getStatus(id),
     isShellInFront: id => programsInFront.isShell(id) === true,
     lastTurnError: errors.lastTurnApiError,
+    onPause,
   })
 }
 

@@ -15,7 +15,7 @@ export interface Screens {
 type Seen = Pick<AgentSigns, 'workSeenAt' | 'questionSeenAt' | 'atRestSince'>
 
 /** An agent may say for a moment that it rests, and go on. */
-const REST_MS = 500
+export const REST_MS = 500
 
 /** What the agent in each terminal does. */
 export class AgentActivities {
@@ -32,6 +32,8 @@ export class AgentActivities {
       isShellInFront(id: string): boolean
       /** The API error that the agent's last turn ended in. */
       lastTurnError(id: string): string | null
+      /** An agent seems to have come to rest. After `REST_MS` it has. */
+      onPause?(): void
     },
     private readonly now: () => number = Date.now,
   ) {}
@@ -58,7 +60,9 @@ export class AgentActivities {
     const before = this.said.get(id) ?? null
     if (told === undefined) return before
     const hasJustPaused = told?.state === 'idle' && Math.abs(this.now() - told.since) < REST_MS
-    const state = hasJustPaused && before === 'working' ? 'working' : (told?.state ?? null)
+    const mayGoOn = hasJustPaused && before === 'working'
+    if (mayGoOn) this.deps.onPause?.()
+    const state = mayGoOn ? 'working' : (told?.state ?? null)
     this.said.set(id, state)
     return state
   }
