@@ -52,6 +52,9 @@ test('a text for an agent reaches it, wherever it was started, and nobody else o
     host.writeInput(id, 'cat > notes\r')
     await eventually(() => expect(mirror.screen(id).join('\n'), what).toContain('cat > notes'))
     expect(await chats.send(id, 'echo oops'), what).toMatchObject({ reason: 'no_agent' })
+    await expect(service.work.sendInput(id, { text: 'echo oops' }), what).rejects.toMatchObject({
+      code: 'agent_ended',
+    })
     expect(mirror.screen(id).join('\n'), what).not.toContain('oops')
     if (where === 'tmux') spawnSync('tmux', ['-L', name, 'kill-server'])
   }
@@ -80,6 +83,35 @@ test.runIf(isInstalled('tmux'))(
       spawnSync('tmux', ['-L', name, 'kill-server'])
     }
     await Promise.all([run('seen'), run('recorded')])
+  },
+)
+
+test.runIf(isInstalled('tmux'))(
+  'what waits for an agent comes back when it was killed at work in tmux',
+  async () => {
+    const { chats, host, mirror, openShell, agentCommand, link } = startChats()
+    const id = await openShell()
+    const name = id.slice(0, 8)
+    host.writeInput(id, `tmux -L ${name} -f /dev/null new "bash --norc"\r`)
+    await eventually(() => expect(mirror.screen(id)[0]).toMatch(/^bash.*[#$]$/))
+    const script = `void told().then(() => process.kill(process.pid, 'SIGKILL'))
+      await agent.message(); await agent.work(60_000)`
+    const { command, tell } = agentCommand('claude', script)
+    host.writeInput(id, `${command}\r`)
+    await eventually(() => expect(mirror.screen(id).join('\n')).toMatch(READY))
+    link(id, { cliToolName: 'claude' })
+    expect(await chats.send(id, 'One')).toEqual({ status: 'sent' })
+    await eventually(async () => expect(await chats.getConversation(id)).toMatchObject({ working: true }))
+    expect(await chats.send(id, 'Two')).toEqual({ status: 'queued' })
+    tell()
+    await eventually(async () =>
+      expect(await chats.getConversation(id)).toMatchObject({
+        working: false,
+        queued: [],
+        unsent: [{ text: 'Two', reason: 'no_agent' }],
+      }),
+    )
+    spawnSync('tmux', ['-L', name, 'kill-server'])
   },
 )
 

@@ -20,7 +20,7 @@ export interface InFront {
   isShell: boolean
   /** The shell has shown its prompt. */
   isAtPrompt: boolean
-  /** An agent worked here before the shell came back. */
+  /** An agent worked here, and something else is in front now. */
   hasAgentEnded: boolean
   /** Tells two runs of a program apart; null when that can't be told. */
   program: string | null
@@ -139,12 +139,15 @@ export class InFrontReader {
         ? !this.prompts.isEmpty(terminalId)
         : this.prompts.isTouched(terminalId)
     // Each connection to another machine is a process of its own, and what runs there outlives it.
-    const run = this.deps.runElsewhere?.(terminalId) ?? (front && String(front.pid))
+    const elsewhere = this.deps.runElsewhere?.(terminalId)
+    const run = elsewhere ?? (front && String(front.pid))
     if (agent && run) this.agentSeenIn.set(terminalId, run)
     const seenIn = this.agentSeenIn.get(terminalId)
     const hadAgent = seenIn !== undefined || recordedAgent(terminalId) !== null
     // In tmux or over ssh, no process tells that a shell has come back. Nor does any while they can't be read.
     const isWithoutAgent = !agent && (run ? seenIn === run : hadAgent)
+    // One that has drawn nothing yet has not ended, nor has one that may yet come on another machine.
+    const isStarting = isOwnProgram(front) || (Boolean(elsewhere) && seenIn === undefined)
     return {
       front: {
         agent,
@@ -153,7 +156,7 @@ export class InFrontReader {
           agent && (mirror.bracketedPaste(terminalId) ? mirror.hasCursorInBox(terminalId, agent) : false),
         isShell,
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
-        hasAgentEnded: (isShell && hadAgent) || isWithoutAgent,
+        hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
         program: run && `${run} ${agent}`,
         holdsText,
@@ -177,6 +180,9 @@ export class InFrontReader {
   }
 }
 
+const isOwnProgram = (front: FrontProgram | null) =>
+  front !== null && front.reader !== 'shell' && front.reader !== 'other'
+
 interface Writing {
   /** Makes sense to an agent only. */
   forAgent?: boolean | undefined
@@ -197,7 +203,7 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
   }
   if (hasAgentEnded) {
     const message =
-      'The agent in this session has ended, so the shell would run the text as a command. If it is one, pass force: true; to start an agent again, too.'
+      'The agent in this session has ended, so its shell would run the text as a command, or another program would take it. If that is meant, pass force: true; to start an agent again, too.'
     return new Refusal('agent_ended', message)
   }
   if ((hasCursorInBox === null ? writing.asks : !hasCursorInBox) && !isShell) {

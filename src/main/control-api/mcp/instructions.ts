@@ -24,6 +24,6 @@ Asking the user: when you need their hands, for signing in in a browser, reviewi
 Rules:
 - Your first read, typing, wait or focus marks a session as AI-driven and highlights it in green.
 - The user may type into a session at any time, so read the screen again before you act. A call that reports "disconnected" means that the session was handed to the user with release_session while you waited: stop working in it unless they ask you to continue.
-- A call that reports "agent_ended" means that only a shell is left there. Start an agent again, with force: true, before you send it work.
+- A call that reports "agent_ended" means that the agent there has gone. Start an agent again, with force: true, before you send it work.
 - Closing a session kills whatever runs in it. Never close one that you did not open unless the user asked.
 - A screen with a question (awaitingInput: true), such as a permission prompt or Claude Code asking whether to trust a new folder, is answered with send_input keys, for example ["down","enter"] or ["1"]. Text is refused until the question is gone. Trusting a folder and approving an action are the user's call: accept only when their request clearly covers it.`

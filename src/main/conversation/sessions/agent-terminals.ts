@@ -127,7 +127,8 @@ export class AgentTerminals {
       this.isRunning(sessionId) === watch.wasRunning
     // Whether the agent has ended may become known later than its last output.
     const isStill =
-      (watch.working || watch.isLeftBehind) && Date.now() - mirror.lastOutputAt(sessionId) >= STILL_MS
+      (watch.working || watch.isLeftBehind) &&
+      Date.now() - mirror.lastOutputAt(sessionId) >= STILL_MS * (this.deps.pace ?? 1)
     const mayHaveEnded = watch.isLeftBehind || isStill || (isActive(watch) && isShellInFront(sessionId))
     if (isKnown && !force && !mayHaveEnded && !this.unsent.isUnsettled(sessionId)) return watch
 
