@@ -68,6 +68,10 @@ test('each program gets a text as it takes it', () => {
   expect(piecesOf('codex', '/review the last commit')).toEqual([['paste', '/review the last commit']])
   expect(piecesOf('codex', '/brand-new')).toEqual([['paste', '/brand-new']])
 
+  // A list of files would take the Enter.
+  expect(piecesOf('codex', 'look at @a.ts')).toEqual([['paste', 'look at @a.ts ']])
+  expect(piecesOf('opencode', 'look at @a.ts')).toEqual([['keys', 'look at @a.ts ']])
+
   expect(piecesOf('opencode', 'short')).toEqual([['keys', 'short']])
   expect(piecesOf('opencode', 'x'.repeat(201))).toEqual([['paste', 'x'.repeat(201)]])
   expect(piecesOf('opencode', '!ls\t-l')).toEqual([

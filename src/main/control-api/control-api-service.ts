@@ -1,4 +1,6 @@
 import type { Broadcast } from '../../bridge/types'
+import { agentNamed } from '../../shared/agents'
+import { nameOf } from '../../shared/commands/agent-command'
 import type { ForkRequest } from '../../shared/conversation/threads'
 import type { LoopState } from '../../shared/schedule/loops'
 import type { UsageSnapshot } from '../../shared/usage'
@@ -104,8 +106,11 @@ export class ControlApiService {
     const inFront = new InFrontReader({
       ...deps,
       recordedAgent: id => {
-        const { cliToolName, remote } = records.findSession(id)?.session ?? {}
-        return cliToolName ?? remote?.conversation?.agent ?? null
+        const { cliToolName, remote, initialCommand = '' } = records.findSession(id)?.session ?? {}
+        // Its conversation may not be known yet.
+        return (
+          cliToolName ?? remote?.conversation?.agent ?? agentNamed(nameOf(initialCommand.split(' ', 1)[0]!))
+        )
       },
     })
     const starts = new TerminalStarts({ ...deps, inFront })

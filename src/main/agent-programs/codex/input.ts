@@ -4,7 +4,7 @@ import { isCodexAskHint } from '../screen/busy'
 import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
-import { asPaste } from '../text-pieces'
+import { asPaste, withoutList } from '../text-pieces'
 
 export const CODEX_PROMPT_GLYPH = '›'
 /** In place of the prompt while commands are run. */
@@ -45,7 +45,7 @@ export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
 
 /** A command is one only at the very start, and so would be a path. */
 export function codexPieces(text: string): TextPiece[] {
-  return asPaste(text.startsWith('/') && !isCommand(text) ? ` ${text}` : text)
+  return asPaste(withoutList(text.startsWith('/') && !isCommand(text) ? ` ${text}` : text))
 }
 
 function isCommand(text: string): boolean {

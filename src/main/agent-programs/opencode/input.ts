@@ -2,7 +2,7 @@ import type { TextPiece } from '../agent-program'
 import { type InputBoxReading, opencodeComposerEnd } from '../screen/input-box'
 import type { Cell, ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
-import { asKeysOrPaste } from '../text-pieces'
+import { asKeysOrPaste, withoutList } from '../text-pieces'
 
 const OPENCODE_EMPTY_HINT = /^Ask anything(?:\.\.\.|…) ".*"$/
 const PANEL_EDGE = '┃'
@@ -52,7 +52,7 @@ export function hasCursorInOpencodeComposer(screen: TerminalScreen): boolean {
 }
 
 export function opencodePieces(text: string): TextPiece[] {
-  if (!text.startsWith(SHELL_KEY)) return asKeysOrPaste(text, LONGEST_TYPED)
+  if (!text.startsWith(SHELL_KEY)) return asKeysOrPaste(withoutList(text), LONGEST_TYPED)
   return [{ text: SHELL_KEY, as: 'keys' }, ...asKeysOrPaste(text.slice(1), LONGEST_TYPED)]
 }
 

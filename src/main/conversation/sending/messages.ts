@@ -115,7 +115,8 @@ export class Messages {
   private async reader(sessionId: string): Promise<InFront> {
     const { agents, agentStarts } = this.deps
     const front = await agents.inFront(sessionId)
-    return front.agent || !(await agentStarts(sessionId)) ? front : agents.inFront(sessionId)
+    const isThere = front.agent !== null && front.hasCursorInBox !== false
+    return isThere || !(await agentStarts(sessionId)) ? front : agents.inFront(sessionId)
   }
 
   /** Types the next waiting message if the agent's turn is over. */
