@@ -20,6 +20,8 @@ export interface InFront {
   isShell: boolean
   /** The shell has shown its prompt. */
   isAtPrompt: boolean
+  /** An agent's own program is in front, but takes no texts: it is starting or ending. */
+  isAgentUnready: boolean
   /** An agent worked here, and something else is in front now. */
   hasAgentEnded: boolean
   /** Tells two runs of a program apart; null when that can't be told. */
@@ -156,6 +158,7 @@ export class InFrontReader {
           agent && (mirror.bracketedPaste(terminalId) ? mirror.hasCursorInBox(terminalId, agent) : false),
         isShell,
         isAtPrompt: isShell && this.prompts.isShown(terminalId),
+        isAgentUnready: !agent && isOwnProgram(front),
         hasAgentEnded: hadAgent && !agent && !isStarting,
         // One tmux may run several agents, one after another.
         program: run && `${run} ${agent}`,
@@ -196,10 +199,14 @@ interface Writing {
 
 /** Why a text may not be typed there now; null when it may. */
 export function whyNotType(front: InFront, writing: Writing): Refusal | null {
-  const { agent, hasCursorInBox, isShell, hasAgentEnded, holdsText } = front
+  const { agent, hasCursorInBox, isShell, isAgentUnready, hasAgentEnded, holdsText } = front
   if (writing.forAgent && !agent) {
     const message = 'No agent is in front there, so something else would read the text.'
     return new Refusal('no_agent', message, { isShell })
+  }
+  if (isAgentUnready) {
+    const message = 'The agent there is only starting, or about to end. Wait until it shows its input box.'
+    return new Refusal('awaiting_input', message)
   }
   if (hasAgentEnded) {
     const message =

@@ -211,7 +211,7 @@ export class Typing {
     const { inFront, mirror, pendingInput, starts } = this.deps
     let front = await inFront.read(terminalId)
     // It may only be starting.
-    const isDrawn = front.agent === null || front.hasCursorInBox !== false
+    const isDrawn = !front.isAgentUnready && front.hasCursorInBox !== false
     if (!isDrawn && !typist.force && (await starts.agentStarts(terminalId)))
       front = await inFront.read(terminalId)
     if (typist.signal?.aborted) throw clientLeft()
