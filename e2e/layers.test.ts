@@ -122,3 +122,14 @@ test('a double click opens a dialog or closes it, and presses nothing else', asy
   await pressTwice('Close')
   await page.waitForFunction(() => !document.querySelector('[role="dialog"]'))
 })
+
+test('a press beside the buttons of a question leaves them the keyboard', async () => {
+  const answer = page.evaluate(() =>
+    api.showMessageBox({ message: 'Sure?', buttons: ['No', 'Yes'], defaultId: 1, cancelId: 0 }),
+  )
+  await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the question')
+  await page.mouse.click(5, 5)
+  await page.mouse.click(600, 380)
+  await press('Enter')
+  expect(await answer).toMatchObject({ response: 1 })
+})

@@ -73,11 +73,23 @@ function openDialog(): void {
     event.preventDefault()
     tell({ do: 'cancel' })
   })
+  keepKeyboardInside()
   host = element('orvane-dialog' as 'div', { className: isAlone ? 'alone' : '' })
   const root = host.attachShadow({ mode: 'closed' })
   root.append(element('style', {}, tokens.replaceAll(':root', ':host'), style), dialog)
   document.documentElement.append(host)
   dialog.showModal()
+}
+
+/** A press beside its buttons would leave the keyboard nowhere, and Enter would do nothing. */
+function keepKeyboardInside(): void {
+  let holder: EventTarget | null = null
+  dialog.addEventListener('focusin', ({ target }) => {
+    if (target !== dialog) holder = target
+  })
+  dialog.addEventListener('pointerup', () => {
+    if (dialog.matches(':focus') || !dialog.matches(':focus-within')) (holder as HTMLElement | null)?.focus()
+  })
 }
 
 /** Screen readers read this as the dialog comes, and then where the keyboard is. */

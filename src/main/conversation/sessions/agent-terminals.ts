@@ -157,10 +157,8 @@ export class AgentTerminals {
     const asks = watch.prompt !== null || (!watch.working && mirror.asksQuestion(sessionId))
     // With its cursor in its box, an agent asks nothing.
     if (asks && hasCursorInBox !== true) {
-      return reject(
-        'awaiting_input',
-        'The agent is asking a question. Answer it first — Enter would pick the highlighted option.',
-      )
+      const why = watch.prompt?.options.length ? ' — Enter would pick the highlighted option.' : '.'
+      return reject('awaiting_input', `The agent is asking a question. Answer it first${why}`)
     }
     if (hasCursorInBox === false) {
       const title = agent && mirror.openedTitle(sessionId, agent)
