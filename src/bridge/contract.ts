@@ -112,7 +112,7 @@ import type { StatusCommandResult } from '../shared/status-report'
 import type { SystemInfo } from '../shared/system-info'
 import type { TerminalAttachResult } from '../shared/terminal'
 import type { UpdateCheck, UpdateStatus } from '../shared/updates'
-import type { UsageSnapshot } from '../shared/usage'
+import type { UsageAlert, UsageSnapshot } from '../shared/usage'
 import { local, notice, request, subscription, value } from './members'
 
 export const CONTRACT = {
@@ -359,6 +359,7 @@ export const CONTRACT = {
   getUsageSnapshot: request<[], UsageSnapshot>(),
   setUsageAlerts: request<[settings: UsageAlertSettings], boolean>(),
   onUsageUpdate: subscription<[], [snapshot: UsageSnapshot]>(),
+  onUsageThreshold: subscription<[], [alert: UsageAlert]>(),
   getSessionScreenStatuses: request<[], SessionScreenStatusMessage>(),
   setOnScreenSessions: notice<[sessionIds: string[]]>(),
   setAppPageTabOpen: notice<[tab: string, open: boolean]>(),

@@ -92,5 +92,12 @@ test('the folder chooser goes where a typed path leads, and says why it can not'
   expect(dialog.view).toMatchObject({ folder: join(work, 'new'), folders: [], problem: undefined })
   await dialog.act({ do: 'choose', path: '..' })
   expect(await chosen).toBe(work)
+  for (const [startIn, folder] of [
+    [work, work],
+    [join(home, 'gone'), home],
+  ]) {
+    void dialogs.pickFolder({ startIn })
+    await eventually(() => expect(dialogs.open.at(-1)!.view).toMatchObject({ folder }))
+  }
   rmSync(home, { recursive: true })
 })

@@ -23,6 +23,8 @@ export interface MessageBoxOptions {
 export interface FolderPickerOptions {
   title?: string
   buttonLabel?: string
+  /** Open at first, if it is there; the home folder otherwise. */
+  startIn?: string | undefined
 }
 
 /** An open dialog, as the test channel lists and answers it. */
@@ -80,13 +82,15 @@ export class Dialogs {
   /** Answers the chosen folder, or null when the person thought better of it. */
   async pickFolder(options: FolderPickerOptions = {}): Promise<string | null> {
     const home = this.homeFolder
+    const begun = options.startIn ? await openFolder(options.startIn, this.inTime) : null
+    const start = begun && 'folder' in begun ? begun : await openFolder(home, this.inTime)
     const first: FolderView = {
       kind: 'folder',
       title: options.title ?? 'Choose a folder',
       buttonLabel: options.buttonLabel ?? 'Choose Folder',
       folder: home,
       folders: [],
-      ...(await openFolder(home, this.inTime)),
+      ...start,
     }
     return this.ask<string | null, FolderView>(first, async (action, view) => {
       if (action.do === 'cancel') return { answer: null }

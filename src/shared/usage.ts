@@ -27,6 +27,16 @@ export interface UsageSnapshot {
   }
 }
 
+/** A limit of which more is used than the person wants to be told about. */
+export interface UsageAlert {
+  tool: 'claude' | 'codex'
+  label: UsageLabel
+  usedPercent: number
+  threshold: number
+  /** In seconds since the epoch. */
+  resetsAt: number | null
+}
+
 /** One limit as it is told outside the windows. */
 export interface AppUsageWindow {
   usedPercent: number

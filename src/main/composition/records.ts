@@ -1,4 +1,5 @@
 import { registerRecordRequests } from '../records/requests'
+import { placeOfLastProject } from '../records/workspaces'
 import { startCommandReader } from './agents'
 import type { Services } from './services'
 
@@ -23,7 +24,12 @@ export function composeRecords(services: RecordNeeds): void {
     store,
     homeFolder: app.paths.home,
     downloadsFolder: app.paths.downloads,
-    pickFolder: () => desktop.dialogs.pickFolder({ title: 'Add a folder', buttonLabel: 'Add Folder' }),
+    pickFolder: () =>
+      desktop.dialogs.pickFolder({
+        title: 'Add a folder',
+        buttonLabel: 'Add Folder',
+        startIn: placeOfLastProject(store),
+      }),
     sessionRemoval: {
       forgetSession: id => {
         terminals.host.killTerminal(id)

@@ -1,9 +1,10 @@
 import { join } from 'node:path'
 import type { DesktopNotification } from '../../platform/notifications'
+import type { UsageAlert } from '../../shared/usage'
 import { codexHome } from '../agent-programs/codex/rollouts'
 import { storedSettings } from '../records/store'
 import { registerUsageRequests } from '../usage/requests'
-import { type UsageAlert, UsageTracker } from '../usage/usage-tracker'
+import { UsageTracker } from '../usage/usage-tracker'
 import type { Services } from './services'
 
 /** How much of the agents' limits is used. */
@@ -15,12 +16,13 @@ export function composeUsage({
   hooks,
 }: Pick<Services, 'app' | 'desktop' | 'store' | 'messages' | 'hooks'>): UsageTracker {
   const codexSessions = join(codexHome(process.env, app.paths.home), 'sessions')
-  const tracker = new UsageTracker(codexSessions, () =>
-    desktop.notifications.isSupported ? storedSettings(store).usageAlerts : null,
-  )
+  const tracker = new UsageTracker(codexSessions, () => storedSettings(store).usageAlerts)
   hooks.bridge.on('claude-statusline', payload => tracker.ingestClaudeStatusLine(payload))
   tracker.on('update', snapshot => messages.broadcast('usageUpdate', snapshot))
-  tracker.on('threshold', alert => desktop.notifications.show(alertNotification(alert)))
+  tracker.on('threshold', alert => {
+    messages.broadcast('usageThreshold', alert)
+    if (desktop.notifications.isSupported) desktop.notifications.show(alertNotification(alert))
+  })
   registerUsageRequests(messages, tracker, store)
   return tracker
 }

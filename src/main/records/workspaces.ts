@@ -1,4 +1,4 @@
-import { basename } from 'node:path'
+import { basename, dirname } from 'node:path'
 import type { MessageBoxOptions } from '../../platform/dialogs'
 import { workspacesInLoadOrder } from '../../shared/organisation/sidebar-order'
 import { filedWorkspace, pinnedWorkspace } from '../../shared/records/changes'
@@ -10,6 +10,7 @@ import { ensureHomeWorkspace } from './home-workspace'
 import { newWorkspace } from './new-workspace'
 import { type RecordStore, storedWorkspaces } from './store'
 import type { WorktreeChanges } from './worktree-changes'
+import { mayHaveWorktrees } from './worktree-sync'
 import { removeWorktree, type Tell } from './worktrees'
 
 /** Drops all that belongs to a workspace and its sessions, which are still stored. */
@@ -18,6 +19,13 @@ export type ForgetWorkspace = (workspace: Workspace) => void
 export async function listWorkspaces(store: RecordStore, homeFolder: string): Promise<Workspace[]> {
   await ensureHomeWorkspace(store, homeFolder)
   return workspacesInLoadOrder(storedWorkspaces(store))
+}
+
+/** Where the project lies that was added last: the next one is often beside it. */
+export function placeOfLastProject(store: RecordStore): string | undefined {
+  const projects = storedWorkspaces(store).filter(mayHaveWorktrees)
+  const last = projects.toSorted((a, b) => a.createdAt - b.createdAt).at(-1)
+  return last && dirname(last.path)
 }
 
 /** Null when the person chose no folder. */

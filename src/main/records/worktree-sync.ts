@@ -66,7 +66,7 @@ export async function lacksWorktrees(store: RecordStore): Promise<boolean> {
   return false
 }
 
-const mayHaveWorktrees = (workspace: Workspace) =>
+export const mayHaveWorktrees = (workspace: Workspace) =>
   !workspace.parentWorkspaceId && !workspace.isPlayground && !workspace.isHome
 
 /** By parent; one that is no repository or could not be read is missing, so that its worktrees stay as they are. */

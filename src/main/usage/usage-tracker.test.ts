@@ -4,9 +4,10 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { DEFAULT_USAGE_ALERTS, type UsageAlertSettings } from '../../shared/records/settings'
+import type { UsageAlert } from '../../shared/usage'
 import { appUsageForPhone } from './app-usage'
 import { parseCodexUsage } from './codex-usage'
-import { type UsageAlert, UsageTracker } from './usage-tracker'
+import { UsageTracker } from './usage-tracker'
 
 let sessions: string
 let alerts: UsageAlert[]

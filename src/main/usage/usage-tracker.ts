@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { UsageAlertSettings } from '../../shared/records/settings'
-import type { UsageLabel, UsageSnapshot } from '../../shared/usage'
+import type { UsageAlert, UsageSnapshot } from '../../shared/usage'
 import { asRecord, type JsonRecord } from '../disk/json-record'
 import { readCodexUsage } from './codex-usage'
 import { toWindow, WEEK_MINUTES } from './usage-window'
@@ -12,15 +12,6 @@ const MOST_FIRED_KEYS = 64
 const KEPT_FIRED_KEYS = 32
 
 /** A limit is used up to the share at which the person wants to hear of it. */
-export interface UsageAlert {
-  tool: 'claude' | 'codex'
-  label: UsageLabel
-  usedPercent: number
-  threshold: number
-  /** In seconds since the epoch. */
-  resetsAt: number | null
-}
-
 interface UsageEvents {
   update: [snapshot: UsageSnapshot]
   /** Once for each limit, and again after its reset. */

@@ -14,6 +14,10 @@ export async function handleAddWorkspace(): Promise<Workspace | null> {
   const answer = await window.api.addWorkspace()
   if (!answer?.success) return null
   addToModel(answer.data)
+  // Its worktrees may have been projects of their own since it was taken off the list.
+  if (readModel().settings.showWorktrees ?? true) {
+    handleReloadWorktrees().catch(error => console.error('[sidebar] Worktrees were not reloaded:', error))
+  }
   return answer.data
 }
 
