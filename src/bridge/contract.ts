@@ -247,6 +247,8 @@ export const CONTRACT = {
   onRemoteHostsChanged: subscription<[], [hosts: RemoteHost[]]>(),
   /** Those that no session shows; the host is what ssh is called with. */
   listRemoteTmuxSessions: request<[host: string], RemoteTmuxListing>(),
+  /** The line with which a shell becomes the session's connection; null for a session of this machine. */
+  getRemoteLaunchCommand: request<[sessionId: string], string | null>(),
   getRemoteSessionStates: request<[], Record<string, RemoteConnectionInfo>>(),
   remoteRetryNow: request<[sessionId: string], boolean>(),
   remoteNetworkOnline: notice<[]>(),

@@ -98,6 +98,7 @@ const INPUTS = {
   removeRemoteHost: args(id),
   checkRemoteHost: args(id),
   listRemoteTmuxSessions: args(name),
+  getRemoteLaunchCommand: args(id),
   remoteRetryNow: args(id),
 
   // Loops and scheduled prompts

@@ -71,9 +71,13 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
       if (target) connections.noteLogin(target.host)
     },
   })
-  terminalHost.ownProgram = id => {
+  const startOf = (id: string) => {
     const target = stored(id)?.remote
-    return target ? sessions.prepare(id, copies.startOf(id, target)) : null
+    return target ? copies.startOf(id, target) : null
+  }
+  terminalHost.ownProgram = id => {
+    const start = startOf(id)
+    return start && sessions.prepare(id, start)
   }
   terminalHost.events.on('output', (id, data) => sessions.noteOutput(id, data))
   terminalHost.events.on('exited', id => sessions.noteExited(id))
@@ -98,8 +102,8 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
       if (workspaceId) messages.broadcast('remoteConversation', { workspaceId, sessionId, conversation })
     },
     onStartChanged: sessionId => {
-      const target = stored(sessionId)?.remote
-      if (target) sessions.changeStart(sessionId, copies.startOf(sessionId, target))
+      const start = startOf(sessionId)
+      if (start) sessions.changeStart(sessionId, start)
     },
     onAnswer: (...answer) => sessions.noteAnswer(...answer),
   })
@@ -116,6 +120,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     sshConfigPath: join(homedir(), '.ssh', 'config'),
     home,
     listTmuxSessions: listTmux,
+    startOf,
     isMainWindow: caller => windows().application.isMainPage(caller),
   })
 

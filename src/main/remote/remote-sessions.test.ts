@@ -118,6 +118,20 @@ describe.runIf(hasSshHost)('a session on another machine', () => {
     expect(remote.sessions.infos()[ID]).toMatchObject({ restartedAt: expect.any(Number) })
   })
 
+  test('tells how a shell becomes its connection, and goes on with the one it has', async () => {
+    const { sessions } = remote
+    const launcherOf = (id: string) => `${host.folder}/launchers/${id}.sh`
+    const run = sessions.runOf(ID)
+    for (const id of [ID, OTHER]) {
+      expect(sessions.launchCommand(id, { host: 'elsewhere' })).toBe(`exec /bin/sh '${launcherOf(id)}'`)
+    }
+    expect([sessions.state(ID), sessions.runOf(ID)]).toEqual(['connected', run])
+    expect(readFileSync(launcherOf(ID), 'utf8')).not.toContain('elsewhere')
+    expect(sessions.state(OTHER)).toBe('connecting')
+    expect(readFileSync(launcherOf(OTHER), 'utf8')).toContain('elsewhere')
+    sessions.forget(OTHER)
+  })
+
   test('has all colours, and says so', async () => {
     const printed: string[] = []
     remote.terminals.events.on('output', (_id, data) => printed.push(data))

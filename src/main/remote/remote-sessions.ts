@@ -6,6 +6,7 @@ import type { RemoteTarget } from '../../shared/records/workspaces'
 import type { RemoteConnectionInfo, RemoteConnectionState } from '../../shared/remote/connection'
 import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
 import { type AgentProcessRow, readAgentProcesses } from '../agent-programs/processes/process-table'
+import { shellWord } from '../login-shell/login-shell'
 import { hostCommand, sessionScript } from './host-scripts'
 import { KEEPALIVE_COUNT, KEEPALIVE_SECONDS, launcherScript } from './launcher'
 import { MarkerReader, type StateMarker } from './state-markers'
@@ -107,6 +108,12 @@ export class RemoteSessions {
     })
     this.tell(sessionId)
     return { file: '/bin/sh', args: [script], cwd: homedir(), host: remoteHostLabel(target.host) }
+  }
+
+  /** What a shell runs to become the session's launcher. One that runs already is left as it is. */
+  launchCommand(sessionId: string, target: RemoteTarget): string {
+    if (!this.connections.has(sessionId)) this.prepare(sessionId, target)
+    return `exec /bin/sh ${shellWord(this.launcherOf(sessionId))}`
   }
 
   /** Should the session have to begin anew on its host, it does so as this target says. */

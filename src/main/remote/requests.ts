@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { Caller, WindowRequests } from '../../bridge/types'
+import type { RemoteTarget } from '../../shared/records/workspaces'
 import { remoteHostDestination } from '../../shared/remote/host-name'
 import {
   REMOTE_HOST_ERROR_TEXT,
@@ -19,6 +20,8 @@ interface RemoteRequestDependencies {
   sshConfigPath: string
   home: string
   listTmuxSessions(host: string): Promise<RemoteTmuxListing>
+  /** How a session begins on its host; null for one of this machine. */
+  startOf(sessionId: string): RemoteTarget | null
   isMainWindow(caller: Caller): boolean
 }
 
@@ -39,6 +42,15 @@ export function registerRemoteRequests(requests: WindowRequests, deps: RemoteReq
     return checkRemoteHost(remoteHostDestination(host.target) ?? '', { ssh, home })
   })
   requests.handle('listRemoteTmuxSessions', (_caller, host) => deps.listTmuxSessions(host))
+  requests.handle('getRemoteLaunchCommand', (_caller, sessionId) => {
+    const start = deps.startOf(sessionId)
+    try {
+      return start && sessions.launchCommand(sessionId, start)
+    } catch (error) {
+      console.error('[remote] could not write the launcher:', error)
+      return null
+    }
+  })
   requests.handle('getRemoteSessionStates', () => sessions.infos())
   requests.handle('remoteRetryNow', (_caller, sessionId) => sessions.retry(sessionId, 'person'))
   requests.listen('remoteNetworkOnline', caller => {
