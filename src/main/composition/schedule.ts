@@ -93,6 +93,8 @@ export function composeCrons(services: CronNeeds): CronService {
   const tellPage = () => {
     if (loopPage.isActive) loopPage.send('cronState', crons.state())
   }
+  const questions = () =>
+    organisation.inbox.list({ unreadOnly: true }).filter(({ client }) => client === CLIENT)
   const crons = new CronService({
     store: new CronStore(store, app.paths.home, tellPage),
     openSession: async input => {
@@ -111,6 +113,11 @@ export function composeCrons(services: CronNeeds): CronService {
       close: id => service.closeSession(id),
       askPerson: (sessionId, text) =>
         organisation.inbox.add({ sessionId, kind: 'question', text, client: CLIENT }),
+      askingSessionIds: () => questions().map(({ sessionId }) => sessionId),
+      withdrawQuestions: id => {
+        for (const question of questions())
+          if (question.sessionId === id) organisation.inbox.markRead(question.id)
+      },
       resume: async ({ agent, id, cwd, name, command }) => {
         await application.ensureMainWindowForCron()
         const resume = await agents.restores.agentResumeCommand(agent, id, command)

@@ -21,6 +21,10 @@ export interface BackgroundSessions {
   conversation(sessionId: string): RunConversation | null
   close(sessionId: string): void
   askPerson(sessionId: string, text: string): void
+  /** Those for which the person was asked something and hasn't read it. */
+  askingSessionIds(): string[]
+  /** Nobody needs to answer for a session any more. */
+  withdrawQuestions(sessionId: string): void
 }
 
 /**
@@ -39,6 +43,7 @@ export class BackgroundSweep {
 
   /** While a run opens its session, one without a run may be its. */
   sweep(now: number, isOpeningSession: boolean): void {
+    this.withdrawAnswered()
     const hidden = new Set(this.sessions.hiddenSessionIds())
     for (const id of this.asked.keys()) if (!hidden.has(id)) this.asked.delete(id)
     if (hidden.size === 0) return
@@ -54,10 +59,22 @@ export class BackgroundSweep {
     }
   }
 
+  /** The person may have answered, here or where the session is listed by now, and a restart ends every question. */
+  private withdrawAnswered(): void {
+    for (const id of new Set(this.sessions.askingSessionIds())) {
+      try {
+        if (this.sessions.state(id).kind !== 'question') this.sessions.withdrawQuestions(id)
+      } catch (error) {
+        console.error(`[cron] What the session ${id} asked could not be looked at:`, error)
+      }
+    }
+  }
+
   private lookAfter(sessionId: string, { run, jobName }: Owner, now: number): void {
     const state = this.sessions.state(sessionId)
     if (state.kind === 'question') {
       if (this.asked.get(sessionId) === state.question) return
+      this.sessions.withdrawQuestions(sessionId)
       const text = `Autocron "${jobName}" is waiting for you: ${state.question}`
       this.sessions.askPerson(sessionId, cutText(text, QUESTION_MAX))
       this.asked.set(sessionId, state.question)

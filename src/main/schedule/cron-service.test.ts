@@ -32,7 +32,9 @@ beforeEach(() => {
 function startService(changed: Partial<CronServiceDeps> = {}) {
   const store = new CronStore(records, '/home')
   const reveal = vi.fn((id: string) => void hidden.delete(id))
-  const asked = vi.fn()
+  /** What the person hasn't read, by session. */
+  const unread = new Map<string, string>()
+  const asked = vi.fn((id: string, text: string) => void unread.set(id, text))
   const notify = vi.fn()
   const openSession = vi.fn(async () => {
     const sessionId = `session ${hidden.size + 1}`
@@ -54,6 +56,8 @@ function startService(changed: Partial<CronServiceDeps> = {}) {
         id === 'shell' ? null : { agent: 'claude' as const, id, cwd: '/project', name: 'Plan' },
       close: (id: string) => void hidden.delete(id),
       askPerson: asked,
+      askingSessionIds: () => [...unread.keys()],
+      withdrawQuestions: id => void unread.delete(id),
       resume: vi.fn(async () => 'resumed'),
     },
     loops: () => ({
@@ -80,7 +84,7 @@ function startService(changed: Partial<CronServiceDeps> = {}) {
     now += minutes * MINUTE
     return service.tick()
   }
-  return { store, service, create, tickAfter, openSession, notify, reveal, asked }
+  return { store, service, create, tickAfter, openSession, notify, reveal, asked, unread }
 }
 
 test('what came due while the API was off is dropped for its jobs, and only for those', async () => {
@@ -246,7 +250,7 @@ test('a prompt that could not be typed into its loop says why', async () => {
 
 test('background sessions ask, end or come to light, each for itself', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { service, store, create, tickAfter, asked, reveal } = startService()
+  const { service, store, create, tickAfter, asked, unread, reveal } = startService()
   const { id } = create({ schedule: '0 0 1 1 *' })
   const sessions = ['broken', 'asks', 'idle', 'shell', 'young', 'gone']
   for (const sessionId of sessions) {
@@ -272,8 +276,10 @@ test('background sessions ask, end or come to light, each for itself', async () 
   expect(closed).toMatchObject({ closedAt: START, conversation: { id: 'idle' } })
 
   // The same question after work in between is asked again.
+  expect(unread.size).toBe(1)
   hidden.set('asks', { kind: 'working' })
   await tickAfter(0)
+  expect(unread.size).toBe(0)
   hidden.set('asks', { kind: 'question', question: 'Do it?' })
   await tickAfter(0)
   expect(asked).toHaveBeenCalledTimes(2)
