@@ -7,7 +7,7 @@ import { browserFailure } from './browser-failure'
 import { NoBrowser } from './cannot-start'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
 import { FirstWindow } from './first-window'
-import { keepTemporary, meetingPlace } from './kept-temporary'
+import { keepTemporary, meetingPlace, removeMeetingPlace } from './kept-temporary'
 
 export interface BrowserOptions {
   program: string
@@ -93,8 +93,9 @@ export class Browser {
     this.firstWindow = firstWindow?.openedIn(this.devtools)
     const letGo = keepTemporary(() => meetingPlace(options.profileFolder))
     this.ended = new Promise(resolve =>
-      process.once('exit', status => {
+      process.once('exit', (status, signal) => {
         letGo()
+        if (signal) removeMeetingPlace(options.profileFolder)
         resolve(this.isClosing ? null : status)
       }),
     )
@@ -112,7 +113,7 @@ export class Browser {
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
-    removeForeignLock(options.profileFolder)
+    clearAfterKilled(options.profileFolder)
     try {
       return await Browser.launch(options)
     } catch (error) {
@@ -239,16 +240,29 @@ function endLeftoverBrowser(profileFolder: string): void {
     // It may have ended by itself.
     if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error
   }
-  rmSync(lockOf(profileFolder), { force: true })
+  release(profileFolder)
 }
 
 /**
- * A lock that was left behind under another name of this machine would keep the browser from ever starting. Nobody else
- * uses the profile: of each there is one Orvane at a time.
+ * What a browser left that ended together with Orvane. A lock under another name of this machine would keep the next one from
+ * ever starting. Nobody else uses the profile: of each there is one Orvane at a time.
  */
-function removeForeignLock(profileFolder: string): void {
+function clearAfterKilled(profileFolder: string): void {
   const owner = readLock(profileFolder)
-  if (owner && owner.machine !== hostname()) rmSync(lockOf(profileFolder), { force: true })
+  if (owner && (owner.machine !== hostname() || !isRunning(owner.pid))) release(profileFolder)
+}
+
+function release(profileFolder: string): void {
+  rmSync(lockOf(profileFolder), { force: true })
+  removeMeetingPlace(profileFolder)
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH'
+  }
 }
 
 /** The browser's own lock: a link to the name of the machine and its process id. */

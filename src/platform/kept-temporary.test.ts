@@ -1,9 +1,18 @@
-import { lstatSync, lutimesSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  lutimesSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../test/eventually'
-import { keepTemporary, meetingPlace } from './kept-temporary'
+import { keepTemporary, meetingPlace, removeMeetingPlace } from './kept-temporary'
 
 test("a browser's meeting place is touched again and again, its links too", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kept-'))
@@ -29,4 +38,8 @@ test("a browser's meeting place is touched again and again, its links too", asyn
   }
   stop()
   expect(vi.getTimerCount()).toBe(0)
+
+  removeMeetingPlace(folder)
+  expect(existsSync(place)).toBe(false)
+  removeMeetingPlace(folder)
 })

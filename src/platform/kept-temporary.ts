@@ -1,4 +1,4 @@
-import { readlinkSync } from 'node:fs'
+import { readlinkSync, rmdirSync, rmSync } from 'node:fs'
 import { lutimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
@@ -37,5 +37,17 @@ export function meetingPlace(profileFolder: string): string[] {
     return [socket, join(dirname(socket), 'SingletonCookie'), dirname(socket)]
   } catch {
     return []
+  }
+}
+
+/** A browser that is killed leaves its meeting place behind. */
+export function removeMeetingPlace(profileFolder: string): void {
+  const [socket, cookie, folder] = meetingPlace(profileFolder)
+  if (!socket || !cookie || !folder) return
+  try {
+    for (const file of [socket, cookie]) rmSync(file, { force: true })
+    rmdirSync(folder)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') console.error('[temporary] Not removed:', error)
   }
 }

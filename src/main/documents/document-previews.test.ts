@@ -103,10 +103,11 @@ test.each([
   expect(await previews.open(join(home, path))).toEqual({ status: 'refused', reason, message })
 })
 
-test('the thirty-third opening ends the first', async () => {
-  const first = await open('reports/a b.html')
-  for (let more = 0; more < 31; more++) await open('reports/a b.html')
+test('of a thousand openings, the one that was used the longest ago ends with the next', async () => {
+  const [first, second] = [await open('reports/a b.html'), await open('reports/a b.html')]
+  for (let more = 2; more < 1000; more++) await open('reports/a b.html')
   expect(await get(first)).toMatchObject({ status: 200 })
   await open('reports/a b.html')
-  expect(await get(first)).toMatchObject({ status: 404 })
+  expect(await get(first)).toMatchObject({ status: 200 })
+  expect(await get(second)).toMatchObject({ status: 404 })
 })

@@ -7,7 +7,7 @@ import { inTime } from '../disk/in-time'
 import { askedPath, isDocument } from './document-files'
 import { bridgeOffset, DOCUMENT_HEAD_BYTES } from './document-head'
 
-const HOSTS_KEPT = 32
+const HOSTS_KEPT = 1000
 const ADDRESS = /^[a-z-]+:\/\/([\da-f]+)\/([^?#]+)/
 
 const NOT_FOUND: PageAnswer = {
@@ -40,7 +40,7 @@ export interface FrameRules<Folder> {
 export class FrameFolders<Folder extends FrameFolder> {
   /**
    * By the hosts of their frames. Each opening has one of its own, so that the browser gives it a process of its own: one that
-   * hangs disturbs no other. The oldest comes first.
+   * hangs disturbs no other. The one that was asked for something the longest ago comes first: what lies open stays.
    */
   private readonly opened = new Map<string, Folder>()
   private readonly bridge: Buffer
@@ -72,6 +72,7 @@ export class FrameFolders<Folder extends FrameFolder> {
     const path = folder && (await this.find(folder, encoded))
     const file = path && (await openToRead(path).catch(() => null))
     if (!file) return NOT_FOUND
+    if (this.opened.delete(host)) this.opened.set(host, folder)
     try {
       const policy = this.rules.policy(this.baseOf(host), folder)
       const answer = await this.answerWith(file, path, policy, method)

@@ -158,9 +158,13 @@ test('What could not be saved is saved by the next run, and a deleted session le
 
 test('Pruning deletes the files of sessions that are gone, and no others', () => {
   mkdirSync(folder, { recursive: true })
-  for (const name of ['a.ans', 'gone.ans', 'gone.ans.tmp', 'notes.txt']) writeFileSync(join(folder, name), '')
-  startStore().store.prune()
-  expect(readdirSync(folder).sort()).toEqual(['a.ans', 'gone.ans.tmp', 'notes.txt'])
+  const kept = ['a.ans', 'a.ans.tmp', 'notes.txt']
+  for (const name of [...kept, 'gone.ans', 'gone.ans.tmp']) writeFileSync(join(folder, name), '')
+  const { store } = startStore()
+  store.prune()
+  expect(readdirSync(folder).sort()).toEqual(kept)
+  store.forget('a')
+  expect(readdirSync(folder)).toEqual(['notes.txt'])
 })
 
 test('Histories whose sessions may be missing by a fault are kept where no pruning reaches them', () => {

@@ -18,6 +18,8 @@ import type { TerminalManager } from '../terminal-manager'
 const SAVE_INTERVAL_MS = 30_000
 
 const FILE_SUFFIX = '.ans'
+/** Also of one that was being written when Orvane was killed. */
+const HISTORY_FILE = /^(.+)\.ans(?:\.tmp)?$/
 /** Other ids never become part of a path. */
 const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/
 
@@ -108,7 +110,7 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
     this.taken.delete(id)
     this.untouched.delete(id)
     const file = this.fileOf(id)
-    if (file) removeFile(file)
+    if (file) for (const name of [file, `${file}.tmp`]) removeFile(name)
   }
 
   /** Deletes the files of sessions that are gone. */
@@ -132,9 +134,10 @@ export class ScrollbackStore extends EventEmitter<ScrollbackEvents> {
   private namesOfUnkept(): string[] {
     if (!existsSync(this.folder)) return []
     const kept = this.keptIds()
-    return readdirSync(this.folder).filter(
-      name => name.endsWith(FILE_SUFFIX) && !kept.has(name.slice(0, -FILE_SUFFIX.length)),
-    )
+    return readdirSync(this.folder).filter(name => {
+      const [, id] = HISTORY_FILE.exec(name) ?? []
+      return id !== undefined && !kept.has(id)
+    })
   }
 
   private async save(): Promise<void> {
