@@ -8,6 +8,8 @@ const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.u
 export default defineConfig({
   root: path('src/renderer'),
   plugins: [react()],
+  // The pages have an address of their own, at which no server listens.
+  server: { hmr: { protocol: 'ws', host: 'localhost' } },
   build: {
     outDir: path('dist/renderer'),
     emptyOutDir: true,

@@ -60,6 +60,8 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
+          // These first, and then whole applications, which take all processors.
+          sequence: { groupOrder: 0 },
           include: ['{src,tellwick,test,scripts}/**/*.test.{ts,tsx,mjs}'],
           setupFiles: ['test/fresh-start.ts'],
           // Starting a process for each of them would take longer than most tests.
@@ -78,6 +80,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
+          sequence: { groupOrder: 1 },
           include: ['e2e/**/*.test.ts'],
           ...patience,
           maxWorkers: Math.ceil(availableParallelism() * 0.6),

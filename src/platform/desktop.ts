@@ -45,15 +45,14 @@ export class Desktop {
     { folder, inTime, ...options }: DesktopOptions,
   ) {
     this.folder = folder
-    this.pages = new PageFiles(
-      join(app.paths.resources, 'renderer'),
-      app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER,
-    )
+    const devServer = app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER
+    this.pages = new PageFiles(join(app.paths.resources, 'renderer'), devServer)
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
     const windows = new WindowLayer(withWindow => startBrowser(app, folder, withWindow), {
       ...options,
       pages: this.pages.serve,
       isMac: app.isMac,
+      isDevelopment: Boolean(devServer),
       channelScript: script('channel'),
       pageLimitsScript: script('page-limits'),
       frameGuardScript: script('frame-guard'),

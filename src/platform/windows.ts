@@ -13,6 +13,8 @@ export interface WindowLayerOptions {
   /** Answers the application's own pages. */
   pages: AddressHandler
   takenKeys: readonly TakenKey[]
+  /** Somebody works on the pages, which come from `npx vite`. */
+  isDevelopment?: boolean
   isMac: boolean
   /** Plain values that a page can read while it loads. */
   facts: Record<string, unknown>
@@ -77,7 +79,8 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
 
   constructor(start: StartBrowser, options: WindowLayerOptions) {
     super()
-    const guard = { taken: options.takenKeys, isMac: options.isMac }
+    const { takenKeys: taken, isMac, isDevelopment = false } = options
+    const guard = { taken, isMac, isDevelopment }
     this.scripts = {
       page: `window.__orvaneFacts = ${JSON.stringify(options.facts)};\n${options.channelScript}`,
       limits: options.pageLimitsScript,

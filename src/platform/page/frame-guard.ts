@@ -13,14 +13,14 @@ import { keepStolenKeys } from './guard/stolen-keys'
 declare global {
   interface Window {
     /** Set by the layer. */
-    __orvaneGuardSettings?: { taken: readonly TakenKey[]; isMac: boolean }
+    __orvaneGuardSettings?: { taken: readonly TakenKey[]; isMac: boolean; isDevelopment: boolean }
     /** The way to the main process. The layer adds it a moment after this script has run, and calls the other one then. */
     __orvaneGuard?: (text: string) => void
     __orvaneGuardHeard?: () => void
   }
 }
 
-const { taken, isMac } = window.__orvaneGuardSettings!
+const { taken, isMac, isDevelopment } = window.__orvaneGuardSettings!
 const inTopFrame = window === window.top
 
 const untold: string[] = []
@@ -68,6 +68,8 @@ listen(
   'keydown',
   event => {
     if (!(isMac ? isMacBrowserKey(event) : isBrowserKey(event, event.ctrlKey))) return
+    // The browser's developer tools.
+    if (isDevelopment && event.key === 'F12') return
     event.preventDefault()
     if (!event.isTrusted || event.repeat || isDialogOpen()) return
     const press = { isUsed: false }
