@@ -286,5 +286,5 @@ test('a full-screen program fits its view after each change, and a resumed agent
   app = await TestApplication.start({ userData, env: { ...env, ORVANE_AGENT_SCRIPT: script } })
   await showTerminal(await app.page())
   await shows('claude --resume')
-  await shows('Chosen: 0')
+  await shows('Chosen: 1')
 })

@@ -42,7 +42,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     [...listPtyPids()].find(([, terminal]) => terminal === terminalId)?.[0]
   const tracker = new CLISessionTracker({
     isAtPrompt: (terminalId, line) => isTypedCommand(terminalId, line, shellPidOf(terminalId), screens()),
-    commandAtPrompt: (terminalId, typed) => commandAtPrompt(terminalId, typed, screens()),
+    commandAtPrompt: (...line) => commandAtPrompt(screens(), ...line),
   })
 
   const readAliases = async () => {

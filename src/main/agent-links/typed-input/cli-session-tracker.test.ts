@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { DetectedCliSession } from '../../../shared/agent-links'
 import { CLISessionTracker } from './cli-session-tracker'
+import { commandAtPrompt } from './typed-command'
 
 const ID = '01234567-89ab-cdef-0123-456789abcdef'
 const PASTE_START = '\x1b[200~'
@@ -207,4 +208,25 @@ test('a command of ours gets its conversation id before it is typed', () => {
     baseCommand: 'claude --model opus',
   })
   expect(tracker.rewriteCommand('npm start')).toBeNull()
+})
+
+test.each([
+  ['typed whole', ['work --fast\r'], '$ ', 'work --fast'],
+  ['from the history', ['\x1b[A', '\r'], '$ work --fast', 'work --fast'],
+  ['from the history, with more behind it', ['\x1b[A', ' -x', '\r'], '$ work --fast -x', 'work --fast -x'],
+  ['not all drawn yet', ['\x1b[A', ' -x', '\r'], '$ work --fast -', null],
+  ['behind keys for another program', ['\x1b[A', 'q', 'clear; claude\r'], '$ clear; claud', null],
+])('a command that was %s', (_case, chunks, before, command) => {
+  const screens = {
+    inputLine: () => ({ before, after: '' }),
+    bracketedPaste: () => true,
+    hasAtPrompt: () => true,
+  }
+  tracker = new CLISessionTracker({
+    isAtPrompt,
+    commandAtPrompt: (...line) => commandAtPrompt(screens, ...line),
+  })
+  // What came before it started nothing.
+  for (const chunk of ['less long\r', ...chunks]) tracker.processInput('t', chunk, () => {})
+  expect(tracker.enteredBefore('t', Date.now())).toBe(command)
 })

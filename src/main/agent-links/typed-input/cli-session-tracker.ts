@@ -15,8 +15,8 @@ const ERASE_LINE = '\x15'
 const MOST_ENTERED = 20
 
 interface CliSessionTrackerDependencies {
-  /** The command that an Enter is about to run, as far as the screen tells; null when no shell seems to read it. */
-  commandAtPrompt?(terminalId: string, typed: string): string | null
+  /** The command that an Enter is about to run: see `commandAtPrompt`. */
+  commandAtPrompt?(terminalId: string, typed: string, end: string): string | null
   /** Whether a shell reads this typed line as a command. Asked only for a line that starts an agent. */
   isAtPrompt(terminalId: string, line: string): Promise<boolean>
 }
@@ -26,7 +26,7 @@ interface TerminalInput {
   pending: PendingInput
   line: TypedLine
   hasReceived: boolean
-  /** The last commands, with their times. */
+  /** The last commands with their times, empty where they can't be told. */
   entered: { command: string; at: number }[]
   /** What came since an Enter that still waits, in order. */
   held: string[] | null
@@ -132,7 +132,7 @@ export class CLISessionTracker {
 
   /** The last command that was entered before a time: a script that starts an agent shows nowhere else. */
   readonly enteredBefore = (terminalId: string, time: number): string | null =>
-    this.terminals.get(terminalId)?.entered.findLast(({ at }) => at <= time)?.command ?? null
+    this.terminals.get(terminalId)?.entered.findLast(({ at }) => at <= time)?.command || null
 
   hasReceivedInput(terminalId: string): boolean {
     return this.terminals.get(terminalId)?.hasReceived ?? false
@@ -143,9 +143,10 @@ export class CLISessionTracker {
   }
 
   private noteEntered(terminalId: string, typed: string): void {
-    const command = this.dependencies.commandAtPrompt?.(terminalId, typed)
     const terminal = this.terminalOf(terminalId)
-    if (command) terminal.entered = [...terminal.entered, { command, at: Date.now() }].slice(-MOST_ENTERED)
+    const command = this.dependencies.commandAtPrompt?.(terminalId, typed, terminal.pending.submittedEnd)
+    if (typeof command === 'string')
+      terminal.entered = [...terminal.entered, { command, at: Date.now() }].slice(-MOST_ENTERED)
   }
 
   private terminalOf(terminalId: string): TerminalInput {

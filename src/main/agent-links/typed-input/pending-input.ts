@@ -1,4 +1,5 @@
 const MAX_PENDING_CHARACTERS = 16_384
+const MAX_END_CHARACTERS = 1_000
 
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
@@ -8,12 +9,15 @@ const PASTE_MARKER = /(\x1b\[20[01]~)/
 export class PendingInput {
   /** `text` may not be what the program shows: it was cut, or keys were pressed whose effect is not known here. */
   uncertain = false
+  /** How the line ended that was submitted last: what was typed since the last key whose effect is not known here. */
+  submittedEnd = ''
   /** Between the markers of a bracketed paste, where a line break submits nothing. */
   pasting = false
   /** The end of what was typed; cut only now and then, since a paste may be megabytes long. */
   private typed = ''
   /** What was typed, as long as it is surely the whole line. */
   private line = ''
+  private end = ''
 
   get text(): string {
     return this.typed.slice(-MAX_PENDING_CHARACTERS)
@@ -40,6 +44,7 @@ export class PendingInput {
         this.loseTrack()
       } else {
         submitted.push(this.line)
+        this.submittedEnd = this.end
         this.clear()
       }
     } else if (character === '\x03') {
@@ -51,8 +56,10 @@ export class PendingInput {
     } else if (character === '\x7f') {
       this.typed = withoutLast(this.typed)
       this.line = withoutLast(this.line)
+      this.end = withoutLast(this.end)
     } else if (character >= ' ') {
       this.append(character)
+      this.end = `${this.end}${character}`.slice(-MAX_END_CHARACTERS)
       if (!this.uncertain) this.line += character
     } else {
       this.loseTrack()
@@ -68,11 +75,13 @@ export class PendingInput {
   private loseTrack(): void {
     this.uncertain = true
     this.line = ''
+    this.end = ''
   }
 
   private clear(): void {
     this.typed = ''
     this.line = ''
+    this.end = ''
     this.uncertain = false
   }
 }

@@ -23,18 +23,24 @@ export async function isTypedCommand(
 /** What stands behind a prompt. */
 const BEHIND_PROMPT = /[$#%❯➜λ»>]\s+(\S.*)$/
 
-/** The command that an Enter is about to run. The keys may not tell it, such as one from the shell's history. */
+/**
+ * The command that an Enter is about to run: empty when it can't be told, null when no shell seems to read it. Where the keys don't tell it, as with one from
+ * the shell's history, `typed` is empty, and the screen does, once it shows the end that was typed.
+ */
 export function commandAtPrompt(
+  screens: Pick<TerminalMirror, 'hasAtPrompt' | 'bracketedPaste' | 'inputLine'>,
   terminalId: string,
   typed: string,
-  screens: Pick<TerminalMirror, 'hasAtPrompt' | 'bracketedPaste' | 'inputLine'>,
+  end: string,
 ): string | null {
   const { before } = screens.inputLine(terminalId)
   const editing = screens.bracketedPaste(terminalId)
-  const command = (typed || (BEHIND_PROMPT.exec(before)?.[1] ?? '')).trim()
+  const shown = BEHIND_PROMPT.exec(before)?.[1]
+  const command = (typed || (shown && before.trimEnd().endsWith(end.trimEnd()) ? shown : '')).trim()
+  if (command === '') return shown || isPrompt(before, editing) ? '' : null
   // Not all of it may be drawn yet.
   const isCommand = screens.hasAtPrompt(terminalId, command, editing) ?? isPrompt(before, editing)
-  return command !== '' && isCommand ? command : null
+  return isCommand ? command : null
 }
 
 async function showsAtPrompt(terminalId: string, line: string, screens: Screens): Promise<boolean> {
