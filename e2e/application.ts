@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { randomInt } from 'node:crypto'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -44,15 +44,17 @@ interface StartOptions {
 
 /** A whole application of its own, headless, as a person would use it. */
 export class TestApplication {
-  output = ''
+  private printed = ''
+  private readonly loggedBefore: number
 
   private constructor(
     readonly userData: string,
     private readonly process: ChildProcess,
     private readonly devtoolsPort: number,
   ) {
+    this.loggedBefore = readLog(userData).length
     const note = (chunk: Buffer) => {
-      this.output += chunk
+      this.printed += chunk
     }
     process.stdout?.on('data', note)
     process.stderr?.on('data', note)
@@ -86,6 +88,11 @@ export class TestApplication {
       throw error
     }
     return app
+  }
+
+  /** All that this run has printed and logged. */
+  get output(): string {
+    return this.printed + readLog(this.userData).slice(this.loggedBefore)
   }
 
   private connection: Promise<Browser> | undefined
@@ -224,6 +231,11 @@ export function startInVain(userData: string, env: NodeJS.ProcessEnv = {}) {
     env: { ...process.env, ORVANE_TEST_USERDATA: userData, ORVANE_TEST_HEADLESS: '1', ...env },
     timeout: 20_000,
   })
+}
+
+const readLog = (userData: string) => {
+  const log = join(userData, 'orvane.log')
+  return existsSync(log) ? readFileSync(log, 'utf8') : ''
 }
 
 /** The test channel of the application with this user-data folder, which stands once its browser does. */

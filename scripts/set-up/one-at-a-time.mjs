@@ -5,6 +5,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PROJECT, Refusal } from '../project.mjs'
 
+/** When nothing has changed, a turn ends sooner. */
+const SILENT_MS = 1000
+const BUSY = 'Another start is installing or building Orvane. This one waits for it…'
+
 /**
  * Two starts that both find old packages would each remove what the other one has installed. So the second one waits
  * for the first, as a connection to its socket: it closes with the process, however that ends.
@@ -21,7 +25,9 @@ export async function oneAtATime(work, folder = PROJECT) {
         turn.end()
       }
     }
-    if ((await endOfTurn(socket)) === 'left behind') rmSync(socket, { force: true })
+    const telling = setTimeout(() => console.log(BUSY), SILENT_MS)
+    const how = await endOfTurn(socket).finally(() => clearTimeout(telling))
+    if (how === 'left behind') rmSync(socket, { force: true })
   }
 }
 

@@ -4,12 +4,16 @@ import { Application } from '../platform/application'
 import { type BuildFacts, readBuildFacts } from '../platform/build-facts'
 import { CannotStart, NoBrowser } from '../platform/cannot-start'
 import { Desktop } from '../platform/desktop'
+import { logToFile } from '../platform/log-file'
 import { claimSingleInstance } from '../platform/single-instance'
 import { tellInWindow } from '../platform/tell-in-window'
 import type { MainProcess } from './composition/compose'
 import { inTime } from './disk/in-time'
 import { feedbackFacts } from './feedback/facts'
 import { startProgramsAside } from './programs/start-program'
+
+/** For the person who started Orvane. The console itself turns into a log. */
+const terminal = console
 
 const resourcesFolder = fileURLToPath(new URL('..', import.meta.url))
 const { updateKey, feedback, ...build } = readBuildFacts(resourcesFolder, process.env)
@@ -44,6 +48,8 @@ try {
 }
 
 async function start(): Promise<void> {
+  logToFile(app.paths.userData)
+  if (app.isUnattended) terminal.log('There is no display: Orvane runs without visible windows.')
   const desktop = new Desktop(app, {
     folder: app.paths.userData,
     takenKeys: [
@@ -78,13 +84,13 @@ async function start(): Promise<void> {
 /** A second start: the running application has come forward. */
 async function leaveItTo({ version, builtFrom }: Pick<BuildFacts, 'version' | 'builtFrom'>): Promise<never> {
   if (version === build.version && builtFrom === build.builtFrom) {
-    console.log('Orvane runs already; it comes forward.')
+    terminal.log('Orvane runs already; it comes forward.')
   } else {
     const message =
       version === build.version
         ? 'An earlier build of Orvane runs. Quit it to start this one.'
         : `Orvane ${version} runs already. Quit it to start version ${build.version}.`
-    console.log(message)
+    terminal.log(message)
     await tellInWindow(app, { type: 'info', message })
   }
   process.exit(0)
@@ -92,11 +98,11 @@ async function leaveItTo({ version, builtFrom }: Pick<BuildFacts, 'version' | 'b
 
 async function giveUp(error: unknown): Promise<never> {
   if (error instanceof CannotStart) {
-    console.error(error.message)
+    terminal.error(error.message)
     if (!(error instanceof NoBrowser)) {
       await tellInWindow(app, { type: 'error', message: 'Orvane could not start', detail: error.message })
     }
-  } else console.error(error)
+  } else terminal.error(error)
   process.exit(1)
 }
 
@@ -105,6 +111,6 @@ function keepRunning(): void {
   const log = (error: unknown) => console.error('[application] Unexpected error:', error)
   process.on('uncaughtException', log)
   process.on('unhandledRejection', log)
-  // Whoever read the log may have gone.
+  // The terminal may have gone.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 }

@@ -99,7 +99,6 @@ export class Desktop {
 
   /** Starts the browser. What needs no window can be built meanwhile. */
   async start(): Promise<void> {
-    if (this.app.isUnattended) console.log('There is no display: Orvane runs without visible windows.')
     await this.windows.start()
     if (!this.app.isTest) return
     openTestChannel(this.folder, {
