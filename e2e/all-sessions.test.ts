@@ -183,7 +183,7 @@ test('a conflict between a worktree and its parent is told, and nothing happens 
   await start(userData)
   await (await named('feature/cents')).click({ button: 'right' })
   await (await named('Merge to main', 'menuitem')).click()
-  expect(await answer('Merge Worktree', 'Cancel')).toContain('Merge "feature/cents" into "main"?')
+  expect(await answer('Merge Worktree', 'Cancel')).toContain('Merge “feature/cents” into “main”?')
   await (await named('feature/cents')).click({ button: 'right' })
   await (await named('Merge to main', 'menuitem')).click()
   await answer('Merge Worktree', 'Merge')

@@ -56,7 +56,7 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await page.waitForSelector(`${PANEL} ::-p-text(Sign)`)
   await page.keyboard.type('lish\n')
   await becomes(['Release, Build, Test, Sign, Publish'])
-  await (await named('Check "Build"', 'checkbox')).press('Space')
+  await (await named('Check “Build”', 'checkbox')).press('Space')
   await named('Checklists — 1 of 4 done')
 
   // What is being written is kept whichever way the panel closes; only Escape drops it.
@@ -77,8 +77,8 @@ test('a person works down a checklist that an agent writes meanwhile, by keyboar
   await edit('Publish', 'Never')
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => document.activeElement?.textContent === 'Publish')
-  await (await named('Delete "Test all"')).press('Enter')
-  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Check "Sign it"')
+  await (await named('Delete “Test all”')).press('Enter')
+  await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Check “Sign it”')
 
   // Who opens a field and types nothing takes nothing back that an agent writes meanwhile.
   await edit('Sign it', '')

@@ -158,7 +158,7 @@ test('a person plans a prompt, runs it at once, and talks with its agent', async
   await click('if within', 'textbox')
   await page.keyboard.type('000')
   await click('Save & run now')
-  await pageHas('"If within" must be between 1 and 168 hours.')
+  await pageHas('“If within” must be between 1 and 168 hours.')
   // What was typed is still there after a look at the sessions.
   await page.keyboard.press('Escape')
   await click('Loop Dashboard')

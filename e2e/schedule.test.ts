@@ -76,7 +76,7 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     }
     expect(await create({ name: ' plan', prompt: 'Again' })).toEqual({
       success: false,
-      error: 'a job named "plan" already exists',
+      error: 'a job named “plan” already exists',
     })
     await app.quit()
 
@@ -102,7 +102,7 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     expect(await inbox()).toMatchObject([
       {
         sessionId: run!.sessionId,
-        text: 'Autocron "Plan" is waiting for you: Do you want to proceed?',
+        text: 'Autocron “Plan” is waiting for you: Do you want to proceed?',
         client: 'autocron',
       },
     ])

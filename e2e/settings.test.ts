@@ -45,7 +45,7 @@ test('a chord is recorded, refused when it is taken, and works once it is saved'
   await press(`Toggle Sidebar: ${shortcutName('toggleSidebar')}`)
   // No shortcut acts meanwhile, not even the one that closes the settings.
   await pressShortcut(page, 'toggleSettings')
-  await page.waitForSelector('::-p-text(Already used by "Toggle Settings")')
+  await page.waitForSelector('::-p-text(Already used by “Toggle Settings”)')
   await pressTogether(page, PRIMARY, 'Shift', 'KeyY')
   await page.waitForSelector(`::-p-aria([name="Toggle Sidebar: ${isMac ? '⌘⇧Y' : 'Ctrl+Shift+Y'}"])`)
   await press(`Rename Tab: ${shortcutName('renameSession')}`)

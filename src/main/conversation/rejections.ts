@@ -1,5 +1,6 @@
 import type { ChatRejection, RejectionReason } from '../../shared/conversation/chat-result'
 import { MAX_CHAT_TEXT_LENGTH } from '../../shared/conversation/chat-result'
+import { COMPUTER_WORD } from '../computer-word'
 import { Refusal } from '../refusal'
 
 export function reject(reason: RejectionReason, message: string): ChatRejection {
@@ -8,7 +9,7 @@ export function reject(reason: RejectionReason, message: string): ChatRejection 
 
 export const notRunning = () => reject('not_running', 'The terminal for this session is not running.')
 export const exited = () => reject('exited', 'The shell in this session has exited.')
-export const revoked = () => reject('revoked', 'This device was disconnected from the Mac.')
+export const revoked = () => reject('revoked', `This device was disconnected from the ${COMPUTER_WORD}.`)
 export const tooLarge = () =>
   reject('too_large', `Messages are limited to ${MAX_CHAT_TEXT_LENGTH} characters.`)
 export const noLongerWaiting = () => reject('empty', 'That message is no longer waiting.')

@@ -163,10 +163,10 @@ describe('an action', () => {
 
   test.each<[string, string, string, string, string]>([
     ['merge', '17', 'retry; ls', 'bad_request', 'source, item and action must be plain ids.'],
-    ['none', '17', 'retry', 'queue_not_found', 'No queue "none" in the report.'],
-    ['merge', '18', 'retry', 'queue_item_not_found', 'Queue "merge" has no row "18" now.'],
-    ['merge', '17', 'merge', 'action_not_offered', 'Row "17" does not offer "merge" now.'],
-    ['locks', '1', 'retry', 'action_not_offered', 'Queue "locks" is read only.'],
+    ['none', '17', 'retry', 'queue_not_found', 'No queue “none” in the report.'],
+    ['merge', '18', 'retry', 'queue_item_not_found', 'Queue “merge” has no row “18” now.'],
+    ['merge', '17', 'merge', 'action_not_offered', 'Row “17” does not offer “merge” now.'],
+    ['locks', '1', 'retry', 'action_not_offered', 'Queue “locks” is read only.'],
     ['merge', '17', 'retry', 'action_failed', 'exit 3 — in vain'],
   ])('on %s/%s/%s is refused with %s', async (source, item, action, code, message) => {
     const service = serviceWith('echo tried; echo in vain; exit 3;')
@@ -182,7 +182,7 @@ describe('an action', () => {
     queue('error', ['retry'])
     expect(await serviceWith('act').act('merge', '17', 'retry')).toEqual({
       ...refused('queue_unreadable'),
-      message: 'Queue "merge" could not be read: as it is',
+      message: 'Queue “merge” could not be read: as it is',
     })
   })
 

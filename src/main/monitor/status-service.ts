@@ -51,7 +51,7 @@ export function createStatusService(
     }
     const key = `${source}/${item}/${action}`
     if (actionsRunning.has(key)) {
-      return refuse('action_in_progress', `"${action}" on "${item}" is already running.`)
+      return refuse('action_in_progress', `“${action}” on “${item}” is already running.`)
     }
     actionsRunning.add(key)
     try {
@@ -73,17 +73,17 @@ export function createStatusService(
 
 function whyNot({ sources }: StatusReport, source: string, item: string, action: string): Refusal | null {
   const queue = sources.find(({ id }) => id === source)
-  if (!queue) return refuse('queue_not_found', `No queue "${source}" in the report.`)
+  if (!queue) return refuse('queue_not_found', `No queue “${source}” in the report.`)
   if (queue.state === 'error') {
-    return refuse('queue_unreadable', `Queue "${source}" could not be read: ${queue.summary}`)
+    return refuse('queue_unreadable', `Queue “${source}” could not be read: ${queue.summary}`)
   }
   const row = queue.items.find(({ id }) => id === item)
-  if (!row) return refuse('queue_item_not_found', `Queue "${source}" has no row "${item}" now.`)
+  if (!row) return refuse('queue_item_not_found', `Queue “${source}” has no row “${item}” now.`)
   if (row.actions.includes(action)) return null
   const message =
     queue.actions.length === 0
-      ? `Queue "${source}" is read only.`
-      : `Row "${item}" does not offer "${action}" now.`
+      ? `Queue “${source}” is read only.`
+      : `Row “${item}” does not offer “${action}” now.`
   return refuse('action_not_offered', message)
 }
 

@@ -1,9 +1,17 @@
 import type { RemoteClaudeAccount } from '../../shared/records/workspaces'
 import { type ClaudeAccountChoice, isValidClaudeAccountName } from '../../shared/remote/hosts'
+import { COMPUTER_WORD } from '../computer-word'
 import { asRecord, parseRecord } from '../disk/json-record'
 
 /** What the shell ends with when there is no such command. */
 const COMMAND_NOT_FOUND = 127
+
+/** Why a session has no account, though its host was to give it one. */
+export const CLAUDE_ACCOUNT_NOTES = {
+  oxsw_missing: `ostrel (oxsw) is not installed on this ${COMPUTER_WORD}`,
+  oxsw_failed: 'ostrel did not answer',
+  no_active_alias: 'ostrel has no active account with a name',
+}
 
 /** The account for a new session, by the choice that was made for its host. `readStatus` asks the account switcher. */
 export async function chooseClaudeAccount(

@@ -1,8 +1,9 @@
 import { HISTORY_LINES } from '../../shared/emulator/waiting-output'
 import type { RemoteClaudeAccount, RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
-import { CLAUDE_ACCOUNT_NOTES, isValidClaudeAccountName } from '../../shared/remote/hosts'
+import { isValidClaudeAccountName } from '../../shared/remote/hosts'
 import { isValidTmuxName, REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../shared/remote/tmux'
 import { shellWord } from '../login-shell/login-shell'
+import { CLAUDE_ACCOUNT_NOTES } from './claude-account'
 import { markerLine } from './state-markers'
 
 /** Where the setup tokens lie on a host, below the home folder. */

@@ -75,7 +75,7 @@ export class BackgroundSweep {
     if (state.kind === 'question') {
       if (this.asked.get(sessionId) === state.question) return
       this.sessions.withdrawQuestions(sessionId)
-      const text = `Autocron "${jobName}" is waiting for you: ${state.question}`
+      const text = `Autocron “${jobName}” is waiting for you: ${state.question}`
       this.sessions.askPerson(sessionId, cutText(text, QUESTION_MAX))
       this.asked.set(sessionId, state.question)
       return

@@ -117,7 +117,7 @@ export class CronRuns {
     if (!project) return failed(LOOP_REMOVED_NOTE)
     const terminalId = sessions.find(session => session.loopProjectId === project.id)?.terminalId
     if (!terminalId || !hasTerminal(terminalId)) {
-      return failed(`the loop in "${project.name}" is not running — open it in the Loop tab`)
+      return failed(`the loop in “${project.name}” is not running — open it in the Loop tab`)
     }
     try {
       const isSent = await typeIntoLoop(terminalId, prompt.replace(/\r?\n/g, ' '))

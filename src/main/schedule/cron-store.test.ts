@@ -59,7 +59,7 @@ test('a job is stored with what was left out, and without what nobody typed on p
 test.each<[AutocronInput, string]>([
   [{ name: ' ' }, 'name is required'],
   [{ name: 'x'.repeat(81) }, 'name is limited to 80 characters'],
-  [{ name: ' PLAN' }, 'a job named "PLAN" already exists'],
+  [{ name: ' PLAN' }, 'a job named “PLAN” already exists'],
   [{ prompt: 5 }, 'prompt must be a string'],
   [{ schedule: undefined }, 'schedule is required (five-field cron, e.g. "0 8 * * *")'],
   [{ schedule: '0 25 * * *' }, 'schedule: hour must be 0-23: "25"'],
@@ -96,7 +96,7 @@ test('an edit changes what it names, and leaves nothing of the other mode behind
   const edit = (input: AutocronInput) => store.update(id, input, 2000)
   const kept = { id, createdAt: 1000, updatedAt: 2000, createdBy: 'app', prompt: 'Plan the day' }
   expect(edit({ name: 'PLAN', prompt: ' ' })).toMatchObject({ job: { ...kept, name: 'PLAN' } })
-  expect(edit({ name: 'other' })).toEqual({ ok: false, message: 'a job named "other" already exists' })
+  expect(edit({ name: 'other' })).toEqual({ ok: false, message: 'a job named “other” already exists' })
   expect(edit({ agent: '', template: 'Review' })).toMatchObject({ job: { template: 'Review' } })
   expect(store.get(id)).not.toHaveProperty('agent')
   edit({ mode: 'attach', loopProjectId: 'loop' })

@@ -140,5 +140,5 @@ export class CronStore {
 }
 
 function nameTaken(name: string): { ok: false; message: string } {
-  return { ok: false, message: `a job named "${name}" already exists` }
+  return { ok: false, message: `a job named “${name}” already exists` }
 }

@@ -78,7 +78,7 @@ export async function mergeBranch(
     }
     const { message } = error as Error
     const stays = returnTo && (await switchBack(folder, returnTo))
-    const reason = stays ? `${message}\n\nThe project is still on "${into}": ${stays}` : message
+    const reason = stays ? `${message}\n\nThe project is still on “${into}”: ${stays}` : message
     return { success: false, error: reason, errorType: 'UNKNOWN_ERROR' }
   }
 }

@@ -214,7 +214,7 @@ export function whyNotType(front: InFront, writing: Writing): Refusal | null {
     return new Refusal('agent_ended', message)
   }
   if ((hasCursorInBox === null ? writing.asks : !hasCursorInBox) && !isShell) {
-    const what = writing.opened ? `"${writing.opened}"` : 'a question or menu'
+    const what = writing.opened ? `“${writing.opened}”` : 'a question or menu'
     const message = `The screen shows ${what}, where Enter would pick the highlighted option. Read the screen and answer with keys, or pass force: true to type text anyway.`
     return new Refusal('awaiting_input', message)
   }

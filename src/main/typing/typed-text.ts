@@ -4,6 +4,7 @@ import type { TextPiece } from '../agent-programs/agent-program'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { rowsUnderLowestRule } from '../agent-programs/screen/input-box'
 import { questionRegion, showsQuestion } from '../agent-programs/screen/question'
+import { COMPUTER_WORD } from '../computer-word'
 import { Refusal } from '../refusal'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
@@ -279,7 +280,7 @@ function interrupted(): Refusal {
 }
 
 export function revoked(): Refusal {
-  return new Refusal('revoked', 'This device was disconnected from the Mac.')
+  return new Refusal('revoked', `This device was disconnected from the ${COMPUTER_WORD}.`)
 }
 
 function submitDelay(length: number): number {

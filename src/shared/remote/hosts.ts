@@ -53,13 +53,6 @@ export const REMOTE_HOST_ERROR_TEXT = {
   not_found: 'That host is no longer in the list.',
 }
 
-/** Why a session has no Claude account, though its host was to give it one. */
-export const CLAUDE_ACCOUNT_NOTES = {
-  oxsw_missing: 'ostrel (oxsw) is not installed on this Mac',
-  oxsw_failed: 'ostrel did not answer',
-  no_active_alias: 'ostrel has no active account with a name',
-}
-
 export type RemoteHostError = keyof typeof REMOTE_HOST_ERROR_TEXT
 
 export type RemoteHostChange = { ok: true; host: RemoteHost } | { ok: false; error: RemoteHostError }

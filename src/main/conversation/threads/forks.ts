@@ -10,6 +10,7 @@ import type { ForkRequest } from '../../../shared/conversation/threads'
 import { CONVERSATION_ID } from '../../../shared/conversation-ids'
 import { chatPlace, joinTexts, writtenMessage } from '../../../shared/drafts'
 import { cutText } from '../../../shared/text/clean-line'
+import { COMPUTER_WORD } from '../../computer-word'
 import { isFolderInTime } from '../../disk/paths'
 import type { TranscriptReadResult } from '../../transcript/transcript-reading'
 import type { ConversationDependencies } from '../dependencies'
@@ -51,7 +52,7 @@ export class Forks {
     const agent = parent.cliToolName
     if (parent.remoteHost !== undefined) {
       return nothingToFork(
-        `Reply in thread is not available for a session on ${parent.remoteHost} yet: the thread would start on this Mac.`,
+        `Reply in thread is not available for a session on ${parent.remoteHost} yet: the thread would start on this ${COMPUTER_WORD}.`,
       )
     }
     if (agent && !can(agent, 'fork')) {

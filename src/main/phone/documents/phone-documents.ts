@@ -6,6 +6,7 @@ import type { AgentKind } from '../../../shared/agents'
 import { PHONE_API } from '../../../shared/phone/api'
 import { PHONE_DOC_PREFIX, type PhoneDocOpened } from '../../../shared/phone/documents'
 import type { PhoneFileRefusal } from '../../../shared/phone/files'
+import { COMPUTER_WORD } from '../../computer-word'
 import type { JsonRecord } from '../../disk/json-record'
 import {
   documentPath,
@@ -25,7 +26,6 @@ import {
 import { documentPolicy } from '../../documents/document-policy'
 import type { FullAccess } from '../access/access'
 import { isLoopbackAddress } from '../access/addresses'
-import { COMPUTER_WORD } from '../computer-word'
 import { type OpenedFile, openGrantedFile } from '../files/open-file'
 import { type FoundSource, type PhoneFiles, readStart, refuse, sizeWords } from '../files/phone-files'
 import { isInside, type ProtectedPlaces } from '../files/protected-places'

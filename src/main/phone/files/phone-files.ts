@@ -11,9 +11,9 @@ import {
   type PhoneFileRefusal,
   type PhoneFileRefusalReason,
 } from '../../../shared/phone/files'
+import { COMPUTER_WORD } from '../../computer-word'
 import type { MentionedPaths } from '../../conversation/files/session-files'
 import { decodeText } from '../../disk/text-bytes'
-import { COMPUTER_WORD } from '../computer-word'
 import { failure, header, REVOKED_MESSAGE, type Reply } from '../server/exchange'
 import type { Held } from '../server/held'
 import type { PhoneRequest } from '../server/phone-request'

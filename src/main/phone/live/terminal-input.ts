@@ -1,7 +1,7 @@
 import { PHONE_MAX_INPUT_LENGTH, type PhoneTerminalMessage } from '../../../shared/phone/api'
+import { COMPUTER_WORD } from '../../computer-word'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import type { TerminalManager } from '../../terminal/terminal-manager'
-import { COMPUTER_WORD } from '../computer-word'
 import { MAY_HAVE_ARRIVED_MESSAGE } from '../server/exchange'
 import type { SocketVisit } from '../server/phone-sockets'
 import type { PhoneKeyboard } from './phone-keyboard'

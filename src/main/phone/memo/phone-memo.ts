@@ -5,8 +5,8 @@ import {
   type PhoneMemoView,
   type PhoneMemoWrite,
 } from '../../../shared/phone/memo'
+import { COMPUTER_WORD } from '../../computer-word'
 import type { JsonRecord } from '../../disk/json-record'
-import { COMPUTER_WORD } from '../computer-word'
 import { failure, type Reply, UNKNOWN_SESSION } from '../server/exchange'
 import { type MaskLines, maskMemo, restoreMemo } from './masked-memo'
 

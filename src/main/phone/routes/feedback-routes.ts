@@ -1,7 +1,7 @@
 import type { FeedbackTerminalContext } from '../../../shared/feedback/terminal-context'
 import { PHONE_API } from '../../../shared/phone/api'
+import { COMPUTER_WORD } from '../../computer-word'
 import { isRecord, parseRecord } from '../../disk/json-record'
-import { COMPUTER_WORD } from '../computer-word'
 import { failure, REVOKED_MESSAGE, type Reply, readBody } from '../server/exchange'
 import type { PhoneRequest } from '../server/phone-request'
 import { ok } from './route'

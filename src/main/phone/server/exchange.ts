@@ -3,9 +3,9 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { PHONE_CLOCK_HEADER } from '../../../shared/phone/api'
+import { COMPUTER_WORD } from '../../computer-word'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
 import { gently } from '../../disk/steps'
-import { COMPUTER_WORD } from '../computer-word'
 
 export const MAX_JSON_BYTES = 256 * 1024
 const GZIP_FROM_BYTES = 8192

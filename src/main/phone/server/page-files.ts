@@ -4,8 +4,8 @@ import type { ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
+import { COMPUTER_WORD } from '../../computer-word'
 import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
-import { COMPUTER_WORD } from '../computer-word'
 import { acceptsGzip, failure, NOT_FOUND, send } from './exchange'
 
 const TYPES: Readonly<Record<string, string>> = {

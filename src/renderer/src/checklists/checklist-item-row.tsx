@@ -28,7 +28,7 @@ export function ChecklistItemRow({ checklistId, item: { id, text, doneAt } }: Ch
     <li className={styles.item} data-done={isDone}>
       <Checkbox
         checked={isDone}
-        aria-label={`${isDone ? 'Uncheck' : 'Check'} "${text}"`}
+        aria-label={`${isDone ? 'Uncheck' : 'Check'} “${text}”`}
         onChange={() => change({ done: !isDone })}
       />
       {isEditing ? (
@@ -49,7 +49,7 @@ export function ChecklistItemRow({ checklistId, item: { id, text, doneAt } }: Ch
             size="tiny"
             className={styles.deleteItem}
             title="Delete item"
-            aria-label={`Delete "${text}"`}
+            aria-label={`Delete “${text}”`}
             onClick={() => void ask(window.api.removeChecklistItem(checklistId, id))}
           >
             <Trash2 size={14} />

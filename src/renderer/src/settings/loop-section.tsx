@@ -54,7 +54,7 @@ export function LoopSection({ settings, change }: SectionProps) {
       <Setting
         name="Mark as stopped after (seconds idle)"
         note={
-          'Total silence before a loop is shown as "stopped". Raise this if a slow or paused loop is wrongly marked stopped.'
+          'Total silence before a loop is shown as “stopped”. Raise this if a slow or paused loop is wrongly marked stopped.'
         }
         control={
           <NumberField

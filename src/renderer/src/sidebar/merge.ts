@@ -16,7 +16,7 @@ export async function handleMergeToMain(worktree: Workspace): Promise<void> {
   const pressed = await showMessageBox({
     type: 'question',
     title: 'Merge Worktree',
-    message: `Merge "${branch}" into "${base}"?\n\nThis will checkout "${base}" in the parent workspace and merge your changes.`,
+    message: `Merge “${branch}” into “${base}”?\n\nThis will checkout “${base}” in the parent workspace and merge your changes.`,
     buttons: ['Cancel', 'Merge'],
     defaultId: 1,
     cancelId: 0,
@@ -38,7 +38,7 @@ export async function handlePullFromMain(worktree: Workspace): Promise<void> {
   if (!branch) return
   await reloadBranches(parent.id).catch(logFailure('handlePullFromMain'))
   const main = getBranchInfo(parent.id)?.current ?? 'main'
-  if (!(await showConfirm('Pull from Main', `Pull changes from "${main}" into "${branch}"?`))) return
+  if (!(await showConfirm('Pull from Main', `Pull changes from “${main}” into “${branch}”?`))) return
   await merge('handlePullFromMain', worktree, main, {
     upToDate: 'No new changes from main branch.',
     title: 'Pull Completed',
@@ -80,7 +80,7 @@ async function findBranch({ name, path }: Workspace): Promise<string | null> {
     const branches = await window.api.gitListBranches(path)
     if (branches?.all.includes(branches.current)) return branches.current
     const problem = branches ? 'is on no branch now, as during a rebase' : 'is no longer a git repository'
-    await showAlert('Merge Failed', `Nothing was merged: the folder of "${name}" ${problem}.`, 'error')
+    await showAlert('Merge Failed', `Nothing was merged: the folder of “${name}” ${problem}.`, 'error')
   } catch (error) {
     logFailure('findBranch')(error)
     await showAlert('Merge Failed', `Merge failed: ${(error as Error).message}`, 'error')

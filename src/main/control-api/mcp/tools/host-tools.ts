@@ -1,3 +1,4 @@
+import { COMPUTER_WORD } from '../../../computer-word'
 import { type Fields, requiredString } from '../../routes/fields'
 import { flag, type Tool, text, tool } from './tool'
 
@@ -12,7 +13,7 @@ export const HOST_TOOLS: readonly Tool[] = [
   ),
   tool(
     'add_host',
-    'Add a remote host so that sessions can open there. target is an ssh alias, user@host, host:port or user@host:port that must already connect without a password prompt (check_host tells). claude_account picks the Claude account that new sessions there log in as: none, oxsw (the account that ostrel has active on this Mac when a session starts) or a name whose token file "~/.config/orvane-tokens/token-<name>" is on the host. The entry is marked as added by the API, so you may edit or remove it later; entries the user added are theirs.',
+    `Add a remote host so that sessions can open there. target is an ssh alias, user@host, host:port or user@host:port that must already connect without a password prompt (check_host tells). claude_account picks the Claude account that new sessions there log in as: none, oxsw (the account that ostrel has active on this ${COMPUTER_WORD} when a session starts) or a name whose token file "~/.config/orvane-tokens/token-<name>" is on the host. The entry is marked as added by the API, so you may edit or remove it later; entries the user added are theirs.`,
     {
       '*name': text('One line, unique in the list.'),
       '*target': text('ssh alias, user@host, host:port or user@host:port.'),

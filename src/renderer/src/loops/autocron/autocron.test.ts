@@ -40,7 +40,7 @@ test.each([
   [' ', null],
   ['soon', null],
 ])('"if within" %j is %s minutes', (withinHours, withinMinutes) => {
-  const refused = '"If within" must be between 1 and 168 hours.'
+  const refused = '“If within” must be between 1 and 168 hours.'
   const accepted = expect.objectContaining({ missed: { policy: 'once', withinMinutes } })
   expect(sent(null, { withinHours })).toEqual(withinMinutes === null ? refused : accepted)
 })

@@ -142,7 +142,7 @@ function JobHead({ job, runsAtOnce, onRanAtOnce, onEdit, ask }: JobHeadProps) {
       </div>
       {isAsking && (
         <ConfirmationModal
-          title={`Delete "${name}" and its run history?`}
+          title={`Delete “${name}” and its run history?`}
           message="Its prompt won’t run any more."
           confirmText="Delete Job"
           isDangerous
@@ -160,7 +160,7 @@ function JobHead({ job, runsAtOnce, onRanAtOnce, onEdit, ask }: JobHeadProps) {
 
 function whatRuns({ mode, template, agent, cwd }: AutocronJobView): string {
   if (mode === 'attach') return 'Types into a loop'
-  return `New ${template ? `"${template}"` : agent} session in ${cwd}`
+  return `New ${template ? `“${template}”` : agent} session in ${cwd}`
 }
 
 /** The session of the newest run that still has one. */
@@ -179,7 +179,7 @@ function Facts({ job }: { job: AutocronJobView }) {
   const maker =
     createdBy === CRON_MADE_IN_WINDOW
       ? 'This app'
-      : `Control API client "${createdBy}" — runs only while the API is on`
+      : `Control API client “${createdBy}” — runs only while the API is on`
   const facts = [
     ['Schedule', <code key="schedule">{schedule}</code>],
     ['Next run', nextRunWords(job)],

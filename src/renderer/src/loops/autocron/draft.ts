@@ -59,7 +59,7 @@ export function inputOf(
     policy === 'once'
       ? minutesOf(draft.withinHours)
       : (stored?.missed.withinMinutes ?? DEFAULT_MISSED.withinMinutes)
-  if (withinMinutes === null) return { ok: false, message: '"If within" must be between 1 and 168 hours.' }
+  if (withinMinutes === null) return { ok: false, message: '“If within” must be between 1 and 168 hours.' }
   const shared = { name, mode, schedule, prompt, missed: { policy, withinMinutes } }
   if (mode === 'attach') {
     if (projects.some(({ id }) => id === loopProjectId)) {

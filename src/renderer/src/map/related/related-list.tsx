@@ -180,7 +180,7 @@ export function RelatedList(props: RelatedListProps) {
           defaultWorkspaceId={owner.workspace.id}
           workspaces={workspaces}
           templates={templates}
-          note='Opens it and lists it here under "Added by hand".'
+          note="Opens it and lists it here under “Added by hand”."
           onCreate={async (workspaceId, template, name) => {
             const isStarted = await startRelatedSession(ownerId, workspaceId, template, name)
             if (isStarted) setIsStarting(false)

@@ -41,7 +41,7 @@ test.each([
 
 test.each([
   // The default holds another character for the same key.
-  ['the key of another action', press('>', 'Period', 'meta shift'), true, 'Already used by "Next Tab"'],
+  ['the key of another action', press('>', 'Period', 'meta shift'), true, 'Already used by “Next Tab”'],
   ['its own', press('r', 'KeyR', 'meta'), true, null],
   ['a key of the programs in terminals', press('c', 'KeyC', 'ctrl'), false, 'Ctrl+C belongs to the terminal'],
   ['the same on macOS', press('y', 'KeyY', 'meta'), true, null],

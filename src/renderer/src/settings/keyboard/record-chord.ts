@@ -52,7 +52,7 @@ export function whyTaken(
     return `${formatBinding(chord, mac)} is needed for typing`
   }
   const holder = SHORTCUT_ACTIONS.find(other => other !== action && matchShortcut(press, table[other], mac))
-  return holder ? `Already used by "${SHORTCUT_LABELS[holder].label}"` : null
+  return holder ? `Already used by “${SHORTCUT_LABELS[holder].label}”` : null
 }
 
 /** The table with the action's new chord. What isn't there yet makes way. */

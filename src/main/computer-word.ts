@@ -1,2 +1,2 @@
-/** What a sentence on a phone calls the machine that Orvane runs on. */
+/** What a sentence calls the machine that Orvane runs on. */
 export const COMPUTER_WORD = process.platform === 'darwin' ? 'Mac' : 'computer'
