@@ -3,7 +3,7 @@ export type Lock = <Answer>(name: string, task: () => Promise<Answer>) => Promis
 
 /** Among all pages of the origin. Browsers have that only where the page came encrypted or from this machine. */
 export const webLock = (): Lock =>
-  navigator.locks ? (name, task) => navigator.locks.request(name, task) as never : createLock()
+  globalThis.navigator?.locks ? (name, task) => navigator.locks.request(name, task) as never : createLock()
 
 export function createLock(): Lock {
   const last = new Map<string, Promise<unknown>>()

@@ -9,7 +9,9 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { DevMode } from './dev/dev-mode'
+import { ownPathname } from './picking/element-picking-controller'
 import { isValidComment } from './report/report'
+import { FLOATING_BUTTON_ID } from './report/report-modal-controller'
 import { AnnotationPopupForm } from './screens/annotation-popup'
 import { DevSettings, RefusedText } from './screens/dev-settings'
 import { PearlButton } from './screens/pearl-button'
@@ -20,77 +22,113 @@ import { useObserved } from './screens/use-observed'
 import { useNarrowViewport } from './screens/viewport'
 import './screens/tellwick.css'
 import { createWebWidget, type WebWidget, type WebWidgetOptions } from './web-widget'
+import type { WidgetState } from './widget-controller'
 
-interface TellwickProps extends WebWidgetOptions {
-  /** Whoever works on the application may copy reports instead of sending them. */
-  isDevelopment: boolean
+export interface TellwickProps extends WebWidgetOptions {
+  /** Whoever works on the page may copy reports instead of sending them. By default, where the page is on their machine. */
+  isDevelopment?: boolean
+  /** Anybody may, and everybody does who hasn't chosen otherwise. */
+  devMode?: boolean
+  /** What the button begins: pointing at something, or a report about the whole screen. */
+  defaultMode?: 'pick' | 'report'
 }
 
-/** The whole kit: a button in the corner of a page, and what it opens. The properties count when it is first shown. */
-export function Tellwick(props: TellwickProps) {
-  const [kit, setKit] = useState<(WebWidget & { dev: DevMode }) | null>(null)
+type Kit = WebWidget & { dev: DevMode }
+
+/** The whole kit: a button in the corner of a page, and what it opens. Other options begin it anew. */
+export function Tellwick({
+  isDevelopment,
+  devMode = false,
+  defaultMode = 'pick',
+  ...options
+}: TellwickProps) {
+  const [kit, setKit] = useState<Kit | null>(null)
   const [announcement, announce] = useState<string | null>(null)
-  const first = useRef(props)
+  const create = useEffectEvent((): Kit => {
+    const web = createWebWidget(options)
+    const { fetchConnection } = web
+    return { ...web, dev: new DevMode({ isDevelopment, isDefault: devMode, fetchConnection, announce }) }
+  })
   useEffect(() => {
-    const { isDevelopment, ...options } = first.current
-    const widget = createWebWidget(options, announce)
-    const { adapter } = options.queue
-    const dev = new DevMode({
-      canToggle: isDevelopment,
-      fetchConnection: () => adapter.fetchConnection(),
-      announce,
-    })
-    setKit({ ...widget, dev })
-    return widget.dispose
-  }, [])
-  return kit && <Layer {...kit} path={props.path} announcement={announcement} announce={announce} />
+    const created = create()
+    setKit(created)
+    const forget = created.widget.subscribe(onNews(announce))
+    return () => {
+      forget()
+      created.dispose()
+    }
+  }, [isDevelopment, devMode, ...OPTIONS.map(name => options[name])])
+  return kit ? (
+    <Layer
+      {...kit}
+      defaultMode={defaultMode}
+      getPathname={options.getPathname ?? ownPathname}
+      announcement={announcement}
+      announce={announce}
+    />
+  ) : (
+    <span data-tellwick="" data-tellwick-loading="true" />
+  )
 }
 
-interface LayerProps extends WebWidget {
-  dev: DevMode
-  path: string
+const OPTIONS: readonly (keyof WebWidgetOptions)[] = [
+  ...(['queue', 'createReport', 'capture', 'reencode', 'screenshotLimitBytes', 'store'] as const),
+  ...(['getPathname', 'doc', 'getViewport', 'pickTarget', 'hints', 'hintProvider'] as const),
+]
+
+/** What became of a report is said once, also after its form was closed. */
+function onNews(announce: (message: string) => void) {
+  let last: string | null = null
+  return ({ modal }: WidgetState) => {
+    const { submitMessage } = modal
+    if (submitMessage && submitMessage !== last) announce(submitMessage)
+    last = submitMessage
+  }
+}
+
+interface LayerProps extends Kit {
+  defaultMode: 'pick' | 'report'
+  getPathname(): string
   announcement: string | null
   announce(message: string | null): void
 }
 
-function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps) {
-  const { isOpen, closeConfirmVisible } = useObserved(modal)
-  const { active, paused, hovered, popup, markers } = useObserved(picking)
+function Layer(props: LayerProps) {
+  const { widget, picking, dev, defaultMode, getPathname, announcement, announce } = props
+  const { screen, modal, pickingActive: isOn } = useObserved(widget)
+  const { paused, hovered, popup, markers } = useObserved(picking)
   const { isOn: isCopying, clips, refusedText, settingsOpen } = useObserved(dev)
   const isNarrow = useNarrowViewport()
   const button = useRef<HTMLButtonElement>(null)
+  const isOpen = screen === 'modal' && modal.open
+  const isPicking = screen === 'picking'
   const noteKeyboard = useKeyboardAfter(isOpen, button)
 
-  const isPicking = active && !isOpen
   const openReport = () => {
     announce(null)
     noteKeyboard()
-    modal.open()
+    void widget.openReport()
   }
   const startPicking = () => {
     announce(null)
-    modal.dismiss()
-    picking.start()
+    widget.startPicking()
   }
   useEscape(isOpen || (isPicking && popup !== null), () => {
     if (!isOpen) picking.cancelAnnotation()
-    else if (closeConfirmVisible) modal.cancelClose()
-    else modal.requestClose()
+    else if (modal.closeConfirmVisible) widget.cancelCloseReport()
+    else widget.closeReport()
   })
 
   const sendReport = () => {
-    const { draft, priority } = modal.get()
-    const { comment } = draft.get()
-    if (!isCopying) return void modal.submit()
-    if (!isValidComment(comment)) return draft.touch()
-    dev.copy({ comment, screen: path, element: null, priority })
-    modal.close()
+    const { comment, element, priority } = modal
+    if (!isCopying || !isValidComment(comment)) return void widget.submitReport()
+    dev.copy({ comment, screen: getPathname(), element, priority })
+    widget.confirmCloseReport()
   }
   const sendAnnotation = () => {
     if (!isCopying) return void picking.saveAnnotation()
-    const comment = popup?.draft.get().comment ?? ''
-    if (!popup || !isValidComment(comment)) return
-    dev.copy({ comment, screen: path, element: popup.element })
+    if (!popup?.canSave) return
+    dev.copy({ comment: popup.comment, screen: getPathname(), element: popup.element })
     picking.cancelAnnotation()
   }
   const sendLabel = isCopying ? '복사' : '보내기'
@@ -102,7 +140,7 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
     onReportWholeScreen: openReport,
     onClearMarkers: () => picking.clearMarkers(),
     onCopyAll: () => dev.copyAll(),
-    onTurnOff: () => picking.stop(),
+    onTurnOff: () => widget.stopPicking(),
   }
   const gear = dev.hasSettings && (
     <PearlButton
@@ -130,13 +168,13 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
           {gear}
           <PearlButton
             ref={button}
-            id="tellwick-floating-button"
+            id={FLOATING_BUTTON_ID}
             className="twk-main"
             aria-label="피드백 보내기"
             spark
             // A double click only means to begin.
             onClick={({ detail }) => {
-              if (!active) startPicking()
+              if (!isOn && defaultMode === 'pick') startPicking()
               else if (detail < 2) openReport()
             }}
           >
@@ -163,12 +201,13 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
       </div>
       {isOpen && (
         <ReportModal
-          modal={modal}
-          isPicking={active}
+          widget={widget}
+          state={modal}
+          isPicking={isOn}
           isPaused={paused}
           sendLabel={sendLabel}
           onSend={sendReport}
-          onTogglePicking={active ? () => picking.stop() : startPicking}
+          onTogglePicking={isOn ? () => widget.stopPicking() : startPicking}
         />
       )}
       {isPicking && (
@@ -185,6 +224,7 @@ function Layer({ modal, picking, dev, path, announcement, announce }: LayerProps
         <AnnotationPopupForm
           // Each begins with a field of its own.
           key={popup.number}
+          picking={picking}
           popup={popup}
           isSheet={isNarrow}
           sendLabel={sendLabel}

@@ -14,9 +14,12 @@ export interface DevModeState {
 }
 
 interface DevModeOptions {
-  /** It can be turned on only where the person develops: nobody else's report may end in a clipboard. */
-  canToggle: boolean
-  fetchConnection(): Promise<CorvelConnection | null>
+  /** By default, the page's address tells. */
+  isDevelopment?: boolean | undefined
+  /** It can be turned on anywhere, and is on unless somebody has chosen otherwise. */
+  isDefault: boolean
+  /** Null when nobody could say. */
+  fetchConnection: (() => Promise<CorvelConnection | null>) | null
   announce(message: string): void
 }
 
@@ -24,15 +27,18 @@ const DEV_MODE_KEY = 'tellwick:dev-mode'
 const SETTINGS_KEY = 'tellwick:settings-visible'
 
 export class DevMode extends Observed<DevModeState> {
+  /** Only where the person develops, or where the host says so: nobody else's report may end in a clipboard. */
   readonly canToggle: boolean
   readonly hasSettings: boolean
   private readonly storage = workingStorage() ?? memoryStorage()
 
   constructor(private readonly options: DevModeOptions) {
     super({ isOn: false, clips: [], refusedText: null, settingsOpen: false, connection: 'unknown' })
-    this.canToggle = options.canToggle
-    this.hasSettings = options.canToggle || isSettingsRequested(location.search)
-    this.set({ isOn: this.storage.getItem(DEV_MODE_KEY) === 'on' })
+    const { isDefault, isDevelopment = isDevelopmentHost(location.hostname) } = options
+    this.canToggle = isDefault || isDevelopment
+    this.hasSettings = this.canToggle || isSettingsRequested(location.search)
+    const stored = this.storage.getItem(DEV_MODE_KEY)
+    this.set({ isOn: stored === 'on' || (isDefault && stored !== 'off') })
   }
 
   toggle(isOn: boolean): void {
@@ -47,20 +53,21 @@ export class DevMode extends Observed<DevModeState> {
 
   /** Asks once where reports go. */
   async toggleSettings(): Promise<void> {
-    const settingsOpen = !this.get().settingsOpen
+    const settingsOpen = !this.getState().settingsOpen
     this.set({ settingsOpen })
-    if (!settingsOpen || this.get().connection !== 'unknown') return
+    if (!settingsOpen || this.getState().connection !== 'unknown') return
     this.set({ connection: 'asking' })
-    this.set({ connection: (await this.options.fetchConnection()) ?? 'failed' })
+    const asked = Promise.resolve(this.options.fetchConnection?.() ?? null)
+    this.set({ connection: (await asked.catch(() => null)) ?? 'failed' })
   }
 
   copy(clip: DevClip): void {
-    this.set({ clips: [...this.get().clips, clip] })
+    this.set({ clips: [...this.getState().clips, clip] })
     void this.write(renderDevClipItem(clip))
   }
 
   copyAll(): void {
-    void this.write(renderDevClipList(this.get().clips))
+    void this.write(renderDevClipList(this.getState().clips))
   }
 
   forgetRefused(): void {
@@ -76,6 +83,10 @@ export class DevMode extends Observed<DevModeState> {
     }
   }
 }
+
+/** The person's own machine, and those beside it. */
+export const isDevelopmentHost = (name: string): boolean =>
+  /^(?:localhost|127\.0\.0\.1|\[?::1\]?|.+\.localhost|.+\.local)$/.test(name.trim().toLowerCase())
 
 /** Once asked for in a page's address, they stay for the life of its tab. */
 function isSettingsRequested(search: string): boolean {

@@ -1,5 +1,8 @@
+import { isoTime } from '../report/context'
+import type { RouteWatcher } from '../route-watcher'
 import { sanitizeUrl } from './clean-url'
 import { type RouteEntry, type RouteStorage, RouteTrail } from './route-trail'
+import { type ConsoleLevel, watchConsole, watchRequests } from './watched-functions'
 
 export interface NetworkEntry {
   method: string
@@ -13,7 +16,7 @@ export interface NetworkEntry {
 }
 
 export interface LogEntry {
-  level: 'warn' | 'error' | 'log'
+  level: ConsoleLevel
   message: string
   at: string
 }
@@ -26,11 +29,19 @@ export interface DiagnosticsSnapshot {
 }
 
 interface CollectorOptions {
+  networkLimit?: number
+  logLimit?: number
+  routeLimit?: number
+  routeStorage?: RouteStorage | null
+  now?(): number
+  iso?(time: number): string
+}
+
+export interface InstallOptions extends Pick<CollectorOptions, 'routeStorage' | 'now' | 'iso'> {
   /** Requests that are nobody's business, such as those of the reports themselves. */
-  isExcluded(url: string): boolean
-  /** What the page shows, as a path. */
-  route: string
-  routeStorage: RouteStorage | null
+  excludeMatcher?(request: { url: string; method: string }): boolean
+  logs?: keyof typeof LEVELS
+  watchRoutes?: RouteWatcher
 }
 
 const NETWORK_BUFFER_LIMIT = 30
@@ -39,112 +50,125 @@ const MAX_LOG_MESSAGE_CHARS = 2000
 /** Whole pictures may stand in an address. */
 const MAX_URL_CHARS = 2000
 const MAX_REASON_CHARS = 200
-const PROBLEMS = ['warn', 'error'] as const
+
+const LEVELS = {
+  problems: ['warn', 'error'],
+  all: ['warn', 'error', 'log'],
+  off: [],
+} as const satisfies Record<string, readonly ConsoleLevel[]>
+
+/** The last so many of something. */
+class Recent<Entry> {
+  private entries: readonly Entry[] = []
+
+  constructor(private readonly limit: number) {}
+
+  add(entry: Entry): void {
+    const most = Math.floor(this.limit)
+    this.entries = most > 0 ? [...this.entries, entry].slice(-most) : []
+  }
+
+  list = () => this.entries
+
+  clear(): void {
+    this.entries = []
+  }
+}
 
 /**
  * Remembers the page's last requests, warnings and routes for reports. It does so in place of the page's own functions,
  * and must never break them.
  */
-export function collectDiagnostics({ isExcluded, route, routeStorage }: CollectorOptions) {
-  const network: NetworkEntry[] = []
-  const logs: LogEntry[] = []
-  const trail = new RouteTrail(routeStorage)
-  trail.record(route)
+export class DiagnosticsCollector {
+  private readonly network: Recent<NetworkEntry>
+  private readonly logs: Recent<LogEntry>
+  private readonly trail: RouteTrail
+  private now: () => number
+  private iso: (time: number) => string
+  /** Puts the page's own functions back. Null while none is replaced. */
+  private restore: (() => void) | null = null
+  private excludeMatcher: InstallOptions['excludeMatcher']
 
-  const begin = (url: string, method: string) => {
-    const entry = { method: method.toUpperCase(), url: sanitizeUrl(url).slice(0, MAX_URL_CHARS) }
-    const start = Date.now()
+  constructor(options: CollectorOptions = {}) {
+    this.now = options.now ?? Date.now
+    this.iso = options.iso ?? isoTime
+    this.network = new Recent(options.networkLimit ?? NETWORK_BUFFER_LIMIT)
+    this.logs = new Recent(options.logLimit ?? LOG_BUFFER_LIMIT)
+    const { routeLimit: limit, routeStorage: storage } = options
+    this.trail = new RouteTrail({ now: () => this.now(), ...(limit !== undefined && { limit }), storage })
+  }
+
+  install(options: InstallOptions = {}): void {
+    if (this.restore) return
+    const { excludeMatcher, logs = 'problems', routeStorage, watchRoutes } = options
+    this.excludeMatcher = excludeMatcher
+    this.now = options.now ?? this.now
+    this.iso = options.iso ?? this.iso
+    const undo = [
+      ...watchRequests(this.begin),
+      ...LEVELS[logs].map(level => watchConsole(level, values => this.log(level, values))),
+    ]
+    this.restore = () => {
+      for (const put of undo) put()
+    }
+    if (routeStorage !== undefined) this.trail.attachStorage(routeStorage)
+    if (watchRoutes) this.trail.watch(watchRoutes)
+  }
+
+  /** What was noted stays, and goes on with the next `install`. */
+  uninstall(): void {
+    this.restore?.()
+    this.restore = null
+    this.trail.unwatchRoutes()
+  }
+
+  snapshot(): DiagnosticsSnapshot {
+    return { network: this.network.list(), logs: this.logs.list(), routes: this.trail.snapshot() }
+  }
+
+  clear(): void {
+    this.network.clear()
+    this.logs.clear()
+    this.trail.clear()
+  }
+
+  /** A request has begun. Answers what to call when it is over. */
+  private begin = (address: string, givenMethod: string) => {
+    const request = {
+      method: (givenMethod || 'GET').toUpperCase(),
+      url: sanitizeUrl(address).slice(0, MAX_URL_CHARS),
+    }
+    const isExcluded = this.isExcluded(request)
+    const start = this.now()
     return (status: number | null, error?: unknown) => {
-      if (isExcluded(entry.url)) return
-      push(network, NETWORK_BUFFER_LIMIT, {
-        ...entry,
+      if (isExcluded) return
+      this.network.add({
+        ...request,
         status,
         ok: status !== null && status >= 200 && status < 300,
         errorMessage: error === undefined ? null : failureReason(error),
-        durationMs: Math.max(0, Date.now() - start),
-        at: new Date(start).toISOString(),
+        durationMs: Math.max(0, Math.round(this.now() - start)),
+        at: this.iso(start),
       })
     }
   }
-  const log = (level: LogEntry['level'], values: unknown[]) => {
-    const message = values.map(asText).join(' ').slice(0, MAX_LOG_MESSAGE_CHARS)
-    push(logs, LOG_BUFFER_LIMIT, { level, message, at: new Date().toISOString() })
-  }
 
-  const restore = [
-    watchFetch(begin),
-    watchRequestObjects(begin),
-    ...PROBLEMS.map(level => watchConsole(level, log)),
-  ]
-  return {
-    snapshot: (): DiagnosticsSnapshot => ({
-      network: [...network],
-      logs: [...logs],
-      routes: trail.snapshot(),
-    }),
-    stop() {
-      for (const undo of restore) undo()
-    },
-  }
-}
-
-type Begin = (url: string, method: string) => (status: number | null, error?: unknown) => void
-
-function watchFetch(begin: Begin): () => void {
-  const own = globalThis.fetch
-  const watched: typeof fetch = async (input, init) => {
-    const request = input instanceof Request ? input : null
-    const ended = begin(request?.url ?? String(input), init?.method ?? request?.method ?? 'GET')
+  private isExcluded(request: { url: string; method: string }): boolean {
     try {
-      const answer = await own(input, init)
-      ended(answer.status)
-      return answer
-    } catch (error) {
-      ended(null, error)
-      throw error
+      return this.excludeMatcher?.(request) === true
+    } catch {
+      return false
     }
   }
-  globalThis.fetch = watched
-  return () => {
-    if (globalThis.fetch === watched) globalThis.fetch = own
+
+  private log(level: ConsoleLevel, values: readonly unknown[]): void {
+    const message = values.map(asText).join(' ').slice(0, MAX_LOG_MESSAGE_CHARS)
+    this.logs.add({ level, message, at: this.iso(this.now()) })
   }
 }
 
-function watchRequestObjects(begin: Begin): () => void {
-  const { prototype } = XMLHttpRequest
-  const { open } = prototype
-  function watched(this: XMLHttpRequest, ...args: unknown[]) {
-    const [method, url] = args as [string, string | URL]
-    this.addEventListener(
-      'loadstart',
-      () => {
-        const ended = begin(String(url), method)
-        this.addEventListener('loadend', () => ended(this.status || null), { once: true })
-      },
-      { once: true },
-    )
-    return Reflect.apply(open, this, args)
-  }
-  prototype.open = watched as typeof open
-  return () => {
-    if (prototype.open === watched) prototype.open = open
-  }
-}
-
-function watchConsole(
-  level: (typeof PROBLEMS)[number],
-  log: (level: LogEntry['level'], values: unknown[]) => void,
-): () => void {
-  const own = console[level]
-  const watched = (...values: unknown[]) => {
-    log(level, values)
-    own.apply(console, values)
-  }
-  console[level] = watched
-  return () => {
-    if (console[level] === watched) console[level] = own
-  }
-}
+/** The one of the page. It outlives whoever installs it. */
+export const sharedDiagnostics = new DiagnosticsCollector()
 
 /** Only the message: the error itself may hold what was sent. */
 function failureReason(error: unknown): string {
@@ -152,7 +176,7 @@ function failureReason(error: unknown): string {
   return reason.slice(0, MAX_REASON_CHARS) || '네트워크 실패'
 }
 
-export function asText(value: unknown): string {
+function asText(value: unknown): string {
   if (typeof value === 'string') return value
   if (value instanceof Error) return `${value.name}: ${value.message}`
   try {
@@ -164,9 +188,4 @@ export function asText(value: unknown): string {
       return '[unserializable]'
     }
   }
-}
-
-function push<Entry>(entries: Entry[], limit: number, entry: Entry): void {
-  entries.push(entry)
-  if (entries.length > limit) entries.shift()
 }

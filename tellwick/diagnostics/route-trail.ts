@@ -1,3 +1,5 @@
+import { type RouteWatcher, stripQueryHash } from '../route-watcher'
+
 /** The area of a page's storage that ends with its tab. */
 export type RouteStorage = Pick<Storage, 'getItem' | 'setItem'>
 
@@ -10,45 +12,104 @@ export interface RouteEntry {
   count: number
 }
 
+interface RouteTrailOptions {
+  limit?: number
+  key?: string
+  now?(): number
+  storage?: RouteStorage | null
+}
+
 const ROUTE_TRAIL_LIMIT = 20
 const ROUTE_TRAIL_KEY = 'tellwick:route-trail'
 
 /** The last routes that the page showed, also before it was loaded anew. */
 export class RouteTrail {
-  private entries: RouteEntry[]
+  private readonly limit: number
+  private readonly key: string
+  private readonly now: () => number
+  private storage: RouteStorage | null
+  private entries: readonly RouteEntry[]
+  private stop = () => {}
 
-  constructor(private readonly storage: RouteStorage | null) {
-    this.entries = parseEntries(this.readStored()).slice(-ROUTE_TRAIL_LIMIT)
+  constructor(options: RouteTrailOptions = {}) {
+    this.limit = options.limit ?? ROUTE_TRAIL_LIMIT
+    this.key = options.key ?? ROUTE_TRAIL_KEY
+    this.now = options.now ?? Date.now
+    this.storage = options.storage ?? null
+    this.entries = this.lastOf(this.readStored())
+  }
+
+  get size(): number {
+    return this.entries.length
+  }
+
+  /** One watcher at a time: two would note each move twice. */
+  watch(watcher: RouteWatcher): void {
+    this.unwatchRoutes()
+    try {
+      this.stop = watcher(route => this.record(route))
+    } catch {
+      // Nobody tells the routes then.
+    }
+  }
+
+  unwatchRoutes(): void {
+    const { stop } = this
+    this.stop = () => {}
+    try {
+      stop()
+    } catch {
+      // It is forgotten anyway.
+    }
   }
 
   record(route: string): void {
-    const to = route.split(/[?#]/, 1)[0]!.trim() || '/'
+    const to = normalizeRoutePath(route)
     const last = this.entries.at(-1)
-    this.entries =
+    this.keep(
       last?.to === to
         ? this.entries.with(-1, { ...last, count: last.count + 1 })
-        : [...this.entries, { at: Date.now(), from: last?.to ?? null, to, count: 1 }].slice(
-            -ROUTE_TRAIL_LIMIT,
-          )
-    try {
-      this.storage?.setItem(ROUTE_TRAIL_KEY, JSON.stringify(this.entries))
-    } catch {
-      // The trail then lasts as long as the page.
-    }
+        : [...this.entries, { at: this.now(), from: last?.to ?? null, to, count: 1 }],
+    )
   }
 
   snapshot(): readonly RouteEntry[] {
     return this.entries
   }
 
-  private readStored(): string | null {
+  clear(): void {
+    this.keep([])
+  }
+
+  /** What is stored there comes first; null keeps the trail in memory only. */
+  attachStorage(storage: RouteStorage | null): void {
+    // It holds these very entries.
+    if (storage === this.storage) return
+    this.storage = storage
+    if (storage) this.keep([...this.readStored(), ...this.entries])
+  }
+
+  private keep(entries: readonly RouteEntry[]): void {
+    this.entries = this.lastOf(entries)
     try {
-      return this.storage?.getItem(ROUTE_TRAIL_KEY) ?? null
+      this.storage?.setItem(this.key, JSON.stringify(this.entries))
     } catch {
-      return null
+      // The trail then lasts as long as the page.
+    }
+  }
+
+  private lastOf = (entries: readonly RouteEntry[]) => (this.limit > 0 ? entries.slice(-this.limit) : [])
+
+  private readStored(): RouteEntry[] {
+    try {
+      return parseEntries(this.storage?.getItem(this.key) ?? null)
+    } catch {
+      return []
     }
   }
 }
+
+const normalizeRoutePath = (route: string): string => stripQueryHash(route).trim() || '/'
 
 export function parseEntries(text: string | null): RouteEntry[] {
   try {

@@ -62,7 +62,7 @@ test('a pattern of many wildcards takes no longer than others', () => {
 
 test('ranks by place and element, and begins with another equal one on each page', () => {
   const rank = (hints: object[], element: ElementDescription | null = null, path = '/') =>
-    rankHints(read(hints)!.hints, { path, element }, 10).map(({ id }) => id)
+    rankHints(read(hints)!.hints, { platform: 'web', path, element }, 10).map(({ id }) => id)
   expect(rank([item('a'), item('b'), item('c')])).toEqual(['c', 'a', 'b'])
   expect(rank([item('a'), item('b')])).toEqual(['a', 'b'])
   expect(rank([item('a'), item('b', { paths: ['/**'] }), item('c', { paths: ['/'] })])).toEqual([
@@ -85,6 +85,19 @@ test('ranks by place and element, and begins with another equal one on each page
   }
 })
 
+test('a host without paths gets what is for its platform, in the catalogue’s order', () => {
+  const app = { platforms: ['app'] }
+  const hints = [
+    item('a', app),
+    item('b', { ...app, paths: ['/**'] }),
+    item('c'),
+    item('d', app),
+    item('e', app),
+  ]
+  const ranked = rankHints(read(hints)!.hints, { platform: 'app', path: null, element: null }, 10)
+  expect(ranked.map(({ id }) => id)).toEqual(['a', 'd', 'e'])
+})
+
 test('asks once a day, keeps what it has, and leaves a service alone that refuses', async () => {
   const clock = { now: 1e12 }
   const asked: (string | null)[] = []
@@ -97,7 +110,7 @@ test('asks once a day, keeps what it has, and leaves a service alone that refuse
   }
   const storage = createWebStorage()
   const open = async () => {
-    const provider = new HintProvider(source, storage, 'key', () => clock.now)
+    const provider = new HintProvider({ source, storage, cacheKey: 'key', now: () => clock.now })
     await provider.load()
     await provider.refresh()
     return provider

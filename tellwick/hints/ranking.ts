@@ -2,7 +2,9 @@ import { COMPONENTS, type ElementDescription } from '../picking/describe-element
 import type { ElementRule, Hint } from './catalog'
 
 interface RankInput {
-  path: string
+  platform: Hint['platforms'][number]
+  /** Null where the host has none: then no hint fits that asks for one. */
+  path: string | null
   element: ElementDescription | null
 }
 
@@ -22,15 +24,15 @@ export function rankHints(hints: readonly Hint[], input: RankInput, limit: numbe
   return [...groups]
     .sort(([one], [other]) => other - one)
     .flatMap(([, group]) => rotateGroup(group, input.path))
-    .slice(0, limit)
+    .slice(0, Math.max(0, limit))
 }
 
-function passesHardFilter(hint: Hint, { path, element }: RankInput): boolean {
+function passesHardFilter(hint: Hint, { platform, path, element }: RankInput): boolean {
   return (
     hint.active &&
-    hint.platforms.includes('web') &&
+    hint.platforms.includes(platform) &&
     hint.scope !== (element ? 'screen' : 'element') &&
-    (hint.paths.length === 0 || hint.paths.some(pattern => matchPath(pattern, path))) &&
+    (hint.paths.length === 0 || (path !== null && hint.paths.some(pattern => matchPath(pattern, path)))) &&
     lengthOf(hint.label) <= HINT_LABEL_MAX_CHARS &&
     lengthOf(hint.draft) <= HINT_DRAFT_MAX_CHARS
   )
@@ -39,7 +41,7 @@ function passesHardFilter(hint: Hint, { path, element }: RankInput): boolean {
 const lengthOf = (text: string) => [...text.normalize('NFC')].length
 
 function scoreHint({ paths, element: rule }: Hint, { path, element }: RankInput): number {
-  const matches = paths.map(pattern => matchPath(pattern, path))
+  const matches = path === null ? [] : paths.map(pattern => matchPath(pattern, path))
   const pathScore = matches.includes('exact')
     ? SCORE_PATH_EXACT
     : matches.includes('pattern')
@@ -97,8 +99,8 @@ export function matchElement(rule: ElementRule | null, element: ElementDescripti
   )
 }
 
-function rotateGroup(group: readonly Hint[], path: string): Hint[] {
-  const offset = fnv1a32(path) % group.length
+function rotateGroup(group: readonly Hint[], path: string | null): Hint[] {
+  const offset = path === null ? 0 : fnv1a32(path) % group.length
   return [...group.slice(offset), ...group.slice(0, offset)]
 }
 

@@ -1,17 +1,18 @@
 import { COMPONENTS } from '../picking/describe-element'
-import { parseSourceAttr, SOURCE_ATTR } from '../picking/source-attribute'
+import { type SourceLocation, sourceFromElement } from '../picking/source-attribute'
 import type { FeedbackReport } from '../report/report'
 
-/** A report as the service reads it. What only native applications know stays null. */
+/** A report as the service reads it. */
 export function buildCorvelEnvelope(report: FeedbackReport) {
   const { clientSubmissionId, createdAt, priority, comment, pin, element, screenshot, context } = report
-  const { url, web, diagnostics } = context
+  const { platform, screen, url, web, diagnostics } = context
+  const isNative = platform === 'native'
   return {
     clientSubmissionId,
-    clientType: 'web',
+    clientType: isNative ? 'app' : 'web',
     event: 'report.create',
     timestamp: Date.parse(createdAt) || 0,
-    url: url ?? '',
+    url: url ?? (isNative ? `app://${screen ?? 'unknown'}` : ''),
     priority,
     report: {
       // The service wants at least one character.
@@ -26,7 +27,9 @@ export function buildCorvelEnvelope(report: FeedbackReport) {
         reactComponents: element.attributes[COMPONENTS] ?? null,
         boundingBox: element.boundingBox,
       },
-      web: { url, route: null, ...web },
+      web: isNative
+        ? null
+        : { url, route: screen, viewport: web?.viewport ?? null, userAgent: web?.userAgent ?? null },
       screenshotBase64: screenshot?.base64 ?? null,
       screenshotContentType: screenshot?.contentType ?? null,
       network: diagnostics?.network ?? [],
@@ -36,25 +39,31 @@ export function buildCorvelEnvelope(report: FeedbackReport) {
   }
 }
 
-function buildCorvelContext({ kind, element, hintIds, context }: FeedbackReport) {
-  const { app, sessionId, clientTimestamp, timezone, user, diagnostics, extra } = context
-  const source = parseSourceAttr(element?.attributes[SOURCE_ATTR])
+function buildCorvelContext(report: FeedbackReport) {
+  const { kind, element, hintIds, context } = report
+  const { app, platform, sessionId, clientTimestamp, timezone, user, native, diagnostics, extra } = context
   const hasMarks = element && (element.id !== null || Object.keys(element.attributes).length > 0)
   return {
     kind,
     app,
-    platform: 'web',
+    platform,
     sessionId,
     clientTimestamp,
     timezone,
-    user: user && { id: user.id, name: null, email: null, role: null, isGuest: user.isGuest },
-    source: source && { screenId: null, sourceFile: source.file, sourceLine: source.line },
+    user: user && { name: null, role: null, ...user },
+    source: sourceOf(report),
     element: hasMarks ? { id: element.id, attributes: element.attributes } : null,
     hintIds,
-    native: null,
+    native,
     routes: diagnostics?.routes ?? [],
     extra,
   }
+}
+
+/** What was picked knows its own source, or nobody does. */
+function sourceOf({ element, context }: FeedbackReport): SourceLocation | null {
+  const source = sourceFromElement(element, element ? null : context.source)
+  return source.screenId || source.sourceFile ? source : null
 }
 
 const toPercent = (fraction: number) => Math.round(fraction * 100_000) / 1000

@@ -10,6 +10,13 @@ const JPEG_QUALITY = 0.9
 export const isImageFile = ({ type, name }: Pick<File, 'type' | 'name'>) =>
   type.startsWith('image/') || (UNKNOWN_TYPES.includes(type) && IMAGE_NAME.test(name))
 
+/** Where nobody has said it, the name tells. */
+export function contentTypeOf({ type, name }: Pick<File, 'type' | 'name'>): string {
+  if (type) return type
+  if (/\.png$/i.test(name)) return 'image/png'
+  return /\.jpe?g$/i.test(name) ? 'image/jpeg' : ''
+}
+
 /** The first image that is pasted or dropped. */
 export function firstImageOf(transfer: DataTransfer | null): File | null {
   return [...(transfer?.files ?? [])].find(isImageFile) ?? null
@@ -22,10 +29,11 @@ export const bringsFiles = (transfer: DataTransfer | null) => transfer?.types.in
 export async function readImageFile(file: File): Promise<Screenshot | null> {
   if (!isImageFile(file)) return null
   try {
-    if (!SENT_AS_IS.includes(file.type)) return await encodeAsJpeg(file, JPEG_QUALITY)
+    const type = contentTypeOf(file)
+    if (!SENT_AS_IS.includes(type)) return await encodeAsJpeg(file, JPEG_QUALITY)
     const decoded = await createImageBitmap(file)
     decoded.close()
-    return await screenshotOf(file)
+    return await screenshotOf(file.slice(0, file.size, type))
   } catch {
     return null
   }

@@ -1,3 +1,5 @@
+import type { HintSource } from '../hints/provider'
+import type { CorvelConnection } from '../ingest/adapter'
 import { type Lock, webLock } from '../lock'
 import type { FeedbackReport } from '../report/report'
 import type { KitStorage } from '../storage'
@@ -14,8 +16,13 @@ export interface SubmitResult {
   rateLimited?: boolean
 }
 
-export interface FeedbackAdapter {
+/** Sends reports, and may know more of where they go. */
+export interface FeedbackAdapter extends Partial<HintSource> {
   submit(report: FeedbackReport): Promise<SubmitResult>
+  /** Under which its suggestions are kept. */
+  hintsCacheKey?: string | undefined
+  /** Null when the service doesn't say. */
+  fetchConnection?(): Promise<CorvelConnection | null>
 }
 
 /** What became of a report for good. */
@@ -45,11 +52,15 @@ interface QueuedReport {
   screenshotDropped?: boolean
 }
 
-interface QueueOptions<Adapter extends FeedbackAdapter> {
+interface QueueOptions {
   storage: KitStorage
-  adapter: Adapter
+  adapter: FeedbackAdapter
   /** Shared by all queues over one storage. */
   lock?: Lock
+  /** How often to look for what is due; 0 for never by itself. */
+  flushIntervalMs?: number
+  /** How long to wait after so many failures. */
+  backoff?: typeof defaultBackoff
   now?: () => number
   warn?: (...words: unknown[]) => void
 }
@@ -67,10 +78,12 @@ const FLUSH_INTERVAL_MS = 30_000
  * or given up, whatever ends the page meanwhile. Several pages may share one storage: changes take turns and begin with
  * what is stored, and one page sends at a time.
  */
-export class FeedbackQueue<Adapter extends FeedbackAdapter = FeedbackAdapter> {
-  readonly adapter: Adapter
+export class FeedbackQueue {
+  readonly adapter: FeedbackAdapter
   private readonly storage: KitStorage
   private readonly lock: Lock
+  private readonly flushIntervalMs: number
+  private readonly backoff: typeof defaultBackoff
   private readonly now: () => number
   private readonly warn: (...words: unknown[]) => void
   private readonly listeners = new Set<(status: QueueStatus) => void>()
@@ -81,18 +94,20 @@ export class FeedbackQueue<Adapter extends FeedbackAdapter = FeedbackAdapter> {
   private lastError: QueueStatus['lastError'] = null
   private timer: ReturnType<typeof setInterval> | undefined
 
-  constructor({ storage, adapter, lock = webLock(), now = Date.now, warn }: QueueOptions<Adapter>) {
-    this.storage = storage
-    this.adapter = adapter
-    this.lock = lock
-    this.now = now
-    this.warn = warn ?? ((...words) => console.warn(...words))
+  constructor(options: QueueOptions) {
+    this.storage = options.storage
+    this.adapter = options.adapter
+    this.lock = options.lock ?? webLock()
+    this.flushIntervalMs = options.flushIntervalMs ?? FLUSH_INTERVAL_MS
+    this.backoff = options.backoff ?? defaultBackoff
+    this.now = options.now ?? Date.now
+    this.warn = options.warn ?? ((...words) => console.warn(...words))
   }
 
   /** Sends what is stored, now and from time to time, and as soon as there is a network again. */
   start(): void {
     this.stop()
-    this.timer = setInterval(() => void this.flush(), FLUSH_INTERVAL_MS)
+    if (this.flushIntervalMs > 0) this.timer = setInterval(() => void this.flush(), this.flushIntervalMs)
     globalThis.addEventListener?.('online', this.retryNow)
     void this.retryNow()
   }
@@ -109,6 +124,17 @@ export class FeedbackQueue<Adapter extends FeedbackAdapter = FeedbackAdapter> {
     const queued = (await this.read()).some(entry => entry.report.clientSubmissionId === id)
     const outcome = queued ? undefined : this.outcomes.get(id)
     return { delivered: outcome?.delivered ?? false, id: outcome?.id ?? null, queued }
+  }
+
+  /** For whoever doesn't want to know what becomes of it. */
+  async enqueue(report: FeedbackReport): Promise<void> {
+    await this.store(report)
+    void this.flush()
+  }
+
+  /** How many are stored, due or not. */
+  async size(): Promise<number> {
+    return (await this.read()).length
   }
 
   /** One look at all that is due. Whoever asks before it begins shares it. */
@@ -143,12 +169,21 @@ export class FeedbackQueue<Adapter extends FeedbackAdapter = FeedbackAdapter> {
   /** Tells the status at once, and after every attempt. */
   subscribe(listener: (status: QueueStatus) => void): () => void {
     this.listeners.add(listener)
-    listener(this.getStatus())
+    this.tell(listener)
     return () => void this.listeners.delete(listener)
   }
 
   private notify(): void {
-    for (const listener of [...this.listeners]) listener(this.getStatus())
+    for (const listener of [...this.listeners]) this.tell(listener)
+  }
+
+  /** A report is stored or sent, whatever those do who hear of it. */
+  private tell(listener: (status: QueueStatus) => void): void {
+    try {
+      listener(this.getStatus())
+    } catch (error) {
+      this.warn('tellwick: 큐 상태를 듣는 쪽에서 오류가 났다', error)
+    }
   }
 
   private async store(report: FeedbackReport): Promise<void> {
@@ -215,7 +250,7 @@ export class FeedbackQueue<Adapter extends FeedbackAdapter = FeedbackAdapter> {
 
   private postponed(entry: QueuedReport, { retryAfterMs, rateLimited = false }: SubmitResult): QueuedReport {
     const attempts = entry.attempts + 1
-    const nextAttemptAt = this.now() + defaultBackoff(attempts, retryAfterMs, rateLimited)
+    const nextAttemptAt = this.now() + this.backoff(attempts, retryAfterMs, rateLimited)
     return { ...entry, attempts, rateLimited, nextAttemptAt }
   }
 

@@ -1,6 +1,6 @@
 import type { Hint } from '../hints/catalog'
 import { Observed } from '../observed'
-import { type Capture, captureWithinLimit } from '../picture/within-limit'
+import { type Capture, captureWithinLimit, type PictureOptions } from '../picture/within-limit'
 import type { Screenshot } from './report'
 
 interface Picture {
@@ -8,12 +8,15 @@ interface Picture {
   screenshotStatus: 'none' | 'capturing' | 'ready' | 'failed'
 }
 
+/** A picture of the person's own, or the way to read it. */
+export type OwnPicture = Screenshot | Capture
+
 const NO_PICTURE: Picture = { screenshot: null, screenshotStatus: 'none' }
 
 export interface DraftState extends Picture {
   comment: string
   /** It was written in, or was to be sent: what is wrong with it can be said. */
-  isTouched: boolean
+  touched: boolean
   hints: readonly Hint[]
   hintsExpanded: boolean
   /** In the order in which they were pressed. */
@@ -27,13 +30,13 @@ export class Draft extends Observed<DraftState> {
   private picture: Promise<Picture> = Promise.resolve(NO_PICTURE)
 
   constructor(
-    hints: readonly Hint[],
-    private readonly screenshotLimit: number,
+    private readonly pictures: PictureOptions,
+    hints: readonly Hint[] = [],
     comment = '',
   ) {
     super({
       comment,
-      isTouched: false,
+      touched: false,
       ...NO_PICTURE,
       hints,
       hintsExpanded: comment === '',
@@ -43,18 +46,18 @@ export class Draft extends Observed<DraftState> {
 
   /** The suggestions fold away once something is written, unless the person has folded or unfolded them. */
   setComment(comment: string): void {
-    const { hintsExpanded, usedHintIds } = this.get()
+    const { hintsExpanded, usedHintIds } = this.getState()
     const isBlank = comment.trim() === ''
     this.set({
       comment,
-      isTouched: true,
+      touched: true,
       hintsExpanded: isBlank || (this.userToggledHints && hintsExpanded),
       usedHintIds: isBlank ? [] : usedHintIds,
     })
   }
 
   applyHint(id: string): void {
-    const { comment, hints, usedHintIds } = this.get()
+    const { comment, hints, usedHintIds } = this.getState()
     const hint = hints.find(hint => hint.id === id)
     if (!hint || usedHintIds.includes(id)) return
     this.set({ usedHintIds: [...usedHintIds, id] })
@@ -63,26 +66,29 @@ export class Draft extends Observed<DraftState> {
 
   toggleHints(): void {
     this.userToggledHints = true
-    this.set({ hintsExpanded: !this.get().hintsExpanded })
+    this.set({ hintsExpanded: !this.getState().hintsExpanded })
   }
 
   touch(): void {
-    this.set({ isTouched: true })
+    this.set({ touched: true })
   }
 
-  /** Takes a picture of the page. */
-  capture(capture: Capture): Promise<void> {
+  /** Takes a picture of what is shown, where the host can. */
+  async capture(): Promise<void> {
+    const { capture } = this.pictures
+    if (!capture) return
     this.set({ screenshot: null, screenshotStatus: 'capturing' })
-    return this.take(this.limited(capture))
+    await this.take(this.limited(capture))
   }
 
   /**
    * The person's own picture replaces that of the page, whichever is ready first. What turns out to be none changes
    * nothing.
    */
-  attach(read: Capture): Promise<void> {
+  attach(image: OwnPicture): Promise<void> {
     const before = this.picture
-    return this.take(read().then(image => (image ? this.limited(async () => image) : before)))
+    const read = typeof image === 'function' ? image() : Promise.resolve(image)
+    return this.take(read.then(read => (read ? this.limited(async () => read) : before)))
   }
 
   removeScreenshot(): void {
@@ -100,7 +106,7 @@ export class Draft extends Observed<DraftState> {
   }
 
   private async limited(capture: Capture): Promise<Picture> {
-    const screenshot = await captureWithinLimit(capture, this.screenshotLimit)
+    const screenshot = await captureWithinLimit(capture, this.pictures)
     return { screenshot, screenshotStatus: screenshot ? 'ready' : 'failed' }
   }
 

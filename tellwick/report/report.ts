@@ -1,5 +1,5 @@
 import type { ElementDescription } from '../picking/describe-element'
-import { buildContext, type ContextOptions, type ReportContext } from './context'
+import { buildContext, type ContextOptions, isoTime, type ReportContext } from './context'
 import { uuidv4 } from './uuid'
 
 export interface Screenshot {
@@ -45,12 +45,13 @@ export const isValidComment = (comment: string) =>
   comment.trim() !== '' && comment.length <= COMMENT_MAX_CHARS
 
 export async function buildReport(parts: ReportParts, options: ContextOptions): Promise<FeedbackReport> {
+  const { now = Date.now, iso = isoTime } = options
   const context = await buildContext(options)
   return {
     ...parts,
     clientSubmissionId: uuidv4(),
     hintIds: parts.hintIds ?? [],
     context,
-    createdAt: new Date().toISOString(),
+    createdAt: iso(now()),
   }
 }

@@ -1,13 +1,14 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import type { AnnotationPopup } from '../picking/element-picking-controller'
-import type { Draft } from '../report/draft'
-import { COMMENT_MAX_CHARS, isValidComment, type Screenshot } from '../report/report'
+import type { AnnotationPopup, ElementPickingController } from '../picking/element-picking-controller'
+import type { Capture } from '../picture/within-limit'
+import { COMMENT_MAX_CHARS, type Screenshot } from '../report/report'
+import { COMMENT_TOO_LONG_MESSAGE } from '../report/report-modal-controller'
 import { HintChips } from './hint-chips'
-import { takesImages } from './paste'
-import { useObserved } from './use-observed'
+import { takesDrops, takesPastes } from './paste'
 import { useKeyboardInset } from './viewport'
 
 interface AnnotationPopupFormProps {
+  picking: ElementPickingController
   popup: AnnotationPopup
   /** At an edge of a narrow page instead of beside the point. */
   isSheet: boolean
@@ -21,9 +22,8 @@ export const screenshotSource = ({ contentType, base64 }: Screenshot) =>
 
 /** What there is to say about one element. */
 export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
-  const { popup, isSheet, sendLabel, onSend, onCancel } = props
-  const { element, point, draft, saving } = popup
-  const { comment } = useObserved(draft)
+  const { picking, popup, isSheet, sendLabel, onSend, onCancel } = props
+  const { element, point, comment, canSave, saving } = popup
   const field = useRef<HTMLTextAreaElement>(null)
   const isAtBottom = isSheet && point.y <= 0.5
   const keyboardInset = useKeyboardInset(isAtBottom)
@@ -33,6 +33,7 @@ export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
     if (isSheet) growWith(field.current!, comment)
   }, [isSheet, comment])
 
+  const attach = (read: Capture) => picking.attachAnnotationImage(read)
   const place = isSheet
     ? isAtBottom && keyboardInset > 0 && { bottom: 8 + keyboardInset }
     : {
@@ -40,7 +41,7 @@ export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
         top: `clamp(8px, ${point.y * 100}vh + 14px, 100vh - ${height + 8}px)`,
       }
   const send = (
-    <button type="submit" className="twk-button primary" disabled={saving || !isValidComment(comment)}>
+    <button type="submit" className="twk-button primary" disabled={saving || !canSave}>
       {saving ? '보내는 중…' : sendLabel}
     </button>
   )
@@ -58,7 +59,7 @@ export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
         enterKeyHint="send"
         value={comment}
         disabled={saving}
-        onChange={({ target }) => draft.setComment(target.value)}
+        onChange={({ target }) => picking.setAnnotationComment(target.value)}
         onKeyDown={event => sendsBy(event) && onSend()}
       />
     </>
@@ -74,7 +75,8 @@ export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
         event.preventDefault()
         onSend()
       }}
-      {...takesImages(draft, saving)}
+      {...takesDrops(saving, attach)}
+      {...takesPastes(saving, attach)}
     >
       <div className="twk-of">
         <span aria-hidden>◎</span>
@@ -91,7 +93,14 @@ export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
           </button>
         )}
       </div>
-      {!isSheet && <HintChips draft={draft} disabled={saving} />}
+      {!isSheet && (
+        <HintChips
+          {...popup}
+          disabled={saving}
+          onApply={id => picking.applyHint(id)}
+          onToggle={() => picking.toggleHints()}
+        />
+      )}
       {isSheet ? (
         <div className="twk-write">
           {write}
@@ -102,12 +111,19 @@ export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
       )}
       {comment.length > COMMENT_MAX_CHARS && (
         <p className="twk-wrong" role="alert">
-          4,000자 이하로 입력해주세요
+          {COMMENT_TOO_LONG_MESSAGE}
         </p>
       )}
       {!isSheet && (
         <>
-          <ScreenshotLine draft={draft} disabled={saving} />
+          <ScreenshotLine
+            {...popup}
+            onRemove={() => {
+              // The button goes with the picture.
+              field.current!.focus({ preventScroll: true })
+              picking.removeAnnotationImage()
+            }}
+          />
           <div className="twk-end">
             <button type="button" className="twk-button" disabled={saving} onClick={onCancel}>
               취소
@@ -120,8 +136,11 @@ export function AnnotationPopupForm(props: AnnotationPopupFormProps) {
   )
 }
 
-function ScreenshotLine({ draft, disabled }: { draft: Draft; disabled: boolean }) {
-  const { screenshot, screenshotStatus } = useObserved(draft)
+interface ScreenshotLineProps extends Pick<AnnotationPopup, 'screenshot' | 'screenshotStatus' | 'saving'> {
+  onRemove(): void
+}
+
+function ScreenshotLine({ screenshot, screenshotStatus, saving, onRemove }: ScreenshotLineProps) {
   if (!screenshot) {
     const words = {
       capturing: '화면 캡처 중…',
@@ -139,12 +158,7 @@ function ScreenshotLine({ draft, disabled }: { draft: Draft; disabled: boolean }
     <div className="twk-shot">
       <img src={screenshotSource(screenshot)} alt="이 주석에 첨부된 화면" />
       화면 첨부됨 · 붙여넣기로 교체
-      <button
-        type="button"
-        className="twk-button small"
-        disabled={disabled}
-        onClick={() => draft.removeScreenshot()}
-      >
+      <button type="button" className="twk-button small" disabled={saving} onClick={onRemove}>
         제거
       </button>
     </div>

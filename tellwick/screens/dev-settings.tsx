@@ -54,10 +54,10 @@ function ConnectionLines({ connection }: Pick<DevModeState, 'connection'>) {
   const { project, linear, sondrelSlug } = connection
   return (
     <ul>
-      <li>수집처 · {project ?? '이름 없는 프로젝트'}</li>
+      <li>수집처 · {project.name ?? '이름 없는 프로젝트'}</li>
       <li>
         Linear ·{' '}
-        {linear ? (
+        {linear.connected ? (
           <>
             {[linear.teamName ?? '연결된 팀', linear.projectName].filter(Boolean).join(' / ')} —{' '}
             <b>{linear.autoExport ? '제보가 자동으로 나갑니다' : '자동 발송 꺼짐'}</b>

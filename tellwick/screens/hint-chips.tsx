@@ -1,18 +1,27 @@
-import type { Draft } from '../report/draft'
-import { useObserved } from './use-observed'
+import type { Hint } from '../hints/catalog'
+
+interface HintChipsProps {
+  hints: readonly Hint[]
+  hintsExpanded: boolean
+  usedHintIds: readonly string[]
+  disabled: boolean
+  onApply(id: string): void
+  onToggle(): void
+}
 
 /** What others often report, to be pressed instead of typed. */
-export function HintChips({ draft, disabled }: { draft: Draft; disabled: boolean }) {
-  const { hints, hintsExpanded, usedHintIds } = useObserved(draft)
+export function HintChips(props: HintChipsProps) {
+  const { hints, hintsExpanded, usedHintIds, disabled, onApply, onToggle } = props
   if (hints.length === 0) return null
   return (
     <div className="twk-hints">
       <button
         type="button"
         className="twk-hints-toggle"
+        data-twk-focus-id="hint-toggle"
         aria-expanded={hintsExpanded}
         disabled={disabled}
-        onClick={() => draft.toggleHints()}
+        onClick={onToggle}
       >
         이런 건가요? <span aria-hidden>{hintsExpanded ? '▴' : '▾'}</span>
       </button>
@@ -24,9 +33,10 @@ export function HintChips({ draft, disabled }: { draft: Draft; disabled: boolean
               key={id}
               type="button"
               className="twk-button small"
+              data-twk-focus-id={`hint:${id}`}
               aria-pressed={usedHintIds.includes(id)}
               disabled={disabled || usedHintIds.includes(id)}
-              onClick={() => draft.applyHint(id)}
+              onClick={() => onApply(id)}
             >
               {label}
             </button>

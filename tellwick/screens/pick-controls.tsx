@@ -7,10 +7,11 @@ interface PickToggleProps {
   disabled?: boolean
   /** As wide as the form that it stands in. */
   inline?: boolean
+  focusId?: string
   onToggle(): void
 }
 
-export function PickToggle({ active, paused, disabled, inline, onToggle }: PickToggleProps) {
+export function PickToggle({ active, paused, disabled, inline, focusId, onToggle }: PickToggleProps) {
   const state = active ? (paused ? 'paused' : 'on') : 'off'
   return (
     <button
@@ -21,6 +22,7 @@ export function PickToggle({ active, paused, disabled, inline, onToggle }: PickT
       className={`twk-pick ${inline ? 'inline' : ''}`}
       data-state={state}
       data-twk-pick-toggle={active ? 'on' : 'off'}
+      data-twk-focus-id={focusId}
       disabled={disabled}
       onClick={onToggle}
     >

@@ -1,20 +1,27 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { version } from '../package.json'
 import { readImageFile } from '../picture/image-files'
-import { COMMENT_MAX_CHARS, isValidComment, type Priority } from '../report/report'
+import type { Capture } from '../picture/within-limit'
+import type { Priority } from '../report/report'
 import {
   type ReportModalController,
   type ReportModalState,
-  SUBMIT_FAILED_MESSAGE,
   SUBMIT_PENDING_MESSAGE,
 } from '../report/report-modal-controller'
+import type { WidgetController } from '../widget-controller'
 import { screenshotSource } from './annotation-popup'
 import { HintChips } from './hint-chips'
-import { takesImages } from './paste'
+import { takesDrops, usePastedImages } from './paste'
 import { PearlButton } from './pearl-button'
 import { PickToggle } from './pick-controls'
 import { trapTab } from './trap-tab'
-import { useObserved } from './use-observed'
 
 const PRIORITIES: readonly [Priority, string][] = [
   ['unset', '선택 안 함'],
@@ -24,7 +31,8 @@ const PRIORITIES: readonly [Priority, string][] = [
 ]
 
 interface ReportModalProps {
-  modal: ReportModalController
+  widget: WidgetController
+  state: ReportModalState
   isPicking: boolean
   isPaused: boolean
   sendLabel: string
@@ -32,24 +40,21 @@ interface ReportModalProps {
   onTogglePicking(): void
 }
 
-/** A whole report, about all that is on the screen. */
+/** A whole report, about all that is on the screen or about what was picked. */
 export function ReportModal(props: ReportModalProps) {
-  const { modal, isPicking, isPaused, sendLabel, onSend, onTogglePicking } = props
-  const state = useObserved(modal)
-  const { draft, priority, submitStatus, closeConfirmVisible } = state
-  const { comment, isTouched, screenshotStatus } = useObserved(draft)
+  const { widget, state, isPicking, isPaused, sendLabel, onSend, onTogglePicking } = props
+  const { modal } = widget
+  const { comment, commentError, priority, submitStatus, closeConfirmVisible } = state
   const isLocked = submitStatus === 'sending'
   const box = useRef<HTMLDivElement>(null)
-  const field = useRef<HTMLTextAreaElement>(null)
-  useLayoutEffect(() => {
-    if (!closeConfirmVisible) field.current!.focus()
-  }, [closeConfirmVisible])
-  const problem = commentProblem(comment, isTouched)
+  const attach = (read: Capture) => modal.attachFile(read)
+  usePastedImages(isLocked, attach)
+  useFocus(box, state)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard leaves the form with Escape or its buttons
     <div
       className="twk-backdrop"
-      onMouseDown={({ target, currentTarget }) => target === currentTarget && modal.requestClose()}
+      onMouseDown={({ target, currentTarget }) => target === currentTarget && widget.closeReport()}
     >
       <div
         ref={box}
@@ -58,7 +63,8 @@ export function ReportModal(props: ReportModalProps) {
         aria-modal
         aria-labelledby="tellwick-dialog-title"
         onKeyDown={(event: KeyboardEvent) => trapTab(event, box.current!)}
-        {...takesImages(draft, isLocked)}
+        onFocus={({ target }: FocusEvent<HTMLElement>) => modal.focus(target.dataset['twkFocusId'] ?? '')}
+        {...takesDrops(isLocked, attach)}
       >
         <form
           onSubmit={event => {
@@ -75,32 +81,38 @@ export function ReportModal(props: ReportModalProps) {
           <p className="twk-muted">현재 화면의 문제나 의견을 남겨주세요.</p>
           <PickToggle
             inline
+            focusId="pick"
             active={isPicking}
             paused={isPaused}
             disabled={isLocked}
             onToggle={onTogglePicking}
           />
-          <ScreenshotPart modal={modal} isLocked={isLocked} />
-          <HintChips draft={draft} disabled={isLocked} />
+          <ScreenshotPart modal={modal} state={state} isLocked={isLocked} />
+          <HintChips
+            {...state}
+            disabled={isLocked}
+            onApply={id => modal.applyHint(id)}
+            onToggle={() => modal.toggleHints()}
+          />
           <label htmlFor="tellwick-comment">
             코멘트 <span aria-hidden>*</span>
           </label>
           <textarea
-            ref={field}
             id="tellwick-comment"
             className="twk-field"
+            data-twk-focus-id="comment"
             rows={5}
             placeholder="무엇이 불편했는지 알려주세요"
             required
-            aria-invalid={problem !== null}
-            aria-describedby={problem ? 'tellwick-comment-error' : undefined}
+            aria-invalid={commentError !== null}
+            aria-describedby={commentError ? 'tellwick-comment-error' : undefined}
             value={comment}
             disabled={isLocked}
-            onChange={({ target }) => draft.setComment(target.value)}
+            onChange={({ target }) => modal.setComment(target.value)}
           />
-          {problem ? (
+          {commentError ? (
             <p id="tellwick-comment-error" className="twk-count twk-wrong" role="alert">
-              {problem}
+              {commentError}
             </p>
           ) : (
             <p className="twk-count">{comment.length.toLocaleString()} / 4,000</p>
@@ -110,6 +122,7 @@ export function ReportModal(props: ReportModalProps) {
             <select
               id="tellwick-priority"
               className="twk-field"
+              data-twk-focus-id="priority"
               value={priority}
               disabled={isLocked}
               onChange={({ target }) => modal.setPriority(target.value as Priority)}
@@ -121,40 +134,51 @@ export function ReportModal(props: ReportModalProps) {
               ))}
             </select>
           </div>
-          <SubmitState {...state} onRetry={() => void modal.retry()} />
+          <SubmitState {...state} onRetry={() => void widget.retryReport()} />
           <div className="twk-end">
-            <button type="button" className="twk-button" onClick={() => modal.requestClose()}>
+            <button
+              type="button"
+              className="twk-button"
+              data-twk-focus-id="cancel"
+              onClick={() => widget.closeReport()}
+            >
               취소
             </button>
-            <PearlButton
-              type="submit"
-              disabled={isLocked || screenshotStatus === 'capturing' || !isValidComment(comment)}
-            >
-              {submitStatus === 'sending' ? '전송 중…' : sendLabel}
+            <PearlButton type="submit" data-twk-focus-id="send" disabled={!state.canSubmit}>
+              {isLocked ? '전송 중…' : sendLabel}
             </PearlButton>
           </div>
         </form>
       </div>
-      {closeConfirmVisible && <CloseConfirmation modal={modal} />}
+      {closeConfirmVisible && <CloseConfirmation widget={widget} />}
     </div>
   )
 }
 
-function commentProblem(comment: string, isTouched: boolean): string | null {
-  if (comment.length > COMMENT_MAX_CHARS) return '4,000자 이하로 입력해주세요'
-  return isTouched && comment.trim() === '' ? '의견을 입력해주세요' : null
+/** Begins in the comment, and finds another place for the keyboard when the control that had it goes. */
+function useFocus(
+  box: RefObject<HTMLElement | null>,
+  { focused, closeConfirmVisible, submitStatus }: ReportModalState,
+): void {
+  useLayoutEffect(() => {
+    if (!closeConfirmVisible) box.current!.querySelector<HTMLElement>('#tellwick-comment')!.focus()
+  }, [box, closeConfirmVisible])
+  useEffect(() => {
+    if (closeConfirmVisible || document.activeElement !== document.body) return
+    box.current!.querySelector<HTMLElement>(`[data-twk-focus-id="${CSS.escape(focused ?? '')}"]`)?.focus()
+  }, [box, focused, closeConfirmVisible, submitStatus])
 }
 
-function ScreenshotPart({ modal, isLocked }: { modal: ReportModalController; isLocked: boolean }) {
-  const { draft } = useObserved(modal)
-  const { screenshot, screenshotStatus } = useObserved(draft)
+interface ScreenshotPartProps {
+  modal: ReportModalController
+  state: ReportModalState
+  isLocked: boolean
+}
+
+function ScreenshotPart({ modal, state, isLocked }: ScreenshotPartProps) {
+  const { screenshot, screenshotStatus, screenshotMessage } = state
+  const isCapturing = screenshotStatus === 'capturing'
   const file = useRef<HTMLInputElement>(null)
-  const words = {
-    capturing: '화면 캡처 중…',
-    failed: '캡처 실패 — 파일로 첨부할 수 있습니다',
-    none: '스크린샷 없음',
-    ready: '',
-  }
   return (
     <>
       <b id="tellwick-screenshot-label">스크린샷</b>
@@ -162,7 +186,7 @@ function ScreenshotPart({ modal, isLocked }: { modal: ReportModalController; isL
         {screenshot ? (
           <img src={screenshotSource(screenshot)} alt="자동 캡처된 현재 화면 미리보기" />
         ) : (
-          <span role="status">{words[screenshotStatus]}</span>
+          <span role="status">{isCapturing ? '화면 캡처 중…' : (screenshotMessage ?? '스크린샷 없음')}</span>
         )}
       </div>
       <div className="twk-row">
@@ -170,23 +194,27 @@ function ScreenshotPart({ modal, isLocked }: { modal: ReportModalController; isL
           <button
             type="button"
             className="twk-button small"
+            data-twk-focus-id="remove-screenshot"
             disabled={isLocked}
-            onClick={() => draft.removeScreenshot()}
+            onClick={() => modal.removeScreenshot()}
           >
             제거
+          </button>
+        )}
+        {modal.canCapture && (
+          <button
+            type="button"
+            className="twk-button small"
+            disabled={isLocked || isCapturing}
+            onClick={() => modal.recapture()}
+          >
+            다시 찍기
           </button>
         )}
         <button
           type="button"
           className="twk-button small"
-          disabled={isLocked || screenshotStatus === 'capturing'}
-          onClick={() => modal.recapture()}
-        >
-          다시 찍기
-        </button>
-        <button
-          type="button"
-          className="twk-button small"
+          data-twk-focus-id="attach"
           disabled={isLocked}
           onClick={() => file.current!.click()}
         >
@@ -199,7 +227,7 @@ function ScreenshotPart({ modal, isLocked }: { modal: ReportModalController; isL
           hidden
           onChange={({ target }) => {
             const [chosen] = target.files ?? []
-            if (chosen) void draft.attach(() => readImageFile(chosen))
+            if (chosen) modal.attachFile(() => readImageFile(chosen))
             // The same file can be chosen again.
             target.value = ''
           }}
@@ -209,22 +237,18 @@ function ScreenshotPart({ modal, isLocked }: { modal: ReportModalController; isL
   )
 }
 
-const SUBMIT_WORDS = {
-  sending: '전송 중…',
-  pending: SUBMIT_PENDING_MESSAGE,
-  failed: SUBMIT_FAILED_MESSAGE,
-}
-
 /** What became of this report and of earlier ones. */
-function SubmitState({ submitStatus, isRetrying, pending, onRetry }: ReportModalState & { onRetry(): void }) {
+function SubmitState(state: ReportModalState & { onRetry(): void }) {
+  const { submitStatus, submitMessage, retrying, pending, onRetry } = state
+  const isSending = retrying || submitStatus === 'sending'
   if (submitStatus === 'idle' && pending === 0) return null
-  const status = isRetrying ? 'sending' : submitStatus === 'idle' ? 'pending' : submitStatus
-  const words = [SUBMIT_WORDS[status], pending > 0 && `대기 큐 ${pending}건`].filter(Boolean)
+  const message = isSending ? '전송 중…' : (submitMessage ?? SUBMIT_PENDING_MESSAGE)
+  const status = isSending ? 'sending' : submitStatus === 'idle' ? 'pending' : submitStatus
   return (
     <div className="twk-state" data-status={status} role="status">
-      {words.join(' · ')}
-      {pending > 0 && status !== 'sending' && (
-        <button type="button" className="twk-button" onClick={onRetry}>
+      {pending > 0 ? `${message} · 대기 큐 ${pending}건` : message}
+      {pending > 0 && !isSending && (
+        <button type="button" className="twk-button" data-twk-focus-id="retry" onClick={onRetry}>
           다시 보내기
         </button>
       )}
@@ -233,7 +257,7 @@ function SubmitState({ submitStatus, isRetrying, pending, onRetry }: ReportModal
 }
 
 /** Starts on the button that loses nothing. */
-function CloseConfirmation({ modal }: { modal: ReportModalController }) {
+function CloseConfirmation({ widget }: { widget: WidgetController }) {
   const box = useRef<HTMLDivElement>(null)
   const keep = useRef<HTMLButtonElement>(null)
   useLayoutEffect(() => keep.current!.focus(), [])
@@ -250,10 +274,10 @@ function CloseConfirmation({ modal }: { modal: ReportModalController }) {
         <h2 id="tellwick-close-title">작성 중인 내용을 닫을까요?</h2>
         <p className="twk-muted">아직 보내지 않은 코멘트가 있습니다.</p>
         <div className="twk-end">
-          <button ref={keep} type="button" className="twk-button" onClick={() => modal.cancelClose()}>
+          <button ref={keep} type="button" className="twk-button" onClick={() => widget.cancelCloseReport()}>
             계속 쓰기
           </button>
-          <button type="button" className="twk-button primary" onClick={() => modal.close()}>
+          <button type="button" className="twk-button primary" onClick={() => widget.confirmCloseReport()}>
             닫기
           </button>
         </div>

@@ -2,4 +2,4 @@ import { useSyncExternalStore } from 'react'
 import type { Observed } from '../observed'
 
 export const useObserved = <State extends object>(observed: Observed<State>): State =>
-  useSyncExternalStore(observed.subscribe, observed.get)
+  useSyncExternalStore(observed.subscribe, observed.getState)

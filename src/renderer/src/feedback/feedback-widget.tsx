@@ -1,13 +1,16 @@
 import { useEffect, useState } from 'react'
-import { collectDiagnostics } from '../../../../tellwick/diagnostics/collector'
+import { sharedDiagnostics } from '../../../../tellwick/diagnostics/collector'
 import { createCorvelAdapter, type SendRequest } from '../../../../tellwick/ingest/adapter'
 import { FeedbackQueue } from '../../../../tellwick/queue/feedback-queue'
 import type { ReportParts } from '../../../../tellwick/report/report'
 import { uuidv4 } from '../../../../tellwick/report/uuid'
+import { createRouteWatcher } from '../../../../tellwick/route-watcher'
 import { Tellwick } from '../../../../tellwick/tellwick'
 import { withTimeout } from '../../../../tellwick/timeout'
+import { webDiagnosticsOptions } from '../../../../tellwick/web-widget'
 import { FEEDBACK_RELAY_ORIGIN } from '../../../shared/feedback/relay'
 import { makeReport } from './make-report'
+import { relayAnswer, relayRequest } from './relay-answer'
 import { createReportStorage, SCREENSHOT_LIMIT } from './report-storage'
 import { takePicture } from './take-picture'
 import { resolveTerminalTarget, sessionOfNode } from './terminal-target'
@@ -15,6 +18,7 @@ import { useButtonRoom } from './use-button-room'
 
 /** The window has one page to the kit, whatever it shows. */
 const APP_ROUTE = '/'
+const getPathname = () => APP_ROUTE
 const CONTEXT_TIMEOUT_MS = 2000
 
 /** The feedback kit in the main window. */
@@ -27,8 +31,8 @@ export default function FeedbackWidget() {
       queue={mount.queue}
       createReport={mount.createReport}
       capture={takePicture}
-      screenshotLimit={SCREENSHOT_LIMIT}
-      path={APP_ROUTE}
+      screenshotLimitBytes={SCREENSHOT_LIMIT}
+      getPathname={getPathname}
       isDevelopment={window.api.feedback!.isDevelopment}
     />
   )
@@ -40,19 +44,14 @@ class DesktopMount {
   private readonly sessionId = uuidv4()
   readonly queue = new FeedbackQueue({
     storage: this.storage,
-    adapter: createCorvelAdapter(window.api.feedback!.endpoint, relayFetch),
+    adapter: createCorvelAdapter({ endpoint: window.api.feedback!.endpoint, fetch: relayFetch }),
   })
-  private diagnostics: ReturnType<typeof collectDiagnostics> | null = null
   private lastFocused: string | null = null
   private appVersion = 'unknown'
 
   start(): () => void {
-    const diagnostics = collectDiagnostics({
-      isExcluded: () => false,
-      route: APP_ROUTE,
-      routeStorage: sessionStorage,
-    })
-    this.diagnostics = diagnostics
+    const watchRoutes = createRouteWatcher({ location: { pathname: APP_ROUTE } })
+    sharedDiagnostics.install(webDiagnosticsOptions({ watchRoutes }))
     const noteFocus = ({ target }: FocusEvent) => {
       this.lastFocused = sessionOfNode(target) ?? this.lastFocused
     }
@@ -62,7 +61,7 @@ class DesktopMount {
     })
     return () => {
       document.removeEventListener('focusin', noteFocus)
-      diagnostics.stop()
+      sharedDiagnostics.uninstall()
     }
   }
 
@@ -77,7 +76,7 @@ class DesktopMount {
       sessionId,
       storage,
       url: `${FEEDBACK_RELAY_ORIGIN}/`,
-      diagnostics: this.diagnostics!.snapshot(),
+      diagnostics: sharedDiagnostics.snapshot(),
       target,
       context,
       extra: { appVersion, window: 'main' },
@@ -85,9 +84,5 @@ class DesktopMount {
   }
 }
 
-/** The service is reached through the main process, which knows the token. */
-const relayFetch: SendRequest = async (url, options) => {
-  const { status, headers, body, error } = await window.api.feedbackRelay({ url, ...options })
-  if (error) throw new Error(error)
-  return { status, body, header: name => headers[name.toLowerCase()] ?? null }
-}
+const relayFetch: SendRequest = async (url, options) =>
+  relayAnswer(await window.api.feedbackRelay(relayRequest(url, options)))

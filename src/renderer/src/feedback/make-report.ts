@@ -1,6 +1,7 @@
 import type { DiagnosticsSnapshot } from '../../../../tellwick/diagnostics/collector'
 import { buildReport, type FeedbackReport, type ReportParts } from '../../../../tellwick/report/report'
 import type { KitStorage } from '../../../../tellwick/storage'
+import { webContextProviders } from '../../../../tellwick/web-widget'
 import type { FeedbackTerminalContext } from '../../../shared/feedback/terminal-context'
 import {
   type TerminalTarget,
@@ -30,10 +31,13 @@ export function makeReport(parts: ReportParts, sources: ReportSources): Promise<
     { ...withoutSecrets(texts), screenshot },
     {
       app: APP_NAME,
+      platform: 'web',
       sessionId,
       storage,
-      url,
-      diagnostics: withoutSecrets({ ...diagnostics, logs: withTerminalEvents(diagnostics.logs, context) }),
+      ...webContextProviders(),
+      getUrl: () => url,
+      getDiagnostics: () =>
+        withoutSecrets({ ...diagnostics, logs: withTerminalEvents(diagnostics.logs, context) }),
       extra: { ...extra, ...terminalExtra(target, context) },
     },
   )

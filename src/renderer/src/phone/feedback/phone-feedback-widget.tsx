@@ -1,15 +1,18 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
-import { collectDiagnostics } from '../../../../../tellwick/diagnostics/collector'
+import { sharedDiagnostics } from '../../../../../tellwick/diagnostics/collector'
 import { createCorvelAdapter, type SendRequest } from '../../../../../tellwick/ingest/adapter'
 import { captureWebScreenshot } from '../../../../../tellwick/picture/web-screenshot'
 import { FeedbackQueue } from '../../../../../tellwick/queue/feedback-queue'
 import type { ReportParts } from '../../../../../tellwick/report/report'
 import { uuidv4 } from '../../../../../tellwick/report/uuid'
+import { createRouteWatcher } from '../../../../../tellwick/route-watcher'
 import { Tellwick } from '../../../../../tellwick/tellwick'
+import { webDiagnosticsOptions } from '../../../../../tellwick/web-widget'
 import { FEEDBACK_RELAY_ORIGIN, type FeedbackRelayResponse } from '../../../../shared/feedback/relay'
 import type { FeedbackTerminalContext } from '../../../../shared/feedback/terminal-context'
 import { PHONE_API } from '../../../../shared/phone/api'
 import { makeReport } from '../../feedback/make-report'
+import { relayAnswer, relayRequest } from '../../feedback/relay-answer'
 import { createReportStorage, SCREENSHOT_LIMIT } from '../../feedback/report-storage'
 import { useButtonRoom } from '../../feedback/use-button-room'
 import { jsonPost, read } from '../requests/client'
@@ -17,6 +20,7 @@ import type { PhoneFeedbackView } from './phone-feedback'
 
 /** The phone has one page to the kit, whatever it shows. */
 const APP_ROUTE = '/phone'
+const getPathname = () => APP_ROUTE
 const CONTEXT_TIMEOUT_MS = 2000
 /** The Mac gives up after 30 seconds, and says so. */
 const RELAY_TIMEOUT_MS = 40_000
@@ -38,8 +42,8 @@ export default function PhoneFeedbackWidget({ endpoint, ...view }: PhoneFeedback
       queue={mount.queue}
       createReport={mount.createReport}
       capture={captureWebScreenshot}
-      screenshotLimit={SCREENSHOT_LIMIT}
-      path={APP_ROUTE}
+      screenshotLimitBytes={SCREENSHOT_LIMIT}
+      getPathname={getPathname}
       isDevelopment={false}
     />
   )
@@ -49,26 +53,22 @@ export default function PhoneFeedbackWidget({ endpoint, ...view }: PhoneFeedback
 class PhoneMount {
   private readonly storage = createReportStorage()
   private readonly sessionId = uuidv4()
-  private diagnostics: ReturnType<typeof collectDiagnostics> | null = null
-  readonly queue: FeedbackQueue<ReturnType<typeof createCorvelAdapter>>
+  readonly queue: FeedbackQueue
 
   constructor(
     endpoint: string,
     /** A report is about what is shown when it is written. */
     public view: PhoneFeedbackView,
   ) {
-    const adapter = createCorvelAdapter(endpoint, relayFetch)
+    const adapter = createCorvelAdapter({ endpoint, fetch: relayFetch })
     this.queue = new FeedbackQueue({ storage: this.storage, adapter })
   }
 
   start(): () => void {
-    const diagnostics = collectDiagnostics({
-      isExcluded: url => url.includes('/api/phone/feedback/'),
-      route: APP_ROUTE,
-      routeStorage: sessionStorage,
-    })
-    this.diagnostics = diagnostics
-    return () => diagnostics.stop()
+    const watchRoutes = createRouteWatcher({ location: { pathname: APP_ROUTE } })
+    const excludeMatcher = ({ url }: { url: string }) => url.includes('/api/phone/feedback/')
+    sharedDiagnostics.install(webDiagnosticsOptions({ watchRoutes, excludeMatcher }))
+    return () => sharedDiagnostics.uninstall()
   }
 
   createReport = async (parts: ReportParts) => {
@@ -77,7 +77,7 @@ class PhoneMount {
       sessionId,
       storage,
       url: `${FEEDBACK_RELAY_ORIGIN}/phone?screen=${view.sessionId === null ? 'list' : 'session'}`,
-      diagnostics: this.diagnostics!.snapshot(),
+      diagnostics: sharedDiagnostics.snapshot(),
       target: view.sessionId === null ? null : { sessionId: view.sessionId, source: 'viewing' },
       context: await loadContext(view.sessionId),
       extra: phoneFeedbackExtra(view),
@@ -104,13 +104,10 @@ function loadContext(sessionId: string | null): Promise<FeedbackTerminalContext 
   }).catch(() => null)
 }
 
-/** The service is reached through the Mac, which knows the token. */
-const relayFetch: SendRequest = async (url, options) => {
-  const { status, headers, body, error } = await read<FeedbackRelayResponse>(
-    PHONE_API.feedbackRelay,
-    ['status'],
-    { ...jsonPost({ url, ...options }), signal: AbortSignal.timeout(RELAY_TIMEOUT_MS) },
+const relayFetch: SendRequest = async (url, options) =>
+  relayAnswer(
+    await read<FeedbackRelayResponse>(PHONE_API.feedbackRelay, ['status'], {
+      ...jsonPost(relayRequest(url, options)),
+      signal: AbortSignal.timeout(RELAY_TIMEOUT_MS),
+    }),
   )
-  if (error) throw new Error(error)
-  return { status, body, header: name => headers[name.toLowerCase()] ?? null }
-}
