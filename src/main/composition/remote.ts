@@ -107,7 +107,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     },
     onAnswer: (...answer) => sessions.noteAnswer(...answer),
   })
-  const agents = new DrawnAgents(terminals.mirror)
+  const agents = new DrawnAgents(terminals.mirror, id => sessions.inputRefusal(id) !== null)
   const commands = new HostCommands(connections, home)
   const ends = new RemoteEnds(SSH, left => void desktop.dialogs.messageBox(leftRunningNotice(left)))
 
