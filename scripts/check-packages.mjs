@@ -6,7 +6,7 @@ import { USES } from './set-up/notices.mjs'
 /** Not of types alone, which no release holds. */
 const IMPORT =
   /^(?:import|export) (?!type\b)(?:[^'"]*?\bfrom )?'(?!node:)((?:@[\w.-]+\/)?[a-z][\w.-]*)|\bimport\('(?!node:)((?:@[\w.-]+\/)?[a-z][\w.-]*)/gm
-const ONLY_FOR_TESTS = /\.test\.tsx?$|(^|\/)(test-|pieces)/
+const ONLY_FOR_TESTS = /\.test\.tsx?$|(^|\/)(test-|pieces|examples\/)/
 
 // The build would fail on them, too, but only for whoever builds next.
 const files = ['src', 'tellwick'].flatMap(folder =>

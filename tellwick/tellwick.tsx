@@ -49,6 +49,7 @@ export function Tellwick({
     const { fetchConnection } = web
     return { ...web, dev: new DevMode({ isDevelopment, isDefault: devMode, fetchConnection, announce }) }
   })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: all that `create` reads
   useEffect(() => {
     const created = create()
     setKit(created)
@@ -269,6 +270,7 @@ function useKeyboardAfter(isOpen: boolean, button: RefObject<HTMLButtonElement |
       const isThere = before instanceof HTMLElement && before !== document.body && before.isConnected
       const next = isThere ? before : button.current
       next?.focus({ preventScroll: true })
+      holder.current = null
     }
     wasOpen.current = isOpen
   }, [isOpen, button])

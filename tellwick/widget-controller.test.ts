@@ -1,11 +1,18 @@
 import { expect, test, vi } from 'vitest'
-import { createCorvelAdapter, type RequestOptions } from './ingest/adapter'
-import type { ElementDescription } from './picking/describe-element'
-import { FeedbackQueue, type SubmitResult } from './queue/feedback-queue'
-import type { Platform } from './report/context'
-import { buildReport, type ReportParts } from './report/report'
+import type { RequestOptions } from './ingest/adapter'
+import {
+  buildReport,
+  createCorvelAdapter,
+  type ElementDescription,
+  FeedbackQueue,
+  type ReportParts,
+  type SubmitResult,
+  WidgetController,
+  type WidgetOptions,
+} from './native'
 import { createWebStorage } from './storage'
-import { WidgetController, type WidgetOptions } from './widget-controller'
+
+type Platform = WidgetOptions['platform']
 
 const PICTURE = { base64: 'AAAA', contentType: 'image/png' }
 const BUTTON = { tag: 'button', attributes: {} } as unknown as ElementDescription

@@ -16,8 +16,9 @@ test.each([
   expect(parseSourceAttr(value)).toEqual(source)
 })
 
+const Save = () => null
+
 test('knows components by their names, through what wraps them', () => {
-  const Save = () => null
   const render = function Field() {}
   expect(
     [Save, { type: Save }, { render }, { displayName: 'Own', type: Save }, 'div', null].map(componentName),

@@ -163,6 +163,7 @@ function useFocus(
   useLayoutEffect(() => {
     if (!closeConfirmVisible) box.current!.querySelector<HTMLElement>('#tellwick-comment')!.focus()
   }, [box, closeConfirmVisible])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: while a report is being sent, no field can have it
   useEffect(() => {
     if (closeConfirmVisible || document.activeElement !== document.body) return
     box.current!.querySelector<HTMLElement>(`[data-twk-focus-id="${CSS.escape(focused ?? '')}"]`)?.focus()

@@ -1,0 +1,122 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import './steady-press'
+import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import { build, type PreviewServer, preview } from 'vite'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../src/platform/browser-location'
+import { eventually } from '../test/eventually'
+
+/** The feedback kit's own examples: pages that know it from its README alone. */
+
+const root = fileURLToPath(new URL('../tellwick/examples', import.meta.url))
+const outDir = mkdtempSync(join(tmpdir(), 'tellwick-examples-'))
+const BUTTON = '#tellwick-floating-button'
+let server: PreviewServer
+let browser: Browser
+
+beforeAll(async () => {
+  // The test runner has set it to "test", and React would check everything.
+  process.env['NODE_ENV'] = 'production'
+  const input = ['shop', 'form', 'plain'].map(name => join(root, `${name}.html`))
+  const options = { root, configFile: false, logLevel: 'error' } as const
+  await build({ ...options, plugins: [react()], build: { outDir, rolldownOptions: { input } } })
+  server = await preview({ ...options, build: { outDir }, preview: { port: 0 } })
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
+})
+
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+  rmSync(outDir, { recursive: true, force: true })
+})
+
+/** Opens an example, in place of whose service the test answers. */
+async function open(name: string) {
+  const page = await browser.newPage()
+  await page.setViewport({ width: 1200, height: 800 })
+  const received: string[] = []
+  await page.setRequestInterception(true)
+  page.on('request', request => {
+    if (request.method() !== 'POST') return void request.continue()
+    void request.fetchPostData().then(body => received.push(body!))
+    void request.respond({ body: '{"ok":true,"id":"1"}' })
+  })
+  await page.goto(`${server.resolvedUrls!.local[0]}${name}.html`)
+  await (await page.waitForSelector(BUTTON))!.click()
+  return { page, received }
+}
+
+const markers = (page: Page) =>
+  page.$$eval('.twk-marker', all => all.map(one => `${one.ariaLabel} ${one.getAttribute('data-status')}`))
+
+async function write(page: Page, field: string, comment: string): Promise<void> {
+  await page.waitForFunction(selector => document.activeElement?.matches(selector), {}, field)
+  await page.keyboard.type(comment)
+}
+
+test('each path has markers of its own, also on the way back', async () => {
+  const { page, received } = await open('shop')
+  const report = async (comment: string) => {
+    await page.click('h1')
+    await write(page, '#tellwick-annotation', comment)
+    await page.keyboard.press('Enter')
+    await eventually(async () => expect(await markers(page)).toEqual([`주석 1: ${comment} done`]))
+  }
+  await report('start')
+  // To go on, the page needs its pointer back.
+  await page.click('[data-twk-pick-pause]')
+  await page.click('#root button')
+  await eventually(async () => expect(await markers(page)).toEqual([]))
+  await report('orders')
+  await page.evaluate(() => history.back())
+  await eventually(async () => expect(await markers(page)).toEqual(['주석 1: start done']))
+  const bodies = received.map(body => JSON.parse(body).report)
+  expect(bodies).toMatchObject([
+    { element: { tag: 'h1' }, screenshotContentType: 'image/jpeg' },
+    {
+      web: { url: expect.stringMatching(/\/orders\?page=2$/) },
+      context: { routes: [{}, { to: '/orders' }] },
+    },
+  ])
+})
+
+test('what is picked opens the form, whose keyboard and pictures stay in it', async () => {
+  const { page, received } = await open('form')
+  await page.click('h1')
+  await write(page, '#tellwick-comment', 'Too high')
+  // The picture goes, and with it the button that has the keyboard. One that is pasted now comes in its place.
+  await page.waitForSelector('.twk-preview img')
+  await page.focus('[data-twk-focus-id="remove-screenshot"]')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => document.activeElement?.matches('.twk-report [data-twk-focus-id]'))
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(3, 2)
+    canvas.getContext('2d')
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'own.PNG'))
+    document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await page.waitForSelector('.twk-preview img[src^="data:image/png"]')
+  await page.click('[data-twk-focus-id="send"]')
+  await eventually(async () => expect(await markers(page)).toEqual(['주석 1: Too high done']))
+  expect(JSON.parse(received[0]!).report).toMatchObject({
+    element: { tag: 'h1', text: 'Prices' },
+    pin: { x: expect.any(Number) },
+    screenshotContentType: 'image/png',
+    context: { kind: 'annotation', user: { id: 'u1', name: 'Kim', isGuest: false } },
+  })
+})
+
+test('a page with neither pictures nor suggestions sends words', async () => {
+  const { page, received } = await open('plain')
+  await write(page, '#tellwick-comment', 'Words only')
+  expect(await page.$('.twk-preview img')).toBeNull()
+  await page.click('[data-twk-focus-id="send"]')
+  await page.waitForSelector('::-p-text(보냈습니다)')
+  expect(received).toEqual(['Words only'])
+})
