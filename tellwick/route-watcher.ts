@@ -42,8 +42,9 @@ function attach(target: RouteTarget, moved: () => void): () => void {
     const own = history?.[step]
     if (!history || !own) return () => {}
     const watched: typeof own = function (this: History, ...args) {
-      own.apply(this, args)
+      const answer = own.apply(this, args)
       if (isAttached) moved()
+      return answer
     }
     const isInherited = !Object.hasOwn(history, step)
     history[step] = watched

@@ -10,6 +10,7 @@ import {
   WidgetController,
   type WidgetOptions,
 } from './native'
+import { PinController } from './report/pin'
 import { createWebStorage } from './storage'
 
 type Platform = WidgetOptions['platform']
@@ -213,4 +214,15 @@ test('a host that is no page sends a report with a pin', async () => {
       context: { native: { navPath: ['Orders'], appInfo: { version: '2.0' } } },
     },
   })
+})
+
+test('a picture has one pin, which moves until it is confirmed', () => {
+  const pin = new PinController({ x: 0, y: 0 })
+  pin.open()
+  pin.place({ x: 1, y: 1 }, { width: 0, height: 4 })
+  expect(pin.getState().draftPin).toEqual({ x: 0, y: 0.25 })
+  pin.placeRelative({ x: 2, y: Number.NaN })
+  expect([pin.count, pin.confirm(), pin.cancel()]).toEqual([1, { x: 1, y: 0 }, { x: 1, y: 0 }])
+  pin.reset()
+  expect(pin.count).toBe(0)
 })

@@ -48,8 +48,11 @@ export function describeElement(element: Element): ElementDescription {
   }
 }
 
-export const isOwnUi = (target: unknown) =>
-  target instanceof Element && target.closest(`[${OWN_UI_ATTR}]`) !== null
+/** Also of another document, whose elements are of kinds of their own. */
+export const isElement = (target: unknown): target is Element =>
+  (target as Node | null)?.nodeType === Node.ELEMENT_NODE
+
+export const isOwnUi = (target: unknown) => isElement(target) && target.closest(`[${OWN_UI_ATTR}]`) !== null
 
 /**
  * Marks what may show secrets in pieces, such as a terminal, with a name for it. The host tells in its own way what stands
@@ -62,7 +65,7 @@ function visibleText(element: Element): string | null {
   if (around) return around.getAttribute(PRIVATE_ATTR)
   if (element.querySelector(`[${PRIVATE_ATTR}]`)) return null
   // biome-ignore lint/performance/useDomNodeTextContent: what isn't drawn, nobody has seen
-  const text = element instanceof HTMLElement ? element.innerText : element.textContent
+  const text = 'innerText' in element ? String(element.innerText) : element.textContent
   return (text ?? '').replace(/\s+/g, ' ').trim().slice(0, ELEMENT_TEXT_MAX_CHARS) || null
 }
 

@@ -6,7 +6,7 @@ import { Draft, type DraftState, type OwnPicture } from '../report/draft'
 import { normalizePin, type Size } from '../report/pin'
 import { type CreateReport, type FeedbackReport, isValidComment, type Point } from '../report/report'
 import { type RouteWatcher, webRouteWatcher } from '../route-watcher'
-import { describeElement, type ElementDescription, isOwnUi } from './describe-element'
+import { describeElement, type ElementDescription, isElement, isOwnUi } from './describe-element'
 import { type Marker, MarkerStore } from './markers'
 import { resolvePickTarget } from './pick-target'
 
@@ -342,7 +342,7 @@ export class ElementPickingController extends Observed<PickingState> {
   }
 
   private pressByKeyboard(target: EventTarget | null): void {
-    if (!(target instanceof Element)) return
+    if (!isElement(target)) return
     const { left, top, width, height } = target.getBoundingClientRect()
     this.pick(target, { x: left + width / 2, y: top + height / 2 })
   }
@@ -354,12 +354,13 @@ export class ElementPickingController extends Observed<PickingState> {
   private letGo({ target, clientX: x, clientY: y }: PointerEvent): void {
     const from = this.pressedAt
     this.pressedAt = null
-    if (!from || !(target instanceof Element)) return
+    if (!from || !isElement(target)) return
     if (Math.hypot(x - from.x, y - from.y) <= PRESS_MOVES_PX) this.pick(target, { x, y })
   }
 
   private pick(pressed: Element, at: Point): void {
-    const { onPick, getViewport = () => ({ width: innerWidth, height: innerHeight }) } = this.options
+    const { innerWidth: width, innerHeight: height } = this.page!
+    const { onPick, getViewport = () => ({ width, height }) } = this.options
     const target = resolvePickTarget(pressed, at)
     const point = normalizePin(at, getViewport())
     if (onPick) onPick(describeElement(target), point)
@@ -378,7 +379,7 @@ export class ElementPickingController extends Observed<PickingState> {
   }
 
   private hover = (event: Event): void => {
-    if (this.isForPage(event) || !(event.target instanceof Element)) return
+    if (this.isForPage(event) || !isElement(event.target)) return
     const { clientX: x, clientY: y } = event as PointerEvent
     const target = resolvePickTarget(event.target, { x, y })
     if (target === this.hoveredTarget) return
@@ -393,4 +394,4 @@ export class ElementPickingController extends Observed<PickingState> {
 }
 
 /** Questions of the desktop itself, in an element of their own kind: nothing of the page can be used before an answer. */
-const isAboveAll = (target: EventTarget | null) => target instanceof Element && target.localName.includes('-')
+const isAboveAll = (target: EventTarget | null) => isElement(target) && target.localName.includes('-')

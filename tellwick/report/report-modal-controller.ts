@@ -323,7 +323,7 @@ export class ReportModalController extends Observed<ReportModalState> {
       if (!outcome.delivered) this.refused.push(written)
       if (!this.isLocked()) this.change({ submitStatus: outcome.delivered ? 'sent' : 'failed' })
     }
-    if (!this.isLocked()) this.takeBack()
+    if (this.own.open && !this.isLocked()) this.takeBack()
   }
 
   /** What was refused can be changed and sent again, as soon as nothing else stands in the form. */
