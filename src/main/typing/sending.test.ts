@@ -84,14 +84,22 @@ test('a message is sent, and answers nothing, when the agent asks at once below 
   expect(heard()).toEqual([])
 })
 
-test('a message that nothing is heard of was not sent where the host doesn’t answer', async () => {
-  const { service, openAgent } = startService({ reachesHost: async () => false })
-  const { id, heard, tell } = await openAgent(
+test.each([
+  ['doesn’t answer', 'does not answer', { reachesHost: async () => false }],
+  ['can’t be reached any more', 'dropped while the text was typed', {}],
+])('a message that nothing is heard of isn’t called sent where its host %s', async (_, reason, host) => {
+  let isAway = false
+  const inputRefusal = () => (isAway ? 'The connection dropped.' : null)
+  const started = startService({ ...host, inputRefusal })
+  const { id, heard, tell } = await started.openAgent(
     'claude',
     `agent.message(); await told(); hear('deaf'); for (const end = Date.now() + 20_000; Date.now() < end; );`,
   )
   tell()
   await eventually(() => expect(heard()).toEqual(['deaf']))
-  const refusal = { code: 'remote_disconnected', message: expect.stringContaining('does not answer') }
-  await expect(service.typing.typeForChat(id, 'Hello')).rejects.toMatchObject(refusal)
+  started.host.events.on('typed', () => {
+    isAway = !('reachesHost' in host)
+  })
+  const refusal = { code: 'remote_disconnected', message: expect.stringContaining(reason) }
+  await expect(started.service.typing.typeForChat(id, 'Hello')).rejects.toMatchObject(refusal)
 })
