@@ -61,20 +61,26 @@ async function write(page: Page, field: string, comment: string): Promise<void> 
 
 test('each path has markers of its own, also on the way back', async () => {
   const { page, received } = await open('shop')
+  const shows = (...expected: string[]) =>
+    eventually(async () => expect(await markers(page)).toEqual(expected.map(marker => `주석 ${marker}`)))
   const report = async (comment: string) => {
     await page.click('h1')
     await write(page, '#tellwick-annotation', comment)
     await page.keyboard.press('Enter')
-    await eventually(async () => expect(await markers(page)).toEqual([`주석 1: ${comment} done`]))
   }
+  // Another version of the kit may have stored what this one doesn't know.
+  const old = JSON.stringify([{ id: 'old', x: 0.5, y: 0.5, comment: 'old', status: 'toString' }])
+  await page.evaluate(old => localStorage.setItem('tellwick:markers:/orders', old), old)
   await report('start')
+  await shows('1: start done')
   // To go on, the page needs its pointer back.
   await page.click('[data-twk-pick-pause]')
   await page.click('#root button')
-  await eventually(async () => expect(await markers(page)).toEqual([]))
+  await shows('1: old pending')
   await report('orders')
+  await shows('1: old pending', '2: orders done')
   await page.evaluate(() => history.back())
-  await eventually(async () => expect(await markers(page)).toEqual(['주석 1: start done']))
+  await shows('1: start done')
   const bodies = received.map(body => JSON.parse(body).report)
   expect(bodies).toMatchObject([
     { element: { tag: 'h1' }, screenshotContentType: 'image/jpeg' },

@@ -220,12 +220,9 @@ export class ElementPickingController extends Observed<PickingState> {
       return
     }
     // An earlier page has sent it.
-    const doc = this.page!.document
-    this.openPopup(
-      (selector && doc.querySelector(selector)) || doc.body,
-      { x, y },
-      { comment, refusedId: id },
-    )
+    const { document } = this.page!
+    const target = (selector && findElement(document, selector)) || document.body
+    this.openPopup(target, { x, y }, { comment, refusedId: id })
   }
 
   /** Null when there was nothing to send. */
@@ -246,7 +243,7 @@ export class ElementPickingController extends Observed<PickingState> {
       this.mark(path, report, 'sending')
       if (this.annotation?.draft === draft) this.show(null)
       const outcome = await queue.submit(report)
-      if (outcome.queued) this.setStatus(path, id, 'pending')
+      this.setStatus(path, id, outcome.queued ? 'pending' : outcome.delivered ? 'done' : 'failed')
       this.followReports()
       return outcome
     } catch (error) {
@@ -390,6 +387,15 @@ export class ElementPickingController extends Observed<PickingState> {
   private forgetHovered(): void {
     this.hoveredTarget = null
     this.set({ hovered: null })
+  }
+}
+
+function findElement(document: Document, selector: string): Element | null {
+  try {
+    return document.querySelector(selector)
+  } catch {
+    // Pages may have elements whose names no selector can hold.
+    return null
   }
 }
 

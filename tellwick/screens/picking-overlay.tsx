@@ -3,12 +3,15 @@ import type { PickingState } from '../picking/element-picking-controller'
 import type { Marker } from '../picking/markers'
 import { SUBMIT_FAILED_MESSAGE } from '../report/report-modal-controller'
 
-/** All others wait. */
-const STATUS: Partial<Record<string, readonly [sign: string, word: string]>> = {
+const STATUS = {
   sending: ['↻', '전송 중'],
+  pending: ['◷', '대기'],
   done: ['✓', '완료'],
   failed: ['✕', `${SUBMIT_FAILED_MESSAGE} · 다시 보내기`],
-}
+} as const
+
+/** Another version of the kit may have stored what this one doesn't know. */
+const statusOf = ({ status }: Marker) => (Object.hasOwn(STATUS, status) ? status : 'pending')
 
 interface PickingOverlayProps extends Pick<PickingState, 'paused' | 'hovered' | 'markers'> {
   /** Writes a refused report anew. */
@@ -30,8 +33,9 @@ export function PickingOverlay({ paused, hovered, markers, onReopen, children }:
       )}
       {children}
       {markers.map((marker, index) => {
-        const { id, x, y, comment, status } = marker
-        const [sign, word] = STATUS[status] ?? ['◷', '대기']
+        const { id, x, y, comment } = marker
+        const status = statusOf(marker)
+        const [sign, word] = STATUS[status]
         // Its words always have room.
         const side = x > 0.5 ? { right: `${(1 - x) * 100}%` } : { left: `${x * 100}%` }
         const badge = {

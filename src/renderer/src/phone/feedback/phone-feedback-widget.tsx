@@ -12,7 +12,7 @@ import { FEEDBACK_RELAY_ORIGIN, type FeedbackRelayResponse } from '../../../../s
 import type { FeedbackTerminalContext } from '../../../../shared/feedback/terminal-context'
 import { PHONE_API } from '../../../../shared/phone/api'
 import { makeReport } from '../../feedback/make-report'
-import { relayAnswer, relayRequest } from '../../feedback/relay-answer'
+import { relayAnswer, relayRequest } from '../../feedback/relay-requests'
 import { createReportStorage, SCREENSHOT_LIMIT } from '../../feedback/report-storage'
 import { useButtonRoom } from '../../feedback/use-button-room'
 import { jsonPost, read } from '../requests/client'
