@@ -18,7 +18,7 @@ function isInSight(element: Element): boolean {
   const x = Math.min(Math.max((left + right) / 2, 1), innerWidth - 1)
   const y = Math.min(Math.max((top + bottom) / 2, 1), innerHeight - 1)
   const above = document.elementsFromPoint(x, y).find(other => !isOwnUi(other))
-  return above === element && element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+  return above === element && getComputedStyle(element).opacity !== '0'
 }
 
 async function loadImage(address: string): Promise<HTMLImageElement | null> {

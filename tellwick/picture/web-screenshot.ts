@@ -28,7 +28,9 @@ export async function captureWebScreenshot(): Promise<Screenshot | null> {
       ignoreElements: element => isOwnUi(element) || marks.isLeftOut(element),
       onclone: marks.settle,
     })
-    await paintPosters(canvas.getContext('2d')!, scale)
+    await paintPosters(canvas.getContext('2d')!, scale).catch(error =>
+      console.warn('tellwick: 동영상 포스터를 그리지 못했다', error),
+    )
     const image = await new Promise<Blob | null>(resolve =>
       canvas.toBlob(resolve, 'image/jpeg', CAPTURE_QUALITY),
     )
