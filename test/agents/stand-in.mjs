@@ -50,6 +50,12 @@ import { leave, redraw } from './screens/draw.mjs'
  *   | typeof import('./screens/agy.mjs') | typeof import('./screens/opencode.mjs')} Screens
  */
 
+// Whoever only asks for it must not wait for a conversation.
+if (process.argv[2] === '--version') {
+  console.log('1.0.0 (stand-in)')
+  process.exit()
+}
+
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 /** Agents show a longer paste as a few words. */
