@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ElementHandle, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { TestApplication } from './application'
-import { pressShortcut } from './keys'
+import { pressShortcut, pressTogether } from './keys'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome, removeHome } from './test-home'
 
@@ -78,8 +78,11 @@ test('a person finds who waits among all sessions, looks in, and goes there', as
   await screenHas('? for shortcuts')
   await page.evaluate(id => api.sendTextToTerminal(id, 'go\r'), idOf('Prices'))
   await pressShortcut(page, 'openBoard')
-  await page.waitForSelector(`${card('Prices')}[data-state="waiting"]`)
-  expect(await page.$eval(card('Prices'), card => card.textContent)).toContain('Do you want to proceed?')
+  await page.waitForSelector(`${card('Prices')}[data-state="waiting"] ::-p-text(Do you want to proceed?)`)
+  // What the board lies over is passed on the way back to the tabs.
+  await page.waitForSelector('[data-board-page]:focus')
+  await pressTogether(page, 'Shift', 'Tab')
+  await page.waitForSelector('[data-page-tab] :focus')
   // Checkout leads its lane and Release stands above all of them.
   expect(await cards()).toBe('Prices,Refunds,Notes,Server')
 

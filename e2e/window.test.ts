@@ -238,6 +238,11 @@ test('what somebody writes where an agent closes the session goes to nobody else
   await page.evaluate((...ids) => api.openFullscreenTerminal(ids), third, first)
   await app.until(async () => (await app.pages()).length === 2, 'the second window')
   const grid = (await app.pages()).find(page => page.url().includes('mode=fullscreen'))!
+  for (const next of [first, third]) {
+    await hasKeyboard(grid, next === first ? third : first)
+    await pressShortcut(grid, 'nextSplitPane')
+    await hasKeyboard(grid, next)
+  }
   await writeWhileClosed(grid, third, strays[1])
   await grid.locator(`[data-session-id="${first}"] .xterm-screen`).click()
   const mark = join(folder, 'mark')

@@ -25,6 +25,7 @@ import { setActiveShortcuts } from '../shortcuts/active-shortcuts'
 import { loadTerminalFont } from '../terminal/emulator'
 import { loadGpuDrawing } from '../terminal/gpu-rendering'
 import { dropWhatIsThrown, takeDragsAnywhere } from '../ui/drop-target'
+import { answerGridKeys } from './grid/grid-keys'
 import { answerShortcuts } from './keyboard/dispatcher'
 import { keepMiddlePressesFromPasting } from './middle-press'
 import { followPushedEvents } from './pushed-events'
@@ -42,6 +43,7 @@ export async function startWindow(): Promise<void> {
   startRemoteSessionStates()
   follow(({ settings }) => settings, applySettings)
   if (isMainAppWindow) followScreen()
+  else answerGridKeys()
 
   // Everything is read before anything is shown: each session on screen starts a terminal, and what is asked for
   // after that waits behind them all.

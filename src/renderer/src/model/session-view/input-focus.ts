@@ -167,11 +167,13 @@ export function focusSessionNow(sessionId: string): boolean {
   return input !== null && document.activeElement === input
 }
 
-/** Whether the session's chat lies over its terminal. */
+/** Whether the session's chat lies over its terminal. The grid window shows terminals only, and no other shows theirs meanwhile. */
 export function showsChat(sessionId: string): boolean {
+  const { workspaces, gridViewSessionIds } = readModel()
   return (
     getSessionViewMode(sessionId) === 'chat' &&
-    isAgentSession(findSession(readModel().workspaces, sessionId)?.session)
+    isAgentSession(findSession(workspaces, sessionId)?.session) &&
+    !gridViewSessionIds.includes(sessionId)
   )
 }
 

@@ -17,6 +17,7 @@ export function SessionArea() {
   const workspaces = useWindow(model => model.workspaces)
   const isRestored = useWindow(model => model.sessionsRestored)
   const isEmpty = useWindow(model => model.activeSessionId === null && model.splitLayout === null)
+  const isBehindPage = useWindow(model => model.activePageId !== null)
   const notice = useWindow(model => model.sessionLinkNotice)
 
   // In an order that never changes: a box that moved within the page would lose its terminal's screen.
@@ -33,17 +34,19 @@ export function SessionArea() {
   const wide = useWindow(model => splitHeadersWide(width, model.splitLayout?.sessionIds.length ?? 0))
   return (
     <div ref={area} className={styles.area} data-wide-panes={wide}>
-      {sessionIds.map(
-        id =>
-          (boxIds.has(id) || onScreen.includes(id)) && (
-            <Boundary key={id}>
-              <SessionBox sessionId={id} />
-            </Boundary>
-          ),
-      )}
-      <SplitGrid wide={wide} />
-      <Slot name="sessionArea" />
-      {isRestored && isEmpty && <EmptyState />}
+      <div className={styles.behindPages} inert={isBehindPage}>
+        {sessionIds.map(
+          id =>
+            (boxIds.has(id) || onScreen.includes(id)) && (
+              <Boundary key={id}>
+                <SessionBox sessionId={id} />
+              </Boundary>
+            ),
+        )}
+        <SplitGrid wide={wide} />
+        <Slot name="sessionArea" />
+        {isRestored && isEmpty && <EmptyState />}
+      </div>
       <OpenPages />
       <DropCover />
       {notice && (

@@ -23,7 +23,7 @@ const PANE_DRAG_TYPE = 'application/x-split-session-id'
 
 interface SplitTerminalHeaderProps {
   sessionId: string
-  /** Missing where no pane is. */
+  /** Missing in the grid window, which shows terminals only. */
   isActive?: boolean
   /** There is room for more than the path and the most needed buttons. */
   wide?: boolean
@@ -97,7 +97,7 @@ export function SplitTerminalHeader(props: SplitTerminalHeaderProps) {
         {wide && <AiMark session={session} />}
       </div>
       <div className={styles.actions}>
-        <ViewToggle sessionId={sessionId} compact={!wide} labels={wide} />
+        {isActive !== undefined && <ViewToggle sessionId={sessionId} compact={!wide} labels={wide} />}
         {wide && <ParentSessionButton sessionId={sessionId} />}
         {onOpenSearch && (
           <IconButton
