@@ -108,6 +108,7 @@ test('a scheduled prompt runs in the background, asks once, is closed and can be
     ])
     expect(await page.$(`[data-session-item="${run!.sessionId}"]`)).toBeNull()
     await page.evaluate(id => api.sendTextToTerminal(id, '\r'), run!.sessionId!)
+    await app.until(async () => (await inbox()).every(({ readAt }) => readAt), 'nothing left to answer')
     await app.until(async () => (await runsOf(page, 'Plan'))[0]!.closedAt !== undefined, 'the end', 30_000)
     const [closed] = await runsOf(page, 'Plan')
     expect(closed!.conversation).toMatchObject({ agent: 'claude', cwd: project })

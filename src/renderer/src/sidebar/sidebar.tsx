@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { type CSSProperties, useEffect, useMemo } from 'react'
 import { NextStepCard } from '../first-run/getting-started-card'
 import { useWorkspaceBranches } from '../model/branches'
 import { changeModel, useWindow } from '../model/model'
@@ -33,6 +33,7 @@ interface SidebarProps {
 /** The column on the left: every workspace and session, found in several ways. Its rows read the model themselves. */
 export function Sidebar({ onShowSessions, showsRows }: SidebarProps) {
   const width = useWindow(model => model.sidebarWidth)
+  const fontSize = useWindow(model => model.settings.fontSize)
   const isInAll = useStoredView(view => view.mode === 'all')
   const query = useSidebar(state => state.query)
   const menu = useSidebar(state => state.menu)
@@ -51,7 +52,7 @@ export function Sidebar({ onShowSessions, showsRows }: SidebarProps) {
     <NoticesContext value={notices}>
       <aside
         className={styles.sidebar}
-        style={{ width }}
+        style={{ width, '--row-height': `max(28px, ${fontSize * 2}px)` } as CSSProperties}
         aria-label={isInAll ? 'All sessions' : 'Workspaces'}
         onMouseDown={keepKeyboard}
         // The press that began it put the keyboard into the row.

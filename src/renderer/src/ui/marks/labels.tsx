@@ -77,6 +77,7 @@ export const FilterPill = ({ state, count, isOn = false, children, ...props }: F
     className={styles.pill}
     data-state={state}
     aria-pressed={isOn}
+    data-none={count === 0 && !isOn}
     disabled={count === 0 && !isOn}
     {...props}
   >
