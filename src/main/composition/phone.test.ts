@@ -518,6 +518,53 @@ test('phones are turned off at once, also those that answer nothing', async () =
   expect(performance.now() - begun).toBeLessThan(5000)
 })
 
+test('strangers can’t take the connections of phones, nor have anything read that they send', async () => {
+  const { pair, port } = await startPhone()
+  const { cookie } = await pair('drive')
+  const connection = async (text = '') => {
+    const socket = connect({ port, host: '127.0.0.1' })
+    onTestFinished(() => void socket.destroy())
+    const seen = { socket, heard: '', hasEnded: false }
+    socket.on('data', data => {
+      seen.heard += data
+    })
+    socket
+      .on('error', () => {})
+      .on('close', () => {
+        seen.hasEnded = true
+      })
+    await once(socket, 'connect')
+    socket.write(text)
+    return seen
+  }
+  const ask = (path: string, more = '') => `GET ${path} HTTP/1.1\r\nHost: localhost\r\n${more}\r\n`
+  const fromPhone = ask(PHONE_API.me, `Cookie: ${cookie}\r\n`)
+
+  const phone = await connection(fromPhone)
+  const shared = await connection(fromPhone)
+  await eventually(() => expect(phone.heard + shared.heard).toMatch(/"full".+"full"/s))
+  // What somebody else asks for over the same connection is nothing of the phone's.
+  shared.socket.write(ask(PHONE_API.sessions))
+  await eventually(() => expect(shared.heard).toContain('pairing_required'))
+  const strangers: Awaited<ReturnType<typeof connection>>[] = []
+  for (let come = 0; come < 401; come++) strangers.push(await connection())
+  await eventually(() => expect([shared.hasEnded, strangers[0]!.hasEnded]).toEqual([true, true]))
+  expect([phone.hasEnded, strangers.at(-1)!.hasEnded]).toEqual([false, false])
+  phone.socket.write(fromPhone)
+  await eventually(() => expect(phone.heard.match(/"full"/g)).toHaveLength(2))
+
+  const hasty = await connection(ask('/').repeat(3))
+  await eventually(() => expect(hasty.hasEnded).toBe(true))
+  const cutOff = [PHONE_API.pair, PHONE_API.sessions].map(async path => {
+    const { socket } = await connection(
+      `POST ${path} HTTP/1.1\r\nHost: localhost\r\nContent-Length: 50000000\r\n\r\n`,
+    )
+    socket.write(Buffer.alloc(50_000_000))
+    return new Promise(resolve => socket.on('close', resolve))
+  })
+  expect(await Promise.all(cutOff)).toEqual([true, true])
+})
+
 test('an agent that asks alerts the phone, which answers it there', async () => {
   const { pair, open, alerts, store } = await startPhone()
   const phone = await pair('drive')

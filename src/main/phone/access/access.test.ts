@@ -16,6 +16,7 @@ const OWNER: AccessQuestion = {
   tailscaleLogin: ' Ada@Example.com ',
   forwardedFor: '100.64.0.9',
   owner: 'ada@example.com',
+  ownAddresses: ['100.64.0.1', 'fd7a:115c:a1e0::9'],
   device: null,
 }
 const DEVICE = { device: { id: 'd', label: 'Phone', role: 'watch' } } as const
@@ -29,6 +30,7 @@ test.each<[string, Partial<AccessQuestion>, string]>([
   ['several addresses', { forwardedFor: '100.64.0.9, 100.64.0.1' }, 'pairing_required'],
   ['an address outside', { forwardedFor: '100.128.0.1' }, 'pairing_required'],
   ['no address', { forwardedFor: null }, 'pairing_required'],
+  ['this computer itself', { forwardedFor: ' FD7A:115c:a1e0::9' }, 'pairing_required'],
   ['another computer, with a cookie', { ...DEVICE, loopback: false }, 'not_local'],
   ['the internet, with a cookie', { ...DEVICE, funnel: true, loopback: false }, 'funnel'],
   ['anybody while it is off', { ...DEVICE, enabled: false, funnel: true }, 'disabled'],
@@ -84,34 +86,53 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
   onTestFinished(() => void server.close())
   await once(server, 'listening')
   const { port } = server.address() as { port: number }
-  const connectAs = async (uid: number, host: string) => {
-    const code = `require('net').connect(${port}, '${host}').resume()`
+  const connectAs = async (uid: number, host: string, from: object = {}) => {
+    const options = JSON.stringify({ port, host, ...from })
+    const code = `require('net').connect(${options}).resume()`
     const client = spawn(process.execPath, ['-e', code], { uid, stdio: 'ignore', cwd: '/' })
     onTestFinished(() => void client.kill())
     const [socket] = (await once(server, 'connection')) as [Socket]
     socket.on('error', () => {})
-    return mayBeTailscale(socket)
+    return { isAccepted: await mayBeTailscale(socket), localPort: socket.remotePort }
   }
   const own = process.getuid!()
-  expect(await connectAs(own, '127.0.0.1')).toBe(true)
-  expect(await connectAs(own, '::ffff:127.0.0.1')).toBe(true)
+  const first = await connectAs(own, '127.0.0.1')
+  expect(first.isAccepted).toBe(true)
+  expect(await connectAs(own, '::ffff:127.0.0.1')).toMatchObject({ isAccepted: true })
   // Only root may start a program as somebody else.
-  if (own === 0) expect(await connectAs(65_534, '127.0.0.1')).toBe(false)
+  const other = own === 0 ? 65_534 : own
+  if (own === 0) expect(await connectAs(other, '127.0.0.1')).toMatchObject({ isAccepted: false })
+  // With the port of a connection that Tailscale has open.
+  const samePort = { localAddress: '127.0.0.2', localPort: first.localPort }
+  expect(await connectAs(other, '127.0.0.1', samePort)).toEqual({ ...first, isAccepted: false })
 
   const row =
     '   4: 0100007F:C350 0100007F:BAD6 01 00000000:00000000 00:00000000 00000000  1000        0 1 1 0'
   expect([accountIn(row, 50_000, 47_830), accountIn(row, 47_830, 50_000)]).toEqual([1000, null])
+  expect(accountIn(row.replace('0100007F', '0200007F'), 50_000, 47_830)).toBe(null)
 })
 
-const STATUS = `{"BackendState":"Running","Self":{"UserID":9007199254740993,"DNSName":"mac.t.ts.net."},
+const STATUS = `{"BackendState":"Running","Self":{"UserID":9007199254740993,"DNSName":"mac.t.ts.net.","TailscaleIPs":["100.64.0.1"]},
   "User":{"9007199254740992":{"LoginName":"eve"},"9007199254740993":{"LoginName":"ada"}}}`
 
 test('reads what Tailscale tells', () => {
-  const info = { found: true, owner: 'ada', dnsName: 'mac.t.ts.net', stopped: false }
+  const info = {
+    found: true,
+    owner: 'ada',
+    dnsName: 'mac.t.ts.net',
+    addresses: ['100.64.0.1'],
+    stopped: false,
+  }
   expect(parseTailscaleStatus(STATUS)).toEqual(info)
   const tagged = STATUS.replace('"DNSName"', '"Tags":["tag:x"],"DNSName"').replace('Running', 'Stopped')
   expect(parseTailscaleStatus(tagged)).toEqual({ ...info, owner: null, stopped: true })
-  expect(parseTailscaleStatus('{')).toEqual({ found: true, owner: null, dnsName: null, stopped: false })
+  expect(parseTailscaleStatus('{')).toEqual({
+    found: true,
+    owner: null,
+    dnsName: null,
+    addresses: [],
+    stopped: false,
+  })
 })
 
 test('a good reading outlasts three failed ones, and readings are shared', async () => {

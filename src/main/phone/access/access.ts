@@ -27,11 +27,13 @@ export interface AccessQuestion {
   forwardedFor: string | null
   /** The login that this computer belongs to. */
   owner: string | null
+  /** Of this computer, in Tailscale's network. */
+  ownAddresses: readonly string[]
   device: MatchedDevice | null
 }
 
 export function decidePhoneAccess(question: AccessQuestion): PhoneAccess {
-  const { enabled, loopback, funnel, forwardedFor, owner, device } = question
+  const { enabled, loopback, funnel, forwardedFor, owner, ownAddresses, device } = question
   const refuse = (reason: PhoneRefusalReason): PhoneAccess => ({ level: 'none', reason })
   if (!enabled) return refuse('disabled')
   if (funnel) return refuse('funnel')
@@ -42,7 +44,9 @@ export function decidePhoneAccess(question: AccessQuestion): PhoneAccess {
   }
   const login = question.tailscaleLogin?.trim()
   const isOwner = login && owner && login.toLowerCase() === owner.toLowerCase()
-  if (isOwner && isTailnetAddress(forwardedFor)) {
+  // Of all accounts on this computer, Tailscale says that they are its owner.
+  const isFromHere = ownAddresses.includes(forwardedFor?.trim().toLowerCase() ?? '')
+  if (isOwner && isTailnetAddress(forwardedFor) && !isFromHere) {
     return { level: 'full', role: 'drive', via: 'tailscale', login }
   }
   return refuse('pairing_required')

@@ -21,6 +21,8 @@ export interface TailscaleInfo {
   /** The login that this computer belongs to; null also when it belongs to no person. */
   owner: string | null
   dnsName: string | null
+  /** Of this computer, in Tailscale's network. */
+  addresses: readonly string[]
   stopped: boolean
 }
 
@@ -72,6 +74,7 @@ export function parseTailscaleStatus(status: string | null): TailscaleInfo {
     found: Boolean(status),
     owner: isTagged ? null : textOf(user['LoginName']) || null,
     dnsName: textOf(self['DNSName']).replace(/\.$/, '') || null,
+    addresses: Array.isArray(self['TailscaleIPs']) ? self['TailscaleIPs'].map(textOf) : [],
     stopped: state !== '' && state !== 'Running',
   }
 }

@@ -86,6 +86,11 @@ export class PhoneDocuments {
     }
   }
 
+  /** Whether the address of a frame belongs to an open document. */
+  isOpen(path: string): boolean {
+    return this.tokens.use(FRAME_PATH.exec(path)?.[1] ?? '') !== null
+  }
+
   /** Answers the frame of an open document. Whatever is wrong, it learns nothing of what lies elsewhere. */
   async serve(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.method !== 'GET' && request.method !== 'HEAD') return send(response, failure(405, 'method'))

@@ -127,6 +127,14 @@ export function readBody(request: IncomingMessage, limit: number): Promise<Buffe
   })
 }
 
+/**
+ * Leaves the rest of a body where it is: Node.js would read all of it, whoever sends it. The connection ends soon after the
+ * answer.
+ */
+export function leaveUnread(request: IncomingMessage): void {
+  request.pause().read()
+}
+
 /** The JSON object in the body; null when there is none. */
 export async function readJson(request: IncomingMessage, limit = MAX_JSON_BYTES): Promise<JsonRecord | null> {
   const body = await readBody(request, limit)

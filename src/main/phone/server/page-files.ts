@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
@@ -6,6 +5,7 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { COMPUTER_WORD } from '../../computer-word'
 import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
+import { EventLoopTurns } from '../../event-loop-turns'
 import { acceptsGzip, failure, NOT_FOUND, send } from './exchange'
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -56,8 +56,12 @@ const compress = promisify(gzip)
 /** The page itself, which everybody may load who can reach the server, and nothing else of what was built. */
 export class PageFiles {
   private assets: Promise<ReadonlySet<string>> | undefined
-  /** Assets never change under one name. */
-  private readonly compressedAssets = new Map<string, Promise<Buffer>>()
+  /**
+   * By name and encoding. Many may ask for a file at once and take nothing of it, so all get the same copy. Assets never change
+   * under one name, and the others are small.
+   */
+  private readonly keptAssets = new Map<string, Promise<Buffer>>()
+  private readonly turns = new EventLoopTurns()
 
   /** The folder of the built pages. */
   constructor(private readonly folder: string) {}
@@ -65,22 +69,21 @@ export class PageFiles {
   /** The pages may have been built anew. */
   forget(): void {
     this.assets = undefined
-    this.compressedAssets.clear()
+    this.keptAssets.clear()
   }
 
   async serve(path: string, response: ServerResponse): Promise<void> {
+    await this.turns.next()
     const name = await this.fileFor(path)
     if (!name) return send(response, NOT_FOUND)
-    const file = join(this.folder, name)
-    const found = existsSync(file)
-    if (!found && name === PAGE)
-      return send(response, failure(503, 'The phone page is not built. Run "npm start".'))
-    if (!found) return send(response, NOT_FOUND)
-
     const type = extname(name)
     const isAsset = name.startsWith(ASSETS)
     const isZipped = COMPRESSED_TYPES.has(type) && acceptsGzip(response.req)
-    const content = await (isZipped ? this.compressed(name, file) : contentOf(name, file))
+    const content = await this.content(name, isZipped).catch(() => null)
+    if (!content) {
+      const missing = failure(503, 'The phone page is not built. Run "npm start".')
+      return send(response, name === PAGE ? missing : NOT_FOUND)
+    }
     response.writeHead(200, {
       'Content-Type': TYPES[type] ?? 'application/octet-stream',
       'Content-Length': content.length,
@@ -102,11 +105,16 @@ export class PageFiles {
     return (await this.assets).has(name) ? name : null
   }
 
-  private compressed(name: string, file: string): Promise<Buffer> {
-    const known = this.compressedAssets.get(name)
+  private content(name: string, isZipped: boolean): Promise<Buffer> {
+    const key = `${name}${isZipped ? ' zipped' : ''}`
+    const known = this.keptAssets.get(key)
     if (known) return known
-    const content = contentOf(name, file).then(bytes => compress(bytes))
-    if (name.startsWith(ASSETS)) this.compressedAssets.set(name, content)
+    const plain = contentOf(name, join(this.folder, name))
+    const content = isZipped ? plain.then(bytes => compress(bytes)) : plain
+    if (name.startsWith(ASSETS)) {
+      this.keptAssets.set(key, content)
+      content.catch(() => this.keptAssets.delete(key))
+    }
     return content
   }
 }

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import type { PhoneState } from '../../../shared/phone/state'
 import { DEFAULT_PHONE, type PhoneSettings } from '../../../shared/records/settings'
 import type { SessionScreenStatus } from '../../../shared/session-screen-status'
@@ -18,6 +18,8 @@ import { Visitors } from './visitors'
 const HOST = '127.0.0.1'
 const HEADERS_TIMEOUT_MS = 15_000
 const REQUEST_TIMEOUT_MS = 120_000
+/** Who takes nothing of an answer for so long gets no more of it. */
+const STALLED_MS = 60_000
 const TAILSCALE_RECHECK_MS = 60_000
 
 export interface PhoneServerDependencies {
@@ -188,8 +190,19 @@ export class PhoneServer {
       // Who sends no host is told so by us, as all others are that we refuse.
       const server = createServer(
         { requireHostHeader: false, ...timeouts },
-        (request: IncomingMessage, response: ServerResponse) => void this.answers.handle(request, response),
+        (request: IncomingMessage, response: ServerResponse) => {
+          // No browser asks for the next thing before it has the last one, and thousands of requests fit into one piece.
+          if (!response.socket) return void request.socket.destroy()
+          response.on('timeout', endIfStalled)
+          void this.answers.handle(request, response)
+        },
       )
+      server.timeout = STALLED_MS
+      const { strangers } = this.visitors
+      server.on('connection', connection => {
+        strangers.came(connection)
+        connection.once('close', () => strangers.forget(connection))
+      })
       server.on('upgrade', this.sockets.upgrade)
       server.once('error', reject)
       server.listen({ port, host: HOST }, () => {
@@ -199,6 +212,12 @@ export class PhoneServer {
       })
     })
   }
+}
+
+/** Of a connection over which nothing went for a while. We may be working on the answer still. */
+function endIfStalled(connection: Socket): void {
+  if (connection.writableLength > 0) connection.destroy()
+  else connection.setTimeout(STALLED_MS)
 }
 
 const NO_TAILSCALE = { found: false, owner: null, dnsName: null, stopped: false }

@@ -9,7 +9,7 @@ import type { PhoneDevices } from '../devices/phone-devices'
 import type { PhoneDocuments } from '../documents/phone-documents'
 import type { PhoneRoutes } from '../routes/phone-routes'
 import { type ActedRequests, isLate } from './acted-requests'
-import { failure, header, type Reply, readJson, send, TOO_LATE } from './exchange'
+import { failure, header, leaveUnread, type Reply, readJson, send, TOO_LATE } from './exchange'
 import type { PageFiles } from './page-files'
 import { type PagePreferences, pagePreferences } from './page-preferences'
 import { target } from './target'
@@ -19,6 +19,8 @@ import { COOKIE, isFromInternet, type Visitors } from './visitors'
 const COOKIE_MAX_AGE = 34_560_000
 /** Nobody guesses an id of this length. */
 const MIN_PROOF_LENGTH = 16
+/** Anybody may send one, so they must take no room. */
+const MAX_PAIRING_BYTES = 4096
 
 export interface AnswerDependencies {
   routes: PhoneRoutes
@@ -44,6 +46,7 @@ export class RequestAnswers {
   readonly handle = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
+    this.deps.visitors.strangers.came(request.socket)
     try {
       await this.answer(request, response)
     } catch (error) {
@@ -54,26 +57,30 @@ export class RequestAnswers {
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { documents, page } = this.deps
+    const { documents, page, visitors } = this.deps
     const { host } = request.headers
-    if (!hostAllowed(host)) return send(response, failure(421, 'bad_host'))
+    if (!hostAllowed(host)) return refuse(request, response, 421, 'bad_host')
     const { path } = target(request)
-    if (path.startsWith(PHONE_DOC_PREFIX)) return documents.serve(path, request, response)
+    if (path.startsWith(PHONE_DOC_PREFIX)) {
+      if (documents.isOpen(path)) visitors.strangers.forget(request.socket)
+      return documents.serve(path, request, response)
+    }
     if (path.startsWith('/api/')) return this.answerApi(request, response)
-    if (!isReading(request)) return send(response, failure(405, 'method'))
+    if (!isReading(request)) return refuse(request, response, 405, 'method')
+    void visitors.recognise(request)
     return page.serve(path, response)
   }
 
   private async answerApi(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { visitors, routes, acted } = this.deps
     const { host, origin } = request.headers
-    if (!isReading(request) && !sameOrigin(origin, host)) return send(response, failure(403, 'bad_origin'))
+    if (!isReading(request) && !sameOrigin(origin, host)) return refuse(request, response, 403, 'bad_origin')
     const access = (await visitors.prepare(request))()
     const { path, query } = target(request)
     if (path === PHONE_API.me) return send(response, { status: 200, body: this.me(access) })
     if (path === PHONE_API.pair && request.method === 'POST') return send(response, await this.pair(request))
     if (access.level === 'none') {
-      return send(response, failure(access.reason === 'pairing_required' ? 401 : 403, access.reason))
+      return refuse(request, response, access.reason === 'pairing_required' ? 401 : 403, access.reason)
     }
     const owner = ownerKey(access)
     const stillAllowed = () => visitors.stillAllowed(access)
@@ -126,7 +133,9 @@ export class RequestAnswers {
     const reject = (status: number, reason: string) => ({ status, body: { status: 'rejected', reason } })
     const isNear = isLoopbackAddress(request.socket.remoteAddress) && !isFromInternet(request)
     if (!isNear || !visitors.isOn()) return reject(403, 'disabled')
-    const { code, label, requestId } = (await readJson(request)) ?? {}
+    const asked = await readJson(request, MAX_PAIRING_BYTES)
+    if (!asked) leaveUnread(request)
+    const { code, label, requestId } = asked ?? {}
     const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
     if (!visitors.isOn()) return reject(403, 'disabled')
     // The code was used up when its answer was lost. Who knows it and the phone's own id may have that answer again.
@@ -149,6 +158,16 @@ export class RequestAnswers {
       headers: { 'Set-Cookie': cookie.join('; ') },
     }
   }
+}
+
+function refuse(
+  request: IncomingMessage,
+  response: ServerResponse,
+  status: number,
+  error: string,
+): Promise<void> {
+  leaveUnread(request)
+  return send(response, failure(status, error))
 }
 
 const isReading = ({ method }: IncomingMessage) => method === 'GET' || method === 'HEAD'

@@ -1,5 +1,11 @@
 import type { IncomingMessage } from 'node:http'
-import { decidePhoneAccess, type FullAccess, ownerKey, type PhoneAccess } from '../access/access'
+import {
+  type AccessQuestion,
+  decidePhoneAccess,
+  type FullAccess,
+  ownerKey,
+  type PhoneAccess,
+} from '../access/access'
 import { isLoopbackAddress } from '../access/addresses'
 import { describeBrowser } from '../access/browser-words'
 import { mayBeTailscale } from '../access/connecting-account'
@@ -7,6 +13,7 @@ import { PhoneConnections } from '../access/connections'
 import type { TailscaleStatus } from '../access/tailscale-status'
 import type { PhoneDevices } from '../devices/phone-devices'
 import { header, readCookie } from './exchange'
+import { Strangers } from './strangers'
 
 export const COOKIE = 'orvane_phone'
 const CONNECTED_WINDOW_MS = 60_000
@@ -23,6 +30,7 @@ interface VisitorDependencies {
 /** Tells who asks and what they may do, and remembers who is there. */
 export class Visitors {
   readonly connections = new PhoneConnections(CONNECTED_WINDOW_MS)
+  readonly strangers = new Strangers()
 
   constructor(private readonly deps: VisitorDependencies) {}
 
@@ -35,10 +43,18 @@ export class Visitors {
    * disconnected between it and what it allows.
    */
   async prepare(request: IncomingMessage): Promise<() => PhoneAccess> {
-    const { owner } = await this.deps.tailscale.read()
-    const login = header(request, 'tailscale-user-login')
-    const tailscaleLogin = login && (await mayBeTailscale(request.socket)) ? login : null
-    return () => this.decide(request, owner, tailscaleLogin)
+    const decide = await this.prepareToJudge(request)
+    return () => {
+      const access = decide()
+      if (access.level === 'full') this.remember(request, access)
+      return access
+    }
+  }
+
+  /** Keeps the connection of who may come in, also for what everybody gets. */
+  async recognise(request: IncomingMessage): Promise<void> {
+    const decide = await this.prepareToJudge(request)
+    decide()
   }
 
   /** To be asked again after each wait, before anything is done or answered. */
@@ -47,28 +63,38 @@ export class Visitors {
     return isOn() && (access.via === 'tailscale' || devices.has(access.deviceId))
   }
 
-  private decide(request: IncomingMessage, owner: string | null, tailscaleLogin: string | null): PhoneAccess {
-    const { devices, isOn, onChange } = this.deps
-    const forwardedFor = header(request, 'x-forwarded-for')
+  private async prepareToJudge(request: IncomingMessage): Promise<() => PhoneAccess> {
+    const { owner, addresses: ownAddresses } = await this.deps.tailscale.read()
+    const login = header(request, 'tailscale-user-login')
+    const tailscaleLogin = login && (await mayBeTailscale(request.socket)) ? login : null
+    return () => this.judge(request, { owner, ownAddresses, tailscaleLogin })
+  }
+
+  private judge(
+    request: IncomingMessage,
+    ofTailscale: Pick<AccessQuestion, 'owner' | 'ownAddresses' | 'tailscaleLogin'>,
+  ): PhoneAccess {
     const access = decidePhoneAccess({
-      enabled: isOn(),
+      enabled: this.deps.isOn(),
       loopback: isLoopbackAddress(request.socket.remoteAddress),
       funnel: isFromInternet(request),
-      tailscaleLogin,
-      forwardedFor,
-      owner,
-      device: devices.match(readCookie(request.headers.cookie, COOKIE)),
+      ...ofTailscale,
+      forwardedFor: header(request, 'x-forwarded-for'),
+      device: this.deps.devices.match(readCookie(request.headers.cookie, COOKIE)),
     })
-    if (access.level === 'none') return access
+    if (access.level === 'full') this.strangers.forget(request.socket)
+    return access
+  }
+
+  private remember(request: IncomingMessage, access: FullAccess): void {
     const visit = {
       label: access.via === 'device' ? access.deviceLabel : access.login,
       kind: access.via === 'device' ? 'device' : 'owner',
-      route: forwardedFor === null ? 'local' : 'tailscale',
+      route: header(request, 'x-forwarded-for') === null ? 'local' : 'tailscale',
       browser: describeBrowser(header(request, 'user-agent')),
       role: access.role,
     } as const
-    if (this.connections.seen(ownerKey(access), visit, Date.now())) onChange()
-    return access
+    if (this.connections.seen(ownerKey(access), visit, Date.now())) this.deps.onChange()
   }
 }
 
