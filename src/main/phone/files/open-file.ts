@@ -70,6 +70,8 @@ interface FileGate {
   isFromPage: boolean
   home: string
   protectedPlaces: ProtectedPlaces
+  /** A folder that is open although it may lie in a protected one. */
+  openFolder?: string | undefined
 }
 
 /** Opens a file for a phone, or tells why not. Whoever gets it closes it. */
@@ -97,13 +99,15 @@ export async function openGrantedFile(
 async function openFile(
   path: string,
   cwd: string | undefined,
-  { home, protectedPlaces }: FileGate,
+  { home, protectedPlaces, openFolder }: FileGate,
 ): Promise<OpenedFile | PhoneFileRefusalReason> {
   const realPath = await realpath(path)
-  if (!(await withinRoots(realPath, [home, tmpdir(), ...TEMPORARY_FOLDERS, cwd ?? ''])))
-    return 'outside_roots'
-  const isProtected = await protectedPlaces.read()
-  if (isProtected(path) || isProtected(realPath)) return 'protected'
+  if (!openFolder || !(await withinRoots(realPath, [openFolder]))) {
+    if (!(await withinRoots(realPath, [home, tmpdir(), ...TEMPORARY_FOLDERS, cwd ?? ''])))
+      return 'outside_roots'
+    const isProtected = await protectedPlaces.read()
+    if (isProtected(path) || isProtected(realPath)) return 'protected'
+  }
   // Nothing waits for a named pipe.
   const handle = await open(realPath, constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOCTTY)
   try {

@@ -27,9 +27,16 @@ function write(path: string, content: string | Buffer = 'text'): string {
 
 const places = (env = {}) => new ProtectedPlaces(home, join(base, 'user-data'), env)
 
-async function open(path: string, { named = [path], cwd = undefined as string | undefined, env = {} } = {}) {
+interface Given {
+  named?: string[]
+  cwd?: string
+  env?: NodeJS.ProcessEnv
+  openFolder?: string
+}
+
+async function open(path: string, { named = [path], cwd, env = {}, openFolder }: Given = {}) {
   const source = { path, cwd, grants: grantsOf(named) }
-  const gate = { role: 'drive', isFromPage: true, home, protectedPlaces: places(env) } as const
+  const gate = { role: 'drive', isFromPage: true, home, protectedPlaces: places(env), openFolder } as const
   const file = await openGrantedFile(source, gate)
   if (typeof file === 'string') return file
   await file.handle.close()
@@ -81,6 +88,8 @@ test('secrets stay here, however they are reached', async () => {
     'project/.secrets/a',
     'project/.git/config',
     '.config/google-chrome/Default/History',
+    '.config/gh/hosts.yml',
+    '.local/share/fish/fish_history',
     '.local/share/keyrings/login.keyring',
     '.mozilla/firefox/a/logins.json',
     'Library/Application Support/Microsoft Edge/a',
@@ -109,6 +118,15 @@ test('secrets stay here, however they are reached', async () => {
   expect(await open(write('user-data/config.json'), { cwd: base })).toBe('protected')
 })
 
+test('what came with a message is open also where it lies among our own files', async () => {
+  const openFolder = join(base, 'user-data/attached')
+  const picture = write('user-data/attached/day/a.png')
+  expect(await open(picture, { openFolder })).toContain('a.png')
+  expect(await open(picture, { cwd: base })).toBe('protected')
+  symlinkSync(write('user-data/config.json'), join(openFolder, 'b.png'))
+  expect(await open(join(openFolder, 'b.png'), { openFolder, cwd: base })).toBe('protected')
+})
+
 test('sign-ins are protected where the environment has moved them, too', async () => {
   const moved = join(home, 'moved')
   for (const [name, file] of [
@@ -119,6 +137,7 @@ test('sign-ins are protected where the environment has moved them, too', async (
     ['ANTIGRAVITY_APP_DATA_DIR', 'oauth_creds.json'],
     ['ORVANE_HOME', 'control-api.json'],
     ['XDG_CONFIG_HOME', 'chromium/Default/Cookies'],
+    ['XDG_CONFIG_HOME', 'gh/hosts.yml'],
   ] as const) {
     const path = write(`home/moved/${file}`)
     expect([name, await open(path, { env: { [name]: moved } })]).toEqual([name, 'protected'])

@@ -103,7 +103,7 @@ export class PhoneFiles {
     const root = await realpath(attachmentRoot()).catch(() => null)
     const recent = { path, ...sourceOf(await recentMentionedPaths(sessionId)) }
     const source = recent.grants(path) ? recent : { path, ...sourceOf(await mentionedPaths(sessionId)) }
-    const file = await this.open(source, asked)
+    const file = await this.open(source, asked, attachmentRoot())
     if (typeof file === 'string') return null
     const { handle, kind, mime, size, realPath } = file
     try {
@@ -139,13 +139,18 @@ export class PhoneFiles {
     }
   }
 
-  open(source: FileSource, { access, request }: Pick<PhoneRequest, 'access' | 'request'>) {
+  open(
+    source: FileSource,
+    { access, request }: Pick<PhoneRequest, 'access' | 'request'>,
+    openFolder?: string,
+  ) {
     const { home, protectedPlaces } = this.deps
     return openGrantedFile(source, {
       role: access.role,
       isFromPage: isFromPage(request),
       home,
       protectedPlaces,
+      openFolder,
     })
   }
 

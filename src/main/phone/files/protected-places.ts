@@ -7,16 +7,16 @@ import { orvaneFolder } from '../../disk/orvane-folder'
 
 /** Keys, sign-ins, browsers and histories, below the home folder. */
 const IN_HOME = `
-.ssh, .gnupg, .aws, .azure, .kube, .1password, .config/gh, .config/gcloud, .config/op, .docker/config.json,
+.ssh, .gnupg, .aws, .azure, .kube, .1password, .docker/config.json,
 .netrc, .npmrc, .pypirc, .git-credentials, .zsh_history, .bash_history, .password-store, .pki, .mozilla, .var/app,
 snap/chromium, snap/firefox, Library/Keychains, Library/Cookies, Library/Group Containers`
 const IN_APPLICATION_SUPPORT = `
 Google, Chromium, BraveSoftware, Arc, Firefox, 1Password, Orvane, Microsoft Edge`
-/** The same on Linux, in folders that may have been moved. */
+/** In folders that may have been moved. */
 const IN_CONFIG_HOME = `
 google-chrome, google-chrome-beta, google-chrome-unstable, chromium, BraveSoftware, microsoft-edge,
-microsoft-edge-beta, microsoft-edge-dev, vivaldi, opera, 1Password`
-const IN_DATA_HOME = 'keyrings, kwalletd, opencode/auth.json, opencode/mcp-auth.json'
+microsoft-edge-beta, microsoft-edge-dev, vivaldi, opera, 1Password, gh, gcloud, op`
+const IN_DATA_HOME = 'fish, keyrings, kwalletd, opencode/auth.json, opencode/mcp-auth.json'
 const OF_ANTIGRAVITY =
   'oauth_creds.json, google_accounts.json, mcp-oauth-tokens.json, antigravity-oauth-token'
 
