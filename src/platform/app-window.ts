@@ -74,7 +74,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   isFocused = false
   /** The address of the frame that has, or last had, the keyboard. */
   focusedFrame: { address: string; isMain: boolean } | null = null
-  /** When the person last used a key, the pointer or the wheel in it, by `Date.now()`, to a few seconds. */
+  /** When the person last came to it or used a key, the pointer or the wheel in it, by `Date.now()`, to a few seconds. */
   lastUsedAt = 0
   hasCrashed = false
   private isClosing = false
@@ -406,6 +406,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private setFocused(focused: boolean): void {
     if (this.isFocused === focused) return
     this.isFocused = focused
+    if (focused) this.lastUsedAt = Date.now()
     this.emit(focused ? 'focus' : 'blur')
   }
 

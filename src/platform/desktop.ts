@@ -83,7 +83,9 @@ export class Desktop {
         : openWithSystem(app.system),
       inTime,
     )
-    this.power = new PowerMonitor(app.system)
+    this.power = new PowerMonitor(app.system, () =>
+      Math.max(...windows.all().map(window => window.lastUsedAt)),
+    )
     this.power.start()
 
     windows.on('opened', window => {

@@ -21,7 +21,11 @@ beforeEach(() => vi.useFakeTimers({ now: 1_000_000_000 }))
 afterEach(() => vi.useRealTimers())
 
 test('a machine that slept reports since when, and a clock that was set reports nothing', async () => {
-  const monitor = new PowerMonitor('linux', () => secondsSinceBoot)
+  const monitor = new PowerMonitor(
+    'linux',
+    () => 0,
+    () => secondsSinceBoot,
+  )
   const heard = heardBy(monitor)
   monitor.start()
   await run(20)
@@ -48,7 +52,12 @@ test('macOS tells idle time and unlocking', async () => {
     args.includes('IOHIDSystem')
       ? '  | {\n  |   "HIDIdleTime" = 125900000000\n'
       : `"IOConsoleUsers" = ({"kCGSSessionOnConsoleKey"=Yes${locked ? ',"CGSSessionScreenIsLocked"=Yes' : ''}})`
-  const monitor = new PowerMonitor('darwin', () => secondsSinceBoot, registry)
+  const monitor = new PowerMonitor(
+    'darwin',
+    () => Date.now(),
+    () => secondsSinceBoot,
+    registry,
+  )
   const heard = heardBy(monitor)
   monitor.start()
   await run(10)
@@ -60,4 +69,11 @@ test('macOS tells idle time and unlocking', async () => {
   await run(30)
   expect(heard).toEqual([['unlock-screen']])
   monitor.stop()
+})
+
+test('elsewhere, our own windows tell how long nobody used them', () => {
+  const usedAt = Date.now()
+  const monitor = new PowerMonitor('linux', () => usedAt)
+  vi.setSystemTime(usedAt + 125_900)
+  expect(monitor.idleSeconds()).toBe(125)
 })

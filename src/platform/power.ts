@@ -20,8 +20,8 @@ type ReadRegistry = (args: string[]) => Promise<string>
 
 /**
  * Sleep, waking and the person's absence. A machine that slept shows as a gap between two ticks, measured on the
- * time since it started, which setting the clock doesn't change. The screen's lock and idle time are known on
- * macOS only.
+ * time since it started, which setting the clock doesn't change. Only macOS tells of the screen's lock, and when keyboard or
+ * mouse were used elsewhere than in our windows.
  */
 export class PowerMonitor extends EventEmitter<PowerEvents> {
   private timer: NodeJS.Timeout | undefined
@@ -32,6 +32,8 @@ export class PowerMonitor extends EventEmitter<PowerEvents> {
 
   constructor(
     private readonly platform: NodeJS.Platform,
+    /** When the person last used one of our windows, by `Date.now()`. */
+    private readonly windowsUsedAt: () => number,
     private readonly secondsSinceBoot: () => number = uptime,
     private readonly readRegistry: ReadRegistry = ioreg,
   ) {
@@ -47,9 +49,9 @@ export class PowerMonitor extends EventEmitter<PowerEvents> {
     clearInterval(this.timer)
   }
 
-  /** Seconds since the person last used keyboard or mouse; 0 where the system doesn't tell. */
+  /** Seconds since the person last used keyboard or mouse. It counts only while one of our windows is in front. */
   idleSeconds(): number {
-    return this.idle
+    return this.platform === 'darwin' ? this.idle : Math.floor((Date.now() - this.windowsUsedAt()) / 1000)
   }
 
   /** Acts as if the system had reported the event now. */
