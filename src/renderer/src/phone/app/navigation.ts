@@ -17,12 +17,19 @@ export const DRAWER_ENTRY = 'phone-drawer'
 const VIEW_ENTRIES = [DOCK_PANEL_ENTRY, USAGE_ENTRY, BOARD_ENTRY, RELATED_ENTRY, DRAWER_ENTRY] as const
 export type ViewEntry = (typeof VIEW_ENTRIES)[number]
 
+/** The notes on a session, over the session itself or in the list. */
+export interface MemoTarget {
+  sessionId: string
+  isInList: boolean
+}
+
 /** Where the person is. All of it stands in the history, so Back always leads to what was there before. */
 export interface Place {
   sessionId: string | null
   /** Null: as the session was seen last. */
   view: SessionView | null
   panel: ViewEntry | null
+  memo: MemoTarget | null
   /** Lies over everything else. */
   file: FileTarget | null
 }
@@ -33,12 +40,14 @@ function readPlace(): Place {
   const query = new URLSearchParams(location.search)
   const view = query.get('view')
   const entry: unknown = history.state
-  const panel = VIEW_ENTRIES.find(known => known === entry) ?? null
+  const over = (typeof entry === 'object' ? entry : null) as Partial<Place> | null
+  const panel = VIEW_ENTRIES.find(known => known === (over ? over.panel : entry)) ?? null
   return {
     sessionId: query.get('session'),
     view: view === 'chat' || view === 'terminal' ? view : null,
     panel: query.get('panel') === DOCK ? DOCK_PANEL_ENTRY : panel === DOCK_PANEL_ENTRY ? null : panel,
-    file: (entry as { file?: FileTarget } | null)?.file ?? null,
+    memo: over?.memo ?? null,
+    file: over?.file ?? null,
   }
 }
 
@@ -54,9 +63,23 @@ export function setEndedSessions(isEnded: typeof hasEnded): void {
 }
 
 /** A session that has ended leaves its place to the list, and so do the panels that only it has. */
-const showsList = ({ sessionId, panel }: Place) =>
+const showsList = ({ sessionId, panel, memo }: Place) =>
   (sessionId === null || hasEnded(sessionId)) &&
-  (panel === null || panel === DRAWER_ENTRY || panel === RELATED_ENTRY)
+  (panel === null || panel === DRAWER_ENTRY || panel === RELATED_ENTRY) &&
+  (memo === null || hasEnded(memo.sessionId))
+
+const BACK_SETTLES_MS = 300
+let isGoingBack = false
+
+/** As Back does, once: a second press comes before the page has arrived there, and would leave that, too. */
+function goBack(steps = 1): void {
+  if (isGoingBack) return
+  isGoingBack = true
+  setTimeout(() => {
+    isGoingBack = false
+  }, BACK_SETTLES_MS)
+  history.go(-steps)
+}
 
 window.addEventListener('popstate', () => {
   const before = usePlace.getState()
@@ -80,8 +103,9 @@ function sessionAddress(sessionId: string | null, view: SessionView | null): str
 
 /** A panel from which a session was opened is gone, save the board: Back leads there again. */
 export function openSession(sessionId: string, view: SessionView): void {
-  const { panel } = usePlace.getState()
-  write(sessionAddress(sessionId, view), null, panel !== null && panel !== BOARD_ENTRY)
+  const { panel, memo } = usePlace.getState()
+  const isOver = (panel !== null && panel !== BOARD_ENTRY) || memo !== null
+  write(sessionAddress(sessionId, view), null, isOver)
 }
 
 export const showView = (sessionId: string, view: SessionView) =>
@@ -91,19 +115,25 @@ export const showView = (sessionId: string, view: SessionView) =>
 export const openAddress = (address: string) => write(address, null, false)
 
 export function openPanel(entry: ViewEntry): void {
-  const { panel, sessionId, view } = usePlace.getState()
+  const { panel, memo, sessionId, view } = usePlace.getState()
   if (panel === entry) return
   const address = sessionAddress(sessionId, view)
   const dockMark = `${address === '/' ? '/?' : `${address}&`}panel=${DOCK}`
-  write(entry === DOCK_PANEL_ENTRY ? dockMark : address, entry, panel !== null)
+  write(entry === DOCK_PANEL_ENTRY ? dockMark : address, entry, panel !== null || memo !== null)
 }
 
 export function closePanel(): void {
-  const { panel, sessionId, view } = usePlace.getState()
+  const { panel, memo, sessionId, view } = usePlace.getState()
   if (panel === null) return
+  if (memo !== null) goBack(2)
   // The page began here.
-  if (history.state !== panel) write(sessionAddress(sessionId, view), null, true)
-  else history.back()
+  else if (history.state !== panel) write(sessionAddress(sessionId, view), null, true)
+  else goBack()
+}
+
+/** The list over a session stays below it. */
+export function openMemo(memo: MemoTarget): void {
+  write(location.pathname + location.search, { memo, panel: usePlace.getState().panel }, false)
 }
 
 /** A file that another one names takes its place. */
@@ -111,9 +141,8 @@ export function openFile(file: FileTarget): void {
   write(location.pathname + location.search, { file }, usePlace.getState().file !== null)
 }
 
-export const closeFile = () => history.back()
-
-const BACK_SETTLES_MS = 300
+export const closeFile = () => goBack()
+export const closeMemo = () => goBack()
 
 /** Goes back, and does something once the page has arrived there. */
 export function backAndThen(act: () => void): void {

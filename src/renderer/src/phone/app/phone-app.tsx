@@ -13,6 +13,7 @@ import { type Droplet, dropletFor, nextSeen, type SeenSessions, waitingElsewhere
 import { renewAlerts } from '../alerts/push'
 import { PhoneFeedback } from '../feedback/phone-feedback'
 import { PairScreen } from '../pairing/pair-screen'
+import { onConnectionReturn } from '../requests/page-return'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { onEdgeSwipe } from './edge-swipe'
 import { lazyPart } from './lazy-part'
@@ -201,6 +202,11 @@ function useNotices(mac: Mac, openId: string | null) {
   return [droplet, setDroplet] as const
 }
 
+async function saveMemos(): Promise<void> {
+  const { saveKeptMemos } = await import('../memo/memos')
+  await saveKeptMemos()
+}
+
 /** What comes once the phone is let in and its list is on screen. */
 function useStartedPage(mac: Mac, me: MeWithAccess): void {
   const sessions = useStore(mac.state, state => state.sessions)
@@ -218,12 +224,18 @@ function useStartedPage(mac: Mac, me: MeWithAccess): void {
     const fetchAhead = async () => {
       await SessionScreen.fetchAhead()
       const { resumeOutbox } = await import('../session/outbox')
-      await resumeOutbox()
+      await Promise.all([resumeOutbox(), saveMemos()])
     }
     const timer = setTimeout(() => {
       fetchAhead().catch(error => console.warn('[phone] not everything was fetched ahead:', error))
     }, AHEAD_DELAY_MS)
-    return () => clearTimeout(timer)
+    const stop = onConnectionReturn(() => {
+      saveMemos().catch(error => console.warn('[phone] memos wait for the next connection:', error))
+    })
+    return () => {
+      clearTimeout(timer)
+      stop()
+    }
   }, [hasList])
   useEffect(() => {
     if (!publicKey) return

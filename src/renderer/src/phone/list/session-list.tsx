@@ -16,6 +16,7 @@ import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 import { computerWord } from '../../ui/mac'
 import { FilterPill } from '../../ui/marks/labels'
 import { lazyPart } from '../app/lazy-part'
+import { closeMemo, openMemo, usePlace } from '../app/navigation'
 import { PhoneEndSheet } from './end-sheet'
 import {
   countStates,
@@ -50,7 +51,8 @@ export function SessionList(props: SessionListProps) {
   const view = useListView()
   const [query, setQuery] = useState<string | null>(null)
   const [renamingId, setRenamingId] = useState<string | null>(null)
-  const [memoSession, setMemoSession] = useState<PhoneSessionRow | null>(null)
+  const memo = usePlace(place => place.memo)
+  const memoSession = memo?.isInList && data?.sessions.find(({ id }) => id === memo.sessionId)
   const [ending, setEnding] = useState<PhoneSessionRow | null>(null)
   const isSearching = query !== null
   const filter = isSearching ? null : view.filter
@@ -94,7 +96,7 @@ export function SessionList(props: SessionListProps) {
             session={session}
             folders={data?.allSessionFolders ?? []}
             onRename={({ id }) => setRenamingId(id)}
-            onMemo={setMemoSession}
+            onMemo={({ id }) => openMemo({ sessionId: id, isInList: true })}
             onEnd={setEnding}
             onChanged={props.onChanged}
           />
@@ -157,7 +159,7 @@ export function SessionList(props: SessionListProps) {
             sessionId={memoSession.id}
             name={memoSession.name}
             canWrite={canRename}
-            onClose={() => setMemoSession(null)}
+            onClose={closeMemo}
           />
         </Suspense>
       )}

@@ -2,17 +2,13 @@ import { ChevronLeft, ChevronRight, Lock, NotebookPen, Plus, Trash2, X } from 'l
 import { type MouseEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { deleteMemoPage, shortenUrl, splitMemoLinks, turnMemoPage } from '../../../../shared/memo'
-import { PHONE_API } from '../../../../shared/phone/api'
-import type { PhoneMemoSaved, PhoneMemoView } from '../../../../shared/phone/memo'
 import { inOrder } from '../../chat/markdown/in-order'
 import { Button, IconButton } from '../../ui/button'
-import { draftAt, writeDraft } from '../../ui/drafts'
 import { computerWord } from '../../ui/mac'
 import { useOnePress } from '../../ui/one-press'
-import { askFor, forPolling, jsonPost, read, sessionPath } from '../requests/client'
-import { AT_ONCE_MS, newRequestId, repeatUntilAnswered } from '../requests/repeating'
 import styles from './memo-panel.module.css'
-import { type KeptMemo, type MemoState, MemoSync } from './memo-sync'
+import type { MemoState, MemoSync } from './memo-sync'
+import { memoOf } from './memos'
 
 interface PhoneMemoPanelProps {
   sessionId: string
@@ -25,31 +21,15 @@ interface PhoneMemoPanelProps {
 export default function PhoneMemoPanel({ sessionId, name, canWrite, onClose }: PhoneMemoPanelProps) {
   const box = useRef<HTMLTextAreaElement>(null)
   const isComposing = useRef(false)
-  const close = useRef(onClose)
-  useLayoutEffect(() => {
-    close.current = onClose
-  })
-  const [memo] = useState(() => {
-    const path = sessionPath(PHONE_API.memo, sessionId)
-    const place = `memo:${sessionId}`
-    return new MemoSync({
-      canWrite,
-      read: () => read<PhoneMemoView>(path, ['pages', 'hidden', 'revision'], forPolling()),
-      save: (pages, revision, isLeaving) => saveMemo(path, { pages, revision }, isLeaving),
-      kept: {
-        read: () => draftAt(place) as KeptMemo | null,
-        write: kept => writeDraft(place, kept),
-      },
-      text: {
-        isComposing: () => isComposing.current,
-        isFocused: () => box.current !== null && document.activeElement === box.current,
-      },
-      onClose: () => close.current(),
-    })
-  })
+  const [memo] = useState(() => memoOf(sessionId, canWrite))
+  const close = useEffectEvent(onClose)
   useEffect(() => {
     const follow = () => void (document.hidden ? memo.save(true) : memo.pull())
-    memo.start()
+    memo.start({
+      isComposing: () => isComposing.current,
+      isFocused: () => box.current !== null && document.activeElement === box.current,
+      close: () => close(),
+    })
     document.addEventListener('visibilitychange', follow)
     return () => {
       document.removeEventListener('visibilitychange', follow)
@@ -112,7 +92,12 @@ export default function PhoneMemoPanel({ sessionId, name, canWrite, onClose }: P
             </IconButton>
           </div>
         )}
-        <IconButton title="Close memo" onClick={() => memo.close()}>
+        <IconButton
+          title="Close memo"
+          // Else the box would lose the keyboard first, and begin to save.
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => memo.close()}
+        >
           <X size={22} />
         </IconButton>
       </header>
@@ -249,26 +234,5 @@ function MemoTools({ state, isHidden, hasWords, onAdd, onDelete, memo }: MemoToo
         {hasFailed && <Button onClick={() => void memo.save()}>Retry</Button>}
       </div>
     </footer>
-  )
-}
-
-/** Browsers let no more than this outlive its page, in bytes and with all else that is on its way. */
-const KEEPALIVE_MAX_BYTES = 60_000
-
-/** A page that is being left gets no answer, and may not wait for one. */
-async function saveMemo(path: string, memo: object, isLeaving: boolean): Promise<PhoneMemoSaved> {
-  const request = jsonPost({ ...memo, requestId: newRequestId() })
-  const isSmall = new TextEncoder().encode(String(request.body)).length < KEEPALIVE_MAX_BYTES
-  if (isLeaving && isSmall) {
-    try {
-      return await askFor<PhoneMemoSaved>(path, { ...request, keepalive: true })
-    } catch (error) {
-      if (!(error instanceof TypeError)) throw error
-      // There was no room for it, or no connection.
-    }
-  }
-  return repeatUntilAnswered(
-    signal => askFor<PhoneMemoSaved>(path, { ...request, signal }),
-    Date.now() + AT_ONCE_MS,
   )
 }

@@ -14,9 +14,8 @@ function start(pages: string[]) {
     if (!mac.isReached) throw new TypeError('Failed to fetch')
   }
   let kept: KeptMemo | null = null
-  const text = { isComposing: () => false, isFocused: () => false }
   const open = (more: Partial<MemoDependencies> = {}) => {
-    const onClose = vi.fn()
+    const onClose = vi.fn(() => memo.end())
     const memo = new MemoSync({
       canWrite: true,
       read: async () => {
@@ -32,11 +31,9 @@ function start(pages: string[]) {
         return { status: 'saved', revision: view().revision }
       },
       kept: { read: () => kept, write: memo => (kept = memo) },
-      text,
-      onClose,
       ...more,
     })
-    memo.start()
+    memo.start({ isComposing: () => false, isFocused: () => false, close: onClose })
     return { memo, onClose, now: () => memo.state.getState() }
   }
   const writeOnMac = (...pages: string[]) => Object.assign(mac, { pages, revision: mac.revision + 1 })
@@ -94,6 +91,33 @@ test('closing waits for the save', async () => {
   expect(onClose).not.toHaveBeenCalled()
   await pass(0)
   expect([onClose.mock.calls.length, mac.pages]).toEqual([1, ['b']])
+})
+
+test('on a dead line, closing waits for a moment only', async () => {
+  const { open } = start(['a'])
+  const { memo, onClose } = open({ save: () => new Promise(() => {}) })
+  await pass(0)
+  memo.write(['b'])
+  memo.close()
+  await pass(500)
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
+test.each([
+  ['goes once the Mac answers', [], ['a, and mine'], false],
+  ['waits for the next opening when somebody wrote there meanwhile', ['theirs'], ['theirs'], true],
+])('what was written in a closed memo %s', async (_, onMac, left, isKept) => {
+  const { mac, open, writeOnMac, kept } = start(['a'])
+  const { memo } = open()
+  await pass(0)
+  mac.isReached = false
+  memo.write(['a, and mine'])
+  memo.close()
+  await pass(500)
+  mac.isReached = true
+  if (onMac.length > 0) writeOnMac(...onMac)
+  await memo.save()
+  expect([mac.pages, kept() !== null]).toEqual([left, isKept])
 })
 
 test('what couldn’t be saved is there at the next opening, and saved once the Mac answers', async () => {

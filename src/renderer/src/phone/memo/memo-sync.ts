@@ -7,6 +7,8 @@ import { judgeMemoPull, type MemoWrite, memoPagesShown, textOfPages } from './ju
 const PULL_MS = 2000
 const PULL_STALE_MS = 10_000
 const SAVE_DEBOUNCE_MS = 800
+/** So long a press on Close waits for the Mac. What isn't saved by then is sent once it answers. */
+const CLOSE_PATIENCE_MS = 400
 const NO_ANSWER = `The ${computerWord} did not answer.`
 
 export interface MemoConflict extends PhoneMemoView {
@@ -41,11 +43,16 @@ export interface MemoDependencies {
   save(pages: string[], revision: string, isLeaving: boolean): Promise<PhoneMemoSaved>
   /** Where written pages wait for the next opening, should they not be saved in this one. */
   kept: { read(): KeptMemo | null; write(memo: KeptMemo | null): void }
-  text: { isComposing(): boolean; isFocused(): boolean }
-  onClose(): void
 }
 
-/** Keeps a memo equal here and on the Mac, while people write on both sides. */
+/** Where the memo is on screen. */
+export interface MemoView {
+  isComposing(): boolean
+  isFocused(): boolean
+  close(): void
+}
+
+/** Keeps a memo equal here and on the Mac, while people write on both sides. It outlives its view, with what isn't saved yet. */
 export class MemoSync {
   readonly state = createStore<MemoState>(() => ({
     pages: null,
@@ -63,7 +70,8 @@ export class MemoSync {
   private pullSequence = 0
   private pullingSince: number | null = null
   private isSaving = false
-  private closesAfterSave = false
+  private view: MemoView | null = null
+  private closeTimer: ReturnType<typeof setTimeout> | undefined
   private saveTimer: ReturnType<typeof setTimeout> | undefined
   private pullTimer: ReturnType<typeof setInterval> | undefined
 
@@ -75,7 +83,8 @@ export class MemoSync {
     this.state.setState({ pages: kept.pages, hidden: kept.hidden })
   }
 
-  start(): void {
+  start(view: MemoView): void {
+    this.view = view
     this.pullTimer = setInterval(() => {
       if (!document.hidden) void this.pull()
     }, PULL_MS)
@@ -85,7 +94,8 @@ export class MemoSync {
   /** What isn't saved yet goes on its way. */
   end(): void {
     clearInterval(this.pullTimer)
-    this.closesAfterSave = false
+    this.stayOpen()
+    this.view = null
     this.generation++
     void this.save()
   }
@@ -108,7 +118,6 @@ export class MemoSync {
   private take(reply: PhoneMemoView, generation: number): void {
     const { conflict, saveState, saveError } = this.state.getState()
     const shown = this.shown()
-    const { text } = this.deps
     const verdict = judgeMemoPull(
       {
         isOutdated: generation !== this.generation || this.isSaving || conflict !== null,
@@ -116,8 +125,8 @@ export class MemoSync {
         saved: this.saved,
         shown,
         lastWrite: this.lastWrite,
-        isComposing: text.isComposing(),
-        isFocused: text.isFocused(),
+        isComposing: this.view?.isComposing() === true,
+        isFocused: this.view?.isFocused() === true,
       },
       reply,
     )
@@ -156,7 +165,7 @@ export class MemoSync {
 
   private clash({ pages, hidden, revision }: PhoneMemoView, reason: MemoConflict['reason']): void {
     this.clearSaveTimer()
-    this.closesAfterSave = false
+    this.stayOpen()
     const conflict = { pages, hidden, revision, reason }
     this.state.setState({ conflict, saveState: 'failed', saveError: null })
   }
@@ -213,17 +222,18 @@ export class MemoSync {
   }
 
   private fail(saveError: string): void {
-    this.closesAfterSave = false
     this.state.setState({ saveState: 'failed', saveError })
+    if (saveError === NO_ANSWER) this.closeIfAsked()
+    else this.stayOpen()
   }
 
-  /** Once what was written is saved. What can't be waits for the next opening. */
+  /** Once what was written is saved, if that doesn't take long. */
   close(): void {
     const { conflict, saveState } = this.state.getState()
     const hasUnsaved = this.isSaving || (this.deps.canWrite && this.shown() !== this.saved)
-    if (conflict || saveState === 'failed' || !hasUnsaved) this.deps.onClose()
+    if (conflict || saveState === 'failed' || !hasUnsaved) this.view?.close()
     else {
-      this.closesAfterSave = true
+      this.closeTimer ??= setTimeout(() => this.closeIfAsked(), CLOSE_PATIENCE_MS)
       void this.save()
     }
   }
@@ -250,7 +260,14 @@ export class MemoSync {
   }
 
   private closeIfAsked(): void {
-    if (this.closesAfterSave) this.deps.onClose()
+    if (this.closeTimer === undefined) return
+    this.stayOpen()
+    this.view?.close()
+  }
+
+  private stayOpen(): void {
+    clearTimeout(this.closeTimer)
+    this.closeTimer = undefined
   }
 
   private shown(): string | null {

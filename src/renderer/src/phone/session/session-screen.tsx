@@ -23,8 +23,10 @@ import { rememberLens } from '../app/lenses'
 import {
   backAndThen,
   closeFile,
+  closeMemo,
   closePanel,
   openFile,
+  openMemo,
   openPanel,
   RELATED_ENTRY,
   type SessionView,
@@ -76,7 +78,7 @@ export default function SessionScreen(props: SessionScreenProps) {
     [],
   )
   const [name, keepName] = useKeptName(session)
-  const [isMemoOpen, setIsMemoOpen] = useState(false)
+  const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
   const [isRenaming, setIsRenaming] = useState(false)
   /** The command that the chat opened the terminal for. */
   const [peek, setPeek] = useState<string | null>(null)
@@ -87,7 +89,9 @@ export default function SessionScreen(props: SessionScreenProps) {
   const choose = (next: SessionView) => {
     if (next === 'chat') setPeek(null)
     rememberLens(id, next)
-    showView(id, next)
+    // What was chosen lies below the memo.
+    if (isMemoOpen) backAndThen(() => showView(id, next))
+    else showView(id, next)
   }
   const switchTo = (next: SessionView) => {
     if (isDriving) carryDraft(transport, id, view, next)
@@ -147,7 +151,7 @@ export default function SessionScreen(props: SessionScreenProps) {
           <IconButton
             title={memoTitle(session.memoPages)}
             aria-pressed={isMemoOpen}
-            onClick={() => setIsMemoOpen(!isMemoOpen)}
+            onClick={() => (isMemoOpen ? closeMemo() : openMemo({ sessionId: id, isInList: false }))}
           >
             <NotebookPen size={20} />
           </IconButton>
@@ -219,12 +223,7 @@ export default function SessionScreen(props: SessionScreenProps) {
         )}
         {isMemoOpen && (
           <Suspense>
-            <PhoneMemoPanel
-              sessionId={id}
-              name={name}
-              canWrite={isDriving}
-              onClose={() => setIsMemoOpen(false)}
-            />
+            <PhoneMemoPanel sessionId={id} name={name} canWrite={isDriving} onClose={closeMemo} />
           </Suspense>
         )}
       </div>
