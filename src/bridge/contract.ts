@@ -212,8 +212,6 @@ export const CONTRACT = {
   hasRunningProcess: request<[id: string], boolean>(),
   getTerminalPreview: request<[id: string, lineCount?: number], string[]>({ defaults: [undefined, 5] }),
   writeTerminal: notice<[id: string, data: string]>(),
-  /** This page started the session's shell, and now shows it. */
-  typeFirstCommand: notice<[sessionId: string]>(),
   onTerminalData: subscription<[id: string], [data: string]>(),
   /** The page hung and missed output: the terminal's view has to attach anew. */
   onTerminalGap: subscription<[id: string], []>(),

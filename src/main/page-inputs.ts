@@ -83,7 +83,6 @@ const INPUTS = {
   getTerminalPreview: args(id, maybe(number)),
   writeTerminal: args(id, text),
   clearTerminal: args(id),
-  typeFirstCommand: args(id),
   sendTextToTerminal: args(id, text),
   feedbackTerminalContext: args(maybe(id)),
 

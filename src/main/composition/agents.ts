@@ -111,11 +111,10 @@ export function prepareRestores({ app, store, agents }: Pick<Services, 'app' | '
 /** Types what sessions begin with. */
 export function composeFirstCommands({
   store,
-  messages,
   agents,
   terminals,
   controlApi,
-}: Pick<Services, 'store' | 'messages' | 'agents' | 'terminals' | 'controlApi'>): void {
+}: Pick<Services, 'store' | 'agents' | 'terminals' | 'controlApi'>): void {
   const { inFront, typing } = controlApi.service
   const commands = new FirstCommands({
     store,
@@ -125,5 +124,5 @@ export function composeFirstCommands({
     inFront,
     inTypingLane: typing.inTypingLane,
   })
-  messages.listen('typeFirstCommand', (_, sessionId) => commands.type(sessionId))
+  terminals.host.onFirstView = commands.type
 }

@@ -126,7 +126,7 @@ export function compose(
     crons: () => crons,
     phone: () => phone,
   })
-  composeFirstCommands({ store, messages, agents, terminals, controlApi })
+  composeFirstCommands({ store, agents, terminals, controlApi })
   const chats = composeChats({
     app,
     desktop,

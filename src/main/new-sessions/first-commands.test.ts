@@ -41,8 +41,8 @@ async function begin(record: Partial<TerminalSession>, startFile = '') {
   })
   const session: TerminalSession = { id: 's', name: 'S', cwd: folder, type: 'regular', ...record }
   store.set('workspaces', [{ id: 'w', name: 'W', path: folder, createdAt: 0, sessions: [session] }])
+  host.onFirstView = commands.type
   const { attachToken } = await host.attachView('s', folder, 100, 30, 'bash')
-  commands.type('s')
   host.releaseHold('s', attachToken)
   return {
     type: (text: string) => {
@@ -114,7 +114,9 @@ test('where no agent comes, the text stands at the prompt and is not run', async
 })
 
 test('other commands are entered whole, and Ctrl+C drops what was typed before', async () => {
-  const { type, shows } = await begin({ initialCommand: 'echo one; cat' }, 'sleep 1')
+  const { type, shows } = await begin({ initialCommand: 'echo one; cat' }, 'echo begun; sleep 1')
+  // Sooner, Ctrl+C would end the shell itself.
+  await shows('begun')
   type('lost\x03two\r')
   await shows('echo one; cat\none\ntwo\ntwo')
 })

@@ -159,6 +159,8 @@ test('One shell serves all views, stays readable after its end, and is followed 
 
 test('A shell can start ahead of its view, which misses nothing and is the first one all the same', async () => {
   const { window, host, mirror, attach, openView, run } = startHost()
+  const firstViews: string[] = []
+  host.onFirstView = id => firstViews.push(id)
   let sent = ''
   window.listen('a', text => {
     sent += text
@@ -193,6 +195,7 @@ test('A shell can start ahead of its view, which misses nothing and is the first
   await expect(attach('refused')).rejects.toThrow('No program')
   host.ownProgram = () => null
   await showsLine(await openView('refused'), '$')
+  expect(firstViews).toEqual(['a', 'late', 'refused'])
 })
 
 test('A terminal says that its shell has ended, and a new one goes on below it', async () => {

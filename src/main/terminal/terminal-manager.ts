@@ -104,6 +104,8 @@ export class TerminalManager {
   onOutput: (id: string, data: string) => void = () => {}
   /** Whether restored input may be typed; without it, it may. */
   beforeRestoredInput: ((id: string) => boolean) | null = null
+  /** Called once for each shell that a view has started, before that view hears of it. Must not throw. */
+  onFirstView: (id: string) => void = () => {}
   /** Asked before each start; null for a shell. Throws when the program can't be started: no shell may take its place. */
   ownProgram: (id: string) => OwnProgram | null = () => null
 
@@ -163,12 +165,14 @@ export class TerminalManager {
     shell?: string,
   ): Promise<TerminalAttachResult> {
     const ahead = this.ahead.get(id)
-    if (!ahead) return this.attach(id, cwd, cols, rows, shell)
     this.ahead.delete(id)
-    const answer = await ahead.catch(() => null)
-    if (answer && this.holds.isOpen(id, answer.attachToken)) return answer
-    // Too late for what was held back, or there is no shell yet. Nobody has typed what the session begins with.
-    return { ...(await this.attach(id, cwd, cols, rows, shell)), existed: false }
+    const aheadOfView = await ahead?.catch(() => null)
+    // Otherwise it is too late for what was held back, or there is no shell yet.
+    const isInTime = aheadOfView && this.holds.isOpen(id, aheadOfView.attachToken)
+    const answer = isInTime ? aheadOfView : await this.attach(id, cwd, cols, rows, shell)
+    if (answer.existed && !ahead) return answer
+    this.onFirstView(id)
+    return { ...answer, existed: false }
   }
 
   /**

@@ -269,8 +269,6 @@ export class SessionTerminal {
 
   private async attach(answer: TerminalAttachResult): Promise<void> {
     const { id, emulator } = this
-    // Before what the person typed early, and also when this view is gone: no other one will ask for it.
-    if (!answer.existed && this.props().isSession) window.api.typeFirstCommand(id)
     if (this.gone.signal.aborted) return window.api.terminalAttached(id, answer.attachToken)
     const restored = this.restore(answer).catch(error => this.warn('history restore failed:', error))
     emulator.attachCustomKeyEventHandler(event => handleTerminalKey(event, emulator, this.props()))

@@ -57,8 +57,6 @@ export interface TerminalViewProps {
   fontSize?: number
   /** Empty for the default font. */
   fontFamily?: string | null
-  /** A terminal that this view starts gets what its session begins with. */
-  isSession?: boolean
   shell?: string
   keyboardSettings?: TerminalKeyboardSettings
   hooksSettings?: ScreenHintSettings

@@ -59,7 +59,6 @@ export const SessionBox = memo(function SessionBox({ sessionId }: { sessionId: s
         onFocus={activatePane}
         fontSize={fontSize}
         fontFamily={settings.terminalFontFamily}
-        isSession
         shell={settings.defaultShell}
         keyboardSettings={settings.keyboard}
         hooksSettings={settings.hooks}
