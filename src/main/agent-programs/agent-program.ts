@@ -1,4 +1,5 @@
 import type { RunningProcess } from './processes/agent-processes'
+import type { ProcessRow } from './processes/process-table'
 import type { InputBoxReading } from './screen/input-box'
 import type { TerminalScreen } from './screen/terminal-screen'
 
@@ -42,8 +43,7 @@ export interface OwnState {
 /** An agent that runs in a terminal. */
 export interface RunningAgent {
   terminalId: string
-  /** Tells its process from the ones before and after it. */
-  processKey: string
+  pid: number
   /** In milliseconds since the epoch, in whole seconds. */
   startedAt: number
   argv: string
@@ -54,9 +54,9 @@ export interface RunningAgent {
 /** Tells which conversations an agent's processes show, by the files that they have open or by what else there is. */
 export interface OpenConversations {
   /** Changes whenever a conversation is opened or begun; null while there can be none. */
-  mark(data: string, now: number, terminalIds: readonly string[]): string | null
-  /** For each of those that run, the conversation that it shows; null when it can't be told. */
-  of(running: readonly RunningAgent[], data: string): Promise<(string | null)[]>
+  mark(now: number, terminalIds: readonly string[]): string | null
+  /** For each of those that run, the conversation that it shows; null when it can't be told. `processes` are all that there are. */
+  of(running: readonly RunningAgent[], processes: readonly ProcessRow[]): Promise<(string | null)[]>
   /** What starts the agent again as that process was started, without the part that names the conversation. */
   startCommand(argv: string): string
 }

@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AgentKind } from '../../shared/agents'
+import { awaitsAnswer } from '../../shared/commands/prompt'
 import { showsInputBox } from '../agent-programs/screen/input-box'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { KeptKeys, TerminalManager } from '../terminal/terminal-manager'
 import type { InFrontReader } from '../typing/in-front'
 import { ENTER } from '../typing/keys'
-import { awaitsAnswer } from '../typing/terminal-starts'
 import type { Typing } from '../typing/typing'
 
 const INTERRUPT = '\x03'

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { showsInputBox } from '../agent-programs/screen/input-box'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import { TERMINAL_REPORT, type TerminalManager } from '../terminal/terminal-manager'
+import { ENTER } from '../typing/keys'
 
 const STARTUP_PROMPT_WATCH_MS = 60_000
 const KEY_GAP_MS = 120
@@ -12,7 +13,6 @@ const LOOK_MS = 100
 
 const UP = '\x1b[A'
 const DOWN = '\x1b[B'
-const ENTER = '\r'
 
 interface StartupQuestion {
   /** Stands above the options, if these alone don't tell. */

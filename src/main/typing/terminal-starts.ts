@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { awaitsAnswer } from '../../shared/commands/prompt'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
 import type { InFrontReader } from './in-front'
@@ -18,13 +19,6 @@ const AGENT_START_MS = 15_000
 /** Between two programs of one command, the shell is back for less. */
 const BACK_AT_PROMPT_MS = 1000
 const POLL_MS = 200
-/** Whatever is typed behind it is taken for a secret, or for a name. */
-const LOGIN = /\b(?:password|passphrase|passcode|pin|code|login|username)\b[^:]*:\s*$/i
-/** What may be answered can stand behind the question. */
-const QUESTION = /(?:\?|[[(]y(?:es)?\/no?[\])])\s*(?:[[(][^\])]*[\])])?\s*:?\s*$/i
-
-/** Whether a program waits for an answer behind this text, such as one that a shell's start file runs. */
-export const awaitsAnswer = (beforeCursor: string) => LOGIN.test(beforeCursor) || QUESTION.test(beforeCursor)
 
 interface TerminalStartsDependencies {
   terminals: Pick<TerminalManager, 'events' | 'hasTerminal'>

@@ -3,8 +3,6 @@ import { type ClaudeProcess, ClaudeRegistry, tellsOf } from '../../agent-program
 import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
-/** After /clear and /resume, a chat shows the former conversation for as long. */
-const DEFAULT_INTERVAL_MS = 2_000
 /** How many steps up from a Claude Code its terminal's shell is looked for. */
 const MAX_DEPTH = 3
 
@@ -30,7 +28,7 @@ export class ClaudeSessionSync extends SessionSync {
   private readonly placements = new Map<string, ReturnType<typeof shellAbove>>()
 
   constructor(private readonly dependencies: ClaudeSessionSyncDependencies) {
-    super('claude', dependencies, DEFAULT_INTERVAL_MS)
+    super('claude', dependencies)
     const folder = () => join(dependencies.configDir(), 'sessions')
     this.registry = new ClaudeRegistry(folder, dependencies.isAlive)
   }

@@ -1,18 +1,16 @@
 import type { AgentKind } from '../../../shared/agents'
 import type { TerminalSession } from '../../../shared/records/workspaces'
-import { type AgentProcessRow, readAgentProcesses } from '../../agent-programs/processes/process-table'
+import { type ProcessRow, readAgentProcesses } from '../../agent-programs/processes/process-table'
 
 /** A machine with many processes, each with long arguments, prints this much. */
 const PROCESS_TABLE_BYTES = 16 * 1024 * 1024
-
-export type ProcessRow = Pick<AgentProcessRow, 'pid' | 'ppid' | 'startedAt' | 'argv'>
 
 export interface SessionSyncDependencies {
   /** The sessions as they are stored now, by id. */
   storedLinks(): ReadonlyMap<string, Pick<TerminalSession, 'cliSessionId'>>
   /** The terminals by the process of their shell. */
   ptyPids(): ReadonlyMap<number, string>
-  intervalMs?: number
+  intervalMs: number
   /** The process table; null when it cannot be read. */
   processes?(): Promise<readonly ProcessRow[] | null>
 }
@@ -39,14 +37,12 @@ export abstract class SessionSync {
   constructor(
     agent: AgentKind,
     protected readonly terminals: SessionSyncDependencies,
-    private readonly defaultIntervalMs: number,
   ) {
     this.name = `${agent[0]!.toUpperCase()}${agent.slice(1)}SessionSync`
   }
 
   start(): void {
-    const interval = this.terminals.intervalMs ?? this.defaultIntervalMs
-    this.timer ??= setInterval(() => this.tick(), interval).unref()
+    this.timer ??= setInterval(() => this.tick(), this.terminals.intervalMs).unref()
   }
 
   stop(): void {

@@ -16,10 +16,10 @@ import type { TerminalSession } from '../../../shared/records/workspaces'
 import { openAgyConversations } from '../../agent-programs/agy/open-conversation'
 import { dayFolders } from '../../agent-programs/codex/rollouts'
 import { ShownCodexConversations } from '../../agent-programs/codex/shown-conversations'
+import type { ProcessRow } from '../../agent-programs/processes/process-table'
 import { ClaudeSessionSync } from './claude-session-sync'
-import { OpenFilesSync } from './open-files-sync'
-import { OpencodeSessionSync } from './opencode-session-sync'
-import type { ProcessRow } from './session-sync'
+import { ShownOpencodeConversations } from './opencode-conversations'
+import { RunningAgentsSync } from './running-agents-sync'
 
 const ID = '0a1b2c3d-0000-4000-8000-000000000001'
 const OTHER = ID.replace(/1$/, '2')
@@ -34,6 +34,7 @@ let tableReads: number
 let reports: unknown[][]
 
 const terminals = {
+  intervalMs: 1000,
   storedLinks: () => links,
   ptyPids: () => shells,
   processes: async () => {
@@ -182,7 +183,7 @@ describe('Claude Code', () => {
 })
 
 describe('Codex', () => {
-  let sync: OpenFilesSync
+  let sync: RunningAgentsSync
   let open: Record<number, string[]>
   /** What each terminal shows: its title, and the last message on its screen. */
   let screens: Record<string, [title: string, message: string | null]>
@@ -194,9 +195,8 @@ describe('Codex', () => {
       title: (id: string) => screens[id]?.[0],
       message: (id: string) => screens[id]?.[1] ?? null,
     }
-    sync = new OpenFilesSync('codex', new ShownCodexConversations(shown), {
+    sync = new RunningAgentsSync('codex', new ShownCodexConversations(() => folder, shown), {
       ...terminals,
-      data: () => folder,
       openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
       onConversation: report,
     })
@@ -334,16 +334,16 @@ describe('Codex', () => {
 })
 
 describe('Antigravity', () => {
-  let sync: OpenFilesSync
+  let sync: RunningAgentsSync
   let open: Record<number, string[]>
   let presence: string
 
   beforeEach(() => {
     presence = join(folder, 'presence')
     open = {}
-    sync = new OpenFilesSync('agy', openAgyConversations, {
+    const conversations = openAgyConversations(() => join(folder, 'link'))
+    sync = new RunningAgentsSync('agy', conversations, {
       ...terminals,
-      data: () => join(folder, 'link'),
       openFiles: async pid => ({ cwd: null, files: open[pid] ?? [] }),
       onConversation: (terminalId, id, command) => report(terminalId, id, command),
     })
@@ -386,7 +386,7 @@ describe('Antigravity', () => {
 })
 
 describe('OpenCode', () => {
-  let sync: OpencodeSessionSync
+  let sync: RunningAgentsSync
   let db: Database.Database
   let store: string
   let titles: Record<string, string>
@@ -405,12 +405,12 @@ describe('OpenCode', () => {
     titles = {}
     panels = {}
     open = {}
-    sync = new OpencodeSessionSync({
+    const shown = { title: (id: string) => titles[id], messages: (id: string) => panels[id] ?? [] }
+    const openFiles = async (pid: number) => ({ cwd: '/my/app', files: open[pid] ?? [] })
+    const conversations = new ShownOpencodeConversations(() => store, shown, openFiles)
+    sync = new RunningAgentsSync('opencode', conversations, {
       ...terminals,
-      defaultStore: () => store,
-      title: id => titles[id],
-      messages: id => panels[id] ?? [],
-      openFiles: async pid => ({ cwd: '/my/app', files: open[pid] ?? [] }),
+      openFiles,
       onConversation: (terminalId, id, command) => report(terminalId, id, command),
     })
   })

@@ -10,8 +10,8 @@ import { type RecordStore, storedWorkspaces } from '../../records/store'
 import type { CodexCaptures } from '../codex/captures'
 import type { ConversationLinks } from '../conversation-links'
 import { ClaudeSessionSync } from './claude-session-sync'
-import { OpenFilesSync } from './open-files-sync'
-import { OpencodeSessionSync } from './opencode-session-sync'
+import { ShownOpencodeConversations } from './opencode-conversations'
+import { RunningAgentsSync } from './running-agents-sync'
 import type { SessionSync } from './session-sync'
 
 interface SessionSyncsDependencies {
@@ -37,6 +37,17 @@ export interface SessionSyncs {
   forget(sessionId: string): void
 }
 
+/**
+ * After a command such as /clear, a chat shows the former conversation for as long. Others tell less of themselves, so that more
+ * has to be looked at.
+ */
+const INTERVALS_MS: Readonly<Record<AgentKind, number>> = {
+  claude: 2_000,
+  codex: 2_000,
+  agy: 5_000,
+  opencode: 5_000,
+}
+
 /** What links the conversations that agents have open in the terminals, for as long as the application runs. */
 export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
   const { store, links, captures, env, homeFolder, listPtyPids, title, messages } = dependencies
@@ -45,14 +56,19 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
     return new Map(sessions.filter(({ remote }) => !remote).map(session => [session.id, session]))
   }
-  const shared = (agent: AgentKind, intervalMs?: number) => ({
+  const shared = (agent: AgentKind) => ({
     storedLinks,
     ptyPids: listPtyPids,
-    intervalMs: intervalSetting(env[`ORVANE_${agent.toUpperCase()}_SYNC_MS`]) ?? intervalMs,
+    intervalMs: intervalSetting(env[`ORVANE_${agent.toUpperCase()}_SYNC_MS`]) ?? INTERVALS_MS[agent],
   })
-  const codexConversations = new ShownCodexConversations({
+  const codexConversations = new ShownCodexConversations(() => codexHome(env, homeFolder), {
     title,
     message: id => messages(id, 'codex').at(-1) ?? null,
+  })
+  const agyConversations = openAgyConversations(() => agyDataDir(env, homeFolder))
+  const opencodeConversations = new ShownOpencodeConversations(() => opencodeDatabasePath(env, homeFolder), {
+    title,
+    messages: id => messages(id, 'opencode'),
   })
   const byAgent: Readonly<Record<AgentKind, SessionSync>> = {
     claude: new ClaudeSessionSync({
@@ -60,21 +76,16 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
       configDir: () => claudeConfigDir(env, homeFolder),
       onConversation: links.noteClaudeConversation,
     }),
-    codex: new OpenFilesSync('codex', codexConversations, {
-      ...shared('codex', 2_000),
-      data: () => codexHome(env, homeFolder),
+    codex: new RunningAgentsSync('codex', codexConversations, {
+      ...shared('codex'),
       onConversation: captures.noteCodexConversation,
     }),
-    agy: new OpenFilesSync('agy', openAgyConversations, {
-      ...shared('agy', 5_000),
-      data: () => agyDataDir(env, homeFolder),
+    agy: new RunningAgentsSync('agy', agyConversations, {
+      ...shared('agy'),
       onConversation: (...found) => links.noteConversation('agy', ...found),
     }),
-    opencode: new OpencodeSessionSync({
+    opencode: new RunningAgentsSync('opencode', opencodeConversations, {
       ...shared('opencode'),
-      defaultStore: () => opencodeDatabasePath(env, homeFolder),
-      title,
-      messages: id => messages(id, 'opencode'),
       onConversation: (...found) => links.noteConversation('opencode', ...found),
     }),
   }

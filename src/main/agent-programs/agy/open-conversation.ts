@@ -5,13 +5,14 @@ import type { OpenConversations } from '../agent-program'
 import { resumableAgyCommand } from './command'
 
 /** Each agy holds a lock open that bears its conversation's id. */
-export const openAgyConversations: OpenConversations = {
-  mark(data) {
-    const folder = statSync(locksIn(data), { throwIfNoEntry: false })
+export const openAgyConversations = (data: () => string): OpenConversations => ({
+  mark() {
+    const folder = statSync(locksIn(data()), { throwIfNoEntry: false })
     return folder ? `${folder.ino}:${folder.mtimeMs}` : null
   },
-  async of(running, data) {
-    const folders = [locksIn(data), realpathSync(locksIn(data))]
+  async of(running) {
+    const locks = locksIn(data())
+    const folders = [locks, realpathSync(locks)]
     return running.map(({ files }) => {
       const ids = files
         .filter(file => file.endsWith('.lock') && folders.includes(dirname(file)))
@@ -22,6 +23,6 @@ export const openAgyConversations: OpenConversations = {
     })
   },
   startCommand: resumableAgyCommand,
-}
+})
 
 const locksIn = (data: string) => join(data, 'presence')

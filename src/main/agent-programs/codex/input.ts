@@ -2,6 +2,7 @@ import { codexBuiltins } from '../../../shared/conversation/builtin-commands'
 import type { TextPiece } from '../agent-program'
 import { isCodexAskHint } from '../screen/busy'
 import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
+import { endsInPanelKeys } from '../screen/key-hints'
 import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
 import { asPaste, withoutList } from '../text-pieces'
@@ -11,7 +12,6 @@ export const CODEX_PROMPT_GLYPH = '›'
 const SHELL_GLYPH = '!'
 /** Dots that drift through an empty composer after the start. */
 const DRIFTING_DOT = /^[\u2801-\u28ff]$/
-const FIELD_KEYS = /\besc (?:back|cancel|close|exit)\b/i
 const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
 /**
@@ -39,8 +39,9 @@ export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
   if (row === undefined) return false
   if (isInputBoxRule(lines[lines.indexOf(row) - 1]?.text().trim() ?? '')) return true
   // Former versions draw no rules around it. Names and notes are written in such a row, too, above other keys.
-  const last = lines.findLast(line => !isBlank(line.text()))?.text() ?? ''
-  return !isCodexAskHint(last) && !FIELD_KEYS.test(last)
+  const below = lines.slice(screen.cursorRow() + 1).map(line => line.text())
+  const keys = below.filter(row => !isBlank(row))
+  return !isCodexAskHint(keys.at(-1) ?? '') && !endsInPanelKeys(keys)
 }
 
 /** A command is one only at the very start, and so would be a path. */

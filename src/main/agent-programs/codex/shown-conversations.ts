@@ -25,52 +25,56 @@ export class ShownCodexConversations implements OpenConversations {
   readonly startCommand = resumableCodexCommand
   private readonly served = new RunningConversations()
   /** By process, what each Codex showed when that could last be told. */
-  private shown = new Map<string, string>()
+  private shown = new Map<number, string>()
 
-  constructor(private readonly terminals: CodexTerminals) {}
+  constructor(
+    private readonly codexHome: () => string,
+    private readonly terminals: CodexTerminals,
+  ) {}
 
-  mark(data: string, now: number, terminalIds: readonly string[]): string {
+  mark(now: number, terminalIds: readonly string[]): string {
+    const home = this.codexHome()
     const screens = terminalIds.map(id => {
       const { name } = readTitle(this.terminals.title(id))
       return name === null ? '' : `${id} ${name} ${this.terminals.message(id)}`
     })
-    return [...dayFolders(data, now).map(writeTime), this.served.mark(data), ...screens].join('\n')
+    return [...dayFolders(home, now).map(writeTime), this.served.mark(home), ...screens].join('\n')
   }
 
-  async of(running: readonly RunningAgent[], data: string): Promise<(string | null)[]> {
+  async of(running: readonly RunningAgent[]): Promise<(string | null)[]> {
     const held = await Promise.all(running.map(({ files }) => conversationsIn(files)))
-    const served = await this.served.read(data)
+    const served = await this.served.read(this.codexHome())
     const before = this.shown
     this.shown = new Map()
-    for (const { processKey, argv } of running) {
-      const id = before.get(processKey) ?? parseCodexResumePosition(splitWords(argv))?.id
-      if (id !== undefined) this.shown.set(processKey, id)
+    for (const { pid, argv } of running) {
+      const id = before.get(pid) ?? parseCodexResumePosition(splitWords(argv))?.id
+      if (id !== undefined) this.shown.set(pid, id)
     }
     return running.map((agent, index) => {
       const [id, ...others] = held[index]!
       if (others.length > 0) return null
       const shown = id ?? this.find(agent, running, served)
-      if (shown !== undefined) this.shown.set(agent.processKey, shown)
-      return this.shown.get(agent.processKey) ?? null
+      if (shown !== undefined) this.shown.set(agent.pid, shown)
+      return this.shown.get(agent.pid) ?? null
     })
   }
 
   private find(
-    { terminalId, processKey, cwd, startedAt }: RunningAgent,
+    { terminalId, pid, cwd, startedAt }: RunningAgent,
     running: readonly RunningAgent[],
     served: readonly RunningConversation[],
   ): string | undefined {
-    const others = running.filter(other => other.processKey !== processKey)
+    const others = running.filter(other => other.pid !== pid)
     const isShownElsewhere = (conversation: RunningConversation) =>
       others.some(other => {
         const { name } = readTitle(this.terminals.title(other.terminalId))
-        return this.shown.get(other.processKey) === conversation.id && isCalled(conversation, name)
+        return this.shown.get(other.pid) === conversation.id && isCalled(conversation, name)
       })
     const terminal = {
       ...readTitle(this.terminals.title(terminalId)),
       message: this.terminals.message(terminalId),
       cwd,
-      last: this.shown.get(processKey),
+      last: this.shown.get(pid),
     }
     // Without a message of its own, one shows those of the conversation that it came from.
     const isFork = ({ messages, startedAt: begunAt }: RunningConversation) =>

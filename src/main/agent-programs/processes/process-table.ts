@@ -19,6 +19,9 @@ export interface AgentProcessRow {
   argv: string
 }
 
+/** Who started a program, when, and with what. */
+export type ProcessRow = Pick<AgentProcessRow, 'pid' | 'ppid' | 'startedAt' | 'argv'>
+
 /** The whole process table, or null when it cannot be read. */
 export async function readAgentProcesses(
   outputBytes = INSPECTION_OUTPUT_BYTES,

@@ -1,5 +1,5 @@
 import { isAgyCancelFooter, isCodexAskHint } from './busy'
-import { endsInKeyHints } from './key-hints'
+import { endsInKeyHints, endsInPanelKeys } from './key-hints'
 import { openPanel, panelAsks, panelQuestion } from './panel'
 import { agentQuestion, panelTitle, ruledDialog } from './ruled-dialog'
 import { collapseSpaces, isBlank } from './text'
@@ -25,10 +25,6 @@ const AWAITING_INPUT_PATTERNS = [
   /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
 ]
 
-/** The last row while something else than the input box has the keys. */
-const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|clear|cancel|exit)\b(?! shell mode)|\^c quit$/i
-/** The row above it, where there are too many keys for one. */
-const MANY_KEYS = /\S(?: · |\s{2,})\S.*(?: · |\s{2,})\S/
 const BOX_BORDER = /[│┃╭╮╰╯─━┌┐└┘]/g
 const FIRST_OPTION = /^[❯›>]?\s*1\.\s/
 const QUESTION_END = /[?？]$/
@@ -48,14 +44,7 @@ export function showsQuestion(region: readonly string[]): boolean {
   const panel = openPanel(region)
   if (panel) return panelAsks(panel)
   const rows = region.filter(row => !isAgyCancelFooter(row))
-  return (
-    isCodexAskHint(region.at(-1) ?? '') || PANEL_KEYS.test(lastKeys(rows)) || hasDialogWords(rows.join('\n'))
-  )
-}
-
-function lastKeys(rows: readonly string[]): string {
-  const [above = '', last = ''] = ['', ...rows].slice(-2)
-  return MANY_KEYS.test(above.trim()) ? `${above.trim()} ${last.trim()}` : last
+  return isCodexAskHint(region.at(-1) ?? '') || endsInPanelKeys(rows) || hasDialogWords(rows.join('\n'))
 }
 
 /** The one line that says best what the dialog in these rows asks. */

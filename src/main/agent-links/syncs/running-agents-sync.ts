@@ -5,39 +5,35 @@ import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tr
 import { AGENT_PROGRAMS } from '../../agent-programs/programs'
 import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
-const DEFAULT_INTERVAL_MS = 10_000
 /** The processes are looked at this often although no conversation was opened or begun. */
 const DEFAULT_FULL_SCAN_MS = 30_000
 /** How many steps up from an agent its terminal's shell is looked for. */
 const MAX_DEPTH = 4
 
-interface OpenFilesSyncDependencies extends SessionSyncDependencies {
-  /** Where the agent keeps its files. */
-  data(): string
+interface RunningAgentsSyncDependencies extends SessionSyncDependencies {
   fullScanMs?: number
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts the agent again, without the part that names the conversation. */
   onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): unknown
 }
 
-/** Finds the conversations of the agents in the terminals, first of all by the files that they have open. */
-export class OpenFilesSync extends SessionSync {
+/** Finds the conversations of an agent's processes in the terminals. How each is told, its `OpenConversations` know. */
+export class RunningAgentsSync extends SessionSync {
   private seen = ''
   private scannedAt = 0
 
   constructor(
     private readonly agent: AgentKind,
     private readonly conversations: OpenConversations,
-    private readonly dependencies: OpenFilesSyncDependencies,
+    private readonly dependencies: RunningAgentsSyncDependencies,
   ) {
-    super(agent, dependencies, DEFAULT_INTERVAL_MS)
+    super(agent, dependencies)
   }
 
   protected async poll(now: number): Promise<void> {
     const { ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, openFiles = readOpenFiles } = this.dependencies
-    const data = this.dependencies.data()
     const shells = ptyPids()
-    const mark = this.conversations.mark(data, now, [...shells.values()])
+    const mark = this.conversations.mark(now, [...shells.values()])
     if (mark === null || shells.size === 0) return
     if (mark === this.seen && now - this.scannedAt < fullScanMs) return
 
@@ -52,21 +48,18 @@ export class OpenFilesSync extends SessionSync {
     for (const { pid, startedAt, argv } of processes) {
       // An interpreter that merely started the agent below it.
       if (processes.some(({ ppid }) => ppid === pid)) continue
-      const place = shellAbove(pid, parents, shells, MAX_DEPTH)
-      if (!place) continue
-      running.push({
-        terminalId: shells.get(place.shell)!,
-        processKey: `${pid}`,
-        startedAt,
-        argv,
-        ...(await openFiles(pid)),
-      })
+      // A shell may have given way to the agent.
+      const shell = shells.has(pid) ? pid : shellAbove(pid, parents, shells, MAX_DEPTH)?.shell
+      const terminalId = shell && shells.get(shell)
+      if (terminalId) running.push({ terminalId, pid, startedAt, argv, ...(await openFiles(pid)) })
     }
-    const shown = await this.conversations.of(running, data)
-    const findings = running.flatMap((agent, index) => {
+    const shown = await this.conversations.of(running, rows)
+    const findings = running.flatMap(({ terminalId, pid, argv, cwd: folder }, index) => {
       const conversationId = shown[index] ?? null
-      const command = this.conversations.startCommand(agent.argv)
-      return conversationId === null ? [] : [{ ...agent, conversationId, command, folder: agent.cwd }]
+      const command = this.conversations.startCommand(argv)
+      return conversationId === null
+        ? []
+        : [{ terminalId, conversationId, processKey: `${pid}`, command, folder }]
     })
     for (const { terminalId, conversationId, command, folder } of this.news(findings)) {
       await this.dependencies.onConversation(terminalId, conversationId, command, folder)
