@@ -60,7 +60,7 @@ export default async function chats(): Promise<Measurement[]> {
       isTyping: () => false,
     },
     inFront: () => Promise.reject(new Error('Nobody types here')),
-    agentStarts: async () => false,
+    readerOnceStarted: () => Promise.reject(new Error('Nobody types here')),
     ownState: () => null,
     isShellInFront: () => false,
     keeper: new Drafts(join(folder, 'drafts.json')),

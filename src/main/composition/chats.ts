@@ -60,7 +60,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     terminals: terminals.host,
     typing: controlApi.service.typing,
     inFront: controlApi.service.inFront,
-    agentStarts: controlApi.service.agentStarts,
+    readerOnceStarted: controlApi.service.readerOnceStarted,
     ownState: id => status.activities.ownState(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,

@@ -80,7 +80,7 @@ export class ControlApiService {
   readonly listings: Listings
   readonly conversations: ConversationConnections
   readonly inFront: InFrontReader['read']
-  readonly agentStarts: TerminalStarts['agentStarts']
+  readonly readerOnceStarted: TerminalStarts['readerOnceStarted']
   readonly typing: Typing
   readonly screens: Screens
   readonly turns: Turns
@@ -123,7 +123,7 @@ export class ControlApiService {
     this.aiControl = aiControl
     this.descriptions = descriptions
     this.inFront = inFront.read
-    this.agentStarts = starts.agentStarts
+    this.readerOnceStarted = starts.readerOnceStarted
     this.typing = typing
     this.listings = new Listings(shared)
     this.conversations = new ConversationConnections(deps.conversations, aiControl)

@@ -48,8 +48,8 @@ export interface ConversationDependencies {
   typing: Pick<Typing, 'typeForChat' | 'leaveDraft' | 'inTypingLane' | 'isTyping'>
   /** Who reads what is typed there now. */
   inFront(id: string): Promise<InFront>
-  /** Waits for the agent that a new session may begin with. Answers whether it came. */
-  agentStarts(id: string): Promise<boolean>
+  /** The same, once an agent has come that is only starting. `forAgent`: it is meant for nobody else. */
+  readerOnceStarted(id: string, forAgent: boolean): Promise<InFront>
   /** What the agent says of itself; null while it says nothing. */
   ownState(id: string): OwnState['state'] | null
   /** The agent has ended, whatever its screen still shows. */

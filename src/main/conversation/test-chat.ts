@@ -59,7 +59,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     terminals: host,
     typing: service.typing,
     inFront: service.inFront,
-    agentStarts: service.agentStarts,
+    readerOnceStarted: service.readerOnceStarted,
     ownState: id => activities.ownState(id),
     isShellInFront: id => activities.isShellInFront(id),
     resolveAlias: () => undefined,

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { awaitsAnswer } from '../../shared/commands/prompt'
 import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../terminal/terminal-manager'
-import type { InFrontReader } from './in-front'
+import type { InFront, InFrontReader } from './in-front'
 
 export const PTY_START_TIMEOUT_MS = 15_000
 /**
@@ -76,8 +76,17 @@ export class TerminalStarts {
     })
   }
 
+  /** Who reads what is typed there, once an agent has come that is only starting. `forAgent`: it is meant for nobody else. */
+  readonly readerOnceStarted = async (sessionId: string, forAgent: boolean): Promise<InFront> => {
+    const { inFront } = this.deps
+    const front = await inFront.read(sessionId)
+    const isMissing = front.isAgentUnready || (forAgent && !front.agent)
+    const mayBeStarting = isMissing || front.hasCursorInBox === false
+    return mayBeStarting && (await this.agentStarts(sessionId)) ? inFront.read(sessionId) : front
+  }
+
   /** Waits for the agent that a new terminal may begin with. Answers whether it came. */
-  readonly agentStarts = async (sessionId: string): Promise<boolean> => {
+  private readonly agentStarts = async (sessionId: string): Promise<boolean> => {
     const age = Date.now() - (this.created.get(sessionId) ?? 0)
     if (age >= AGENT_START_MS) return false
     const start = await this.waitForStartup(sessionId, { startsAgent: true, timeoutMs: AGENT_START_MS - age })

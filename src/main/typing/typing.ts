@@ -209,11 +209,9 @@ export class Typing {
   /** Throws when the text must not be typed there. No wait may follow before it is. */
   private async lookFirst(terminalId: string, text: string, typist: SessionTypist): Promise<InFront> {
     const { inFront, mirror, pendingInput, starts } = this.deps
-    let front = await inFront.read(terminalId)
-    // It may only be starting.
-    const isDrawn = !front.isAgentUnready && front.hasCursorInBox !== false
-    if (!isDrawn && !typist.force && (await starts.agentStarts(terminalId)))
-      front = await inFront.read(terminalId)
+    const front = typist.force
+      ? await inFront.read(terminalId)
+      : await starts.readerOnceStarted(terminalId, false)
     if (typist.signal?.aborted) throw clientLeft()
     if (typist.allowed?.() === false) throw revoked()
     if (typist.force) return front

@@ -42,7 +42,7 @@ const RETRY_RECHECK_MS = 250
 interface MessagesDependencies
   extends Pick<
     ConversationDependencies,
-    'session' | 'mirror' | 'terminals' | 'agentStarts' | 'inputRefusal' | 'pace'
+    'session' | 'mirror' | 'terminals' | 'readerOnceStarted' | 'inputRefusal' | 'pace'
   > {
   agents: AgentTerminals
   watches: Watches
@@ -92,7 +92,8 @@ export class Messages {
   ): Promise<{ result: SendResult | Promise<SendResult> }> {
     const { text, sender } = message
     try {
-      const front = await this.reader(sessionId)
+      // Whoever opens a session and writes at once need not wait until its agent is there.
+      const front = await this.deps.readerOnceStarted(sessionId, true)
       const away = this.whyAway(sessionId)
       if (away) return { result: away }
       if (!front.agent) return { result: noAgent() }
@@ -109,14 +110,6 @@ export class Messages {
     } finally {
       this.deps.watches.release(sessionId)
     }
-  }
-
-  /** Who reads what is typed. Whoever opens a session and writes at once need not wait until its agent is there. */
-  private async reader(sessionId: string): Promise<InFront> {
-    const { agents, agentStarts } = this.deps
-    const front = await agents.inFront(sessionId)
-    const isThere = front.agent !== null && front.hasCursorInBox !== false
-    return isThere || !(await agentStarts(sessionId)) ? front : agents.inFront(sessionId)
   }
 
   /** Types the next waiting message if the agent's turn is over. */
