@@ -9,6 +9,20 @@ const TABLES = `
   CREATE TABLE IF NOT EXISTS message (id TEXT PRIMARY KEY, session_id TEXT, time_created INTEGER, time_updated INTEGER, data TEXT);
   CREATE TABLE IF NOT EXISTS part (id TEXT PRIMARY KEY, message_id TEXT, session_id TEXT, time_created INTEGER, time_updated INTEGER, data TEXT);`
 
+/** Several that start at the same moment make the store together, and the change of its mode waits for nobody. @param {string} path */
+function openTogether(path) {
+  const db = new Database(path, { timeout: 60_000 })
+  for (;;) {
+    try {
+      db.pragma('journal_mode = WAL')
+      db.exec(TABLES)
+      return db
+    } catch (error) {
+      if (/** @type {{ code?: string }} */ (error).code !== 'SQLITE_BUSY') throw error
+    }
+  }
+}
+
 /**
  * What OpenCode writes: sessions in a store that it holds open, each made with its first message. Going back marks a
  * message, which goes with all later ones when the person writes on.
@@ -19,9 +33,7 @@ export function opencodeFiles(resumedId) {
   const data = join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share'), 'opencode')
   const path = resolve(data, process.env['OPENCODE_DB'] || 'opencode.db')
   mkdirSync(dirname(path), { recursive: true })
-  const db = new Database(path)
-  db.pragma('journal_mode = WAL')
-  db.exec(TABLES)
+  const db = openTogether(path)
   let session = resumedId ?? ''
   let prompt = ''
   /** Keeps ids and times in the order of the messages. */
