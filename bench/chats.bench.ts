@@ -49,7 +49,7 @@ export default async function chats(): Promise<Measurement[]> {
     reader: new TranscriptReader({
       data: agent => join(folder, agent, agent === 'opencode' ? 'opencode.db' : ''),
     }),
-    listCommands: () => [],
+    listCommands: async () => [],
     home: folder,
     mirror,
     terminals: host,

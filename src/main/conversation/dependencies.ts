@@ -32,7 +32,7 @@ export interface RemoteCommands {
   waitMs?: number
 }
 
-type ChatCommands = ReturnType<ChatCommandLister>
+type ChatCommands = Awaited<ReturnType<ChatCommandLister>>
 
 export interface ConversationDependencies {
   session(id: string): ChatSession | null

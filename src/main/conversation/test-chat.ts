@@ -53,7 +53,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
       data: agent => (agent === 'opencode' ? join(home, 'opencode.db') : agentFiles),
       relocateMs: 0,
     }),
-    listCommands: () => [],
+    listCommands: async () => [],
     home,
     mirror,
     terminals: host,

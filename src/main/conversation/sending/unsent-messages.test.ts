@@ -120,7 +120,7 @@ test('two messages that come at the same moment keep their order', async () => {
 
 test('a message can go while the agent works, and says when it needs the terminal', async () => {
   const { chats, open } = startChats({
-    listCommands: () => [{ name: 'config', description: '', source: 'builtin', terminal: 'always' }],
+    listCommands: async () => [{ name: 'config', description: '', source: 'builtin', terminal: 'always' }],
   })
   const { id, heard, tell, shows } = await open(
     'claude',

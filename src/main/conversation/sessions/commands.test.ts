@@ -40,7 +40,7 @@ test('a session on another machine has that machine’s commands', async () => {
   const listWith = async (read: RemoteCommands['read']) => {
     const commands = new Commands({
       session: () => ({ name: 'Far', remoteHost: 'me@build', cliToolName: 'claude' }),
-      listCommands: (_, cwd) => (cwd === undefined ? builtins : []),
+      listCommands: async (_, cwd) => (cwd === undefined ? builtins : []),
       remoteCommands: { read, cached: () => [command('old', { source: 'skill' })], waitMs: 20 },
     })
     return names(await commands.list('far'))

@@ -23,7 +23,7 @@ export class Commands {
       const folder = found.cwd && (await isFolderInTime(found.cwd)) ? found.cwd : undefined
       return listCommands(agent, folder)
     }
-    return withBuiltins(remoteCommands?.cached(sessionId) ?? [], listCommands(agent))
+    return withBuiltins(remoteCommands?.cached(sessionId) ?? [], await listCommands(agent))
   }
 
   /** For the menu, which may also say why some are missing. */
@@ -44,7 +44,10 @@ export class Commands {
     clearTimeout(timer)
     if (!answer) return [notice(`Reading skills on ${remoteHostLabel(host)}…`), ...known]
     const { commands, unavailable } = answer
-    return [...(unavailable ? [notice(unavailable)] : []), ...withBuiltins(commands, listCommands(agent))]
+    return [
+      ...(unavailable ? [notice(unavailable)] : []),
+      ...withBuiltins(commands, await listCommands(agent)),
+    ]
   }
 }
 

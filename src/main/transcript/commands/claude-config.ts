@@ -2,34 +2,29 @@ import { join, resolve } from 'node:path'
 import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { asRecord, isRecord } from '../../disk/json-record'
 import { readRecordFile } from '../../disk/regular-file'
-import { commandsIn, type SearchBudget, skillsIn } from './search'
+import { commandsIn, type FoundCommand, type SearchBudget, skillsIn } from './search'
 
 /** The largest of Claude Code's settings files that is read. */
 const MAX_CLAUDE_CONFIG_BYTES = 16 * 1024 * 1024
 
 /** What the plugins bring that the person switched on in Claude Code. */
-export function claudePluginCommands(config: string, budget: SearchBudget): ChatCommand[] {
+export async function claudePluginCommands(config: string, budget: SearchBudget): Promise<ChatCommand[]> {
   const settings = readRecordFile(join(config, 'settings.json'), MAX_CLAUDE_CONFIG_BYTES)
   const installed = readRecordFile(join(config, 'plugins', 'installed_plugins.json'), MAX_CLAUDE_CONFIG_BYTES)
   const installs = asRecord(installed?.plugins)
 
-  return Object.entries(asRecord(settings?.enabledPlugins)).flatMap(([id, enabled]): ChatCommand[] => {
-    if (enabled !== true) return []
-    const list = Object.hasOwn(installs, id) ? installs[id] : undefined
+  const found: ChatCommand[] = []
+  for (const [id, enabled] of Object.entries(asRecord(settings?.enabledPlugins))) {
+    const list = enabled === true && Object.hasOwn(installs, id) ? installs[id] : undefined
     const path = Array.isArray(list) ? asRecord(list[0]).installPath : undefined
-    if (typeof path !== 'string' || path === '') return []
+    if (typeof path !== 'string' || path === '') continue
     const plugin = id.split('@', 1)[0]
-    const skills = skillsIn(join(path, 'skills'), budget, 1, false)
-    const commands = commandsIn(join(path, 'commands'), budget)
-    return [
-      ...skills.map(skill => ({ ...skill, name: `${plugin}:${skill.name}`, source: 'skill' as const })),
-      ...commands.map(command => ({
-        ...command,
-        name: `${plugin}:${command.name}`,
-        source: 'command' as const,
-      })),
-    ]
-  })
+    const add = (commands: readonly FoundCommand[], source: ChatCommand['source']) =>
+      found.push(...commands.map(command => ({ ...command, name: `${plugin}:${command.name}`, source })))
+    add(await skillsIn(join(path, 'skills'), budget, 1, false), 'skill')
+    add(await commandsIn(join(path, 'commands'), budget), 'command')
+  }
+  return found
 }
 
 /** How often Claude Code ran each skill and command. */

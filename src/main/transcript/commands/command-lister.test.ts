@@ -7,6 +7,17 @@ import type { ChatCommand } from '../../../shared/conversation/chat-command'
 import { createChatCommandLister } from './command-lister'
 import { ancestorsToRepoRoot, skillsIn } from './search'
 
+const disk = vi.hoisted(() => ({ silent: '', asked: 0 }))
+vi.mock('node:fs/promises', async load => {
+  const real = await load<typeof import('node:fs/promises')>()
+  const readdir = async (path: string) => {
+    if (path !== disk.silent) return real.readdir(path)
+    disk.asked++
+    return new Promise(() => {})
+  }
+  return { ...real, readdir }
+})
+
 let root: string
 let home: string
 let project: string
@@ -38,7 +49,7 @@ const lister = (claudeConfig = join(home, '.claude')) =>
   })
 const own = (commands: readonly ChatCommand[]) => commands.filter(command => command.source !== 'builtin')
 
-test("Claude Code: the user's, the project's and the plugins' commands, then the built-in ones", () => {
+test("Claude Code: the user's, the project's and the plugins' commands, then the built-in ones", async () => {
   const config = join(home, '.claude')
   write(join(config, 'skills/review/SKILL.md'), skill('My review'))
   write(join(config, 'skills/hidden/SKILL.md'), skill('Not for people', 'user-invocable: off'))
@@ -64,7 +75,7 @@ test("Claude Code: the user's, the project's and the plugins' commands, then the
     skillUsage: { review: { usageCount: 4 }, compact: { usageCount: 2 }, lint: { usageCount: 0 }, go: 3 },
   })
 
-  const commands = lister()('claude', join(project, 'lib'))
+  const commands = await lister()('claude', join(project, 'lib'))
   expect(own(commands)).toEqual([
     { name: 'review', description: 'My review', source: 'skill', uses: 4 },
     { name: 'lint', description: 'Lints everything', source: 'project' },
@@ -84,7 +95,7 @@ test("Claude Code: the user's, the project's and the plugins' commands, then the
   ])
 })
 
-test('Codex: the built-in commands, then the skills that say what they do', () => {
+test('Codex: the built-in commands, then the skills that say what they do', async () => {
   write(join(project, '.agents/skills/a/b/review/SKILL.md'), skill('Review by the rules'))
   write(join(project, '.codex/skills/silent/SKILL.md'), 'No description')
   write(join(home, '.agents/skills/mine/SKILL.md'), skill('Mine'))
@@ -92,7 +103,7 @@ test('Codex: the built-in commands, then the skills that say what they do', () =
   mkdirSync(join(home, '.codex/skills/linked'))
   symlinkSync(join(home, '.agents/skills/mine/SKILL.md'), join(home, '.codex/skills/linked/SKILL.md'))
 
-  const commands = lister()('codex', project)
+  const commands = await lister()('codex', project)
   expect(commands.slice(0, 57).every(command => command.source === 'builtin')).toBe(true)
   expect(commands.slice(57)).toEqual([
     { name: 'review', description: 'Review by the rules', source: 'skill', trigger: '$' },
@@ -101,7 +112,7 @@ test('Codex: the built-in commands, then the skills that say what they do', () =
   ])
 })
 
-test('damaged settings and a named pipe under the name of a skill never fail or hold up a listing', () => {
+test('damaged settings and a named pipe under the name of a skill never fail or hold up a listing', async () => {
   const config = join(root, 'elsewhere')
   write(join(config, 'settings.json'), '{"enabledPlugins": ')
   write(join(config, '.claude.json'), { skillUsage: { stats: { usageCount: 1 } } })
@@ -109,34 +120,45 @@ test('damaged settings and a named pipe under the name of a skill never fail or 
   execFileSync('mkfifo', [join(config, 'skills/pipe/SKILL.md')])
   symlinkSync(join(root, 'nowhere'), join(config, 'skills/broken'))
 
-  const commands = lister(config)('claude')
+  const commands = await lister(config)('claude')
   expect(own(commands)).toEqual([])
   expect(commands.find(command => command.uses)?.name).toBe('stats')
 })
 
-test('a listing is kept for 30 seconds', () => {
+test('a skill on a network disk that is gone is left out, and holds nothing up', async () => {
   vi.useFakeTimers()
-  const list = lister()
-  const first = list('claude', project)
-  write(join(project, '.claude/commands/new.md'), 'New')
-  vi.advanceTimersByTime(29_999)
-  expect(list('claude', project)).toBe(first)
-  vi.advanceTimersByTime(1)
-  expect(own(list('claude', project)).map(command => command.name)).toEqual(['new'])
+  write(join(project, '.claude/skills/lint/SKILL.md'), 'Lints everything')
+  disk.silent = join(project, '.claude/skills/far')
+  mkdirSync(disk.silent)
+  const listing = lister()('claude', project)
+  await vi.waitFor(() => expect(disk.asked).toBe(1))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(own(await listing).map(command => command.name)).toEqual(['lint'])
 })
 
-test('a search ends when its folders are used up', () => {
+test('a listing is kept for 30 seconds', async () => {
+  vi.useFakeTimers()
+  const list = lister()
+  const first = await list('claude', project)
+  write(join(project, '.claude/commands/new.md'), 'New')
+  vi.advanceTimersByTime(29_999)
+  expect(await list('claude', project)).toBe(first)
+  vi.advanceTimersByTime(1)
+  expect(own(await list('claude', project)).map(command => command.name)).toEqual(['new'])
+})
+
+test('a search ends when its folders are used up', async () => {
   for (const name of ['a', 'b', 'c']) write(join(root, 'skills', name, 'SKILL.md'), skill(name))
   const budget = { folders: 3 }
-  expect(skillsIn(join(root, 'skills'), budget, 1, false)).toHaveLength(2)
+  expect(await skillsIn(join(root, 'skills'), budget, 1, false)).toHaveLength(2)
   expect(budget.folders).toBe(0)
 })
 
-test('the project folders end at the root of the repository, 20 folders up or at the home folder', () => {
+test('the project folders end at the root of the repository, 20 folders up or at the home folder', async () => {
   const deep = (count: number) => join(project, ...Array<string>(count).fill('d'))
-  expect(ancestorsToRepoRoot(join(project, 'src'), home)).toEqual([join(project, 'src'), project])
-  expect(ancestorsToRepoRoot(deep(19), home)).toHaveLength(20)
-  expect(ancestorsToRepoRoot(deep(20), home)).toEqual([deep(20)])
+  expect(await ancestorsToRepoRoot(join(project, 'src'), home)).toEqual([join(project, 'src'), project])
+  expect(await ancestorsToRepoRoot(deep(19), home)).toHaveLength(20)
+  expect(await ancestorsToRepoRoot(deep(20), home)).toEqual([deep(20)])
   mkdirSync(join(root, '.git'))
-  expect(ancestorsToRepoRoot(join(home, 'notes'), home)).toEqual([join(home, 'notes')])
+  expect(await ancestorsToRepoRoot(join(home, 'notes'), home)).toEqual([join(home, 'notes')])
 })

@@ -12,7 +12,7 @@ interface CommandFolders {
 }
 
 type ListedAgent = AgentThatCan<'listCommands'>
-export type ChatCommandLister = (agent: ListedAgent, cwd?: string) => readonly ChatCommand[]
+export type ChatCommandLister = (agent: ListedAgent, cwd?: string) => Promise<readonly ChatCommand[]>
 
 const MAX_FOLDERS = 600
 const CACHE_MS = 30_000
@@ -26,36 +26,40 @@ const LISTS = { claude: claudeCommands, codex: codexCommands } satisfies Record<
  * user's and the project's folders hold.
  */
 export function createChatCommandLister(dirs: CommandFolders): ChatCommandLister {
-  const cache = new Map<string, { at: number; commands: readonly ChatCommand[] }>()
+  const list = async (agent: ListedAgent, cwd?: string) =>
+    LISTS[agent](dirs, cwd ? await ancestorsToRepoRoot(cwd, dirs.home) : [])
+  const cache = new Map<string, { at: number; commands: Promise<readonly ChatCommand[]> }>()
   return (agent, cwd) => {
     const key = `${agent}\0${cwd ?? ''}`
     for (const [old, { at }] of cache) if (Date.now() - at >= CACHE_MS) cache.delete(old)
     const known = cache.get(key)
     if (known) return known.commands
 
-    const folders = cwd ? ancestorsToRepoRoot(cwd, dirs.home) : []
-    const commands = LISTS[agent](dirs, folders)
+    const commands = list(agent, cwd)
     cache.set(key, { at: Date.now(), commands })
     return commands
   }
 }
 
-function claudeCommands(dirs: CommandFolders, folders: readonly string[]): ChatCommand[] {
+async function claudeCommands(dirs: CommandFolders, folders: readonly string[]): Promise<ChatCommand[]> {
   const budget: SearchBudget = { folders: MAX_FOLDERS }
   const config = dirs.claudeConfigDir()
-  const skills = (folder: string, source: ChatCommand['source']): ChatCommand[] =>
-    skillsIn(join(folder, 'skills'), budget, CLAUDE_SKILL_LEVELS, false).map(found => ({ ...found, source }))
-  const commands = (folder: string, source: ChatCommand['source']): ChatCommand[] =>
-    commandsIn(join(folder, 'commands'), budget).map(found => ({ ...found, source }))
+  const found: ChatCommand[] = []
+  const addSkills = async (folder: string, source: ChatCommand['source']) => {
+    const skills = await skillsIn(join(folder, 'skills'), budget, CLAUDE_SKILL_LEVELS, false)
+    found.push(...skills.map(skill => ({ ...skill, source })))
+  }
+  const addCommands = async (folder: string, source: ChatCommand['source']) => {
+    const commands = await commandsIn(join(folder, 'commands'), budget)
+    found.push(...commands.map(command => ({ ...command, source })))
+  }
+  await addSkills(config, 'skill')
+  for (const folder of folders) await addSkills(join(folder, '.claude'), 'project')
+  await addCommands(config, 'command')
+  for (const folder of folders) await addCommands(join(folder, '.claude'), 'project')
+  found.push(...(await claudePluginCommands(config, budget)))
 
-  const list = firstOfEachName([
-    ...skills(config, 'skill'),
-    ...folders.flatMap(folder => skills(join(folder, '.claude'), 'project')),
-    ...commands(config, 'command'),
-    ...folders.flatMap(folder => commands(join(folder, '.claude'), 'project')),
-    ...claudePluginCommands(config, budget),
-    ...claudeBuiltins(),
-  ])
+  const list = firstOfEachName([...found, ...claudeBuiltins()])
   const usage = claudeSkillUsage(dirs)
   for (const command of list) {
     const uses = usage.get(command.name)
@@ -64,7 +68,7 @@ function claudeCommands(dirs: CommandFolders, folders: readonly string[]): ChatC
   return list
 }
 
-function codexCommands(dirs: CommandFolders, folders: readonly string[]): ChatCommand[] {
+async function codexCommands(dirs: CommandFolders, folders: readonly string[]): Promise<ChatCommand[]> {
   const budget: SearchBudget = { folders: MAX_FOLDERS }
   const own = join(dirs.codexHome(), 'skills')
   const roots = [
@@ -73,11 +77,13 @@ function codexCommands(dirs: CommandFolders, folders: readonly string[]): ChatCo
     own,
     join(own, '.system'),
   ]
-  const skills = roots
-    .flatMap(root => skillsIn(root, budget, CODEX_SKILL_LEVELS, true))
-    .filter(skill => skill.description !== '')
-    .map((skill): ChatCommand => ({ ...skill, source: 'skill', trigger: '$' }))
-  return firstOfEachName([...codexBuiltins(), ...skills])
+  const found: ChatCommand[] = []
+  for (const root of roots) {
+    for (const skill of await skillsIn(root, budget, CODEX_SKILL_LEVELS, true)) {
+      if (skill.description !== '') found.push({ ...skill, source: 'skill', trigger: '$' })
+    }
+  }
+  return firstOfEachName([...codexBuiltins(), ...found])
 }
 
 /** What the user made hides what comes after it: a project's command of the same name, or a built-in. */

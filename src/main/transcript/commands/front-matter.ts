@@ -1,4 +1,6 @@
-import { readBytes, withRegularFile } from '../../disk/regular-file'
+import { constants } from 'node:fs'
+import { open, stat } from 'node:fs/promises'
+import { inTime } from '../../disk/in-time'
 
 /** What is read from the start of a skill or command file. */
 const MAX_HEAD_BYTES = 16 * 1024
@@ -13,15 +15,23 @@ const FIELD = /^([A-Za-z][\w-]*):(.*)$/
 /** A quote, or the mark that says that the value stands on the next lines. */
 const OPENING = /^(?:["']|[>|](?:[+-]$)?)\s*/
 
-export function readHead(path: string): string | null {
-  const bytes = withRegularFile(path, file => readBytes(file, 0, MAX_HEAD_BYTES))
-  // The end may cut a character in two: with `stream` its first half is left out.
-  return bytes && new TextDecoder().decode(bytes, { stream: true })
+/** Null when there is no such file, or none that can be read in time. */
+export async function frontmatter(path: string): Promise<FrontMatter | null> {
+  const head = await inTime(path, () => readHead(path).catch(() => null))
+  return head === null ? null : frontmatterFields(head)
 }
 
-export function frontmatter(path: string): FrontMatter | null {
-  const head = readHead(path)
-  return head === null ? null : frontmatterFields(head)
+async function readHead(path: string): Promise<string | null> {
+  if (!(await stat(path)).isFile()) return null
+  // Should something else have taken its place, such as a named pipe, nobody waits for that.
+  const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOCTTY)
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(MAX_HEAD_BYTES), position: 0 })
+    // The end may cut a character in two: with `stream` its first half is left out.
+    return new TextDecoder().decode(buffer.subarray(0, bytesRead), { stream: true })
+  } finally {
+    await file.close()
+  }
 }
 
 export function frontmatterFields(text: string): FrontMatter {
