@@ -119,3 +119,11 @@ test('a rebase finds what this side took back, and what its own commits only pas
   git('rebase', '-q', 'agent')
   expect(readdirSync(folder).sort()).toEqual(['.git', 'old', 'theirs'])
 })
+
+test('a rebase can go onto a history that has nothing in common with this one', async () => {
+  git('switch', '-q', '--orphan', 'theirs')
+  commit('.env', 'data/x')
+  git('switch', '-q', 'main')
+  write('.env', 'mine')
+  expect(await findInTheWay(folder, await comingWithRebase(folder, 'theirs'))).toEqual(['.env'])
+})

@@ -97,7 +97,8 @@ export async function comingWithMerge(folder: string, into: string, source: stri
  * the other side has renamed. Null where git is older than 2.38.
  */
 async function mergeInMemory(folder: string, into: string, source: string): Promise<string | null> {
-  const merge = ['merge-tree', '--write-tree', '--no-messages', into, source]
+  // Git itself refuses to merge histories that have nothing in common, but not to rebase onto one.
+  const merge = ['merge-tree', '--write-tree', '--allow-unrelated-histories', '--no-messages', into, source]
   try {
     const output = await runGit(folder, merge, { found: 1 })
     return output.slice(0, output.indexOf('\n'))
@@ -116,8 +117,8 @@ export async function comingWithRebase(folder: string, upstream: string): Promis
   const newestFirst = readRaw(await git(await topFolder(folder), ...list))
   const latest = new Map(newestFirst.toReversed().map(change => [change.path, change]))
   const passing = newestFirst.filter(change => !change.isGone && latest.get(change.path)!.isGone)
-  const [laidDown, merged] = [comingWith(folder, upstream), comingWithMerge(folder, 'HEAD', upstream)]
-  return [...passing, ...(await laidDown), ...(await merged)]
+  const coming = await Promise.all([comingWith(folder, upstream), comingWithMerge(folder, 'HEAD', upstream)])
+  return [...passing, ...coming.flat()]
 }
 
 const SUBMODULE = '160000'
