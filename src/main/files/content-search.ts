@@ -3,10 +3,10 @@ import { extname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ContentMatch } from '../../shared/files'
 import { ContentMatches, cutLine } from './content-matches'
-import { asPattern, type Place, searchAlsoLinked } from './linked-folders'
+import { type Place, searchAlsoLinked } from './linked-folders'
 import { runRipgrep } from './ripgrep'
 import { SearchTime } from './search-time'
-import { AS_WALKED, LEFT_OUT, walkFiles } from './walk'
+import { asWalked, LEFT_OUT, walkFiles } from './walk'
 
 const MAX_MATCHES = 200
 const MAX_FILE_BYTES = 1024 * 1024
@@ -24,9 +24,9 @@ const AS_PATTERN = [
   ...['--smart-case', '--hidden', ...LEFT_OUT.map(name => `--glob=!${name}/`)],
 ]
 
-/** As the walk searches: plain text, in each file that people look for, whatever git ignores. */
+/** As the walk searches: plain text, whatever git ignores. */
 const AS_TEXT = [
-  ...['--json', '--fixed-strings', '--ignore-case', `--max-filesize=${MAX_FILE_BYTES}`, ...AS_WALKED],
+  ...['--json', '--fixed-strings', '--ignore-case', `--max-filesize=${MAX_FILE_BYTES}`],
   ...NO_TEXT.map(extension => `--iglob=!*${extension}`),
 ]
 
@@ -72,8 +72,7 @@ export async function searchText(
   const isEnough = () => results.length >= MAX_MATCHES || signal?.aborted === true
   const searchIn = async ({ below, without }: Place, files = ['.']) => {
     const matches = new ContentMatches(folder, MAX_MATCHES - results.length, below)
-    const options = [...AS_TEXT, ...without.map(path => `--glob=!/${asPattern(path)}/`)]
-    const args = [...options, '--', query, ...files]
+    const args = [...AS_TEXT, ...asWalked(without), '--', query, ...files]
     const by = await run(join(folder, below), args, chunk => matches.take(chunk), time, signal)
     if (by) {
       method = by

@@ -1,9 +1,9 @@
 import { basename, join } from 'node:path'
 import type { FoundFile } from '../../shared/files'
-import { asPattern, type Place, searchAlsoLinked } from './linked-folders'
+import { type Place, searchAlsoLinked } from './linked-folders'
 import { runRipgrep } from './ripgrep'
 import { SearchTime } from './search-time'
-import { AS_WALKED, walkFiles } from './walk'
+import { asWalked, walkFiles } from './walk'
 
 const MAX_FILES = 100
 
@@ -21,12 +21,6 @@ export async function searchFiles(folder: string, words: string): Promise<FoundF
     let unfinished = ''
     const decoder = new TextDecoder()
     const start = below && `${below}/`
-    const options = [
-      '--files',
-      '--null',
-      ...AS_WALKED,
-      ...without.map(path => `--glob=!/${asPattern(path)}/`),
-    ]
     const take = (chunk: Buffer) => {
       const text = unfinished + decoder.decode(chunk, { stream: true })
       const end = text.lastIndexOf('\0') + 1
@@ -35,7 +29,7 @@ export async function searchFiles(folder: string, words: string): Promise<FoundF
       return false
     }
     const place = join(folder, below)
-    const method = await runRipgrep(place, options, take, time)
+    const method = await runRipgrep(place, ['--files', '--null', ...asWalked(without)], take, time)
     if (!method) for await (const path of walkFiles(place, without)) found.addAll(`${path}\0`, start)
     return false
   }

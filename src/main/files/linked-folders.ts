@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { inTime } from '../disk/in-time'
 import { findRealPath } from '../disk/paths'
 import { runInFolder, type SearchTime } from './search-time'
-import { isLeftOut, LEFT_OUT } from './walk'
+import { asPattern, isLeftOut, LEFT_OUT } from './walk'
 
 /** A folder to be searched without following links. */
 export interface Place {
@@ -97,6 +97,3 @@ async function findLinks(folder: string, { below, without }: Place, time: Search
   const links = Buffer.concat(output).toString().split('\0').slice(0, -1)
   return links.map(link => join(below, link)).sort()
 }
-
-/** A path as `find` and ripgrep take it for exactly this one. */
-export const asPattern = (path: string) => path.replace(/[*?[\]{}\\]/g, '\\$&')

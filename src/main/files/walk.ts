@@ -16,12 +16,13 @@ export const LEFT_OUT: readonly string[] = [
 /** Whether nobody looks into a folder of this name. */
 export const isLeftOut = (name: string) => name.startsWith('.') || LEFT_OUT.includes(name)
 
+/** A path as `find` and ripgrep take it for exactly this one. */
+export const asPattern = (path: string) => path.replace(/[*?[\]{}\\]/g, '\\$&')
+
 /** As ripgrep's options: the same files that `walkFiles` finds. */
-export const AS_WALKED = [
-  '--hidden',
-  '--no-ignore',
-  '--glob=!.*/',
-  ...LEFT_OUT.map(name => `--glob=!${name}/`),
+export const asWalked = (without: readonly string[]) => [
+  ...['--hidden', '--no-ignore', '--glob=!.*/', ...LEFT_OUT.map(name => `--glob=!${name}/`)],
+  ...without.map(path => `--glob=!/${asPattern(path)}/`),
 ]
 
 /** All files below a folder that people look for, as paths from there. For computers without ripgrep. */

@@ -1,7 +1,7 @@
 import { lstat, opendir, realpath, stat } from 'node:fs/promises'
 import { isAbsolute, join, normalize } from 'node:path'
 import { inTime } from '../../disk/in-time'
-import { LEFT_OUT } from '../../files/walk'
+import { isLeftOut } from '../../files/walk'
 import { isInside, type ProtectedPlaces } from './protected-places'
 
 const LIMITS = { results: 30, visits: 20_000, ms: 2000 }
@@ -39,7 +39,7 @@ export async function phoneFileNames(
       const isKnown = entry.isFile() || entry.isDirectory() || entry.isSymbolicLink()
       const kind = isKnown ? entry : await lstat(join(root, path))
       if (kind.isDirectory()) {
-        if (!LEFT_OUT.includes(name) && !name.startsWith('.') && !hides()) await walk(path).catch(() => {})
+        if (!isLeftOut(name) && !hides()) await walk(path).catch(() => {})
       } else if (comparable(path).includes(wanted) && !hides()) {
         if (kind.isFile() || (kind.isSymbolicLink() && (await leadsToFile(path))))
           found.push(path.normalize())
