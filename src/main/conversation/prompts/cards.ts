@@ -1,5 +1,6 @@
 import { type AgentKind, can } from '../../../shared/agents'
 import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
+import { showInvisible } from '../../../shared/text/invisible'
 import type { ConversationDependencies } from '../dependencies'
 import { readPrompt, readWholePlan } from './read-prompt'
 import { sign } from './signature'
@@ -64,7 +65,14 @@ export class Cards {
     const number = isSame ? before.number : ++this.lastNumber
     this.appearances.set(sessionId, { signature, number, isOver: false })
     const context = prompt.kind === 'plan' ? this.wholePlan(sessionId, prompt.context) : prompt.context
-    return { ...prompt, context, signature: `${signature}.${number}` }
+    // A command that the person allows must not read as another one.
+    return {
+      ...prompt,
+      question: showInvisible(prompt.question),
+      context: context.map(showInvisible),
+      options: prompt.options.map(option => ({ ...option, label: showInvisible(option.label) })),
+      signature: `${signature}.${number}`,
+    }
   }
 
   /** A screen holds the end of a long plan only, and nobody should approve what they haven't seen. */

@@ -1,5 +1,7 @@
+import { EventEmitter } from 'node:events'
 import { expect, test } from 'vitest'
 import type { ToolPart } from '../../../shared/conversation/turns'
+import { Cards } from './cards'
 import { readPrompt, readWholePlan } from './read-prompt'
 import { cardSummary } from './test-cards'
 import { withWholeCall } from './whole-call'
@@ -297,4 +299,17 @@ test('a card is another one when its highlight moves, not when a box is ticked',
   expect(start).toMatch(/^[0-9a-f]{64}$/)
   expect(signature('❯ 1. [✔]', '  2. [ ]')).toBe(start)
   expect(signature('  1. [ ]', '❯ 2. [ ]')).not.toBe(start)
+})
+
+test('a card says where a command holds signs that nobody sees', () => {
+  const screen = () => [
+    ' rm \u202etxt.yal',
+    ' Do you want to proceed?',
+    ' ❯ 1. Yes',
+    '   2. No',
+    ' esc to cancel',
+  ]
+  const deps = { mirror: { screen }, terminals: { events: new EventEmitter() } }
+  const card = new Cards(deps as never).read('a', 'claude')
+  expect(card?.context).toEqual(['…', 'rm ⟨U+202E⟩txt.yal'])
 })

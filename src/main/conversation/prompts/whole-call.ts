@@ -1,5 +1,6 @@
 import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
 import type { ConversationTurn, ToolPart } from '../../../shared/conversation/turns'
+import { showInvisible } from '../../../shared/text/invisible'
 import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
 import { CUT_OFF } from './read-prompt'
 
@@ -18,7 +19,7 @@ export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationT
   if (!isPlan && prompt.context[0] !== CUT_OFF) return prompt
   const shown = prompt.context.filter(row => !row.startsWith(CUT_OFF)).slice(0, COMPARED_ROWS)
   const asked = pendingCalls(turns)
-    .map(call => linesOf(call, isPlan))
+    .map(call => linesOf(call, isPlan).map(showInvisible))
     .filter(lines => lines.join('') !== '' && ((isPlan && shown.length === 0) || holds(lines, shown)))
   // Of several that read alike, nobody can tell which one is meant.
   const [lines] = asked

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { showInvisible } from '../../../shared/text/invisible'
 import { classes } from './classes'
 import styles from './path-words.module.css'
 import { splitPath } from './split-path'
@@ -13,7 +14,7 @@ interface PathWordsProps {
 
 /** A file's path. Without room for all of it, the folder gives way: people look for the name. */
 export function PathWords({ path, className, title, children }: PathWordsProps) {
-  const [folder, name] = splitPath(path)
+  const [folder, name] = splitPath(showInvisible(path))
   return (
     <span className={classes(styles.path, className)} title={title}>
       <span className={`truncate ${styles.folder}`}>{folder}</span>

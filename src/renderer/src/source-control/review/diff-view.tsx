@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import type { DiffHunk, DiffLine } from '../../../../shared/source-control/review'
+import { showInvisible } from '../../../../shared/text/invisible'
 import { type LinePlace, lineKey, placeOfKey } from './picks'
 import styles from './review-dialog.module.css'
 import { toggle, useReview } from './review-state'
@@ -107,7 +108,8 @@ function nextLine(hunks: readonly DiffHunk[], at: LinePlace | null, by: 1 | -1):
 function widestLine(hunks: readonly DiffHunk[]): number {
   let width = 0
   for (const { lines } of hunks) {
-    for (const { content } of lines) {
+    for (const line of lines) {
+      const content = showInvisible(line.content)
       if (content.length * 4 <= width) continue
       const wide = content.match(/[\t\u1100-\uffff]/g) ?? []
       width = Math.max(
@@ -143,7 +145,7 @@ function Hunk({ index, hunk, keys, current }: HunkProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset groups fields
     <div role="group" aria-label={hunk.header}>
-      <div className={styles.hunk}>{hunk.header}</div>
+      <div className={styles.hunk}>{showInvisible(hunk.header)}</div>
       {blocks.map((lines, block) => (
         <div
           key={lineKey({ hunk: index, line: block })}
@@ -184,6 +186,6 @@ const Line = memo(({ id, line, isPicked, isCurrent }: LineProps) => (
     data-current={isCurrent || undefined}
     aria-selected={isPicked}
   >
-    {line.content || ' '}
+    {showInvisible(line.content) || ' '}
   </div>
 ))

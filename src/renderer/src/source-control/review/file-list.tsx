@@ -1,5 +1,6 @@
 import { ArrowLeftRight, FileDiff, FileMinus, FilePlus, type LucideIcon } from 'lucide-react'
 import type { DiffFile } from '../../../../shared/source-control/review'
+import { showInvisible } from '../../../../shared/text/invisible'
 import { LongList } from '../../ui/long-list'
 import { splitPath } from '../../ui/split-path'
 import { Counts } from './counts'
@@ -38,7 +39,7 @@ export function FileList() {
 
 function FileButton({ file, isSelected }: { file: DiffFile; isSelected: boolean }) {
   const { path, status, binary, additions, deletions } = file
-  const [folder, name] = splitPath(path)
+  const [folder, name] = splitPath(showInvisible(path))
   const Icon = ICONS[status]
   return (
     <button
