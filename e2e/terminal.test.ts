@@ -191,6 +191,31 @@ test('what a terminal prints can be opened, copied, paged through and cleared', 
   expect(await screen()).toBe('at-prompt>')
 })
 
+test('what input methods compose reaches the program once, while its output keeps the page busy', async () => {
+  await page.keyboard.type('clear; stty -echo -icanon; cat > composed\n')
+  await app.until(async () => (await screen()) === '', 'the program')
+  const devtools = await page.createCDPSession()
+  const compose = (text: string) =>
+    devtools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const write = (text: string) => devtools.send('Input.insertText', { text })
+  const taken = (key = 229) =>
+    devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: key })
+  // The page takes all of it in one turn, as after a long piece of output.
+  const busy = page.evaluate(() => {
+    const end = Date.now() + 500
+    while (Date.now() < end);
+  })
+  // One input method turns what was composed into text; another takes it back first. The last key ends a composition.
+  const steps = [taken(), compose('하'), taken(), compose('한'), taken(), write('한'), compose('그'), taken()]
+  steps.push(compose('글'), taken(), compose(''), write('글'), compose('ㅇ'), taken(), compose(''), taken())
+  steps.push(write('。'), taken(), compose('끝'))
+  await Promise.all([busy, ...steps])
+  // Another window takes the keyboard.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await app.until(() => readFileSync(join(home, 'composed'), 'utf8').endsWith('끝'), 'the last syllable')
+  expect(readFileSync(join(home, 'composed'), 'utf8')).toBe('한글。끝')
+})
+
 test('a full history scrolls on from where it stands, and a view follows once it is erased', async () => {
   await page.mouse.move(700, 300)
   for (const last of [12_001, 12_002]) {

@@ -114,11 +114,21 @@ listen(
       location.replace(written)
       return
     }
-    if (!URL.canParse(written, document.baseURI)) return event.preventDefault()
-    follow(new URL(written, document.baseURI), event)
+    const url = addressOf(written)
+    if (url) follow(url, event)
+    else event.preventDefault()
   },
   { capture: true },
 )
+
+/** Not every phone's browser has `URL.canParse`. */
+function addressOf(written: string): URL | null {
+  try {
+    return new URL(written, document.baseURI)
+  } catch {
+    return null
+  }
+}
 
 function follow(url: URL, event: Event): void {
   const isHere = url.host === location.host && /^https?:$/.test(url.protocol)

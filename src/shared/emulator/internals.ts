@@ -33,6 +33,14 @@ interface Core {
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
     handleSelectionChanged?: DrawSelection
   }
+  _compositionHelper?: {
+    _isComposing?: boolean
+    _compositionView?: { classList: { remove(name: string): void } }
+    /** Called when a composition ends, and for keys that aren't part of one. */
+    _finalizeComposition?(isAtEnd: boolean): void
+    /** Called for each key that an input method has taken. */
+    _handleAnyTextareaChanges?(): void
+  }
   _viewport?: {
     queueSync?(): void
     /** Where the person last scrolled to. */
@@ -73,6 +81,10 @@ const PAGE_PARTS = [
   '_renderService._renderRows',
   '_renderService._handleIntersectionChange',
   '_renderService.handleSelectionChanged',
+  '_compositionHelper._isComposing',
+  '_compositionHelper._compositionView.classList',
+  '_compositionHelper._finalizeComposition',
+  '_compositionHelper._handleAnyTextareaChanges',
   '_viewport.queueSync',
   '_viewport._sync',
   '_viewport.scrollLines',
@@ -363,6 +375,21 @@ export function changeSelectionDrawing(
   const service = coreOf(emulator)?._renderService
   const draw = service?.handleSelectionChanged?.bind(service)
   if (service && draw) service.handleSelectionChanged = change(draw)
+}
+
+/**
+ * Keeps the emulator from reading its hidden field for what input methods have written there. It still shows what is being
+ * composed, until the function that this answers is called.
+ */
+export function leaveComposedText(emulator: object): () => void {
+  const helper = coreOf(emulator)?._compositionHelper
+  if (!helper?._finalizeComposition || !helper._handleAnyTextareaChanges) return () => {}
+  helper._finalizeComposition = () => {}
+  helper._handleAnyTextareaChanges = () => {}
+  return () => {
+    helper._isComposing = false
+    helper._compositionView?.classList.remove('active')
+  }
 }
 
 /** The emulator draws nothing while it is out of sight, and learns late that it came back. */

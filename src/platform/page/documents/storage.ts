@@ -5,7 +5,7 @@ export function createStorage(
 ): Storage {
   const items = new Map(Object.entries(first))
   const changed = () => onChange(Object.fromEntries(items))
-  return {
+  const storage: Storage = {
     get length() {
       return items.size
     },
@@ -23,6 +23,25 @@ export function createStorage(
       changed()
     },
   }
+  const isItem = (name: string | symbol): name is string => typeof name === 'string' && !(name in storage)
+  // Pages also write `localStorage.name = value`.
+  return new Proxy(storage, {
+    get: (_, name) => (isItem(name) ? items.get(name) : Reflect.get(storage, name)),
+    set: (_, name, value) => {
+      if (isItem(name)) storage.setItem(name, value)
+      return true
+    },
+    has: (_, name) => !isItem(name) || items.has(name),
+    deleteProperty: (_, name) => {
+      if (isItem(name)) storage.removeItem(name)
+      return true
+    },
+    ownKeys: () => [...items.keys()],
+    getOwnPropertyDescriptor: (_, name) => {
+      const value = items.get(String(name))
+      return value === undefined ? value : { value, configurable: true, enumerable: true, writable: true }
+    },
+  })
 }
 
 /** Puts something of ours in the place of the browser's own. */

@@ -9,6 +9,7 @@ import { HISTORY_LINES } from '../../../shared/emulator/waiting-output'
 import { countEmojiAsWide } from '../../../shared/emulator/widths'
 import type { TerminalSize } from '../../../shared/terminal'
 import { terminalColours } from '../design/terminal-colours'
+import { typeComposedText } from './composed-text'
 import { fontFamilies } from './font-families'
 import { shareStyles } from './shared-styles'
 import { keepColours } from './unopened-colours'
@@ -78,6 +79,7 @@ export function createEmulator(
     terminal.loadAddon(fit)
     Object.assign(terminal.options, fontOptions(font))
     terminal.open(host)
+    typeComposedText(terminal)
     showColours()
     shareStyles(terminal)
     drawSelectionOnlyIfAny(terminal)

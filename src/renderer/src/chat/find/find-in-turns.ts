@@ -102,6 +102,8 @@ export function paintFindMatches(bar: object, marks: Marks | null): void {
 }
 
 function paint(name: string, ranges: readonly Range[]): void {
+  // Otherwise some browsers leave them on the screen.
+  CSS.highlights.get(name)?.clear()
   if (ranges.length === 0) {
     CSS.highlights.delete(name)
     return

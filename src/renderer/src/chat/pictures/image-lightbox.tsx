@@ -113,9 +113,8 @@ export function ImageLightbox({ images, start, onClose }: ImageLightboxProps) {
 
 async function copyPicture(source: string): Promise<boolean> {
   try {
-    const blob = await pngBlob(source)
-    if (!blob) return false
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })])
+    // Within the press, for some browsers refuse it later.
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngBlob(source) })])
     return true
   } catch (error) {
     console.warn('[chat] Could not copy a picture:', error)
@@ -124,7 +123,7 @@ async function copyPicture(source: string): Promise<boolean> {
 }
 
 /** The clipboard takes pictures of this one kind only. */
-async function pngBlob(source: string): Promise<Blob | null> {
+async function pngBlob(source: string): Promise<Blob> {
   const picture = new Image()
   picture.src = source
   await picture.decode()
@@ -132,5 +131,7 @@ async function pngBlob(source: string): Promise<Blob | null> {
   canvas.width = picture.naturalWidth
   canvas.height = picture.naturalHeight
   canvas.getContext('2d')!.drawImage(picture, 0, 0)
-  return new Promise(resolve => canvas.toBlob(resolve, 'image/png'))
+  return new Promise((resolve, reject) =>
+    canvas.toBlob(blob => (blob ? resolve(blob) : reject(new Error('It is too large'))), 'image/png'),
+  )
 }

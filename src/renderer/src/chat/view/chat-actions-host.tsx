@@ -14,13 +14,20 @@ interface ChatActionsHostProps {
   children: ReactNode
 }
 
+interface Gallery {
+  images: readonly ChatImage[]
+  index: number
+  close(): void
+}
+
 /** Hands everything in a chat what it needs to open files, links and pictures. It changes seldom: all would be drawn anew. */
 export function ChatActionsHost({ chat: { transport, snapshot }, view, children }: ChatActionsHostProps) {
   const { sessionId, canOpenFiles = true, touch = false } = view
   const openSessionLink = useSteady(view.onSessionLink)
+  const layOver = useSteady(view.layOver)
   const { remoteHost, cwd, home } = snapshot ?? {}
   const atFolders = snapshot?.atFolders?.join('/')
-  const [gallery, setGallery] = useState<{ images: readonly ChatImage[]; index: number } | null>(null)
+  const [gallery, setGallery] = useState<Gallery | null>(null)
   const actions = useMemo<ChatActions>(() => {
     const fileOf = (target: string) => withoutMention(target, atFolders?.split('/'))
     return {
@@ -36,15 +43,16 @@ export function ChatActionsHost({ chat: { transport, snapshot }, view, children 
       },
       openTitle: target => (touch ? `Open ${target}` : chatOpenTitle(target, isMac)),
       openSessionLink,
-      openGallery: (images, index) => setGallery({ images, index }),
+      openGallery: (images, index) => {
+        const close = () => setGallery(null)
+        setGallery({ images, index, close: layOver?.(close) ?? close })
+      },
     }
-  }, [sessionId, transport, canOpenFiles, remoteHost, cwd, home, atFolders, touch, openSessionLink])
+  }, [sessionId, transport, canOpenFiles, remoteHost, cwd, home, atFolders, touch, openSessionLink, layOver])
   return (
     <ChatActionsContext value={actions}>
       {children}
-      {gallery && (
-        <ImageLightbox images={gallery.images} start={gallery.index} onClose={() => setGallery(null)} />
-      )}
+      {gallery && <ImageLightbox images={gallery.images} start={gallery.index} onClose={gallery.close} />}
     </ChatActionsContext>
   )
 }

@@ -22,6 +22,8 @@ export interface ChatViewProps {
   /** The device has a coarse pointer. */
   touch?: boolean
   readOnly?: boolean
+  /** Back closes a picture that lies over everything. It is told how, and answers what goes back. */
+  layOver?(close: () => void): () => void
   canOpenFiles?: boolean
   onSessionLink?(uri: string): void
   /** How many turns are read at first, and added by each wish for earlier ones. */

@@ -144,6 +144,13 @@ export function openFile(file: FileTarget): void {
 export const closeFile = () => goBack()
 export const closeMemo = () => goBack()
 
+/** For what lies over the place and goes with it: Back calls `close`. Answers what does the same as Back. */
+export function layOver(close: () => void): () => void {
+  history.pushState(history.state, '')
+  window.addEventListener('popstate', close, { once: true })
+  return () => goBack()
+}
+
 /** Goes back, and does something once the page has arrived there. */
 export function backAndThen(act: () => void): void {
   const go = () => {

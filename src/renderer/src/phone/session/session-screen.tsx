@@ -25,6 +25,7 @@ import {
   closeFile,
   closeMemo,
   closePanel,
+  layOver,
   openFile,
   openMemo,
   openPanel,
@@ -197,6 +198,7 @@ export default function SessionScreen(props: SessionScreenProps) {
               isThread={session.thread === true}
               onSessionLink={props.onSessionLink}
               onOpenThreadSession={props.onOpenThread}
+              layOver={layOver}
               onOpenTerminal={command => {
                 setPeek(command ?? null)
                 choose('terminal')

@@ -49,7 +49,8 @@ export function PhoneTerminalFold({ link }: { link: TerminalLink }) {
     }
     const steps = Math.trunc(way / HISTORY_STEP_PX)
     if (steps === 0) return
-    touchY.current = y
+    // What is left of the way counts with the next step.
+    touchY.current += steps * HISTORY_STEP_PX
     link.emulator.scrollLines(-steps)
   }
   return (
