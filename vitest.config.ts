@@ -81,11 +81,22 @@ export default defineConfig({
         test: {
           name: 'e2e',
           sequence: { groupOrder: 1 },
-          include: ['e2e/**/*.test.ts'],
+          include: ['e2e/*.test.ts'],
           ...patience,
           maxWorkers: Math.ceil(availableParallelism() * 0.6),
           // A process for each file would load the browser's client anew, and share nothing else worth keeping apart.
           isolate: false,
+          env,
+          execArgv,
+        },
+      },
+      // Needs the engine of the iPhones' browsers, so `npm run webkit` alone runs it.
+      {
+        test: {
+          name: 'webkit',
+          sequence: { groupOrder: 2 },
+          include: ['e2e/webkit/*.test.ts'],
+          ...patience,
           env,
           execArgv,
         },

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, {
   type Browser,
@@ -9,11 +9,11 @@ import puppeteer, {
 } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
-import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
-import { freePort, TestApplication } from './application'
+import type { TestApplication } from './application'
 import { hindrances } from './hindrances'
-import { idOf, type Name, storeReleaseSessions } from './release-sessions'
-import { newHome, removeHome } from './test-home'
+import { answerAndFindBack, type Phone, pair, startForPhones } from './phone-way'
+import { idOf, type Name } from './release-sessions'
+import { removeHome } from './test-home'
 
 declare global {
   /** What a page offers with ORVANE_TERM_DEBUG set. */
@@ -56,42 +56,16 @@ let page: Page
 let browser: Browser
 let phone: Page
 let address: string
+let onScreen: (name: Name, text: string) => Promise<void>
 
 beforeAll(async () => {
-  home = newHome()
-  writeFileSync(join(home, 'script.mjs'), SCRIPT)
-  writeFileSync(join(home, 'notes.md'), '# Release notes\n\nStaging **first**.')
+  ;({ home, app, page, onScreen, address } = await startForPhones(SCRIPT))
   writeFileSync(join(home, 'flood.html'), FLOOD)
-  mkdirSync(join(home, 'tmp'))
-  const port = await freePort()
-  const userData = storeReleaseSessions(home, { ...DEFAULT_SETTINGS, phone: { enabled: true, port } })
-  app = await TestApplication.start({
-    userData,
-    env: {
-      HOME: home,
-      TMPDIR: join(home, 'tmp'),
-      CLAUDE_CONFIG_DIR: '',
-      ORVANE_CLAUDE_SYNC_MS: '100',
-      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
-      ORVANE_PHONE_TAILSCALE_STATUS: 'none',
-      ORVANE_TERM_DEBUG: '1',
-    },
-  })
-  page = await app.page()
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
-  address = `http://127.0.0.1:${port}/`
   await browser.defaultBrowserContext().overridePermissions(address, ['notifications'])
-  for (const name of ['Prices', 'Refunds'] as const) {
-    await onScreen(name, 'at-prompt>')
-    await page.evaluate(id => api.writeTerminal(id, 'claude\r'), idOf(name))
-    await onScreen(name, '? for shortcuts')
-  }
   phone = await openPhone()
-  const { pairing } = await page.evaluate(() => api.startPhonePairing('drive'))
-  await type('Code', `${pairing!.code.slice(0, 3)}-${pairing!.code.slice(3)}`)
-  await tap('Pair')
-  await shows('All sessions')
+  await pair(page, person)
 }, 120_000)
 
 afterAll(async () => {
@@ -131,8 +105,6 @@ async function openPhone(path = ''): Promise<Page> {
 }
 
 const screenOf = (name: Name) => page.evaluate(id => __termDebug.text(id), idOf(name))
-const onScreen = (name: Name, text: string) =>
-  app.until(async () => (await screenOf(name)).includes(text), `"${text}" in ${name}`)
 const countOnScreen = async (name: Name, text: string) => (await screenOf(name)).split(text).length - 1
 
 const tapOn = async (element: ElementHandle | null) => {
@@ -156,32 +128,27 @@ const boxIsEmpty = () =>
     () => document.querySelector<HTMLTextAreaElement>('.chat-view textarea')?.value === '',
   )
 
-test('a person answers an agent, reads a file it names, and finds the way back', async () => {
-  await tapWords('Prices')
-  await type('Message Claude', 'Migrate the prices')
-  await tap('Send')
-  await shows('npm run migrate')
-  await tapWords('Yes')
-  await shows('Migrated, see')
-  await tapWords('notes.md')
-  await shows('Release notes')
-  // The way in for the list, which has no place over a file.
-  await phone.touchscreen.touchStart(10, 400)
-  await phone.touchscreen.touchMove(200, 400)
-  await phone.touchscreen.touchEnd()
-  await tap('Source')
-  await phone.goBack()
-  await phone.waitForFunction(() => !document.body.textContent.includes('Release notes'))
-  await phone.goBack()
-  await shows('All sessions')
-  await tapWords('Board')
-  await tapOn(await phone.waitForSelector('section[aria-label="Board"] ::-p-text(Refunds)'))
-  await phone.waitForSelector('.chat-view')
-  await phone.goBack()
-  await phone.waitForSelector('section[aria-label="Board"]')
-  await phone.goBack()
-  await phone.waitForSelector('section[aria-label="Board"]', { hidden: true })
-})
+const person: Phone = {
+  tap,
+  tapWords: async (text, inside = '') => tapOn(await phone.waitForSelector(`${inside} ::-p-text(${text})`)),
+  type,
+  shows: async text => void (await shows(text)),
+  hides: async text => {
+    await phone.waitForFunction(text => !document.body.textContent.includes(text), {}, text)
+  },
+  has: async (selector, isThere = true) => {
+    await phone.waitForSelector(selector, { hidden: !isThere })
+  },
+  swipe: async (from, to) => {
+    await phone.touchscreen.touchStart(...from)
+    await phone.touchscreen.touchMove(...to)
+    await phone.touchscreen.touchEnd()
+  },
+  back: async () => void (await phone.goBack()),
+}
+
+test('a person answers an agent, reads a file it names, and finds the way back', () =>
+  answerAndFindBack(person))
 
 test('a document tells its title, and is stopped when it tells more than the phone can follow', async () => {
   await tapWords('Prices')
