@@ -64,10 +64,9 @@ export function composeChats(services: ChatNeeds): ConversationService {
     ownState: id => status.activities.ownState(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
-    hasAgentEnded: id => {
-      const isElsewhere = storedSession(store, id)?.remote !== undefined
-      return isElsewhere && (terminals.mirror.hasExited(id) || remote.copies.hasAgentEnded(id))
-    },
+    hasAgentEnded: id =>
+      remote.copies.hasAgentEnded(id) ||
+      (terminals.mirror.hasExited(id) && storedSession(store, id)?.remote !== undefined),
     resolveAlias: agents.tracker.resolveAlias,
     openFork: controlApi.service.forks.openFork,
     markApiTurns: (id, turns) => controlApi.inputs.mark(id, turns, nameOf),
