@@ -15,9 +15,8 @@ import {
 import { createConnection, createServer, type Server, type Socket } from 'node:net'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { STAND_INS } from './stand-ins'
 
-const STAND_INS = fileURLToPath(new URL('./agents/bin', import.meta.url))
 const SSHD = ['/usr/sbin/sshd', '/usr/local/sbin/sshd', '/opt/homebrew/sbin/sshd'].find(existsSync)
 
 /** Tests that need another machine are skipped without these programs, which `npm test` installs where it may. */
@@ -34,6 +33,14 @@ const AGENT_SCRIPT = `export default async agent => {
     if (await agent.work(text.startsWith('Slowly') ? 3000 : 100)) agent.answer(chosen === false ? 'Done: ' + text : 'Cleared: ' + options[chosen].label)
   }
 }`
+
+const LOG_IN = `#!/bin/bash
+export SHELL=/bin/bash
+[ -z "$SSH_ORIGINAL_COMMAND" ] && exec -l /bin/bash
+command=$SSH_ORIGINAL_COMMAND
+unset SSH_ORIGINAL_COMMAND
+exec /bin/bash -c "$command"
+`
 
 interface HostKind {
   /** Nothing there outlives its connection. */
@@ -83,7 +90,10 @@ export class SshHost {
       'PasswordAuthentication no',
       'KbdInteractiveAuthentication no',
       `SetEnv ${environment}`,
+      // The start files are for bash, whichever shell the account has.
+      `ForceCommand ${join(bin, 'log-in')}`,
     ]
+    writeFileSync(join(bin, 'log-in'), LOG_IN, { mode: 0o755 })
     writeFileSync(join(folder, 'sshd_config'), `${server.join('\n')}\n`)
     const client = [
       'Host build-box',

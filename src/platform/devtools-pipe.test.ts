@@ -1,4 +1,5 @@
 import { PassThrough } from 'node:stream'
+import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import { eventually } from '../../test/eventually'
 import { DevtoolsPipe, DevtoolsSession } from './devtools-pipe'
@@ -53,9 +54,10 @@ test('A body that is packed already becomes the last parameter of its message', 
   const params = { requestId: '7', responseCode: 200, responseHeaders: [{ name: 'x', value: '"}' }] }
   void browser.fulfil(params, Buffer.from('YSBib2R5'))
   void browser.send('Page.enable')
-  const messages = output.read().toString().split('\0')
+  output.end()
+  const messages = (await text(output)).split('\0')
   expect(messages.pop()).toBe('')
-  expect(messages.map((text: string) => JSON.parse(text))).toEqual([
+  expect(messages.map(message => JSON.parse(message))).toEqual([
     {
       id: 1,
       method: 'Fetch.fulfillRequest',

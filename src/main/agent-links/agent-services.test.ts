@@ -9,9 +9,10 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { PATH_WITH_STAND_INS } from '../../../test/stand-ins'
 import type { Broadcast, WindowRequests } from '../../bridge/types'
 import { unknownAgentCliStatuses } from '../../shared/agent-links'
 import { findSession } from '../../shared/records/lists'
@@ -24,7 +25,6 @@ import { startHost } from '../terminal/test-terminals'
 import { type AgentServices, createAgentServices } from './agent-services'
 import { registerAgentRequests } from './requests'
 
-const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
 const PROMPT = 'READY>'
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 
@@ -44,7 +44,7 @@ beforeEach(() => {
   vi.stubEnv('HOME', folder)
   vi.stubEnv('CLAUDE_CONFIG_DIR', join(folder, 'claude'))
   vi.stubEnv('CODEX_HOME', join(folder, 'codex'))
-  writeFileSync(join(folder, '.bash_profile'), `PS1='${PROMPT}'; PATH="${STAND_INS}:$PATH"\n`)
+  writeFileSync(join(folder, '.bash_profile'), `PS1='${PROMPT}'; ${PATH_WITH_STAND_INS}\n`)
   store = openStore(join(folder, 'config.json'), folder)
   const session = (id: string): TerminalSession => ({ id, name: id, cwd: project, type: 'regular' })
   const sessions = [session('a'), session('b')]

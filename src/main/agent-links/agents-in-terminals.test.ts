@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { PATH_WITH_STAND_INS } from '../../../test/stand-ins'
 import { findSession } from '../../shared/records/lists'
 import { codexHome } from '../agent-programs/codex/rollouts'
 import { readOpenFiles } from '../agent-programs/processes/open-files'
@@ -17,7 +18,6 @@ import type { AgentConversations } from './conversations/agent-conversations'
 import { createAgentConversations } from './conversations/create-agent-conversations'
 import { createSessionSyncs, type SessionSyncs } from './syncs/session-syncs'
 
-const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
 const PROMPT = 'READY>'
 /** Without one of them the agents keep everything in the home folder. */
 const env = {
@@ -47,7 +47,7 @@ beforeEach(() => {
   home = realpathSync(mkdtempSync(join(tmpdir(), 'agents-')))
   vi.stubEnv('HOME', home)
   for (const name of AGENT_FOLDERS) vi.stubEnv(name, '')
-  writeFileSync(join(home, '.bash_profile'), `PS1='${PROMPT}'; PATH="${STAND_INS}:$PATH"\n`)
+  writeFileSync(join(home, '.bash_profile'), `PS1='${PROMPT}'; ${PATH_WITH_STAND_INS}\n`)
   store = openStore(join(home, 'config.json'), home)
   const sessions = ['a', 'b', 'c'].map(id => ({ id, name: id, cwd: home, type: 'regular' as const }))
   store.set('workspaces', [{ id: 'w', name: 'w', path: home, createdAt: 0, sessions }])

@@ -6,6 +6,7 @@ import type { PhoneUsageResponse } from '../../shared/phone/api'
 import { findSession, sessionFolder } from '../../shared/records/lists'
 import { chatAttachmentRoot } from '../conversation/files/attachments'
 import { finishGently } from '../disk/steps'
+import { temporaryFolders } from '../disk/temporary-folders'
 import { execAsync } from '../login-shell/run-command'
 import { maskOptions } from '../mask-options'
 import { isDeviceOwner } from '../phone/access/access'
@@ -124,8 +125,9 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
   const downloads = new Held()
   const protectedPlaces = new ProtectedPlaces(home, userData, env)
   const attachmentRoot = () => chatAttachmentRoot(userData)
+  const roots = [home, ...temporaryFolders()]
   const files = new PhoneFiles({
-    home,
+    roots,
     protectedPlaces,
     sessionExists,
     mentionedPaths: id => chats.mentionedPaths(id),
@@ -141,6 +143,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
   })
   const documents = new PhoneDocuments({
     home,
+    roots,
     protectedPlaces,
     files,
     findSession: id => sessions.find(id),

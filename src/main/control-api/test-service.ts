@@ -1,8 +1,9 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { expect, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { PATH_WITH_STAND_INS } from '../../../test/stand-ins'
 import { startsAgent } from '../../shared/commands/starts-agent'
 import type { ControlApiSessionEvent } from '../../shared/control-api/session-event'
 import type { TerminalSession } from '../../shared/records/workspaces'
@@ -20,10 +21,9 @@ import { startHost } from '../terminal/test-terminals'
 import { ApiInputLog } from '../typing/input-log/api-input-log'
 import { ControlApiService, type ControlApiServiceDependencies } from './control-api-service'
 
-const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
 /** Nobody waits as long for the stand-ins as for the agents, which take longer over Escape, too. */
 export const PACE = 0.3
-const PROFILE = `PS1='$ '; PATH="${STAND_INS}:$PATH"; export ORVANE_AGENT_ESCAPE_MS=60\n`
+const PROFILE = `PS1='$ '; ${PATH_WITH_STAND_INS}; export ORVANE_AGENT_ESCAPE_MS=60\n`
 
 /** The service with real terminals, in which stand-ins for the agents run, and a main window that starts them. */
 export function startService(dependencies: Partial<ControlApiServiceDependencies> = {}) {

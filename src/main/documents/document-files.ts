@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { BROWSER_PAGE_EXTENSIONS, fileExtension } from '../../shared/text/file-paths'
+import { temporaryFolders } from '../disk/temporary-folders'
 
 export const MAX_DOCUMENT_BYTES = 64 * 1024 * 1024
 export const MAX_SIDE_FILE_BYTES = 10_000_000
@@ -62,7 +62,7 @@ export const documentPath = (encoded: string, document: string) =>
 
 /** Many files that have nothing to do with each other lie here: a document sees none of the others. */
 export async function isSharedFolder(folder: string, home: string): Promise<boolean> {
-  const shared = [home, join(home, 'Downloads'), tmpdir(), '/tmp', '/private/tmp']
+  const shared = [home, join(home, 'Downloads'), ...temporaryFolders()]
   const real = await Promise.all(shared.map(path => realpath(path).catch(() => path)))
   return [...shared, ...real].some(path => path.replace(/\/+$/, '') === folder)
 }

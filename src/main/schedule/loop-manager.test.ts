@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
+import { PATH_WITH_STAND_INS } from '../../../test/stand-ins'
 import { DEFAULT_LOOP_DETECTION, type LoopDetectionConfig } from '../../shared/records/settings'
 import { ConversationFiles } from '../agent-links/conversations/conversation-files'
 import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
@@ -14,8 +15,7 @@ import { startHost } from '../terminal/test-terminals'
 import { freeShell } from './free-shell'
 import { LoopManager } from './loop-manager'
 
-const STAND_INS = resolve(import.meta.dirname, '../../../test/agents/bin')
-writeFileSync(join(homedir(), '.bash_profile'), `PS1='$ '; PATH="${STAND_INS}:$PATH"\n`)
+writeFileSync(join(homedir(), '.bash_profile'), `PS1='$ '; ${PATH_WITH_STAND_INS}\n`)
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { AGENT_KINDS } from '../agents'
 import { agentOfCommand, builtinTemplatesFor } from './builtin-templates'
 
 test.each([
@@ -14,18 +15,11 @@ test.each([
 })
 
 test('a template of one’s own takes the place of the built-in one that starts the same agent', () => {
-  const idsFor = (...commands: string[]) =>
+  const agentsFor = (...commands: string[]) =>
     builtinTemplatesFor(commands.map(command => ({ id: command, name: command, command }))).map(
-      ({ id }) => id,
+      ({ agent }) => agent,
     )
-  expect(idsFor()).toEqual([
-    'builtin-claude-code',
-    'builtin-codex',
-    'builtin-antigravity',
-    'builtin-opencode',
-  ])
-  expect(idsFor('/usr/bin/opencode', 'claude --model opus', 'vim')).toEqual([
-    'builtin-codex',
-    'builtin-antigravity',
-  ])
+  expect(agentsFor()).toEqual(AGENT_KINDS)
+  const others = AGENT_KINDS.filter(agent => agent !== 'opencode' && agent !== 'claude')
+  expect(agentsFor('/usr/bin/opencode', 'claude --model opus', 'vim')).toEqual(others)
 })

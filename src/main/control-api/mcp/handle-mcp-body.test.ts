@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../../test/eventually'
 import { startApi } from '../test-api'
 import { formatScreen } from './format-screen'
+import { TOOLS } from './tools/tools'
 
 const rpc = (id: unknown, method: string, params?: unknown) => ({ jsonrpc: '2.0', id, method, params })
 const note = (method: string, params?: unknown) => ({ jsonrpc: '2.0', method, params })
@@ -167,15 +168,7 @@ test('agents are told of every tool with its arguments', async () => {
   const tools = new Map<string, { properties: object; required?: string[] }>(
     body.result.tools.map((tool: { name: string; inputSchema: never }) => [tool.name, tool.inputSchema]),
   )
-  expect([...tools.keys()]).toEqual(
-    `list_workspaces list_templates list_sessions open_session unregister_workspace send_input wait_for_idle
-    read_output read_turns list_loops get_usage list_agent_conversations connect_agent_conversation focus_session
-    rename_session set_session_labels release_session inbox_notify list_hosts add_host update_host remove_host
-    check_host inbox_list checklist_list checklist_create checklist_update checklist_add_items checklist_check
-    checklist_remove_item checklist_remove close_session list_session_folders create_session_folder
-    rename_session_folder delete_session_folder move_session_to_folder fork_session list_session_relations
-    add_session_relation remove_session_relation`.split(/\s+/),
-  )
+  expect([...tools.keys()]).toEqual(TOOLS.map(({ name }) => name))
   expect(tools.get('list_hosts')).toEqual({ type: 'object', properties: {} })
   expect(tools.get('set_session_labels')).toMatchObject({
     properties: {

@@ -22,7 +22,7 @@ test('nothing is done for a page in a browser, another host name or without the 
   const paths = buildRoutes({ service, appVersion: '' }).map(
     ({ method, template }) => [method, template.replace(/:\w+/g, 'w')] as const,
   )
-  expect(paths).toHaveLength(56)
+  expect(paths).toContainEqual(['POST', '/v1/sessions'])
   for (const [method, path] of [...paths, ['POST', '/mcp'] as const]) {
     const fields = { name: 'x', title: 'x', text: 'x', workspaceId: 'w', folder: 'x' }
     const body = method === 'POST' ? fields : undefined

@@ -46,6 +46,7 @@ const OWN_REFUSALS: Readonly<Record<string, readonly [status: number, message: s
 
 interface DocumentDependencies {
   home: string
+  roots: readonly string[]
   protectedPlaces: ProtectedPlaces
   files: PhoneFiles
   findSession(id: string): { name: string; agent: AgentKind | null } | null
@@ -162,13 +163,13 @@ export class PhoneDocuments {
 
   /** The file that a frame asks for, if it belongs to the document. */
   private async fileOf(opened: DocToken, encoded: string): Promise<OpenedFile | null> {
-    const { home, protectedPlaces, stillAllowed } = this.deps
+    const { roots, protectedPlaces, stillAllowed } = this.deps
     const { root, document, sideFiles, access, cwd } = opened
     const path = documentPath(encoded, document)
     if (!path || !stillAllowed(access) || (!sideFiles && path !== document)) return null
     const source = { path: join(root, path), cwd, grants: () => true }
     // The address is the proof that the phone's page asks.
-    const gate = { role: access.role, isFromPage: true, home, protectedPlaces }
+    const gate = { role: access.role, isFromPage: true, roots, protectedPlaces }
     const file = await openGrantedFile(source, gate)
     if (typeof file === 'string') return null
     const isBeside = isInside(file.realPath, root) && isOpenBeside(relative(root, file.realPath), document)

@@ -1,6 +1,5 @@
 import { constants } from 'node:fs'
 import { type FileHandle, open, realpath } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { basename, isAbsolute, normalize } from 'node:path'
 import type { PhoneFileRefusalReason } from '../../../shared/phone/files'
 import type { PhoneRole } from '../../../shared/phone/state'
@@ -10,7 +9,6 @@ import { BINARY_SCAN_BYTES, isText } from '../../disk/text-bytes'
 import { isInside, type ProtectedPlaces } from './protected-places'
 
 const MAX_PATH_BYTES = 4096
-const TEMPORARY_FOLDERS = ['/private/tmp', '/tmp']
 
 const IMAGE_TYPES = new Set(['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'ico', 'bmp'])
 const HTML_TYPES = new Set(['html', 'htm', 'xhtml'])
@@ -68,7 +66,8 @@ interface FileGate {
   role: PhoneRole
   /** Whether the phone's own page asks. */
   isFromPage: boolean
-  home: string
+  /** Files are open below these, and below the session's own folder. */
+  roots: readonly string[]
   protectedPlaces: ProtectedPlaces
   /** A folder that is open although it may lie in a protected one. */
   openFolder?: string | undefined
@@ -99,12 +98,11 @@ export async function openGrantedFile(
 async function openFile(
   path: string,
   cwd: string | undefined,
-  { home, protectedPlaces, openFolder }: FileGate,
+  { roots, protectedPlaces, openFolder }: FileGate,
 ): Promise<OpenedFile | PhoneFileRefusalReason> {
   const realPath = await realpath(path)
   if (!openFolder || !(await withinRoots(realPath, [openFolder]))) {
-    if (!(await withinRoots(realPath, [home, tmpdir(), ...TEMPORARY_FOLDERS, cwd ?? ''])))
-      return 'outside_roots'
+    if (!(await withinRoots(realPath, [...roots, cwd ?? '']))) return 'outside_roots'
     const isProtected = await protectedPlaces.read()
     if (isProtected(path) || isProtected(realPath)) return 'protected'
   }

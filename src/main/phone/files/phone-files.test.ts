@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { phoneFileNames } from './file-names'
@@ -10,9 +10,8 @@ import { ProtectedPlaces } from './protected-places'
 let base: string
 let home: string
 
-// Outside the temporary folder, or every file would lie in a place that is open.
 beforeEach(() => {
-  base = realpathSync(mkdtempSync(join(process.cwd(), 'node_modules', '.phone-files-')))
+  base = realpathSync(mkdtempSync(join(tmpdir(), 'phone-files-')))
   home = join(base, 'home')
   mkdirSync(home)
   return () => rmSync(base, { recursive: true })
@@ -36,7 +35,13 @@ interface Given {
 
 async function open(path: string, { named = [path], cwd, env = {}, openFolder }: Given = {}) {
   const source = { path, cwd, grants: grantsOf(named) }
-  const gate = { role: 'drive', isFromPage: true, home, protectedPlaces: places(env), openFolder } as const
+  const gate = {
+    role: 'drive',
+    isFromPage: true,
+    roots: [home],
+    protectedPlaces: places(env),
+    openFolder,
+  } as const
   const file = await openGrantedFile(source, gate)
   if (typeof file === 'string') return file
   await file.handle.close()

@@ -41,7 +41,7 @@ const NOTED_REFUSALS: readonly PhoneFileRefusalReason[] = ['protected', 'outside
 const RAW_CSP = "sandbox; default-src 'none'; style-src 'unsafe-inline'"
 
 export interface PhoneFileDependencies {
-  home: string
+  roots: readonly string[]
   protectedPlaces: ProtectedPlaces
   sessionExists(id: string): boolean
   mentionedPaths(sessionId: string): Promise<MentionedPaths>
@@ -144,11 +144,11 @@ export class PhoneFiles {
     { access, request }: Pick<PhoneRequest, 'access' | 'request'>,
     openFolder?: string,
   ) {
-    const { home, protectedPlaces } = this.deps
+    const { roots, protectedPlaces } = this.deps
     return openGrantedFile(source, {
       role: access.role,
       isFromPage: isFromPage(request),
-      home,
+      roots,
       protectedPlaces,
       openFolder,
     })
