@@ -177,7 +177,7 @@ export class SshHost {
 
   /** Kills the server's processes behind the connections that are open. */
   endConnections(): void {
-    for (const pid of childrenOf(this.server!.pid!)) process.kill(pid, 'SIGKILL')
+    for (const pid of connectionsOf(this.server!.pid!)) process.kill(pid, 'SIGKILL')
   }
 
   /** Runs a command line there, without the network between. */
@@ -249,11 +249,15 @@ class Network {
   }
 }
 
-function childrenOf(parent: number): number[] {
-  const table = execFileSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' })
-  const rows = table.split('\n').map(line => line.trim().split(/\s+/).map(Number))
-  const children = rows.filter(([, ppid]) => ppid === parent).map(([pid]) => pid!)
-  return children
+/** The server's processes below this one. It has two for each connection, except for root. */
+function connectionsOf(server: number): number[] {
+  const table = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,comm='], { encoding: 'utf8' })
+  const rows = table.split('\n').map(line => line.trim().split(/\s+/))
+  const below = (parent: number): number[] =>
+    rows
+      .filter(([, ppid, name]) => Number(ppid) === parent && name!.includes('sshd'))
+      .flatMap(([pid]) => [Number(pid), ...below(Number(pid))])
+  return below(server)
 }
 
 export async function until(condition: () => unknown, what: string, timeoutMs = 15_000): Promise<void> {
