@@ -18,12 +18,11 @@ const report = (id: string, pictureLength = 0) =>
   }) as FeedbackReport
 
 /** One storage with any number of pages over it. */
-function setUp(room = Infinity) {
+function setUp(room = Infinity, lock = createLock()) {
   const area = memoryStorage()
   const clock = { now: 1_000_000 }
   const sent: string[] = []
   const answers: Record<string, SubmitResult | Promise<SubmitResult> | undefined> = {}
-  const lock = createLock()
   const warn = vi.fn()
   const openPage = () =>
     new FeedbackQueue({
@@ -62,6 +61,12 @@ test.each([
   const page = openPage()
   expect(await page.submit(report('a'))).toEqual(outcome)
   expect(page.getStatus().state).toBe(state)
+})
+
+test('sends one report after the other with a lock that begins at once', async () => {
+  const { openPage } = setUp(Infinity, (_, task) => task())
+  const page = openPage()
+  for (const id of ['a', 'b']) expect((await page.submit(report(id))).delivered).toBe(true)
 })
 
 test('a report is stored while others are on their way, and arrives through whichever page is left', async () => {

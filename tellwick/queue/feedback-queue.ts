@@ -139,7 +139,9 @@ export class FeedbackQueue {
 
   /** One look at all that is due. Whoever asks before it begins shares it. */
   flush(): Promise<void> {
-    this.scheduled ??= this.lock(SENDING_LOCK, () => {
+    this.scheduled ??= this.lock(SENDING_LOCK, async () => {
+      // Some locks begin at once when nobody has them, such as that of Node.js.
+      await null
       this.scheduled = null
       return this.sendDue()
     })
