@@ -136,6 +136,7 @@ export class Desktop {
 
   async stop(): Promise<void> {
     this.power.stop()
+    this.notifications.stop()
     this.dialogs.dismissAll()
     await this.windows.stop()
   }

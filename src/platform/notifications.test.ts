@@ -11,20 +11,26 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-/** Shows a notification with a program that writes down its arguments and then does as `script` says. */
-async function show(script: string | null) {
+/** Notifications by a program that does as `script` says; without one, the browser shows them. */
+function notificationsBy(script: string | null) {
   const program = join(folder, 'notify')
-  const log = join(folder, 'log')
-  writeFileSync(log, '')
   if (script !== null) {
-    writeFileSync(program, `#!/bin/sh\nprintf '%s|' "$@" >> ${log}\n${script}\n`)
+    writeFileSync(program, `#!/bin/sh\n${script}\n`)
     chmodSync(program, 0o700)
   }
   const onPress = vi.fn()
   const send = vi.fn(async () => {})
   const windows = { all: () => [{ hasCrashed: false, send }], on: () => {} } as unknown as WindowLayer
   const options = { record: null, program, name: 'Orvane', picture: '/icon.svg', onPress }
-  await new Notifications(windows, options).show({ title: '-done', body: 'a < b & "c"' })
+  return { notifications: new Notifications(windows, options), onPress, send }
+}
+
+async function show(script: string | null) {
+  const log = join(folder, 'log')
+  writeFileSync(log, '')
+  const noted = script === null ? null : `printf '%s|' "$@" >> ${log}\n${script}`
+  const { notifications, onPress, send } = notificationsBy(noted)
+  await notifications.show({ title: '-done', body: 'a < b & "c"' })
   return {
     words: readFileSync(log, 'utf8'),
     isPressed: onPress.mock.calls.length > 0,
@@ -48,3 +54,29 @@ test.each([
 ])('a notification that %s', async (_, script, words, isPressed, byBrowser) => {
   expect(await show(script)).toEqual({ words, isPressed, byBrowser })
 })
+
+test('only the newest five wait to be pressed, and none once Orvane has quit', async () => {
+  const ids = join(folder, 'ids')
+  writeFileSync(ids, '')
+  const { notifications, send } = notificationsBy(`echo $$ >> ${ids}\nexec sleep 100`)
+  const started = () => readFileSync(ids, 'utf8').trim().split('\n').map(Number)
+  const shown: Promise<void>[] = []
+  for (let count = 1; count <= 7; count++) {
+    shown.push(notifications.show({ title: `${count}`, body: '' }))
+    await expect.poll(() => started().length).toBe(count)
+  }
+  await Promise.all(shown.slice(0, 2))
+  expect(started().map(runs)).toEqual([false, false, true, true, true, true, true])
+  notifications.stop()
+  await Promise.all(shown)
+  expect(started().some(runs)).toBe(false)
+  expect(send).not.toHaveBeenCalled()
+})
+
+function runs(id: number): boolean {
+  try {
+    return process.kill(id, 0)
+  } catch {
+    return false
+  }
+}

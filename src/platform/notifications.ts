@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { type ChildProcess, execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import type { AppWindow } from './app-window'
 import type { WindowLayer } from './windows'
@@ -19,9 +19,14 @@ interface NotificationOptions {
   onPress(): void
 }
 
+/** Each program waits until its notification is closed, which some desktops do only when the person comes back. */
+const MOST_WAITING = 5
+
 /** Notifications, and the count in the windows' titles. In test mode notifications are recorded and not shown. */
 export class Notifications {
   private badge = ''
+  /** The programs that still wait, the oldest first. */
+  private readonly waiting = new Set<ChildProcess>()
 
   constructor(
     private readonly windows: WindowLayer,
@@ -46,15 +51,34 @@ export class Notifications {
     const words = ['--app-name', name, '--icon', picture, '--', title, asMarkup(body)]
     // Older ones can't tell that it was pressed, and refuse to be asked.
     for (const asked of [['--action', 'default=Show'], []]) {
+      const shown = promisify(execFile)(program, [...asked, ...words])
+      this.waiting.add(shown.child)
+      this.endOldest(this.waiting.size - MOST_WAITING)
       try {
-        const { stdout } = await promisify(execFile)(program, [...asked, ...words])
+        const { stdout } = await shown
         if (stdout.trim() === 'default') onPress()
         return true
       } catch (error) {
+        if (shown.child.killed) return true
         if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
+      } finally {
+        this.waiting.delete(shown.child)
       }
     }
     return false
+  }
+
+  /** Those that stand on the screen stay there, and pressing them does nothing any more. */
+  stop(): void {
+    this.endOldest(this.waiting.size)
+  }
+
+  private endOldest(count: number): void {
+    if (count <= 0) return
+    for (const program of [...this.waiting].slice(0, count)) {
+      this.waiting.delete(program)
+      program.kill()
+    }
   }
 
   /** Under the browser's name. */
