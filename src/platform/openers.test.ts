@@ -27,6 +27,8 @@ test.each([
   { platform: 'darwin', command: 'open', reveal: (file: string) => ['-R', file] },
 ] as const)('$command gets what to open as one argument, whatever it holds', async system => {
   opener(system.command)
+  // No file manager that selects files.
+  writeFileSync(join(folder, 'dbus-send'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
   const openers = new Openers(openWithSystem(system.platform))
   const file = join(folder, '$(touch x) "a" b.txt')
   writeFileSync(file, '')
@@ -34,6 +36,18 @@ test.each([
   expect(await openers.openPath(file)).toBe('')
   expect(await openers.revealFile(file)).toBe('')
   expect(opened()).toEqual(['https://example.org/a?b=1&c=$(touch%20x)', file, ...system.reveal(file)])
+})
+
+test('on Linux, a file is selected in its folder by a file manager that can', async () => {
+  opener('dbus-send')
+  const file = join(folder, 'a, b.txt')
+  writeFileSync(file, '')
+  expect(await new Openers(openWithSystem('linux')).revealFile(file)).toBe('')
+  expect(opened().slice(-3)).toEqual([
+    'org.freedesktop.FileManager1.ShowItems',
+    `array:string:file://${folder}/a%2C%20b.txt`,
+    'string:',
+  ])
 })
 
 test('on macOS, the person’s browser runs beside the copy of it that draws the windows', async () => {

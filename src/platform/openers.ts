@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { realpath, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { type LookInTime, lookAnyTime } from './look-in-time'
 
 export interface OpenRequest {
@@ -96,8 +96,24 @@ export function openWithSystem(platform: NodeJS.Platform): OpenWithSystem {
       return start('open', ['-n', '-a', application, '--args'].concat(address))
     }
     if (platform === 'darwin') return start('open', kind === 'reveal' ? ['-R', target] : [target])
-    return start('xdg-open', [kind === 'reveal' ? dirname(target) : target])
+    return kind === 'reveal' ? revealOnLinux(target) : start('xdg-open', [target])
   }
+}
+
+/** Not every file manager can select a file, and a desktop may have none at all. */
+async function revealOnLinux(path: string): Promise<string> {
+  const problem = await start('dbus-send', [
+    '--session',
+    '--print-reply',
+    `--reply-timeout=${OPENED_AFTER_MS}`,
+    '--dest=org.freedesktop.FileManager1',
+    '/org/freedesktop/FileManager1',
+    'org.freedesktop.FileManager1.ShowItems',
+    // Commas would part it into several.
+    `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
+    'string:',
+  ])
+  return problem && start('xdg-open', [dirname(path)])
 }
 
 function start(command: string, args: string[]): Promise<string> {

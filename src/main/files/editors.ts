@@ -42,6 +42,9 @@ async function customEditor(text: string): Promise<Editor> {
   return text.startsWith('/') && (await exists(text)) ? { program: text } : { commandLine: text }
 }
 
+/** An editor that doesn't know how it is told a line ends at once. One that fails later was used, and is not opened again. */
+const REFUSES_WITHIN_MS = 5000
+
 /** Opens a file beside its project's folder, at a line and column when they are given. */
 export async function openFileInEditor(
   file: string,
@@ -53,7 +56,15 @@ export async function openFileInEditor(
   const editor = await findEditor(defaultEditor || 'vscode', customEditorPath, 'Unknown editor')
   const takesLine = 'program' in editor || !isApplicationOpener(editor.commandLine)
   const location = [file, line, line && column].filter(Boolean).join(':')
-  await start(editor, line && takesLine ? [baseFolder, '-g', location] : [baseFolder, file])
+  if (!line || !takesLine) return start(editor, [baseFolder, file])
+  const startedAt = performance.now()
+  try {
+    await start(editor, [baseFolder, '-g', location])
+  } catch (error) {
+    const isRefusal = defaultEditor === 'custom' && performance.now() - startedAt < REFUSES_WITHIN_MS
+    if (!isRefusal) throw error
+    await start(editor, [baseFolder, file])
+  }
 }
 
 /** Runs an editor's command as the person wrote it on a folder, to see whether it works. */

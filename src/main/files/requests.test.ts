@@ -137,6 +137,16 @@ test('a file that is not there opens nothing; a custom command keeps its options
   ])
 })
 
+test('a custom editor that knows no lines opens the file all the same', async () => {
+  const editor = join(home, 'bin/plain')
+  writeFileSync(editor, `#!/bin/sh\ncase "$*" in *-g*) exit 1; esac\necho "$*" > ${home}/started\n`, {
+    mode: 0o700,
+  })
+  Object.assign(settings, { defaultEditor: 'custom', customEditorPath: 'plain' })
+  expect(await ask('openFileInEditor', 'src/app.c', project, 3)).toEqual({ success: true })
+  expect(await started()).toEqual([`${project} ${project}/src/app.c`])
+})
+
 test('files are shown where they are, if they are', async () => {
   expect(await ask('revealInFinder', 'src/app.c', project)).toBe(true)
   expect(await ask('revealInFinder', '~')).toBe(true)

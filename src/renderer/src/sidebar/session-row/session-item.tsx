@@ -75,7 +75,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
     draggedId => draggedId !== id,
     draggedId => relateSessions(id, draggedId).then(show, ({ message }) => show(message, true)),
   )
-  // Its name alone is what it is called; the rest is read after it.
+  // Its name and what it does are what it is called. The rest is read after that, by some screen readers only.
   const about = [props.treePlace, props.workspaceLabel, describeLabels(session)].filter(Boolean).join(', ')
   // What comes with the pointer or the keyboard is drawn when one of them does: hundreds of rows go without.
   const [isNear, setIsNear] = useState(false)
@@ -114,8 +114,10 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
       <RowButton
         className={styles.main}
         tabIndex={isRenaming ? -1 : 0}
+        id={`${rowId}name`}
         aria-label={session.name}
-        aria-describedby={rowId}
+        aria-labelledby={`${rowId}name ${rowId}`}
+        aria-describedby={about ? `${rowId}about` : undefined}
         aria-current={isActive}
         onPress={(row, byHand) => {
           if (isRenaming) return
@@ -127,8 +129,12 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
           <SessionIcon session={session} logo={logo} />
         </span>
         <SessionName {...props} fontSize={fontSize} isRenaming={isRenaming} />
+        {about && (
+          <span id={`${rowId}about`} className="visually-hidden">
+            {about}
+          </span>
+        )}
         <RowEnd id={rowId}>
-          {about && <span className="visually-hidden">{about}</span>}
           <SessionStatus sessionId={id} />
           <InboxDot sessionId={id} />
         </RowEnd>
