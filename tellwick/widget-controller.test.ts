@@ -129,6 +129,15 @@ test('a report that waits leaves the form to the next, and comes back when it is
   expect(await queue.size()).toBe(0)
 })
 
+test('a picture that can’t be read changes nothing, and the report goes', async () => {
+  const { widget, modal, sent } = setUp('native')
+  await widget.openReport()
+  modal.setComment('It hangs')
+  modal.attachFile(() => Promise.reject(new Error('No access')))
+  expect((await widget.submitReport())?.delivered).toBe(true)
+  expect(sent[0]?.screenshot).toEqual(PICTURE)
+})
+
 test('the keyboard stays on a control that is there', async () => {
   const { widget, modal } = setUp('web')
   modal.setHints([{ id: 'slow', label: '느려요', draft: '느려요.' } as never])

@@ -35,7 +35,7 @@ export async function captureWithinLimit(
 }
 
 /** The person sees that there is no picture, and can add one. */
-async function orNull<Answer>(take: () => Promise<Answer>): Promise<Answer | null> {
+export async function orNull<Answer>(take: () => Promise<Answer>): Promise<Answer | null> {
   try {
     return await take()
   } catch {

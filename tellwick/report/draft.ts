@@ -1,6 +1,6 @@
 import type { Hint } from '../hints/catalog'
 import { Observed } from '../observed'
-import { type Capture, captureWithinLimit, type PictureOptions } from '../picture/within-limit'
+import { type Capture, captureWithinLimit, orNull, type PictureOptions } from '../picture/within-limit'
 import type { Screenshot } from './report'
 
 interface Picture {
@@ -87,8 +87,8 @@ export class Draft extends Observed<DraftState> {
    */
   attach(image: OwnPicture): Promise<void> {
     const before = this.picture
-    const read = typeof image === 'function' ? image() : Promise.resolve(image)
-    return this.take(read.then(read => (read ? this.limited(async () => read) : before)))
+    const reading = orNull(async () => (typeof image === 'function' ? image() : image))
+    return this.take(reading.then(read => (read ? this.limited(async () => read) : before)))
   }
 
   removeScreenshot(): void {
