@@ -13,7 +13,7 @@ interface SessionBreadcrumbProps {
   isHeading?: boolean
 }
 
-/** The path of a session on one line. What doesn't fit goes from the front; the last part always stays. */
+/** The path of a session on one line. What doesn't fit goes from the front, at last also the sign for it; the last part stays. */
 export function SessionBreadcrumb({ segments, fontSize, isHeading }: SessionBreadcrumbProps) {
   const line = useRef<HTMLElement>(null)
   const dropped = useDroppedSegments(line, segments, fontSize)
@@ -21,14 +21,15 @@ export function SessionBreadcrumb({ segments, fontSize, isHeading }: SessionBrea
 
   const Last = isHeading ? 'h1' : 'span'
   const path = segments.map(segment => segment.label).join(' > ')
+  const hasSign = dropped > 0 && dropped < segments.length
   return (
     <nav ref={line} className={styles.line} style={{ fontSize }} aria-label="Session path">
-      {dropped > 0 && <span title={path}>…</span>}
-      {segments.slice(dropped).map((segment, index, shown) => {
+      {hasSign && <span title={path}>…</span>}
+      {segments.slice(Math.min(dropped, segments.length - 1)).map((segment, index, shown) => {
         const Part = index === shown.length - 1 ? Last : 'span'
         return (
           <Fragment key={segment.kind}>
-            {index + dropped > 0 && <ChevronRight size={14} className={styles.chevron} />}
+            {(index > 0 || hasSign) && <ChevronRight size={14} className={styles.chevron} />}
             <Part className={styles.segment} title={segment.label}>
               {segment.isHome ? (
                 <span className={styles.home}>
@@ -47,8 +48,9 @@ export function SessionBreadcrumb({ segments, fontSize, isHeading }: SessionBrea
 }
 
 /**
- * How many leading segments to leave out, found by laying the line out with one fewer until it fits. It is measured when
- * the page has been laid out and before it is drawn: at any other time, asking would have all of it laid out once more.
+ * How many leading segments to leave out, and one more when not even the sign for them has room: found by laying the line out
+ * with one fewer until it fits. It is measured when the page has been laid out and before it is drawn: at any other time, asking
+ * would have all of it laid out once more.
  */
 function useDroppedSegments(
   line: React.RefObject<HTMLElement | null>,
@@ -69,13 +71,13 @@ function useDroppedSegments(
     }
     const observer = new ResizeObserver(() => {
       if (latest.current > 0) drop(0)
-      while (latest.current < segments.length - 1 && isCut(element)) drop(latest.current + 1)
+      while (latest.current < segments.length && isCut(element)) drop(latest.current + 1)
     })
     observer.observe(element)
     return () => observer.disconnect()
   }, [line, key])
 
-  return Math.min(dropped, Math.max(segments.length - 1, 0))
+  return Math.min(dropped, segments.length)
 }
 
 function isCut(line: HTMLElement): boolean {
