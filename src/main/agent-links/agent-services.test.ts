@@ -18,7 +18,7 @@ import { unknownAgentCliStatuses } from '../../shared/agent-links'
 import { findSession } from '../../shared/records/lists'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { heldCodexRollouts } from '../agent-programs/codex/open-conversation'
-import { selectForegroundAgentProcess } from '../agent-programs/processes/agent-processes'
+import { findCodexProcess } from '../agent-programs/foreground-agent'
 import { isAlive, readAgentProcesses } from '../agent-programs/processes/process-table'
 import { openStore, type RecordStore } from '../records/store'
 import { startHost } from '../terminal/test-terminals'
@@ -204,7 +204,7 @@ test('two Codex starts in one folder are linked, each to the conversation that i
   expect(stored('a')).toMatchObject({ cliToolName: 'codex', cliCommand: 'codex --no-daemon -m o3' })
   for (const id of ['a', 'b']) {
     const pid = terminals.host.shellPid(id)!
-    const codex = selectForegroundAgentProcess((await readAgentProcesses())!, pid)!
+    const codex = (await findCodexProcess(pid))!
     const [file] = (await heldCodexRollouts(codex.pid))!
     expect(file).toContain(stored(id).cliSessionId)
     expect(readFileSync(file!, 'utf8')).toContain(`hello from ${id}`)

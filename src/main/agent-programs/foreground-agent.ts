@@ -1,6 +1,7 @@
 import { claudeConversationOf } from './claude/registry'
 import { conversationIn, heldCodexRollouts } from './codex/open-conversation'
-import { classifyAgentProcess, selectForegroundAgentProcess } from './processes/agent-processes'
+import { agentAmong } from './front-programs'
+import type { RunningProcess } from './processes/agent-processes'
 import { type AgentProcessRow, readProcessesInFront } from './processes/process-table'
 import { isInteractiveShell } from './shells/is-shell'
 
@@ -24,14 +25,22 @@ export async function readForegroundAgent(shellPid: number): Promise<ForegroundA
   if (!rows || !shell) return UNKNOWN
   if (shell.tpgid === shell.pid && isInteractiveShell(shell.argv)) return describe('shell', null, shell)
 
-  const front = selectForegroundAgentProcess(rows, shellPid)
+  const group = inFrontOf(rows, shellPid)
+  const agent = agentAmong(group)
+  const front = agent ?? group.find(({ pid, pgid }) => pid === pgid)
   if (!front) return UNKNOWN
-  const kind = classifyAgentProcess(front) ?? 'other'
-  if (kind === 'claude') return describe(kind, claudeConversationOf(front), front)
-  if (kind !== 'codex') return describe(kind, null, front)
+  if (agent?.agent === 'claude') return describe('claude', claudeConversationOf(agent), agent)
+  if (agent?.agent !== 'codex') return describe('other', null, front)
 
-  const rollouts = await heldCodexRollouts(front.pid)
-  return rollouts ? describe(kind, await conversationIn(rollouts), front) : UNKNOWN
+  const rollouts = await heldCodexRollouts(agent.pid)
+  return rollouts ? describe('codex', await conversationIn(rollouts), agent) : UNKNOWN
+}
+
+/** The Codex in front of that shell. */
+export async function findCodexProcess(shellPid: number): Promise<RunningProcess | null> {
+  const rows = await readProcessesInFront([shellPid])
+  const front = rows && agentAmong(inFrontOf(rows, shellPid))
+  return front?.agent === 'codex' ? { pid: front.pid, startedAt: front.startedAt } : null
 }
 
 /** The agents in front of those shells, from one look at the process table; null when it cannot be read. */
@@ -43,11 +52,16 @@ export async function readForegroundAgentKinds(
   const rows = await readProcessesInFront(shells.keys())
   if (!rows) return null
   for (const [pid, id] of shells) {
-    const front = selectForegroundAgentProcess(rows, pid)
-    const kind = front && classifyAgentProcess(front)
-    if (kind) kinds.set(id, kind)
+    const agent = agentAmong(inFrontOf(rows, pid))?.agent
+    if (agent === 'claude' || agent === 'codex') kinds.set(id, agent)
   }
   return kinds
+}
+
+/** The processes in front of a shell; the shell itself at its prompt, and none without a terminal. */
+function inFrontOf(rows: readonly AgentProcessRow[], shellPid: number): AgentProcessRow[] {
+  const front = rows.find(({ pid }) => pid === shellPid)?.tpgid ?? 0
+  return front > 0 ? rows.filter(({ pgid }) => pgid === front) : []
 }
 
 function describe(

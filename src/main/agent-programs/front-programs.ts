@@ -1,5 +1,6 @@
 import type { AgentKind } from '../../shared/agents'
 import { type AgentProcessRow, readProcessesInFront } from './processes/process-table'
+import { ownProcesses } from './processes/process-tree'
 import { agentRunBy } from './programs'
 import { isInteractiveShell } from './shells/is-shell'
 
@@ -35,14 +36,22 @@ export async function readFrontPrograms(
 }
 
 /** A shell that was given a command, as in `sh -c "claude; exec bash"`, shares its group with what it runs. */
-export function frontProgram(group: readonly AgentProcessRow[]): FrontProgram {
-  const agents = group.flatMap(row => {
-    const agent = agentRunBy(row.argv)
-    return agent ? [{ reader: agent, pid: row.pid, startedAt: row.startedAt }] : []
-  })
-  // An interpreter may have started the agent's own program, and comes before it.
-  const agent = agents.at(-1)
-  if (agent) return agent
+function frontProgram(group: readonly AgentProcessRow[]): FrontProgram {
+  const front = agentAmong(group)
+  if (front) return { reader: front.agent, pid: front.pid, startedAt: front.startedAt }
   const { argv, pgid, startedAt } = group.find(({ pid, pgid }) => pid === pgid) ?? group[0]!
   return { reader: isInteractiveShell(argv) ? 'shell' : 'other', pid: pgid, startedAt }
+}
+
+/** The agent that gets the keys, among the processes in front of one shell. */
+export function agentAmong(
+  group: readonly AgentProcessRow[],
+): (AgentProcessRow & { agent: AgentKind }) | undefined {
+  const agents = group.flatMap(row => {
+    const agent = agentRunBy(row.argv)
+    return agent ? [{ ...row, agent }] : []
+  })
+  // One agent may have started another as its tool.
+  const outer = agents.find(({ ppid }) => !agents.some(({ pid }) => pid === ppid))
+  return ownProcesses(agents.filter(({ agent }) => agent === outer?.agent))[0]
 }

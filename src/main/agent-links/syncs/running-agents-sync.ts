@@ -1,7 +1,7 @@
 import type { AgentKind } from '../../../shared/agents'
 import type { OpenConversations, RunningAgent } from '../../agent-programs/agent-program'
 import { type OpenFiles, readOpenFiles } from '../../agent-programs/processes/open-files'
-import { parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
+import { ownProcesses, parentsOf, shellAbove } from '../../agent-programs/processes/process-tree'
 import { AGENT_PROGRAMS } from '../../agent-programs/programs'
 import { SessionSync, type SessionSyncDependencies } from './session-sync'
 
@@ -43,11 +43,9 @@ export class RunningAgentsSync extends SessionSync {
     this.scannedAt = now
 
     const parents = parentsOf(rows)
-    const processes = rows.filter(({ argv }) => AGENT_PROGRAMS[this.agent].isInteractive(argv))
+    const { isInteractive } = AGENT_PROGRAMS[this.agent]
     const running: RunningAgent[] = []
-    for (const { pid, startedAt, argv } of processes) {
-      // An interpreter that merely started the agent below it.
-      if (processes.some(({ ppid }) => ppid === pid)) continue
+    for (const { pid, startedAt, argv } of ownProcesses(rows.filter(row => isInteractive(row.argv)))) {
       // A shell may have given way to the agent.
       const shell = shells.has(pid) ? pid : shellAbove(pid, parents, shells, MAX_DEPTH)?.shell
       const terminalId = shell && shells.get(shell)

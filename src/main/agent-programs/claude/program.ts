@@ -6,10 +6,13 @@ import { claudeConfigDir, claudeConversations } from './files'
 import { claudePieces, hasCursorInClaudeBox } from './input'
 import { claudeStateOf } from './registry'
 
+/** For another agent. */
+const SERVES_TOOLS = /^\S+(?: \S+)? mcp serve\b/
+
 export const claude: AgentProgram = {
   dataPath: claudeConfigDir,
   conversationIds: claudeConversations,
-  isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'claude',
+  isInteractive: argv => agentExecutable(splitWords(argv))?.kind === 'claude' && !SERVES_TOOLS.test(argv),
   readBox: readRuledBox,
   ownState: claudeStateOf,
   hasCursorInBox: hasCursorInClaudeBox,

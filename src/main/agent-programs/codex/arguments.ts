@@ -76,11 +76,20 @@ export function resumableCodexCommand(argv: string): string {
  * Whether this process is a Codex without a screen that serves others. Today's Codexes share one: the first of them starts
  * it, and it holds the conversations of all.
  */
-export function isCodexServer(argv: string): boolean {
+export const isCodexServer = (argv: string) => subcommandOf(argv) === 'app-server'
+
+/** Whether a process talks with a person. Further words may be those of a prompt: only names that are surely none count. */
+export function isCodexOnScreen(argv: string): boolean {
+  const subcommand = subcommandOf(argv)
+  return subcommand !== null && subcommand !== 'app-server' && subcommand !== 'mcp-server'
+}
+
+/** The first word behind a running Codex's flags, empty without one; null for other programs. */
+function subcommandOf(argv: string): string | null {
   const words = splitWords(argv)
   const executable = agentExecutable(words)
-  const first = executable?.kind === 'codex' ? skipFlags(words, executable.index + 1) : null
-  return first !== null && words[first] === 'app-server'
+  if (executable?.kind !== 'codex') return null
+  return words[skipFlags(words, executable.index + 1) ?? words.length] ?? ''
 }
 
 /** The index of the first word from `start` on that is neither a flag nor a flag's value; null when a value is missing. */

@@ -2,11 +2,12 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { eventually } from '../../../../test/eventually'
 import { codexResumeFromArgv, parseCodexResumePosition } from '../codex/arguments'
+import { agentAmong } from '../front-programs'
 import { isInteractiveShell } from '../shells/is-shell'
-import { agentExecutable, selectForegroundAgentProcess } from './agent-processes'
+import { agentExecutable } from './agent-processes'
 import { isAlive, parseAgentProcesses, readAgentProcesses, splitWords } from './process-table'
 
 const ID = '01234567-89ab-cdef-0123-456789ABCDEF'
@@ -60,31 +61,66 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-describe('the process in front', () => {
-  const table = (tpgid: number, ...group: string[]) =>
-    parseAgentProcesses(
-      [
-        `  10     1    10    ${tpgid} Thu Jan  1 10:00:00 2026 -zsh`,
-        '  11    10    11    20 Thu Jan  1 10:00:00 2026 claude in the background',
-        'no line of the table',
-        ...group.map((argv, index) => `${20 + index} 10 20 20 Thu Jan  1 10:00:01 2026 ${argv}`),
-      ].join('\n'),
-    )!
+test('a table that cannot be read is no empty table', () => {
+  expect(parseAgentProcesses('ps: illegal option')).toBeNull()
+})
 
-  test.each([
-    ['the agent itself before its interpreter', table(20, 'node /x/codex', 'codex -m o3'), 'codex -m o3'],
-    ['an agent that only the interpreter runs', table(20, 'tee log', 'node /x/codex'), 'node /x/codex'],
-    ["the group's leader without an agent", table(20, 'make', 'cc main.c'), 'make'],
-    ['the shell at its prompt', table(10), '-zsh'],
-    ['nothing without a terminal', table(-1, 'claude'), undefined],
-  ])('is %s', (_, rows, argv) => {
-    expect(selectForegroundAgentProcess(rows, 10)?.argv).toBe(argv)
-  })
-
-  test('a table that cannot be read is no empty table', () => {
-    expect(parseAgentProcesses('ps: illegal option')).toBeNull()
-    expect(selectForegroundAgentProcess(table(20), 99)).toBeNull()
-  })
+test.each<[what: string, group: [parent: number, argv: string][], front: number | undefined]>([
+  [
+    'the agent itself and not its interpreter',
+    [
+      [10, 'node /x/codex'],
+      [20, '/lib/codex -m o3'],
+    ],
+    21,
+  ],
+  [
+    'an agent that only the interpreter runs',
+    [
+      [10, 'tee log'],
+      [10, 'node /x/codex'],
+    ],
+    21,
+  ],
+  [
+    'an agent and not what it is about to start',
+    [
+      [10, 'opencode -s a'],
+      [20, 'opencode -s a'],
+    ],
+    20,
+  ],
+  [
+    'an agent and not the one that is its tool',
+    [
+      [10, 'claude'],
+      [20, 'node /x/codex mcp-server'],
+      [21, '/lib/codex mcp-server'],
+    ],
+    20,
+  ],
+  [
+    'an agent and not the other that it has started',
+    [
+      [10, 'codex'],
+      [20, 'sh -c agy'],
+      [21, 'agy'],
+    ],
+    20,
+  ],
+  [
+    'none where no agent runs',
+    [
+      [10, 'make'],
+      [20, 'claude mcp serve'],
+    ],
+    undefined,
+  ],
+])('the agent in front is %s', (_, group, front) => {
+  const rows = group.map(
+    ([ppid, argv], index) => `${20 + index} ${ppid} 20 20 Thu Jan  1 10:00:01 2026 ${argv}`,
+  )
+  expect(agentAmong(parseAgentProcesses(rows.join('\n'))!)?.pid).toBe(front)
 })
 
 test.each<[argv: string, typed: string | null, running: string | null]>([

@@ -1,4 +1,4 @@
-import { type AgentProcessRow, readAgentProcesses } from './process-table'
+import { type AgentProcessRow, type ProcessRow, readAgentProcesses } from './process-table'
 
 /** Each process's parent. */
 export function parentsOf(
@@ -25,4 +25,15 @@ export function shellAbove(
     ancestor = parents.get(ancestor) ?? 0
   }
   return null
+}
+
+/**
+ * Of an agent's processes, those that work: no interpreter that merely started one, nor the copy of itself that a program is for a
+ * moment when it starts another.
+ */
+export function ownProcesses<Row extends ProcessRow>(processes: readonly Row[]): Row[] {
+  const lasting = processes.filter(
+    ({ ppid, argv }) => !processes.some(parent => parent.pid === ppid && parent.argv === argv),
+  )
+  return lasting.filter(({ pid }) => !lasting.some(({ ppid }) => ppid === pid))
 }
