@@ -1,6 +1,7 @@
 import type { WindowRequests } from '../../bridge/types'
 import { getErrorMessage } from '../../shared/source-control/error-message'
 import type { GitHubErrorType, SignInPrompt } from '../../shared/source-control/github'
+import { hasCommitsToPush } from '../../shared/source-control/status'
 import { runProgramWithShell } from '../login-shell/login-shell'
 import type { CommandFailure } from '../login-shell/run-command'
 import { checkBranchName } from './checkout'
@@ -71,7 +72,7 @@ export function registerGitHubRequests(
     return asResult('GitHub PR creation error:', async () => {
       checkBranchName(branch)
       const status = await readStatus(folder)
-      if (status && status.ahead > 0) await pushNewBranch(folder, branch)
+      if (status && hasCommitsToPush(status)) await pushNewBranch(folder, branch)
       return { url: await createPullRequest(folder, title, body, '--head', branch) }
     })
   })

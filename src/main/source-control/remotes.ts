@@ -8,15 +8,22 @@ import { LEAVING_SUBMODULES, refuseToMoveSubmodules, takesSubmodules } from './s
 export async function push(folder: string): Promise<void> {
   const { head, upstream } = await readBranch(folder)
   if (head === null || upstream !== null) return void (await git(folder, 'push'))
-  const remotes = (await git(folder, 'remote')).trim().split('\n')
-  const remote = (remotes.length === 1 && remotes[0]) || 'origin'
-  console.log(`[git-push] No upstream for '${head}', setting upstream to ${remote}/${head}`)
-  await pushNewBranch(folder, head, remote)
+  console.log(
+    `[git-push] No upstream for '${head}', setting upstream to ${await newUpstream(folder)}/${head}`,
+  )
+  await pushNewBranch(folder, head)
 }
 
-/** By its full name: a tag may be called the same. */
-export const pushNewBranch = (folder: string, branch: string, remote = 'origin') =>
-  git(folder, 'push', '--set-upstream', remote, `refs/heads/${branch}`)
+export async function pushNewBranch(folder: string, branch: string): Promise<void> {
+  // By its full name: a tag may be called the same.
+  await git(folder, 'push', '--set-upstream', await newUpstream(folder), `refs/heads/${branch}`)
+}
+
+/** The remote for branches that have none yet. */
+async function newUpstream(folder: string): Promise<string> {
+  const remotes = (await git(folder, 'remote')).trim().split('\n')
+  return (remotes.length === 1 && remotes[0]) || 'origin'
+}
 
 export async function pull(folder: string): Promise<void> {
   const before = await conflictedFiles(folder)

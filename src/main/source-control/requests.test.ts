@@ -420,6 +420,15 @@ fi
     /^This branch is not on GitHub yet. Push it first.$/,
   )
 
+  const shared = join(folder, 'shared')
+  git('init', '-q', '--bare', shared)
+  git('remote', 'add', 'hub', shared)
+  git('switch', '-qc', 'new')
+  git('commit', '-q', '--allow-empty', '-m', 'Of an agent')
+  const made = await ask('ghCreatePRFromWorktree', folder, 'new', 'New', '')
+  expect(made).toMatchObject({ success: true, data: { url: expect.stringContaining('--head|new') } })
+  expect(git('-C', shared, 'log', '--format=%s', 'new')).toBe('Of an agent\n')
+
   const cancelled = ask('ghAuthLogin')
   await eventually(() =>
     expect(prompts).toEqual([{ code: '12AB-CD34', address: 'https://github.com/login/device' }]),

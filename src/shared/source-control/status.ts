@@ -22,6 +22,9 @@ export interface GitStatus {
   isMerging: boolean
 }
 
+export const hasCommitsToPush = ({ ahead, isUnpublished }: Pick<GitStatus, 'ahead' | 'isUnpublished'>) =>
+  ahead > 0 || isUnpublished
+
 export interface Commit {
   hash: string
   /** Its first line. */

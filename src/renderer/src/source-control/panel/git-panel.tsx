@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, GitBranch, GitCommitHorizontal, RefreshCw, Upload, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { findWorkspace } from '../../../../shared/records/lists'
+import { hasCommitsToPush } from '../../../../shared/source-control/status'
 import { useWindow } from '../../model/model'
 import { viewedWorkspaceId } from '../../model/on-screen'
 import { Button, IconButton } from '../../ui/button'
@@ -86,7 +87,7 @@ function BranchBlock() {
   const isBusy = usePanel(panel => panel.busy > 0)
   if (!status) return null
   const { branch, ahead, behind, isUnpublished } = status
-  const hasCommitsToPush = ahead > 0 || isUnpublished
+  const canPush = hasCommitsToPush(status)
   return (
     <section className={styles.part}>
       <div className={styles.branch}>
@@ -104,8 +105,8 @@ function BranchBlock() {
         </Button>
         <Button
           icon={<ArrowUp size={14} />}
-          className={hasCommitsToPush ? styles.toPush : undefined}
-          disabled={isBusy || !hasCommitsToPush}
+          className={canPush ? styles.toPush : undefined}
+          disabled={isBusy || !canPush}
           onClick={handlePush}
         >
           {counted('Push', ahead)}
