@@ -5,14 +5,16 @@ import { expect, test, vi } from 'vitest'
 import { eventually } from '../../test/eventually'
 import type { MessageView } from './dialog-views'
 import { Dialogs, type MessageBoxOptions } from './dialogs'
+import type { LookInTime } from './look-in-time'
 import type { WindowLayer } from './windows'
 
 /** Dialogs whose window never comes up, so that only a test answers them. */
-const dialogsIn = (home: string) =>
+const dialogsIn = (home: string, inTime?: LookInTime) =>
   new Dialogs(
     { all: () => [], openForDialog: () => new Promise(() => {}) } as unknown as WindowLayer,
     '',
     home,
+    inTime,
   )
 
 test('a question that no window can show counts as cancelled, and the next one is tried again', async () => {
@@ -66,7 +68,9 @@ test('the folder chooser goes where a typed path leads, and says why it can not'
   symlinkSync('shop', join(work, 'linked'))
   symlinkSync('gone', join(work, 'broken'))
 
-  const dialogs = dialogsIn(home)
+  // This one leads to a disk that is gone.
+  symlinkSync('shop', join(work, 'silent'))
+  const dialogs = dialogsIn(home, async (path, look) => (path === join(work, 'silent') ? null : look()))
   const chosen = dialogs.pickFolder()
   await eventually(() => expect(dialogs.open).toHaveLength(1))
   const dialog = dialogs.open[0]!

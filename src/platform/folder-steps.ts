@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { FolderView } from './dialog-views'
@@ -13,19 +14,24 @@ export const expandPath = (typed: string, open: string, home: string): string =>
 /** Names that begin with a dot stay out of the list, but their paths can be typed. */
 export async function openFolder(folder: string, inTime: LookInTime): Promise<Step> {
   try {
-    const folders = await inTime(folder, () => foldersIn(folder))
-    if (folders) return { folder, folders }
+    const entries = await inTime(folder, () => readdir(folder, { withFileTypes: true }))
+    if (entries) return { folder, folders: await foldersAmong(entries, folder, inTime) }
     return { problem: { with: 'path', text: `“${folder}” does not answer. Its disk may be gone.` } }
   } catch (error) {
     return { problem: { with: 'path', text: whyNotOpened(folder, error) } }
   }
 }
 
-async function foldersIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true })
+async function foldersAmong(
+  entries: readonly Dirent[],
+  folder: string,
+  inTime: LookInTime,
+): Promise<string[]> {
   const shown = entries.filter(({ name }) => !name.startsWith('.'))
   const links = shown.filter(entry => entry.isSymbolicLink())
-  const linked = await Promise.all(links.map(({ name }) => isFolder(join(folder, name))))
+  // Each by itself: one may lead to a network disk that is gone.
+  const paths = links.map(({ name }) => join(folder, name))
+  const linked = await Promise.all(paths.map(path => inTime(path, () => isFolder(path))))
   const all = [...shown.filter(entry => entry.isDirectory()), ...links.filter((_, index) => linked[index])]
   return all.map(({ name }) => name)
 }
