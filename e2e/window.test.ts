@@ -111,17 +111,22 @@ test('the keys of the shell do their work in the shell', async () => {
   expect(await typeIntoShell('fourth')).toBe(shell)
 })
 
+/** Opens another session, with a tab of its own. */
+async function openBeside(first: string): Promise<string> {
+  await chord('toggleTabPin')
+  await chord('newSession')
+  await app.until(async () => (await shown()) !== first, 'the second session')
+  return (await shown())!
+}
+
 test('keys are about what the person sees: the open menu, the pane in use, the new terminal', async () => {
   await click('Open Terminal')
   const first = (await shown())!
   await typeIntoShell('first')
-  await chord('toggleTabPin')
-  await chord('newSession')
-  await app.until(async () => (await shown()) !== first, 'the second session')
+  const second = await openBeside(first)
   await typeIntoShell('second')
 
   // A double click names another tab's session, which is then there to be typed into.
-  const second = (await shown())!
   const tab = (id: string) => page.locator(`[data-session-tab="${id}"]`)
   await tab(first).click({ count: 2 })
   await page.waitForSelector('[aria-label="Session name"]:focus')
@@ -168,10 +173,7 @@ test('on a row or a tab, the keys that its menu names are about its own session'
   const first = (await shown())!
   await typeIntoShell('first')
   await page.keyboard.type('sleep 1000\n')
-  await chord('toggleTabPin')
-  await chord('newSession')
-  await app.until(async () => (await shown()) !== first, 'the second session')
-  const second = (await shown())!
+  const second = await openBeside(first)
   const secondShell = await typeIntoShell('second')
 
   await page.focus(`[data-session-tab="${first}"] [role="tab"]`)
@@ -217,10 +219,7 @@ test('what somebody writes where an agent closes the session goes to nobody else
   await click('Open Terminal')
   const first = (await shown())!
   await typeIntoShell('first')
-  await chord('toggleTabPin')
-  await chord('newSession')
-  await app.until(async () => (await shown()) !== first, 'the second session')
-  const second = (await shown())!
+  const second = await openBeside(first)
   await typeIntoShell('second')
   await page.locator(`[data-session-tab="${first}"]`).click({ button: 'right' })
   await click('Open Side by Side')
