@@ -62,8 +62,7 @@ test.each([
   expect(run.status).toBe(expected)
   expect(new MarkerReader().read(run.stdout)).toEqual([
     { state: 'fresh' },
-    { state: 'bare', hostPid: run.pid },
-    { state: 'connected' },
+    { state: 'connected', hostPid: run.pid },
   ])
   expect(run.stdout).toContain('tmux is not installed here')
   expect(run.stdout).toContain(`${folder}/it's\nsecret\n`)

@@ -44,7 +44,7 @@ interface Connection {
   info: RemoteConnectionInfo
   markers: MarkerReader
   hasStood: boolean
-  /** Where there is no tmux: the process on the host that the session runs below. It ends with the connection. */
+  /** Where there is no tmux: the process on the host that the session runs below, or did on its last connection. */
   hostPid: number | null
   /** How often the session has begun anew on its host. */
   runs: number
@@ -260,11 +260,6 @@ export class RemoteSessions {
     const now = Date.now()
     const { info, hasStood } = connection
     const { state } = marker
-    if (state === 'bare') {
-      connection.hostPid = marker.hostPid
-      this.changeStart(sessionId, connection.start)
-      return
-    }
     if (state === 'fresh') {
       connection.runs++
       // The first one only says that the session is new.
@@ -272,7 +267,6 @@ export class RemoteSessions {
       return
     }
     const retryIn = state === 'waiting' ? marker.retryIn : undefined
-    if (state === 'connecting') connection.hostPid = null
     // After a stale retry, the state is ahead of the launcher's word.
     const wasUp = info.state === 'connected' || (info.state === 'waiting' && connection.heardAt === 0)
     connection.heardAt = now
@@ -280,6 +274,11 @@ export class RemoteSessions {
     connection.isResting = state === 'waiting' && Boolean(retryIn)
     if (state === 'connected') {
       for (const end of ['.retry', '.away']) rmSync(`${this.launcherOf(sessionId)}${end}`, { force: true })
+      const { hostPid = null } = marker
+      if (hostPid !== connection.hostPid) {
+        connection.hostPid = hostPid
+        this.changeStart(sessionId, connection.start)
+      }
     }
 
     const next = nextState(info.state, state, hasStood)
