@@ -14,11 +14,11 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { eventually } from '../../../test/eventually'
 import { hasSshHost, SshHost, until } from '../../../test/ssh-host'
 import type { RemoteTarget } from '../../shared/records/workspaces'
-import { checkRemoteHost, readFindings } from './host-check'
-import { HostCommands } from './host-commands'
-import { KeptConnections } from './kept-connections'
-import { listTmuxSessions, RemoteEnds } from './tmux-sessions'
-import { TranscriptCopies } from './transcript-copies'
+import { HostCommands } from './agents/host-commands'
+import { TranscriptCopies } from './agents/transcript-copies'
+import { listTmuxSessions, RemoteEnds } from './connection/tmux-sessions'
+import { checkRemoteHost, readFindings } from './hosts/host-check'
+import { KeptConnections } from './ssh/kept-connections'
 
 describe.runIf(hasSshHost)('on a host', () => {
   let host: SshHost

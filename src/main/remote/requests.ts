@@ -8,10 +8,10 @@ import {
   type RemoteHostChange,
 } from '../../shared/remote/hosts'
 import type { RemoteTmuxListing } from '../../shared/remote/tmux'
-import { checkRemoteHost } from './host-check'
-import type { RemoteHostStore } from './remote-host-store'
-import type { RemoteSessions } from './remote-sessions'
-import { importableAliases, sshConfigHosts } from './ssh-config'
+import type { RemoteSessions } from './connection/remote-sessions'
+import { checkRemoteHost } from './hosts/host-check'
+import type { RemoteHostStore } from './hosts/remote-host-store'
+import { importableAliases, sshConfigHosts } from './hosts/ssh-config'
 
 interface RemoteRequestDependencies {
   hosts: RemoteHostStore

@@ -1,7 +1,10 @@
-import type { RemoteClaudeAccount } from '../../shared/records/workspaces'
-import { type ClaudeAccountChoice, isValidClaudeAccountName } from '../../shared/remote/hosts'
-import { COMPUTER_WORD } from '../computer-word'
-import { asRecord, parseRecord } from '../disk/json-record'
+import type { RemoteClaudeAccount } from '../../../shared/records/workspaces'
+import { type ClaudeAccountChoice, isValidClaudeAccountName } from '../../../shared/remote/hosts'
+import { COMPUTER_WORD } from '../../computer-word'
+import { asRecord, parseRecord } from '../../disk/json-record'
+
+/** Where the setup tokens lie on a host, below the home folder. */
+export const TOKEN_FOLDER = '.config/orvane-tokens'
 
 /** What the shell ends with when there is no such command. */
 const COMMAND_NOT_FOUND = 127

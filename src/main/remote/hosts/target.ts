@@ -1,8 +1,8 @@
-import type { RemoteTarget } from '../../shared/records/workspaces'
-import { isValidRemoteHost } from '../../shared/remote/host-name'
-import { isOneLine, isValidRemoteCwd } from '../../shared/remote/hosts'
-import { isValidTmuxName } from '../../shared/remote/tmux'
-import { isRecord } from '../disk/json-record'
+import type { RemoteTarget } from '../../../shared/records/workspaces'
+import { isValidRemoteHost } from '../../../shared/remote/host-name'
+import { isOneLine, isValidRemoteCwd } from '../../../shared/remote/hosts'
+import { isValidTmuxName } from '../../../shared/remote/tmux'
+import { isRecord } from '../../disk/json-record'
 
 const HOST_ID = /^[A-Za-z0-9-]{1,64}$/
 const MAX_COMMAND = 4096

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
-import { runWithLimits } from '../programs/limited-run'
-import { scriptArguments } from './host-scripts'
+import { runWithLimits } from '../../programs/limited-run'
+import { scriptArguments } from './host-script'
 
 const CONNECT_TIMEOUT_SECONDS = 5
 const KEPT_SECONDS = 120

@@ -1,16 +1,18 @@
 import { constants, statSync } from 'node:fs'
 import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { canResume } from '../../shared/agents'
-import { startsAgent } from '../../shared/commands/starts-agent'
-import { groupBy } from '../../shared/group-by'
-import type { RemoteTarget } from '../../shared/records/workspaces'
-import { isValidRemoteHost } from '../../shared/remote/host-name'
-import { isValidTmuxName, remoteTmuxSessionFor } from '../../shared/remote/tmux'
-import { commandToGoOn } from './command-to-go-on'
-import type { KeptConnections } from './kept-connections'
+import { canResume } from '../../../shared/agents'
+import { commandIn, isQuotable } from '../../../shared/commands/agent-folder'
+import { withPreparationsOnly } from '../../../shared/commands/preparations'
+import { resumeCommand } from '../../../shared/commands/resume-command'
+import { startsAgent } from '../../../shared/commands/starts-agent'
+import { groupBy } from '../../../shared/group-by'
+import type { RemoteTarget } from '../../../shared/records/workspaces'
+import { isValidRemoteHost } from '../../../shared/remote/host-name'
+import { isValidTmuxName, remoteTmuxSessionFor } from '../../../shared/remote/tmux'
+import { newSentinel } from '../ssh/host-script'
+import type { KeptConnections } from '../ssh/kept-connections'
 import { readSyncFrames, type SyncFrame, type SyncRow, syncScript } from './sync-script'
-import { newSentinel } from './tmux-sessions'
 
 const TICK_MS = 1500
 /** How often a host is asked on whose sessions nothing happens. Each time costs it a login shell. */
@@ -253,6 +255,12 @@ export class TranscriptCopies {
 const NOTHING = Buffer.alloc(0)
 
 const newHost = (): Host => ({ isBusy: false, askedAt: 0, chunkBytes: MAX_CHUNK_BYTES, silentSince: 0 })
+
+/** What brings a host's agent back with its conversation, by the command that the session began with. */
+function commandToGoOn({ agent, id, folder = '' }: Conversation, command: string): string {
+  const resume = withPreparationsOnly(resumeCommand(agent, id, command))
+  return isQuotable(folder) ? commandIn(folder, resume) : resume
+}
 
 /** All that decides how a session begins anew. */
 const startingFrom = ({ conversation, offset, withoutAgentSince }: Copy) =>

@@ -1,5 +1,5 @@
-import type { AgentKind } from '../../shared/agents'
-import type { TerminalMirror } from '../terminal/mirror/terminal-mirror'
+import type { AgentKind } from '../../../shared/agents'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 
 /** Which agent runs in each session on another machine. No process tells it here, so what it draws does. */
 export class DrawnAgents {

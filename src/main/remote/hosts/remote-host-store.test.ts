@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest'
-import type { TerminalSession, Workspace } from '../../shared/records/workspaces'
-import type { RemoteHost } from '../../shared/remote/hosts'
+import type { TerminalSession, Workspace } from '../../../shared/records/workspaces'
+import type { RemoteHost } from '../../../shared/remote/hosts'
 import { heldTmuxSessions, resolveNewSessionHost } from './new-session-host'
 import { RemoteHostStore } from './remote-host-store'
 import { importableAliases, sshConfigHosts } from './ssh-config'

@@ -1,12 +1,12 @@
 import { expect } from 'vitest'
-import { eventually } from '../../../test/eventually'
-import type { SshHost } from '../../../test/ssh-host'
-import { TerminalMirror } from '../terminal/mirror/terminal-mirror'
-import { announceShellEnds } from '../terminal/shell-end'
-import { TerminalManager } from '../terminal/terminal-manager'
-import { KeptConnections } from './kept-connections'
+import { eventually } from '../../../../test/eventually'
+import type { SshHost } from '../../../../test/ssh-host'
+import { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import { announceShellEnds } from '../../terminal/shell-end'
+import { TerminalManager } from '../../terminal/terminal-manager'
+import { TranscriptCopies } from '../agents/transcript-copies'
+import { KeptConnections } from '../ssh/kept-connections'
 import { RemoteSessions } from './remote-sessions'
-import { TranscriptCopies } from './transcript-copies'
 
 /** Terminals whose sessions run on another machine, by the ids that the test gives them. */
 export class TestRemote {

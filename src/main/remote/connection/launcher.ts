@@ -1,5 +1,7 @@
-import { shellWord } from '../login-shell/login-shell'
-import { HIGHEST_END_STATUS } from './host-scripts'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { shellWord } from '../../login-shell/login-shell'
+import { HIGHEST_END_STATUS } from './session-script'
 import { markerLine } from './state-markers'
 
 /** How long the connection may be silent: the interval times the count. */
@@ -90,4 +92,67 @@ ${RECONNECT_SECONDS.slice(0, last)
   printf '\\033[u\\033[J'
 done
 `
+}
+
+const FILES = ['', '.host', '.ssh', '.retry', '.away']
+
+/** The launchers of all sessions, and what lies beside them. */
+export class Launchers {
+  constructor(
+    private readonly folder: string,
+    private readonly ssh?: string,
+  ) {}
+
+  /** Where the session's own one is. */
+  pathOf(sessionId: string): string {
+    return join(this.folder, `${sessionId.replace(/[^A-Za-z0-9-]/g, '')}.sh`)
+  }
+
+  write(sessionId: string, host: string): void {
+    const path = this.pathOf(sessionId)
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 })
+    chmodSync(this.folder, 0o700)
+    writeFileSync(path, launcherScript(host, this.ssh), { mode: 0o700 })
+    chmodSync(path, 0o700)
+  }
+
+  /** From its next connection on, ssh runs this on the host. */
+  runOnHost(sessionId: string, command: string): void {
+    const file = `${this.pathOf(sessionId)}.host`
+    // The launcher may read it at any moment.
+    writeFileSync(`${file}.new`, command, { mode: 0o600 })
+    renameSync(`${file}.new`, file)
+  }
+
+  /** The process of the session's ssh; 0 without one. */
+  sshOf(sessionId: string): number {
+    try {
+      return Number(readFileSync(`${this.pathOf(sessionId)}.ssh`, 'utf8'))
+    } catch {
+      return 0
+    }
+  }
+
+  /** Has it wait no longer for its next try. Answers whether it could be told. */
+  endWait(sessionId: string): boolean {
+    try {
+      writeFileSync(`${this.pathOf(sessionId)}.retry`, '', { mode: 0o600 })
+      return true
+    } catch (error) {
+      console.error('[remote] The connection can’t be asked for:', error)
+      return false
+    }
+  }
+
+  hostAnswered(sessionId: string): void {
+    this.delete(sessionId, ['.retry', '.away'])
+  }
+
+  forget(sessionId: string): void {
+    this.delete(sessionId, FILES)
+  }
+
+  private delete(sessionId: string, files: readonly string[]): void {
+    for (const end of files) rmSync(`${this.pathOf(sessionId)}${end}`, { force: true })
+  }
 }

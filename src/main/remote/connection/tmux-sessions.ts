@@ -1,26 +1,23 @@
-import { randomUUID } from 'node:crypto'
-import type { RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
-import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
+import type { RemoteTarget, TmuxReference } from '../../../shared/records/workspaces'
+import { isValidRemoteHost, remoteHostLabel } from '../../../shared/remote/host-name'
 import {
   isValidTmuxName,
   REMOTE_TMUX_SOCKET,
   type RemoteTmuxListing,
   remoteTmuxSessionFor,
-} from '../../shared/remote/tmux'
-import { runDetached } from '../login-shell/detached-shell'
-import { shellWord } from '../login-shell/login-shell'
-import { startProgram } from '../programs/start-program'
-import { endScript, scriptArguments } from './host-scripts'
-import { LOGIN_REFUSED } from './kept-connections'
+} from '../../../shared/remote/tmux'
+import { runDetached } from '../../login-shell/detached-shell'
+import { shellWord } from '../../login-shell/login-shell'
+import { startProgram } from '../../programs/start-program'
+import { newSentinel, scriptArguments } from '../ssh/host-script'
+import { LOGIN_REFUSED } from '../ssh/kept-connections'
+import { endScript } from './session-script'
 
 const LIST_TIMEOUT_MS = 12_000
 const LIST_CONNECT_SECONDS = 8
 const END_CONNECT_SECONDS = 5
 const LIST_BYTES = 256 * 1024
 const FORMAT = '#{session_name}\t#{session_attached}\t#{session_created}'
-
-/** The line behind which a script's answer begins: login files may have printed something before. */
-export const newSentinel = (what: string) => `__ORVA_${what}_${randomUUID().replaceAll('-', '')}__`
 
 /** The tmux sessions that run on a host, without those that are held. */
 export async function listTmuxSessions(

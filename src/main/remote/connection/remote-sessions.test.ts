@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { eventually } from '../../../test/eventually'
-import { hasSshHost, SshHost } from '../../../test/ssh-host'
+import { eventually } from '../../../../test/eventually'
+import { hasSshHost, SshHost } from '../../../../test/ssh-host'
 import { sshTree } from './remote-sessions'
 import { TestRemote } from './test-remote'
 
@@ -198,6 +198,8 @@ describe.runIf(hasSshHost)('on a host without tmux, over a connection that its s
     await eventually(() => expect(sshOf(host, OTHER)).not.toBe(ssh))
     expect(remote.sessions.hostPid(OTHER)).toBe(left)
     host.network.answerAgain()
+    // What dials into the silence would wait for an answer.
+    process.kill(sshOf(host, OTHER), 'SIGKILL')
     await remote.isIn(OTHER, 'connected')
     await eventually(() => expect(() => process.kill(left, 0)).toThrow())
     await remote.shows(OTHER, 'answer=42')

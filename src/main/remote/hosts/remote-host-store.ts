@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { remoteHostDestination } from '../../shared/remote/host-name'
+import { remoteHostDestination } from '../../../shared/remote/host-name'
 import {
   type ClaudeAccountChoice,
   isOneLine,
@@ -10,10 +10,10 @@ import {
   type RemoteHost,
   type RemoteHostChange,
   type RemoteHostError,
-} from '../../shared/remote/hosts'
-import { trimName } from '../../shared/text/clean-line'
-import { asRecord, isRecord, type JsonRecord } from '../disk/json-record'
-import type { RecordStore } from '../records/store'
+} from '../../../shared/remote/hosts'
+import { trimName } from '../../../shared/text/clean-line'
+import { asRecord, isRecord, type JsonRecord } from '../../disk/json-record'
+import type { RecordStore } from '../../records/store'
 
 type Fields = Pick<RemoteHost, 'name' | 'target' | 'enabled' | 'defaultCwd' | 'claudeAccount'>
 type Checked = { ok: true; fields: Fields } | { ok: false; error: RemoteHostError }

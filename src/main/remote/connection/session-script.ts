@@ -1,13 +1,10 @@
-import { HISTORY_LINES } from '../../shared/emulator/waiting-output'
-import type { RemoteClaudeAccount, RemoteTarget, TmuxReference } from '../../shared/records/workspaces'
-import { isValidClaudeAccountName } from '../../shared/remote/hosts'
-import { isValidTmuxName, REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../shared/remote/tmux'
-import { shellWord } from '../login-shell/login-shell'
-import { CLAUDE_ACCOUNT_NOTES } from './claude-account'
+import { HISTORY_LINES } from '../../../shared/emulator/waiting-output'
+import type { RemoteClaudeAccount, RemoteTarget, TmuxReference } from '../../../shared/records/workspaces'
+import { isValidClaudeAccountName } from '../../../shared/remote/hosts'
+import { isValidTmuxName, REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../../shared/remote/tmux'
+import { shellWord } from '../../login-shell/login-shell'
+import { CLAUDE_ACCOUNT_NOTES, TOKEN_FOLDER } from '../hosts/claude-account'
 import { markerLine } from './state-markers'
-
-/** Where the setup tokens lie on a host, below the home folder. */
-export const TOKEN_FOLDER = '.config/orvane-tokens'
 
 /** What ends on the host says nothing higher. Above it, ssh says that it lost the connection, or was killed. */
 export const HIGHEST_END_STATUS = 128
@@ -18,36 +15,6 @@ const STOOD_SECONDS = 5
 
 /** Below a terminal that shows it, tmux draws letters of all languages only when it is told that it may. */
 const OWN_TMUX = `tmux -u -L ${REMOTE_TMUX_SOCKET}`
-
-/**
- * What ssh is asked to run for a script of "sh". The person's login shell sets up the environment first, above all the
- * PATH; what else it reads, it could not be sure to understand.
- */
-export function hostCommand(script: string): string {
-  return `exec "$SHELL" -lc ${shellWord(`exec /bin/sh -c ${shellWord(script)}`)}`
-}
-
-/**
- * How ssh is called for a script while nobody looks. What people set up for their logins by hand is left out: a command of
- * their own, a terminal, and ports of this machine, which only one connection gets.
- */
-export function scriptArguments(
-  host: string,
-  script: string,
-  connectSeconds: number,
-  more: readonly string[] = [],
-): string[] {
-  const options = [
-    'BatchMode=yes',
-    `ConnectTimeout=${connectSeconds}`,
-    'RemoteCommand=none',
-    'ClearAllForwardings=yes',
-    ...more,
-    // Sessions that came to share it would end with the script. One that is there already is used all the same.
-    'ControlMaster=no',
-  ]
-  return ['-T', ...options.flatMap(option => ['-o', option]), host, hostCommand(script)]
-}
 
 /**
  * Shows a session on the host: in tmux, so that it outlives the connection, or else in a shell. `leftPid` is the process that it

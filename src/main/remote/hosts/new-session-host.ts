@@ -1,7 +1,7 @@
-import type { RemoteTarget, TmuxReference, Workspace } from '../../shared/records/workspaces'
-import { remoteHostDestination } from '../../shared/remote/host-name'
-import { REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../shared/remote/tmux'
-import type { ResolvedHost } from '../records/add-session'
+import type { RemoteTarget, TmuxReference, Workspace } from '../../../shared/records/workspaces'
+import { remoteHostDestination } from '../../../shared/remote/host-name'
+import { REMOTE_TMUX_SOCKET, remoteTmuxSessionFor } from '../../../shared/remote/tmux'
+import type { ResolvedHost } from '../../records/add-session'
 import type { RemoteHostStore } from './remote-host-store'
 
 /** The machine that a new session names. A text that names no saved host is what ssh is to be called with. */

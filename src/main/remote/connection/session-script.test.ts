@@ -1,27 +1,17 @@
 import { spawnSync } from 'node:child_process'
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { RemoteTarget } from '../../shared/records/workspaces'
-import { endScript, hostCommand, sessionScript } from './host-scripts'
-import { ownFolder } from './kept-connections'
+import type { RemoteTarget } from '../../../shared/records/workspaces'
+import { hostCommand } from '../ssh/host-script'
 import { launcherScript } from './launcher'
+import { endScript, sessionScript } from './session-script'
 import { MarkerReader } from './state-markers'
-import { readRemoteTarget } from './target'
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'host-scripts-'))
+  folder = mkdtempSync(join(tmpdir(), 'session-script-'))
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
@@ -103,35 +93,4 @@ test('a marker is found once, wherever the output is cut', () => {
     expect(found).toEqual([{ state: 'waiting', retryIn: 10 }, { state: 'connecting' }])
   }
   expect(new MarkerReader().read('\x1b]6973;orvane-remote;waiting:12345\x07')).toEqual([])
-})
-
-test.each<[unknown, RemoteTarget | null]>([
-  [{ host: ' build ', cwd: ' ~ ', command: ' ', conversation: { id: 'x' } }, { host: 'build' }],
-  [
-    { host: 'a@b@c', hostId: 'x'.repeat(65), cwd: ' ~/a b ' },
-    { host: 'a@b@c', cwd: '~/a b' },
-  ],
-  [
-    { host: 'a', cwd: '/x', command: 'y', tmux: { socket: 'default', name: 'n', more: 1 } },
-    { host: 'a', tmux: { socket: 'default', name: 'n' } },
-  ],
-  [{ host: '-oProxyCommand=x' }, null],
-  [{ host: 'a', cwd: 'x\ny' }, null],
-  [{ host: 'a', command: 'x'.repeat(4097) }, null],
-  [{ host: 'a', tmux: { socket: 'other', name: 'n' } }, null],
-  [{ host: 'a', tmux: { socket: 'default', name: 'a;b' } }, null],
-  ['build', null],
-])('reads the target %j', (value, target) => {
-  expect(readRemoteTarget(value)).toEqual(target)
-})
-
-test('a folder for sockets that others can enter, or have made, is not used', () => {
-  const mine = join(folder, 'mine')
-  expect([ownFolder(mine), ownFolder(mine)]).toEqual([mine, mine])
-  chmodSync(mine, 0o755)
-  const other = ownFolder(mine)
-  expect(other).not.toBe(mine)
-  expect(statSync(other).mode & 0o777).toBe(0o700)
-  symlinkSync(other, join(folder, 'link'))
-  expect(ownFolder(join(folder, 'link'))).not.toBe(join(folder, 'link'))
 })

@@ -1,9 +1,10 @@
-import { maskSecretLines } from '../../shared/mask-secrets'
-import { isValidRemoteHost } from '../../shared/remote/host-name'
-import { isValidClaudeAccountName, type RemoteHostCheck } from '../../shared/remote/hosts'
-import { runDetached } from '../login-shell/detached-shell'
-import { maskOptions } from '../mask-options'
-import { scriptArguments, TOKEN_FOLDER } from './host-scripts'
+import { maskSecretLines } from '../../../shared/mask-secrets'
+import { isValidRemoteHost } from '../../../shared/remote/host-name'
+import { isValidClaudeAccountName, type RemoteHostCheck } from '../../../shared/remote/hosts'
+import { runDetached } from '../../login-shell/detached-shell'
+import { maskOptions } from '../../mask-options'
+import { scriptArguments } from '../ssh/host-script'
+import { TOKEN_FOLDER } from './claude-account'
 
 const CONNECT_TIMEOUT_SECONDS = 10
 const TIMEOUT_MS = 25_000

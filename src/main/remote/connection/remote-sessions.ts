@@ -1,14 +1,13 @@
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { RemoteTarget } from '../../shared/records/workspaces'
-import type { RemoteConnectionInfo, RemoteConnectionState } from '../../shared/remote/connection'
-import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
-import { type AgentProcessRow, readAgentProcesses } from '../agent-programs/processes/process-table'
-import { shellWord } from '../login-shell/login-shell'
-import { hostCommand, sessionScript } from './host-scripts'
-import { KEEPALIVE_COUNT, KEEPALIVE_SECONDS, launcherScript } from './launcher'
+import type { RemoteTarget } from '../../../shared/records/workspaces'
+import type { RemoteConnectionInfo, RemoteConnectionState } from '../../../shared/remote/connection'
+import { isValidRemoteHost, remoteHostLabel } from '../../../shared/remote/host-name'
+import { type AgentProcessRow, readAgentProcesses } from '../../agent-programs/processes/process-table'
+import { shellWord } from '../../login-shell/login-shell'
+import { hostCommand } from '../ssh/host-script'
+import { KEEPALIVE_COUNT, KEEPALIVE_SECONDS, Launchers } from './launcher'
+import { sessionScript } from './session-script'
 import { MarkerReader, type StateMarker } from './state-markers'
 
 /** ssh has given up on a connection that was silent for so long. */
@@ -51,7 +50,7 @@ interface Connection {
   /** The launcher waits between two tries. */
   isResting: boolean
   /** When the launcher last said something; 0 since it was told to connect anew. */
-  heardAt: number
+  launcherSpokeAt: number
   staleRetryAt: number
   /** When it last printed anything, when that began after a pause, and when it had printed before that. */
   printed: { at: number; since: number; before: number }
@@ -78,20 +77,18 @@ export class RemoteSessions {
   private readonly connections = new Map<string, Connection>()
   /** By host, when it was last asked something that it answered. */
   private readonly answers = new Map<string, number>()
+  private readonly launchers: Launchers
 
-  constructor(private readonly deps: RemoteSessionsDependencies) {}
+  constructor(private readonly deps: RemoteSessionsDependencies) {
+    this.launchers = new Launchers(deps.folder, deps.ssh)
+  }
 
   /** Writes a session's launcher. Answers what its terminal is to run. */
   prepare(sessionId: string, target: RemoteTarget): RemoteProgram {
     if (!isValidRemoteHost(target.host)) throw new Error('Not a valid ssh host')
     if (!/^[A-Za-z0-9-]{1,64}$/.test(sessionId)) throw new Error('Not a valid session id')
-    const { folder, ssh } = this.deps
-    const script = this.launcherOf(sessionId)
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    chmodSync(folder, 0o700)
-    writeFileSync(script, launcherScript(target.host, ssh), { mode: 0o700 })
-    chmodSync(script, 0o700)
-    this.writeHostCommand(sessionId, target, null)
+    this.launchers.write(sessionId, target.host)
+    this.writeStart(sessionId, target, null)
     this.connections.set(sessionId, {
       start: target,
       startedAt: Date.now(),
@@ -101,19 +98,24 @@ export class RemoteSessions {
       hostPid: null,
       runs: 0,
       isResting: false,
-      heardAt: 0,
+      launcherSpokeAt: 0,
       staleRetryAt: 0,
       printed: { at: 0, since: 0, before: 0 },
       unheardAt: 0,
     })
     this.tell(sessionId)
-    return { file: '/bin/sh', args: [script], cwd: homedir(), host: remoteHostLabel(target.host) }
+    return {
+      file: '/bin/sh',
+      args: [this.launchers.pathOf(sessionId)],
+      cwd: homedir(),
+      host: remoteHostLabel(target.host),
+    }
   }
 
   /** What a shell runs to become the session's launcher. One that runs already is left as it is. */
   launchCommand(sessionId: string, target: RemoteTarget): string {
     if (!this.connections.has(sessionId)) this.prepare(sessionId, target)
-    return `exec /bin/sh ${shellWord(this.launcherOf(sessionId))}`
+    return `exec /bin/sh ${shellWord(this.launchers.pathOf(sessionId))}`
   }
 
   /** Should the session have to begin anew on its host, it does so as this target says. */
@@ -122,7 +124,7 @@ export class RemoteSessions {
     if (!connection) return
     connection.start = target
     try {
-      this.writeHostCommand(sessionId, target, connection.hostPid)
+      this.writeStart(sessionId, target, connection.hostPid)
     } catch (error) {
       console.error('[remote] The next start of a session can’t be prepared:', error)
     }
@@ -221,7 +223,7 @@ export class RemoteSessions {
       return reason === 'stale' && this.replace(sessionId, connection, readProcesses)
     }
     // A try that runs may have come as far as a question for a password.
-    if (!connection?.isResting || !this.endWait(sessionId)) return false
+    if (!connection?.isResting || !this.launchers.endWait(sessionId)) return false
     this.change(sessionId, connection, { ...connection.info, retryAt: Date.now() })
     return true
   }
@@ -251,8 +253,7 @@ export class RemoteSessions {
 
   /** The session was closed for good. */
   forget(sessionId: string): void {
-    for (const end of ['', '.host', '.ssh', '.retry', '.away'])
-      rmSync(`${this.launcherOf(sessionId)}${end}`, { force: true })
+    this.launchers.forget(sessionId)
     this.noteExited(sessionId)
   }
 
@@ -268,12 +269,12 @@ export class RemoteSessions {
     }
     const retryIn = state === 'waiting' ? marker.retryIn : undefined
     // After a stale retry, the state is ahead of the launcher's word.
-    const wasUp = info.state === 'connected' || (info.state === 'waiting' && connection.heardAt === 0)
-    connection.heardAt = now
+    const wasUp = info.state === 'connected' || (info.state === 'waiting' && connection.launcherSpokeAt === 0)
+    connection.launcherSpokeAt = now
     connection.hasStood ||= state === 'connected'
     connection.isResting = state === 'waiting' && Boolean(retryIn)
     if (state === 'connected') {
-      for (const end of ['.retry', '.away']) rmSync(`${this.launcherOf(sessionId)}${end}`, { force: true })
+      this.launchers.hostAnswered(sessionId)
       const { hostPid = null } = marker
       if (hostPid !== connection.hostPid) {
         connection.hostPid = hostPid
@@ -282,7 +283,8 @@ export class RemoteSessions {
     }
 
     const next = nextState(info.state, state, hasStood)
-    const losesKeys = wasUp && next === 'waiting' && this.deps.typedAt(sessionId) > heardAt(connection, now)
+    const losesKeys =
+      wasUp && next === 'waiting' && this.deps.typedAt(sessionId) > hostPrintedAt(connection, now)
     const { retryAt: _, ...rest } = info
     const retryAt = retryIn === undefined ? info.retryAt : now + retryIn * 1000
     this.change(sessionId, connection, {
@@ -307,20 +309,20 @@ export class RemoteSessions {
     const rows = await readProcesses()
     const launcher = this.deps.terminalPid(sessionId)
     // Looked up only now: a new ssh may have begun meanwhile, and the old one's number may be another's.
-    const ssh = this.sshOf(sessionId)
+    const ssh = this.launchers.sshOf(sessionId)
     const isSame = this.connections.get(sessionId) === connection && connection.info === info
     const pids = rows && launcher !== null && isSame ? sshTree(rows, launcher, ssh) : []
     if (pids.length === 0) return false
 
-    this.endWait(sessionId)
+    this.launchers.endWait(sessionId)
     const now = Date.now()
-    Object.assign(connection, { staleRetryAt: now, heardAt: 0, isResting: false })
+    Object.assign(connection, { staleRetryAt: now, launcherSpokeAt: 0, isResting: false })
     // Whatever is typed from now on would be lost.
     this.change(sessionId, connection, { ...info, state: 'waiting', since: now, retryAt: now })
     for (const pid of pids) interrupt(pid)
     setTimeout(() => {
       const isCurrent = this.connections.get(sessionId) === connection && connection.staleRetryAt === now
-      if (isCurrent && connection.heardAt === 0) this.change(sessionId, connection, info)
+      if (isCurrent && connection.launcherSpokeAt === 0) this.change(sessionId, connection, info)
     }, STALE_CONFIRM_MS).unref()
     return true
   }
@@ -338,33 +340,8 @@ export class RemoteSessions {
     this.deps.onState(sessionId, this.connections.get(sessionId)?.info ?? null)
   }
 
-  private endWait(sessionId: string): boolean {
-    try {
-      writeFileSync(`${this.launcherOf(sessionId)}.retry`, '', { mode: 0o600 })
-      return true
-    } catch (error) {
-      console.error('[remote] The connection can’t be asked for:', error)
-      return false
-    }
-  }
-
-  private writeHostCommand(sessionId: string, target: RemoteTarget, hostPid: number | null): void {
-    const file = `${this.launcherOf(sessionId)}.host`
-    // The launcher may read it at any moment.
-    writeFileSync(`${file}.new`, hostCommand(sessionScript(target, sessionId, hostPid)), { mode: 0o600 })
-    renameSync(`${file}.new`, file)
-  }
-
-  private sshOf(sessionId: string): number {
-    try {
-      return Number(readFileSync(`${this.launcherOf(sessionId)}.ssh`, 'utf8'))
-    } catch {
-      return 0
-    }
-  }
-
-  private launcherOf(sessionId: string): string {
-    return join(this.deps.folder, `${sessionId.replace(/[^A-Za-z0-9-]/g, '')}.sh`)
+  private writeStart(sessionId: string, target: RemoteTarget, leftPid: number | null): void {
+    this.launchers.runOnHost(sessionId, hostCommand(sessionScript(target, sessionId, leftPid)))
   }
 }
 
@@ -379,7 +356,7 @@ const INPUT_REFUSALS = {
 }
 
 /** When the host itself last printed something. ssh may just have had a last word. */
-function heardAt({ printed }: Connection, now: number): number {
+function hostPrintedAt({ printed }: Connection, now: number): number {
   return now - printed.since < PAUSE_MS ? printed.before : printed.at
 }
 

@@ -1,10 +1,10 @@
-import type { ChatCommand } from '../../shared/conversation/chat-command'
-import { maskSecretLines } from '../../shared/mask-secrets'
-import { isValidRemoteHost, remoteHostLabel } from '../../shared/remote/host-name'
-import { descriptionOf, frontmatterFields, isUserInvocable } from '../transcript/commands/front-matter'
-import type { KeptConnections } from './kept-connections'
+import type { ChatCommand } from '../../../shared/conversation/chat-command'
+import { maskSecretLines } from '../../../shared/mask-secrets'
+import { isValidRemoteHost, remoteHostLabel } from '../../../shared/remote/host-name'
+import { descriptionOf, frontmatterFields, isUserInvocable } from '../../transcript/commands/front-matter'
+import { newSentinel } from '../ssh/host-script'
+import type { KeptConnections } from '../ssh/kept-connections'
 import { CLAUDE_CONFIG } from './sync-script'
-import { newSentinel } from './tmux-sessions'
 
 const FRESH_MS = 10 * 60_000
 /** A failure is told again for so long before the host is asked again. */

@@ -1,5 +1,5 @@
-import { isValidRemoteHost, remoteHostDestination } from '../../shared/remote/host-name'
-import type { RemoteHost } from '../../shared/remote/hosts'
+import { isValidRemoteHost, remoteHostDestination } from '../../../shared/remote/host-name'
+import type { RemoteHost } from '../../../shared/remote/hosts'
 
 /** The plain names that an ssh configuration declares, without patterns. */
 export function sshConfigHosts(config: string): string[] {

@@ -1,5 +1,5 @@
-import type { TmuxReference } from '../../shared/records/workspaces'
-import { shellWord } from '../login-shell/login-shell'
+import type { TmuxReference } from '../../../shared/records/workspaces'
+import { shellWord } from '../../login-shell/login-shell'
 
 /** A session whose conversation is to be found on its host, and what is known of it here. */
 export interface SyncRow {
