@@ -209,6 +209,13 @@ test('while a question is on screen, only its numbers are taken', () => {
       notice: { text: expect.stringMatching(/^Answer the question/) },
     })
   }
+  chat.host.promptOptions = []
+  box.submit()
+  expect(contents().notice?.text).toBe('Answer the question above first.')
+  box.questionHasGone()
+  expect(contents().notice).toBeNull()
+
+  chat.host.promptOptions = [1, 2, 3]
   box.write(' 2 ')
   box.submit()
   expect(chat.host.onPick).toHaveBeenCalledWith(2)

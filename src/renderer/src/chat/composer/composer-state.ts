@@ -41,6 +41,8 @@ export interface ComposerHost {
 export interface Notice {
   tone: 'error' | 'info'
   text: string
+  /** It is about the agent's question, and goes with it. */
+  isOfQuestion?: true
 }
 
 interface ComposerContents {
@@ -211,8 +213,15 @@ export class ComposerState {
       onPick(Number(digits))
       this.write('')
     } else {
-      this.showError('Answer the question above first — click an option or type its number.')
+      const how = promptOptions.length > 0 ? ' — click an option or type its number' : ''
+      this.set({
+        notice: { tone: 'error', text: `Answer the question above first${how}.`, isOfQuestion: true },
+      })
     }
+  }
+
+  questionHasGone(): void {
+    if (this.get().notice?.isOfQuestion) this.set({ notice: null })
   }
 
   /** Sends what the box holds, or another text in its place, which leaves the box alone. */

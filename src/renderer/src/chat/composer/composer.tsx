@@ -154,6 +154,9 @@ function SessionComposer(props: ComposerProps) {
   )
 
   const hasQuestion = promptOptions !== null
+  useEffect(() => {
+    if (!hasQuestion) state.questionHasGone()
+  }, [state, hasQuestion])
   const isBare = text === '' && attachments.length === 0
   const shownSuggestion =
     isBare && !working && !hasQuestion && !pendingPick && !isDictating && !menu ? suggestion : null

@@ -62,10 +62,11 @@ export function trackSessionInputFocus(): () => void {
     // What is typed into a field that somebody else takes away must not go on in a shell.
     const isTypedInto = target.matches('textarea, input:not([type="checkbox"])')
     if (!isTypedInto) setTimeout(() => target.isConnected || returnFocusToSession())
-    // A button that is disabled while it works has the keyboard again afterwards.
+    // A button that is disabled while it works has the keyboard again afterwards, or its session if that takes it away.
     if (!target.matches(':disabled')) return
     tryEvery(RETRY_MS, WORK_TRIES, () => {
-      if (keyboardIsLost()) target.focus({ preventScroll: true })
+      if (!target.isConnected) returnFocusToSession()
+      else if (keyboardIsLost()) target.focus({ preventScroll: true })
       return !keyboardIsLost() || !target.isConnected
     })
   }
