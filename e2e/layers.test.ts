@@ -127,7 +127,7 @@ test('a press beside the buttons of a question leaves them the keyboard', async 
   const answer = page.evaluate(() =>
     api.showMessageBox({ message: 'Sure?', buttons: ['No', 'Yes'], defaultId: 1, cancelId: 0 }),
   )
-  await app.until(async () => (await app.tell({ do: 'dialogs' })).dialogs.length === 1, 'the question')
+  await named('Yes')
   await page.mouse.click(5, 5)
   await page.mouse.click(600, 380)
   await press('Enter')
