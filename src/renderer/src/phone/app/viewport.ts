@@ -1,3 +1,5 @@
+/** Held sideways, the keyboard leaves less than this: room for the text and what is typed, and for nothing else. */
+const TIGHT_HEIGHT = 300
 /** The keyboard takes more of the window than any bar of the browser. */
 const KEYBOARD_SHARE = 0.2
 const TYPING_FIELD =
@@ -9,6 +11,7 @@ const TYPING_FIELD =
  */
 export function installViewportFix(): void {
   const root = document.documentElement
+  let settled = Infinity
   const settle = () => {
     const height = Math.round(window.visualViewport?.height ?? window.innerHeight)
     root.style.setProperty('--phone-visible-height', `${height}px`)
@@ -16,8 +19,13 @@ export function installViewportFix(): void {
       matchMedia('(pointer: coarse)').matches && document.activeElement?.matches(TYPING_FIELD) === true
     const isKeyboardOpen = isTyping && window.innerHeight - height > KEYBOARD_SHARE * window.innerHeight
     root.toggleAttribute('data-keyboard', isKeyboardOpen)
+    root.toggleAttribute('data-tight', isKeyboardOpen && height < TIGHT_HEIGHT)
+    const isShrinking = isKeyboardOpen && height < settled
+    settled = isKeyboardOpen ? height : Infinity
     if (!isKeyboardOpen) return void root.style.removeProperty('--app-height')
     root.style.setProperty('--app-height', `${height}px`)
+    // The browser has looked for the field in the page as it was.
+    if (isShrinking) document.activeElement!.scrollIntoView({ block: 'nearest' })
     window.scrollTo(0, 0)
   }
   window.visualViewport?.addEventListener('resize', settle)
