@@ -179,7 +179,7 @@ export function setupPhone(services: PhoneNeeds & { feedback: Feedback }): Phone
         return session ? memoPagesOf(session.memo, session.memoPages) : null
       },
       write: controlApi.service.edits.setSessionMemo,
-      mask: lines => maskSecretLines(lines, { ...mask, joinLines: false }).lines,
+      mask: lines => maskInSteps(lines, { ...mask, joinLines: false }),
       record,
     }),
     documents,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { maskSecretLines } from '../../../shared/mask-secrets'
+import { maskInSteps } from '../../../shared/mask-secrets'
 import type { PhoneMemoView } from '../../../shared/phone/memo'
 import { PhoneMemos } from './phone-memo'
 
@@ -15,7 +15,7 @@ function memoOf(...first: string[]) {
       memo.pages = [...pages]
       return true
     },
-    mask: lines => maskSecretLines(lines, { homeDir: '/Users/ada', joinLines: false }).lines,
+    mask: lines => maskInSteps(lines, { homeDir: '/Users/ada', joinLines: false }),
     record: () => {},
   })
   const view = async () => (await memos.view('s')).body as PhoneMemoView

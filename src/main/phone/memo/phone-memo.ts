@@ -7,6 +7,7 @@ import {
 } from '../../../shared/phone/memo'
 import { COMPUTER_WORD } from '../../computer-word'
 import type { JsonRecord } from '../../disk/json-record'
+import { finishGently } from '../../disk/steps'
 import { failure, type Reply, UNKNOWN_SESSION } from '../server/exchange'
 import { type MaskLines, maskMemo, restoreMemo } from './masked-memo'
 
@@ -44,7 +45,7 @@ export class PhoneMemos {
     const before = read(sessionId)
     if (!before) return UNKNOWN_SESSION
     if (asked.revision !== this.revisionOf(before)) return this.changed(before)
-    const pages = await restoreMemo(before, asked.pages, mask)
+    const pages = await finishGently(restoreMemo(before, asked.pages, mask))
     if (!pages) {
       const message = `A line the ${COMPUTER_WORD} hides was changed. Edit it on the ${COMPUTER_WORD}.`
       return { status: 409, body: { status: 'hidden_text', message } }
@@ -66,7 +67,7 @@ export class PhoneMemos {
   }
 
   private async viewOf(pages: readonly string[]): Promise<PhoneMemoView> {
-    return { ...(await maskMemo(pages, this.deps.mask)), revision: this.revisionOf(pages) }
+    return { ...(await finishGently(maskMemo(pages, this.deps.mask))), revision: this.revisionOf(pages) }
   }
 
   private revisionOf(pages: readonly string[]): string {
