@@ -4,11 +4,24 @@ import { defineConfig } from 'vite'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
+/**
+ * What was tapped counts as hovered until the next tap, and would stay lit. The phone's page says with `data-no-hover` that nothing
+ * hovers there.
+ */
+const hoverUnderPointersOnly = {
+  postcssPlugin: 'hover-under-pointers-only',
+  Rule(rule: { selector: string }) {
+    const selector = rule.selector.replace(/:hover(?!:not\(:where)/g, ':hover:not(:where([data-no-hover] *))')
+    if (selector !== rule.selector) rule.selector = selector
+  },
+}
+
 /** The pages: the desktop window and the phone. */
 export default defineConfig({
   root: path('src/renderer'),
   plugins: [react()],
   // The pages have an address of their own, at which no server listens.
+  css: { postcss: { plugins: [hoverUnderPointersOnly] } },
   server: { hmr: { protocol: 'ws', host: 'localhost' } },
   build: {
     outDir: path('dist/renderer'),

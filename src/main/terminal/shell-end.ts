@@ -34,6 +34,11 @@ async function shellEndNotice({ exitCode, signal, folder, host }: ProgramExit): 
     : notice(`The shell ${ended} · Press Enter to start a new one`)
 }
 
+const WAY_ON = / · Press Enter to (?:try again|connect again|start a new one)(?= ──)/g
+
+/** For whoever sees the terminal, but can't press a key in one whose shell has ended. */
+export const withoutWayOn = (output: string) => output.replace(WAY_ON, '')
+
 const notice = (text: string) => `\x1b[2m── ${text} ──\x1b[0m\r\n`
 
 function signalName(signal: number): string {

@@ -1,6 +1,7 @@
 import type { WebSocket } from 'ws'
 import { PHONE_CLOSE_CODES, type PhoneTerminalMessage } from '../../../shared/phone/api'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
+import { withoutWayOn } from '../../terminal/shell-end'
 import type { TerminalManager } from '../../terminal/terminal-manager'
 import type { SocketVisit } from '../server/phone-sockets'
 import { keepAlive } from './keep-alive'
@@ -68,14 +69,16 @@ export function serveTerminalSocket(
   })
 
   const attach = async () => {
-    const attached = await terminals.attachRemote(sessionId, data => follow({ type: 'output', data }))
+    const attached = await terminals.attachRemote(sessionId, data =>
+      follow({ type: 'output', data: withoutWayOn(data) }),
+    )
     if (!attached) return end('not running')
     if (socket.readyState !== socket.OPEN) return attached.detach()
     detach = attached.detach
     // A terminal outlives its program.
     if (mirror.hasExited(sessionId)) return end('not running')
     const { snapshot, cols, rows } = attached
-    send({ type: 'snapshot', data: snapshot ?? '', cols, rows, role })
+    send({ type: 'snapshot', data: withoutWayOn(snapshot ?? ''), cols, rows, role })
     const followed = waiting ?? []
     waiting = null
     for (const message of followed) send(message)

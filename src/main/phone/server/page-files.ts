@@ -121,8 +121,8 @@ export class PageFiles {
 
 async function contentOf(name: string, file: string): Promise<Buffer> {
   const content = await readFile(file)
-  if (name !== PAGE) return content
-  return Buffer.from(content.toString().replace('data-computer="Mac"', `data-computer="${COMPUTER_WORD}"`))
+  if (name !== PAGE && name !== MANIFEST) return content
+  return Buffer.from(content.toString().replace(/(?<=data-computer="|Your )Mac\b/, COMPUTER_WORD))
 }
 
 /** What the phone's page loads, now or later; none without the list that is written when the pages are built. */

@@ -26,6 +26,7 @@ window.addEventListener(
   { capture: true },
 )
 
+document.documentElement.toggleAttribute('data-no-hover', matchMedia('(hover: none)').matches)
 installViewportFix()
 registerWorker()
 keepDraftsInPage()

@@ -22,6 +22,7 @@ import { classes } from '../../ui/classes'
 import { draftAt, writeDraft } from '../../ui/drafts'
 import { TextField } from '../../ui/field'
 import { Chip, Key } from '../../ui/marks/labels'
+import { Spinner } from '../../ui/measures'
 import { useOnePress } from '../../ui/one-press'
 import { inOrder } from '../markdown/in-order'
 import styles from './prompt-card.module.css'
@@ -30,6 +31,9 @@ const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: Shie
 
 /** So many lines always have room. */
 const SHORT_CONTEXT = 4
+
+type AnswerWords =
+  { optionIndex: number } | { optionIndices: number[]; customText?: string } | { customText: string }
 
 interface PromptCardProps {
   sessionId: string
@@ -48,15 +52,15 @@ interface PromptCardProps {
 /** A question that the agent shows in its terminal. */
 export function PromptCard(props: PromptCardProps) {
   const { sessionId, prompt, transport, onAnswered, readOnly } = props
-  const [isSending, setIsSending] = useState(false)
+  const [sending, setSending] = useState<AnswerWords | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [customText, setCustomText] = useOwnAnswer(sessionId, prompt.signature)
   const [isFolded, setIsFolded] = useState(false)
   const [ticks, setTicks] = useTicks(prompt)
   const onePress = useOnePress(prompt.signature)
 
-  const answer = async (words: Omit<PromptAnswer, 'signature'>) => {
-    setIsSending(true)
+  const answer = async (words: AnswerWords) => {
+    setSending(words)
     setError(null)
     try {
       const whole = { signature: prompt.signature, ...words } as PromptAnswer
@@ -66,7 +70,7 @@ export function PromptCard(props: PromptCardProps) {
     } catch (failure) {
       setError(errorWords(failure))
     }
-    setIsSending(false)
+    setSending(null)
     onAnswered()
   }
 
@@ -90,13 +94,19 @@ export function PromptCard(props: PromptCardProps) {
       {!isFolded && (
         <Body
           {...props}
-          isBusy={isSending || readOnly}
+          isBusy={sending !== null || readOnly}
           ticks={ticks}
           onTick={setTicks}
           customText={customText}
           onType={setCustomText}
           onAnswer={answer}
         />
+      )}
+      {sending && (
+        <p className={styles.sending} role="status">
+          <Spinner label="" />
+          Sending {answerWords(sending, prompt)}…
+        </p>
       )}
       {error !== null && (
         <p className={styles.error} role="alert">
@@ -121,6 +131,15 @@ export function PromptCard(props: PromptCardProps) {
       </div>
     </section>
   )
+}
+
+function answerWords(answer: AnswerWords, { options }: AgentPrompt): string {
+  if ('optionIndices' in answer) return 'your answers'
+  const words =
+    'customText' in answer
+      ? answer.customText
+      : options.find(({ index }) => index === answer.optionIndex)?.label
+  return words ? `“${words}”` : 'your answer'
 }
 
 /** The person's own words, as long as the question is the same. */
@@ -177,12 +196,7 @@ interface BodyProps extends PromptCardProps {
   onTick(index: number): void
   customText: string
   onType(text: string): void
-  onAnswer(
-    words:
-      | { optionIndex: number }
-      | { optionIndices: number[]; customText?: string }
-      | { customText: string },
-  ): void
+  onAnswer(words: AnswerWords): void
 }
 
 function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyProps) {

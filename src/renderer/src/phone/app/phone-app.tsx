@@ -1,3 +1,4 @@
+import { Menu as MenuIcon } from 'lucide-react'
 import { Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { setSessionCatalog } from '../../../../shared/organisation/session-catalog'
@@ -5,6 +6,7 @@ import { parseSessionLink } from '../../../../shared/organisation/session-links'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
 import type { Workspace } from '../../../../shared/records/workspaces'
 import { Boundary, FailedPlace } from '../../ui/boundary'
+import { IconButton } from '../../ui/button'
 import { Spinner } from '../../ui/measures'
 import { HandoffNoticeToast } from '../../ui/notices/handoff-notice'
 import { Toasts } from '../../ui/notices/toast'
@@ -14,6 +16,7 @@ import { renewAlerts } from '../alerts/push'
 import { PhoneFeedback } from '../feedback/phone-feedback'
 import { PairScreen } from '../pairing/pair-screen'
 import { onConnectionReturn } from '../requests/page-return'
+import screenStyles from '../session/session-screen.module.css'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { onEdgeSwipe } from './edge-swipe'
 import { lazyPart } from './lazy-part'
@@ -119,7 +122,11 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
       {(isWide || !open) && <div className={styles.side}>{list}</div>}
       {open && (
         <Boundary of={open.id} instead={<FailedPlace title="This session can’t be shown" />}>
-          <Suspense fallback={<SessionOnItsWay />}>
+          <Suspense
+            fallback={
+              <SessionOnItsWay name={open.name} onMenu={isWide ? null : () => openPanel(DRAWER_ENTRY)} />
+            }
+          >
             <SessionScreen
               key={open.id}
               session={open}
@@ -171,11 +178,24 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   )
 }
 
-const SessionOnItsWay = () => (
-  <main className={styles.empty}>
-    <span className={styles.late}>
-      <Spinner />
-    </span>
+/** As the session's screen begins, whose code comes on a slow line. */
+const SessionOnItsWay = ({ name, onMenu }: { name: string; onMenu: (() => void) | null }) => (
+  <main className={screenStyles.screen}>
+    <header className={screenStyles.head}>
+      {onMenu && (
+        <IconButton title="Sessions" onClick={onMenu}>
+          <MenuIcon size={22} />
+        </IconButton>
+      )}
+      <div className={screenStyles.name}>
+        <span className="truncate">{name}</span>
+      </div>
+    </header>
+    <div className={styles.empty}>
+      <span className={styles.late}>
+        <Spinner />
+      </span>
+    </div>
   </main>
 )
 

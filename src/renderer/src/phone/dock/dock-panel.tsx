@@ -4,6 +4,7 @@ import { PHONE_API } from '../../../../shared/phone/api'
 import type { PhoneDockItem, PhoneDockList } from '../../../../shared/phone/dock'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
+import { computerWord } from '../../ui/mac'
 import { Panel, PanelNote } from '../panels/panel'
 import { forPolling, PhoneApiError, read } from '../requests/client'
 import styles from './dock-panel.module.css'
@@ -59,7 +60,7 @@ export function statusText({ status, asOf }: Pick<PhoneDockList, 'status' | 'asO
 }
 
 const EMPTY_NOTES: Partial<Record<PhoneDockList['status'], string>> = {
-  chrome_off: 'Open Chrome on the Mac to see the list.',
+  chrome_off: `Open Chrome on the ${computerWord} to see the list.`,
   live: 'Nothing in the Dock yet.',
 }
 
@@ -76,7 +77,7 @@ export function PhoneDockPanel({ onClose, ...actions }: RowActions & { onClose()
   const isEmpty = !list || list.open.length + list.closed.length === 0
   const emptyNote =
     failure === 'gone'
-      ? 'Pallory is not on this Mac.'
+      ? `Pallory is not on this ${computerWord}.`
       : list
         ? (EMPTY_NOTES[list.status] ?? 'No list to show yet.')
         : 'Loading the Dock…'
@@ -87,7 +88,7 @@ export function PhoneDockPanel({ onClose, ...actions }: RowActions & { onClose()
         <>
           <BookOpen size={20} />
           <h2>
-            Dock <small>Mac order</small>
+            Dock <small>{computerWord} order</small>
           </h2>
           <IconButton title="Close Dock" onClick={onClose}>
             <X size={22} />
@@ -96,7 +97,7 @@ export function PhoneDockPanel({ onClose, ...actions }: RowActions & { onClose()
       }
     >
       <div className={styles.list}>
-        {failure === 'offline' && <PanelNote>Reconnecting to the Mac…</PanelNote>}
+        {failure === 'offline' && <PanelNote>Reconnecting to the {computerWord}…</PanelNote>}
         {status && (
           <p className={styles.status} role="status">
             {status}

@@ -55,7 +55,10 @@ export function PhoneEndSheet({ session, onCancel, onEnded }: PhoneEndSheetProps
       head={
         <>
           <SheetTitle>End {name}?</SheetTitle>
-          <p className={styles.note}>The terminal closes and the session leaves the list.</p>
+          <p className={styles.note}>
+            The terminal closes and the session leaves the list.
+            {session.memoPages !== undefined && ' Its memo will be deleted.'}
+          </p>
         </>
       }
     >

@@ -3,14 +3,16 @@ import styles from './key-bar.module.css'
 import { createKeyRepeat, KEY_BAR_ITEMS, type KeyBarItem } from './keys'
 
 interface KeyBarProps {
+  /** Somebody takes the keys. */
+  isLive: boolean
   /** The next key goes with Ctrl. */
   isCtrlHeld: boolean
   onKey(key: KeyBarItem): void
 }
 
-export const KeyBar = ({ isCtrlHeld, onKey }: KeyBarProps) => (
+export const KeyBar = ({ isLive, isCtrlHeld, onKey }: KeyBarProps) => (
   // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
-  <div className={styles.bar} role="group" aria-label="Keys">
+  <div className={styles.bar} role="group" aria-label="Keys" aria-disabled={!isLive}>
     {KEY_BAR_ITEMS.map(key => (
       <KeyBarButton key={key.item} item={key} held={key.item === 'Ctrl' && isCtrlHeld} onKey={onKey} />
     ))}

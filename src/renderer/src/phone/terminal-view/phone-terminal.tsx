@@ -125,7 +125,7 @@ function Typing({ link, line, lines }: TypingProps) {
   }
   return (
     <div className={styles.typing}>
-      <KeyBar isCtrlHeld={isCtrlHeld} onKey={press} />
+      <KeyBar isLive={isLive} isCtrlHeld={isCtrlHeld} onKey={press} />
       {prompt === null ? (
         <InputLine
           line={line}

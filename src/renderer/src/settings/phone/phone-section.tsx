@@ -2,6 +2,7 @@ import { Bell, Smartphone, Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { PhoneRole, PhoneState } from '../../../../shared/phone/state'
 import { DEFAULT_PHONE } from '../../../../shared/records/settings'
+import { errorWords } from '../../../../shared/text/error-words'
 import { usePhoneState } from '../../model/phone-state'
 import { Button, IconButton } from '../../ui/button'
 import { CopyButton } from '../../ui/copy-button'
@@ -24,14 +25,19 @@ type Act = (ask: () => Promise<PhoneState>) => Promise<PhoneState | null>
 export function PhoneSection({ settings, noteStored }: SectionProps) {
   const [state, setState] = usePhoneState()
   const [isBusy, setIsBusy] = useState(false)
+  /** What came of the last action: the next news of the phones say nothing of it. */
+  const [failure, setFailure] = useState<string | null>(null)
   const act: Act = async ask => {
     setIsBusy(true)
+    setFailure(null)
     try {
       const answer = await ask()
       setState(answer)
+      setFailure(answer.error ?? null)
       return answer
     } catch (error) {
       console.error('[phone] could not be changed:', error)
+      setFailure(errorWords(error))
       return null
     } finally {
       setIsBusy(false)
@@ -42,6 +48,7 @@ export function PhoneSection({ settings, noteStored }: SectionProps) {
     if (answer) noteStored({ phone: { ...DEFAULT_PHONE, ...settings.phone, enabled: answer.running } })
   }
 
+  const problem = failure ?? state?.error
   return (
     <>
       <PageTitle>
@@ -63,7 +70,7 @@ export function PhoneSection({ settings, noteStored }: SectionProps) {
         mark={isBusy && <Spinner label="Changing" />}
         onChange={turn}
       >
-        {state?.error && <StatusLine tone="wrong">{state.error}</StatusLine>}
+        {problem && <StatusLine tone="wrong">{problem}</StatusLine>}
         {state?.running && (
           <p className={styles.address}>
             Listening on <code className={styles.mono}>{state.localUrl}</code> · {state.connected} connected

@@ -15,8 +15,9 @@ export function useCloseOnPressOutside(onClose: () => void): RefObject<HTMLDivEl
         target.closest(`[${SUBMENU_ATTRIBUTE}][aria-expanded="true"]`) !== null ||
         isInKit(target))
     if (isInside) return
-    // A thumb wants it gone. What lies behind it wasn't meant.
-    if (pointerType === 'touch') swallowPressEnd()
+    // A thumb wants it gone. What lies behind it wasn't meant, save another menu.
+    const opensOther = target instanceof Element && target.closest(`[${SUBMENU_ATTRIBUTE}]`) !== null
+    if (pointerType === 'touch' && !opensOther) swallowPressEnd()
     onClose()
   })
   useEffect(() => {

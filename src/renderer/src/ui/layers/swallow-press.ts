@@ -25,8 +25,10 @@ export function swallowPressEnd(): void {
       end()
     },
     touchend: event => {
-      if (event.cancelable) event.preventDefault()
-      lifted()
+      if (!event.cancelable) return lifted()
+      // Nothing follows, and the next tap is meant.
+      event.preventDefault()
+      end()
     },
     pointerup: lifted,
   }
