@@ -9,7 +9,7 @@ import { emulatorInternals } from '../../shared/emulator/internals'
 import { HISTORY_LINES } from '../../shared/emulator/waiting-output'
 import { isAlive } from '../agent-programs/processes/process-table'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
-import { announceShellEnds } from './shell-end'
+import { announceShellEnds, withoutWayOn } from './shell-end'
 import { linesOf, showsLine, startHost } from './test-terminals'
 
 const home = homedir()
@@ -217,6 +217,7 @@ test('A terminal says that its shell has ended, and a new one goes on below it',
     await eventually(() => expect(mirror.screen('a').at(-1)).toBe('$'))
     run(command!)
     await showsLine(view, `── The shell ${end} · Press Enter to start a new one ──`)
+    expect(withoutWayOn(mirror.screen('a').join())).toContain(`── The shell ${end} ──`)
     expect([mirror.hasExited('a'), host.writeInput('a', 'x')]).toEqual([true, false])
     host.resizeTerminal('a', 90, 30)
     if (end === 'ended') {
