@@ -122,6 +122,8 @@ const type = async (field: string, text: string) => {
 const openSession = async (name: Name, view: 'Chat' | 'Terminal') => {
   await phone.goto(`${address}?session=${idOf(name)}&view=${view.toLowerCase()}`)
   await shows(name)
+  // Its name comes before all the rest.
+  await phone.waitForSelector('[title="Related sessions"]')
 }
 const boxIsEmpty = () =>
   phone.waitForFunction(

@@ -67,7 +67,8 @@ export class RequestAnswers {
     }
     if (path.startsWith('/api/')) return this.answerApi(request, response)
     if (!isReading(request)) return refuse(request, response, 405, 'method')
-    void visitors.recognise(request)
+    // The page doesn't wait for Tailscale.
+    visitors.recognise(request).catch(error => console.error('[phone] a visitor was not recognised:', error))
     return page.serve(path, response)
   }
 
