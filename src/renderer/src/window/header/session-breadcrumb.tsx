@@ -6,6 +6,9 @@ import styles from './session-breadcrumb.module.css'
 
 const HOME_LABEL = '~'
 
+/** A name with less room gets that of the sign for what is left out. */
+const SHORT_NAME_PX = 100
+
 interface SessionBreadcrumbProps {
   segments: readonly BreadcrumbSegment[]
   fontSize?: number
@@ -48,9 +51,9 @@ export function SessionBreadcrumb({ segments, fontSize, isHeading }: SessionBrea
 }
 
 /**
- * How many leading segments to leave out, and one more when not even the sign for them has room: found by laying the line out
- * with one fewer until it fits. It is measured when the page has been laid out and before it is drawn: at any other time, asking
- * would have all of it laid out once more.
+ * How many leading segments to leave out, and one more when the sign for them takes room that the name needs: found by laying
+ * the line out with one fewer until it fits. It is measured when the page has been laid out and before it is drawn: at any other
+ * time, asking would have all of it laid out once more.
  */
 function useDroppedSegments(
   line: React.RefObject<HTMLElement | null>,
@@ -71,7 +74,10 @@ function useDroppedSegments(
     }
     const observer = new ResizeObserver(() => {
       if (latest.current > 0) drop(0)
-      while (latest.current < segments.length && isCut(element)) drop(latest.current + 1)
+      while (latest.current < segments.length - 1 && isCut(element)) drop(latest.current + 1)
+      if (latest.current > 0 && isCut(element) && element.lastElementChild!.clientWidth < SHORT_NAME_PX) {
+        drop(segments.length)
+      }
     })
     observer.observe(element)
     return () => observer.disconnect()
