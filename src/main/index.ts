@@ -102,7 +102,10 @@ async function giveUp(error: unknown): Promise<never> {
     if (!(error instanceof NoBrowser)) {
       await tellInWindow(app, { type: 'error', message: 'Orvane could not start', detail: error.message })
     }
-  } else terminal.error(error)
+  } else {
+    terminal.error(error)
+    if (console !== terminal) console.error(error)
+  }
   process.exit(1)
 }
 
