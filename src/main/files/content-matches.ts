@@ -80,7 +80,7 @@ export class ContentMatches {
     this.found.push(
       cutLine({
         path: join(this.folder, this.below, path.text),
-        relativePath: this.below ? join(this.below, path.text) : path.text,
+        relativePath: this.fromFolder(path.text),
         line,
         column: matches[0]?.start ?? 0,
         text: bytes.toString(),
@@ -93,8 +93,13 @@ export class ContentMatches {
     const [, path] = PATH.exec(beginning.toString()) ?? []
     const place = PLACE.exec(end.toString())?.slice(1).map(Number)
     if (!path || !place) return
-    const relativePath = this.below ? join(this.below, JSON.parse(path)) : JSON.parse(path)
+    const relativePath = this.fromFolder(JSON.parse(path))
     this.found.push(readAround(this.folder, relativePath, place as [number, number, number, number]))
+  }
+
+  /** Written as ripgrep does it, with "./" before it. */
+  private fromFolder(path: string): string {
+    return this.below ? `./${join(this.below, path)}` : path
   }
 }
 

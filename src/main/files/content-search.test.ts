@@ -53,8 +53,8 @@ test.each([
   symlinkSync(join(folder, 'elsewhere/a.txt'), join(folder, 'project/b.txt'))
   const { results } = await searchText(join(folder, 'project'), 'word', undefined, run)
   expect(results.map(({ relativePath }) => relativePath).sort()).toEqual([
-    'b.txt',
-    expect.stringMatching(/^(one|two)\/a.txt$/),
+    './b.txt',
+    expect.stringMatching(run ? /^(one|two)\/a.txt$/ : /^\.\/(one|two)\/a.txt$/),
   ])
   for (const { path } of results) expect(readFileSync(path, 'utf8')).toContain('word')
 })

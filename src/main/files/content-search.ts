@@ -94,7 +94,7 @@ export async function searchText(
       return isEnough()
     },
     async links => {
-      const texts = links.filter(isText)
+      const texts = links.filter(isText).map(path => `./${path}`)
       const isDone = texts.length === 0 || (await searchIn({ below: '', without: [] }, texts))
       if (!isDone) for (const path of texts) results.push(...(await linesIn(folder, path, query)))
       return isEnough()
