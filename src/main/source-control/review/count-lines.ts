@@ -8,11 +8,14 @@ const LINE_FEED = 10
 /** Follows no link, and waits for no pipe. */
 const READ = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK | constants.O_NOCTTY
 
-/** Counts the lines of a regular file piece by piece. What is none, or can't be read, has none. */
+/**
+ * Counts the lines of a regular file piece by piece. A link is one line to git, which says where it leads. Anything else has none,
+ * and so has what can't be read.
+ */
 export async function countLines(path: string): Promise<{ lines: number; isBinary: boolean }> {
   const nothing = { lines: 0, isBinary: false }
-  const file = await open(path, READ).catch(() => null)
-  if (!file) return nothing
+  const file = await open(path, READ).catch((error: NodeJS.ErrnoException) => error.code)
+  if (typeof file !== 'object') return file === 'ELOOP' ? { lines: 1, isBinary: false } : nothing
   try {
     const status = await file.stat()
     if (!status.isFile()) return nothing

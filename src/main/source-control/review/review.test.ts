@@ -83,13 +83,13 @@ test('all changes since the base are listed and compared, whatever the files and
     [odd]: 'modified +1 -0',
     binary: 'added +0 -0 binary',
     edited: 'modified +1 -1',
-    endless: 'added +0 -0',
+    endless: 'added +1 -0',
     gone: 'deleted +0 -2',
     picture: 'modified +0 -0 binary',
     'sub/empty': 'added +0 -0',
     'sub/new': 'renamed +1 -1',
   })
-  expect(summary).toMatchObject({ totalAdditions: 6, totalDeletions: 4 })
+  expect(summary).toMatchObject({ totalAdditions: 7, totalDeletions: 4 })
   const uncommitted = await readDiffSummary(workspace, 'head')
   expect(uncommitted.baseLabel).toBe('uncommitted vs HEAD')
   expect(uncommitted.files.map(({ path }) => path)).not.toContain('edited')
