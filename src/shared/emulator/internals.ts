@@ -4,7 +4,12 @@
  */
 interface Core {
   buffers?: {
-    active?: Partial<EmulatorInternals['buffer']>
+    active?: Partial<EmulatorInternals['buffer']> & {
+      ybase?: number
+      savedX?: number
+      savedY?: number
+      savedCurAttrData?: unknown
+    }
     normal?: { ybase?: number; savedY?: number; lines?: LineList }
     alt?: { lines?: LineList & { maxLength: number } }
     _activeBuffer?: unknown
@@ -56,6 +61,8 @@ const PARTS = [
   'buffers.active.y',
   'buffers.active.scrollTop',
   'buffers.active.scrollBottom',
+  'buffers.active.savedX',
+  'buffers.active.savedCurAttrData',
   'buffers.normal.savedY',
   'buffers.alt.lines.maxLength',
   'buffers._activeBuffer',
@@ -104,6 +111,8 @@ export function missingInternals(emulator: object): string[] {
 interface EmulatorInternals {
   /** The buffer that is on the screen. The cursor's row may be set. */
   buffer: { x: number; y: number; scrollTop: number; scrollBottom: number }
+  /** Where the program goes back to when it restores the cursor, and with which look. */
+  saved: { x: number; y: number; style: unknown }
   /** The look of the next character. */
   style: unknown
   cursorHidden: boolean
@@ -114,9 +123,12 @@ interface EmulatorInternals {
 export function emulatorInternals(emulator: object): EmulatorInternals | null {
   const core = coreOf(emulator)
   const buffer = core?.buffers?.active
-  if (!buffer || !hasNumbers(buffer)) return null
+  if (!buffer) return null
+  const { ybase = 0, savedX = 0, savedY = 0, savedCurAttrData } = buffer
+  if (!hasNumbers(buffer)) return null
   return {
     buffer,
+    saved: { x: savedX, y: Math.max(savedY - ybase, 0), style: savedCurAttrData },
     style: core._inputHandler?._curAttrData,
     cursorHidden: core.coreService?.isCursorHidden === true,
     mouseEncoding: core.coreMouseService?.activeEncoding ?? 'DEFAULT',

@@ -61,6 +61,7 @@ function scribble(roll: (sides: number) => number, cols: number, rows: number): 
     () => `\x1b[${roll(rows) + 1};${roll(cols) + 1}H`,
     () => `\x1b[${['', 1, 2, 4, 7, 22, 31, 42, 49, '38;5;200', '48;2;1;2;3'][roll(11)]}m`,
     () => `\x1b[${roll(3)}K`,
+    () => '\x1b7',
     () => `\x1b[${roll(2) * 2}J`,
     () => `\x1b[${roll(4) + 1}${'ALMPX@'[roll(6)]}`,
   ]
@@ -77,6 +78,11 @@ test('A snapshot draws the same terminal again, whatever was printed', async () 
     const original = await emulator(text, cols, rows)
     const copy = await emulator(liveSnapshot(original).data, cols, rows)
     expect(appearance(copy), `seed ${seed}`).toEqual(appearance(original))
+    // The program goes back to where it was, and writes on as it did there.
+    for (const terminal of [original, copy]) {
+      await new Promise<void>(resolve => terminal.write('\x1b8back', resolve))
+    }
+    expect(appearance(copy), `seed ${seed}, restored`).toEqual(appearance(original))
   }
 })
 

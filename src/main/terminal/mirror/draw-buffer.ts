@@ -4,17 +4,31 @@ import { type CellStyle, isSameStyle, styleSequence } from './cell-style'
 const PLAIN = '\x1b[0m'
 const WIDE_BLANK = '\u3000'
 
+/** What a running program goes on with. */
+export interface ProgramCursor {
+  /** The look of the next character. */
+  next?: CellStyle | undefined
+  /** Where it goes back to when it restores the cursor. */
+  saved?: { x: number; y: number; style?: CellStyle | undefined }
+}
+
 /**
  * The text that draws a buffer anew in an empty emulator of the same size: the same lines, wraps and looks, the same
- * history above the screen and the cursor in its place. `next` is the look of the next character.
+ * history above the screen and the cursor in its place.
  */
-export function drawBuffer(buffer: IBuffer, rows: number, historyLines: number, next?: CellStyle): string {
+export function drawBuffer(
+  buffer: IBuffer,
+  rows: number,
+  historyLines: number,
+  { next, saved }: ProgramCursor = {},
+): string {
   const first = Math.max(0, buffer.length - rows - historyLines)
   const last = lastRowToDraw(buffer, first, rows)
   const pen = new Pen(buffer)
   for (let row = first; row <= last; row++) {
     pen.drawLine(buffer.getLine(row)!, row < last ? buffer.getLine(row + 1) : undefined)
   }
+  if (saved) pen.saveCursor(saved)
   pen.placeCursor()
   pen.setStyle(next)
   return pen.text()
@@ -81,6 +95,11 @@ class Pen {
     this.drawn.charCodeAt(0)
     this.lines.push(this.drawn)
     this.drawn = ''
+  }
+
+  saveCursor({ x, y, style }: NonNullable<ProgramCursor['saved']>): void {
+    this.setStyle(style)
+    this.drawn += `\x1b[${y + 1};${x + 1}H\x1b7`
   }
 
   placeCursor(): void {

@@ -1,8 +1,7 @@
 import type { Terminal } from '@xterm/headless'
 import { emulatorInternals } from '../../../shared/emulator/internals'
 import type { TerminalSnapshot } from '../../../shared/terminal'
-import type { CellStyle } from './cell-style'
-import { drawBuffer } from './draw-buffer'
+import { drawBuffer, type ProgramCursor } from './draw-buffer'
 
 /** History lines that a mirror keeps, and the most that a snapshot carries. */
 export const MIRROR_SCROLLBACK = 2000
@@ -13,16 +12,11 @@ export const MIRROR_SCROLLBACK = 2000
  */
 export function liveSnapshot(terminal: Terminal, unfinished = ''): TerminalSnapshot {
   const { cols, rows, buffer } = terminal
-  const next = emulatorInternals(terminal)?.style as CellStyle | undefined
-  let data = drawBuffer(
-    buffer.normal,
-    rows,
-    MIRROR_SCROLLBACK,
-    buffer.active === buffer.normal ? next : undefined,
-  )
-  if (buffer.active.type === 'alternate') {
-    data += `\x1b[?1049h\x1b[H${drawBuffer(buffer.active, rows, 0, next)}`
-  }
+  const { style: next, saved } = emulatorInternals(terminal) ?? {}
+  const cursor = { next, saved } as ProgramCursor
+  const isCovered = buffer.active.type === 'alternate'
+  let data = drawBuffer(buffer.normal, rows, MIRROR_SCROLLBACK, isCovered ? {} : cursor)
+  if (isCovered) data += `\x1b[?1049h\x1b[H${drawBuffer(buffer.active, rows, 0, cursor)}`
   return { data: data + modeSequences(terminal) + unfinished, cols, rows }
 }
 
