@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { randomInt } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { createConnection, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -181,6 +181,18 @@ export class TestApplication {
     return this.process.pid!
   }
 
+  private browser: number | undefined
+
+  /** The browser may outlive the application for a moment. Its profile names the process that has it. */
+  private noteBrowser(): void {
+    try {
+      const owner = readlinkSync(join(this.userData, 'browser', 'SingletonLock'))
+      this.browser = Number(owner.split('-').at(-1))
+    } catch {
+      // None was started.
+    }
+  }
+
   get hasEnded(): boolean {
     return this.process.exitCode !== null || this.process.signalCode !== null
   }
@@ -188,6 +200,7 @@ export class TestApplication {
   /** Ends it as the menu does, answering the question about running terminals. */
   async quit(): Promise<void> {
     if (this.hasEnded) return
+    this.noteBrowser()
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     await this.tell({ do: 'quit' })
     const timer = setInterval(() => {
@@ -201,6 +214,7 @@ export class TestApplication {
   /** Ends it without giving it the time to do anything about it. */
   async kill(): Promise<void> {
     if (this.hasEnded) return
+    this.noteBrowser()
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     this.process.kill('SIGKILL')
     await ended
@@ -210,7 +224,9 @@ export class TestApplication {
   /** Quits and removes everything it kept. */
   async dispose(): Promise<void> {
     await this.quit()
-    // The browser's helpers may write for a moment longer.
+    // It would write its profile anew.
+    await this.until(() => !isRunning(this.browser), 'the end of the browser')
+    // Its helpers may write for a moment longer.
     rmSync(this.userData, { recursive: true, force: true, maxRetries: 10 })
   }
 }
@@ -231,6 +247,14 @@ export function startInVain(userData: string, env: NodeJS.ProcessEnv = {}) {
     env: { ...process.env, ORVANE_TEST_USERDATA: userData, ORVANE_TEST_HEADLESS: '1', ...env },
     timeout: 20_000,
   })
+}
+
+function isRunning(pid: number | undefined): boolean {
+  try {
+    return pid !== undefined && process.kill(pid, 0)
+  } catch {
+    return false
+  }
 }
 
 const readLog = (userData: string) => {

@@ -255,6 +255,7 @@ test('in a build for others, a password shows the button, and nothing of it is l
 
 test('a phone that may do more than watch reports what it shows', async () => {
   const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
   const userData = storeReleaseSessions(home)
   const file = join(userData, 'config.json')
   const records = JSON.parse(readFileSync(file, 'utf8'))

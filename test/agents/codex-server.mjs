@@ -22,7 +22,11 @@ const socketOf = codexHome =>
 export function serveCodexes(codexHome) {
   process.title = ['codex', ...process.argv.slice(2)].join(' ')
   const path = socketOf(codexHome)
-  const end = () => process.exit()
+  const end = () => {
+    // Takes its socket away.
+    server.close()
+    process.exit()
+  }
   let idle = setTimeout(end, IDLE_MS)
   let clients = 0
   const server = createServer(client => {

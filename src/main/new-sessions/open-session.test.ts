@@ -157,8 +157,10 @@ test('a first prompt waits for the agent that was asked for, and comes back when
       client: 'me',
     })
     const id = store.get('workspaces')![0]!.sessions.find(({ name }) => name === prompt)!.id
-    // The person doesn't wait until the agent is there. The command may take more than one row.
-    const begins = typed && eventually(() => expect(mirror.screen(id).join('')).toContain(command))
+    // The person doesn't wait until the agent is there. The command may take more than one row, and a blank end one.
+    const letters = (text: string) => text.replaceAll(' ', '')
+    const begins =
+      typed && eventually(() => expect(letters(mirror.screen(id).join(''))).toContain(letters(command)))
     if (begins) void begins.then(() => host.writeInput(id, typed))
     const { note = 'sent' } = await opening
     return [note, mirror.screen(id).join('\n').includes('oops')]
