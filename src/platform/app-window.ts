@@ -36,6 +36,8 @@ interface WindowEvents {
   'stream-gap': [head: string[]]
   /** The person brought a hidden window back. */
   'shown-by-person': []
+  /** It was shown or hidden. */
+  'sight-changed': []
 }
 
 /** Scripts that stand in every page or frame before its own code. */
@@ -51,7 +53,14 @@ interface WindowPlace {
   browser: DevtoolsSession
   targetId: string
   page: DevtoolsSession
+  minimising: Minimising
 }
+
+/**
+ * What minimising does on this desktop. A window that stays in sight still takes keys, though the browser, which isn't told,
+ * draws it no more.
+ */
+export type Minimising = 'hides' | 'may-do-nothing' | 'does-nothing'
 
 /** Why a page is gone that comes back by itself. */
 export const BROWSER_ENDED = 'browser-ended'
@@ -109,10 +118,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   /** Takes a place in a browser, before the page there loads. */
-  async attach(browser: DevtoolsSession, targetId: string): Promise<void> {
+  async attach(browser: DevtoolsSession, targetId: string, minimising: Minimising = 'hides'): Promise<void> {
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     const page = browser.of(sessionId)
-    this.place = { browser, targetId, page }
+    this.place = { browser, targetId, page, minimising }
     this.hasCrashed = false
     page.on('Runtime.bindingCalled', ({ name, payload }) => this.apartListeners.get(name)?.(payload))
     page.on('Runtime.exceptionThrown', ({ exceptionDetails: failure }) => {
@@ -197,17 +206,21 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (state === 'minimized') await this.setBounds({ windowState: 'normal' })
     await this.fillScreenAgain()
     await this.focus()
+    this.emit('sight-changed')
   }
 
   /** The page goes on at full speed. */
   async hide(): Promise<void> {
     if (this.isDestroyed) return
     this.isVisible = false
-    this.isShrinking = true
-    await this.leaveFullScreen().finally(() => {
-      this.isShrinking = false
-    })
-    await this.setBounds({ windowState: 'minimized' })
+    if (!this.place || this.place.minimising === 'hides') {
+      this.isShrinking = true
+      await this.leaveFullScreen().finally(() => {
+        this.isShrinking = false
+      })
+      await this.setBounds({ windowState: 'minimized' })
+    }
+    this.emit('sight-changed')
   }
 
   /** macOS leaves a window that fills the screen where it is, until it has shrunk. */
@@ -374,6 +387,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     else if (what === 'unused-key') this.emit('unused-key', message[1])
     else if (what === 'used') {
       this.lastUsedAt = Date.now()
+      // The pointer or a key got there.
+      this.drawAgain()
       if (isInner) this.emit('frame-use', address, false)
     } else if (what === 'focus') this.heardFocus(message[1], address)
     else if (what === 'press') this.emit('frame-use', address, true)
@@ -385,16 +400,29 @@ export class AppWindow extends EventEmitter<WindowEvents> {
 
   private heardVisible(visible: boolean): void {
     this.isMinimised = !visible && this.isVisible
+    if (this.place && this.place.minimising !== 'hides') {
+      if (this.place.minimising === 'does-nothing') this.drawAgain()
+      return
+    }
     if (!visible || this.isVisible || this.isShrinking) return
     this.isVisible = true
     this.fillScreenAgain().catch(error => console.error('[window] It does not fill the screen again:', error))
     this.emit('shown-by-person')
   }
 
+  /** The browser takes a window for minimised that is in sight. */
+  private drawAgain(): void {
+    if (!this.isMinimised || this.place?.minimising === 'hides') return
+    this.setBounds({ windowState: 'normal' })
+      .then(() => this.focus())
+      .catch(error => console.error('[window] It is in sight and not drawn:', error))
+  }
+
   private heardFocus(hasKeyboard: boolean, address: string): void {
     if (hasKeyboard) {
       this.focusedFrame = { address, isMain: !schemeOf(address).startsWith('orvane-') }
       this.setFocused(true)
+      this.drawAgain()
       return
     }
     // The keyboard went to another frame of this window, or out of it.

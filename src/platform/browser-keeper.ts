@@ -24,6 +24,7 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
   private startedAt = 0
   private failures = 0
   private isClosing = false
+  private isEndMeant = false
 
   constructor(
     private readonly start: () => Promise<Browser>,
@@ -38,6 +39,11 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
     if (this.isClosing) return Promise.reject(new Error('The browser has ended'))
     this.running ??= this.launch()
     return this.running
+  }
+
+  /** The running browser is about to be ended in favour of another, which is no failure of its own. */
+  expectEnd(): void {
+    this.isEndMeant = true
   }
 
   async stop(): Promise<void> {
@@ -65,7 +71,8 @@ export class BrowserKeeper extends EventEmitter<BrowserKeeperEvents> {
   }
 
   private async startAgain(): Promise<void> {
-    if (Date.now() - this.startedAt > SOUND_AFTER_MS) this.failures = 0
+    if (this.isEndMeant || Date.now() - this.startedAt > SOUND_AFTER_MS) this.failures = 0
+    this.isEndMeant = false
     this.emit('lost')
     while (!this.isClosing && ++this.failures <= MOST_FAILURES) {
       try {

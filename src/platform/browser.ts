@@ -282,6 +282,8 @@ function browserArguments(options: BrowserOptions, withPipe = true): string[] {
   const flags = [`--user-data-dir=${options.profileFolder}`]
   // The browser refuses to run as root with its sandbox; the second flag hides its warning bar.
   if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type')
+  // Left to itself, it looks for an X server where the desktop has none.
+  if (process.env.WAYLAND_DISPLAY && !process.env.DISPLAY) flags.push('--ozone-platform=wayland')
   if (!withPipe) return flags
   // Nobody waits for a page that nobody sees.
   const unused = options.headless ? [...UNUSED_FEATURES, SPARE_PROCESS] : UNUSED_FEATURES

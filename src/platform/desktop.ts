@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Minimising } from './app-window'
 import type { Application } from './application'
 import { Browser } from './browser'
 import { findBrowser, missingBrowserMessage } from './browser-location'
@@ -48,8 +49,9 @@ export class Desktop {
     const devServer = app.identity.isPackaged ? undefined : process.env.ORVANE_DEV_SERVER
     this.pages = new PageFiles(join(app.paths.resources, 'renderer'), devServer)
     const script = (name: string) => readFileSync(join(app.paths.resources, 'platform', `${name}.js`), 'utf8')
-    const windows = new WindowLayer(withWindow => startBrowser(app, folder, withWindow), {
+    const windows = new WindowLayer((...how) => startBrowser(app, folder, ...how), {
       ...options,
+      minimising: hasNoScreen(app) || app.isMac ? 'hides' : minimisingOn(process.env),
       pages: this.pages.serve,
       isMac: app.isMac,
       isDevelopment: Boolean(devServer),
@@ -147,7 +149,21 @@ const profileIn = (folder: string) => join(folder, 'browser')
 const ownBrowser = (app: Application, folder: string) =>
   findBrowser(process.env, app.system, profileOwner(profileIn(folder)))
 
-async function startBrowser(app: Application, folder: string, withWindow: boolean): Promise<Browser> {
+/** Desktops that tile windows have no place for minimised ones. */
+function minimisingOn(env: NodeJS.ProcessEnv): Minimising {
+  if (!env.WAYLAND_DISPLAY) return 'hides'
+  const isTiling = env.SWAYSOCK || env.HYPRLAND_INSTANCE_SIGNATURE || env.NIRI_SOCKET
+  return isTiling ? 'does-nothing' : 'may-do-nothing'
+}
+
+const hasNoScreen = (app: Application) => app.showsNothing || app.isUnattended
+
+async function startBrowser(
+  app: Application,
+  folder: string,
+  withWindow: boolean,
+  isHidden: boolean,
+): Promise<Browser> {
   // Looked for each time: it may have been updated meanwhile.
   const program = ownBrowser(app, folder)
   if (!program) throw new NoBrowser(missingBrowserMessage(process.env, app.system))
@@ -157,7 +173,7 @@ async function startBrowser(app: Application, folder: string, withWindow: boolea
     program,
     profileFolder,
     withWindow,
-    headless: app.showsNothing || app.isUnattended,
+    headless: isHidden || hasNoScreen(app),
     devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
   })
 }

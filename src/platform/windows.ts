@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { APP_ORIGIN, FIRST_WINDOW_ORIGIN, NEW_WINDOW_ORIGIN } from './addresses'
-import { AppWindow, type PageScripts } from './app-window'
+import { AppWindow, type Minimising, type PageScripts } from './app-window'
 import type { Browser } from './browser'
 import { BrowserKeeper } from './browser-keeper'
 import type { DevtoolsSession } from './devtools-pipe'
@@ -16,6 +16,7 @@ export interface WindowLayerOptions {
   /** Somebody works on the pages, which come from `npx vite`. */
   isDevelopment?: boolean
   isMac: boolean
+  minimising?: Minimising
   /** Plain values that a page can read while it loads. */
   facts: Record<string, unknown>
   /** The injected scripts, as built. */
@@ -47,8 +48,8 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'audioCapture',
 ]
 
-/** `withWindow`: one is about to be opened, so the browser comes up with it. */
-type StartBrowser = (withWindow: boolean) => Promise<Browser>
+/** `withWindow`: one is about to be opened, so the browser comes up with it. `isHidden`: nothing of it may be seen. */
+type StartBrowser = (withWindow: boolean, isHidden: boolean) => Promise<Browser>
 
 interface WindowLayerEvents {
   opened: [window: AppWindow]
@@ -76,10 +77,14 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   private failedPages = 0
   /** The browser that we end in favour of another. It closes its windows first, and they must not count as closed. */
   private replaced: Browser | null = null
+  private readonly minimising: Minimising
+  /** Where hidden windows may stay in sight, they are in a browser that shows none, and come back with another one. */
+  private isBrowserHidden = false
 
   constructor(start: StartBrowser, options: WindowLayerOptions) {
     super()
     const { takenKeys: taken, isMac, isDevelopment = false } = options
+    this.minimising = options.minimising ?? 'hides'
     const guard = { taken, isMac, isDevelopment }
     this.scripts = {
       page: `window.__orvaneFacts = ${JSON.stringify(options.facts)};\n${options.channelScript}`,
@@ -98,7 +103,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     })
     let isFirst = true
     this.browsers = new BrowserKeeper(async () => {
-      const browser = await start(isFirst || this.windows.size > 0)
+      const browser = await start(isFirst || this.windows.size > 0, this.isBrowserHidden)
       isFirst = false
       await browser.begin(this.attach(browser, options.isMac))
       return browser
@@ -129,8 +134,10 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
       height,
     })
     window.isVisible = !hidden
-    const request = await this.place(window, await this.askableBrowser())
+    const isInSight = !hidden || this.isAnyInSight()
+    const request = await this.place(window, await this.askableBrowser(isInSight))
     this.windows.add(window)
+    window.on('sight-changed', () => void this.suitSight())
     window.on('ready', () => {
       this.failedPages = 0
     })
@@ -148,9 +155,12 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   async openForDialog(width: number, height: number): Promise<AppWindow> {
     const { address, asked } = this.requests.expectWindow()
     const window = new AppWindow(this.nextId++, this.scripts, this.longTexts, address, { width, height })
-    const request = await this.place(window, await this.askableBrowser())
+    const request = await this.place(window, await this.askableBrowser(true))
     this.dialogWindows.add(window)
-    window.once('closed', () => this.dialogWindows.delete(window))
+    window.once('closed', () => {
+      this.dialogWindows.delete(window)
+      void this.suitSight()
+    })
     const ready = once(window, 'ready')
     window.enter(request)
     await (await asked).answer(EMPTY_PAGE)
@@ -179,12 +189,25 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
   }
 
   /** A browser that can still be asked for a window; where it can't, all windows move to the next one. */
-  private async askableBrowser(): Promise<Browser> {
+  private async askableBrowser(isInSight: boolean): Promise<Browser> {
+    await this.suitSight(isInSight)
     const browser = await this.browsers.get()
     if (browser.canBeAsked) return browser
     console.error('[browser] Its files in the temporary folder were deleted')
     await this.replace(browser)
     return this.browsers.get()
+  }
+
+  private isAnyInSight(): boolean {
+    return this.dialogWindows.size > 0 || this.all().some(({ isVisible }) => isVisible)
+  }
+
+  private async suitSight(isInSight = this.windows.size === 0 || this.isAnyInSight()): Promise<void> {
+    if (this.minimising === 'hides' || this.isBrowserHidden === !isInSight) return
+    this.isBrowserHidden = !isInSight
+    const browser = await this.browsers.get()
+    this.browsers.expectEnd()
+    await this.replace(browser)
   }
 
   private replace(browser: Browser): Promise<void> {
@@ -258,7 +281,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
         throw error
       })
       .finally(() => clearTimeout(timer))
-    await window.attach(browser.devtools, request.targetId)
+    await window.attach(browser.devtools, request.targetId, browser.isHeadless ? 'hides' : this.minimising)
     if (!browser.isHeadless) await window.fitScreen()
     return request
   }
