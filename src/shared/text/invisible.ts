@@ -12,6 +12,7 @@ const KEPT = [
   '\\r(?=\\n)',
 ].join('|')
 
+// Browsers of older phones can't read these patterns. What phones show comes from the main process, so it passes here there.
 const ANY = new RegExp(INVISIBLE, 'v')
 const EACH = new RegExp(`${KEPT}|(${INVISIBLE})`, 'gv')
 
@@ -20,7 +21,10 @@ function replaceInvisible(text: string, replace: (sign: string) => string): stri
   return text.replace(EACH, (found, sign?: string) => (sign === undefined ? found : replace(sign)))
 }
 
-/** For texts that nobody should take for something else: what can't be seen stands there by its number, as "⟨U+202E⟩". */
+/**
+ * For texts by which people judge, such as changes, names of files and commands to allow: what can't be seen stands there by its
+ * number, as "⟨U+202E⟩".
+ */
 export const showInvisible = (text: string): string =>
   replaceInvisible(text, sign => {
     const number = sign.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')
