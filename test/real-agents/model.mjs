@@ -1,6 +1,7 @@
 // Plays the models of the programs that it is started with: node model.mjs <port> <folder for its log> claude codex …
 // answers.mjs has what they say, programs/ how each program hears and says it. The log has a line for each request; the latest of
 // each program's requests stands beside it, and so does the latest for a small job beside the conversation, such as a title.
+// said.jsonl has what people said, word by word.
 import { appendFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -61,6 +62,9 @@ async function respond(request, response) {
   const body = JSON.parse(Buffer.concat(chunks))
   const heard = program.hear(body)
   writeFileSync(`${folder}/${program.name}${heard.job ? '-job' : ''}.json`, JSON.stringify(body, null, 1))
+  const { said, steps, job } = heard
+  if (!job)
+    appendFileSync(`${folder}/said.jsonl`, `${JSON.stringify({ program: program.name, said, steps })}\n`)
   const parts = answer(heard, program)
   note(
     `${body.model} ${heard.job ? 'a small job' : `step ${heard.steps + 1} of ${JSON.stringify(heard.said.slice(0, 100))}`}`,

@@ -1,0 +1,187 @@
+// What each agent must be able to do in Orvane, whatever its program. Each step says in plain words what went wrong.
+import { existsSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { heard, until } from './session.mjs'
+
+const short = text => (text.length > 50 ? `${text.slice(0, 50)}…` : text).replaceAll('\n', '⏎')
+const count = (texts, text) => texts.filter(one => one.trim() === text.trim()).length
+
+/** Texts that programs take for something else when they are merely typed. */
+const TEXTS = [
+  '/srv is full, what now?',
+  'Delete this word and jump to the next one',
+  '# One heading\n\n- and a point\n- and another',
+  'It ends in a backslash \\',
+  '@nobody: where is it?',
+  `${'All in one line. '.repeat(150)}The end.`,
+  Array.from({ length: 40 }, (_, n) => `Point ${n + 1}`).join('\n'),
+]
+
+/** Whether a text that Orvane took arrived, once and whole; and whether one that it gave back did not. */
+async function checkArrival(walk, { text, refusal, where }) {
+  const arrived = await until(() => count(heard(walk.program), text), refusal === null ? 12 : 1)
+  if (refusal !== null && arrived)
+    await walk.wrong(`${where}: "${short(text)}" was given back ("${refusal}"), but arrived.`)
+  if (refusal === null && !arrived) {
+    await walk.wrong(
+      `${where}: "${short(text)}" counts as sent, but the model heard "${short(heard(walk.program).at(-1) ?? 'nothing')}" last.`,
+    )
+  }
+  if (arrived > 1) await walk.wrong(`${where}: "${short(text)}" arrived ${arrived} times.`)
+  return refusal === null && arrived === 1
+}
+
+/** It has come to rest, for the API and for the dots. */
+async function rest(walk, session) {
+  const { timedOut } = await session.ask('POST', '/wait', { timeoutMs: 20_000 })
+  if (timedOut) await walk.wrong('It still counts as busy after 20 seconds of rest.', session)
+}
+
+/** The dot has this colour within a second. */
+async function checkDot(walk, session, state, when) {
+  let dot
+  const isRight = await until(async () => {
+    dot = await session.dot()
+    return state.includes(dot)
+  }, 1.5)
+  if (!isRight) await walk.wrong(`${when}, its dot says "${dot}", not "${state[0]}".`, session)
+}
+
+/** Ctrl+U, which removes a line in each of their input boxes. */
+const CLEAR_BOX = '\x15'
+
+const AT_REST = ['idle', 'done']
+
+/** Presses the keys, and sends a message into what they opened. Once that is closed, messages go again. */
+async function tellBehind(walk, session, name, keys, close = '\x1b') {
+  await session.press(...keys)
+  await session.settled()
+  const text = `While ${name.replace(/\W+/g, ' ').trim()} is open`
+  const refusal = await session.tell(text)
+  await checkArrival(walk, { text, refusal, where: `With ${name} open` })
+  // Whoever presses Escape once too often opens something else.
+  for (let escapes = 0; escapes < 5; escapes++) {
+    const later = `Behind ${name.replace(/\W+/g, ' ').trim()} ${escapes}`
+    const stillOpen = await session.tell(later)
+    if (stillOpen === null) return checkArrival(walk, { text: later, refusal: null, where: `After ${name}` })
+    await session.press(close)
+    await session.settled()
+  }
+  await walk.wrong(`After ${name} was closed, messages are still refused.`, session)
+}
+
+export const STEPS = {
+  'starts with a message': async walk => {
+    const session = await walk.open({ prompt: 'This is the first message' })
+    walk.shared = session
+    await checkArrival(walk, { text: 'This is the first message', refusal: null, where: 'At the start' })
+    if (!(await until(async () => (await session.turns()).length))) {
+      await walk.wrong('Its conversation is not found: the API has no turns of it.')
+    }
+    await session.showChat()
+    if (!(await until(async () => (await session.chat()).includes('You said: This is the first message')))) {
+      await walk.wrong('The chat does not show its answer.')
+    }
+  },
+
+  'hears each message as it was written': async walk => {
+    const session = await walk.session()
+    for (const text of TEXTS) {
+      const refusal = await session.tell(text)
+      if (refusal !== null) await walk.wrong(`At rest, "${short(text)}" from the API was refused: ${refusal}`)
+      else await checkArrival(walk, { text, refusal, where: 'From the API' })
+      await rest(walk, session)
+    }
+  },
+
+  'hears the chat': async walk => {
+    const session = await walk.session()
+    await session.showChat()
+    for (const text of TEXTS.map(text => `Once more. ${text}`)) {
+      const refusal = await session.write(text)
+      if (refusal !== null)
+        await walk.wrong(`At rest, "${short(text)}" from the chat was refused: ${refusal}`)
+      else await checkArrival(walk, { text, refusal, where: 'From the chat' })
+      await rest(walk, session)
+    }
+  },
+
+  'is seen at work': async walk => {
+    const session = await walk.session()
+    await rest(walk, session)
+    await session.tell('silent: 6')
+    await checkDot(walk, session, ['working'], 'While it thinks in silence')
+    await rest(walk, session)
+    const last = async () => JSON.stringify((await session.turns()).at(-1) ?? '')
+    if (!(await last()).includes('That took a while.'))
+      await walk.wrong('A wait for it ended before its answer.')
+    await checkDot(walk, session, AT_REST, 'After its answer')
+
+    await session.tell('long: 6')
+    await checkDot(walk, session, ['working'], 'While it writes')
+    await session.showChat()
+    const refusal = await session.write('This comes while it writes')
+    await checkArrival(walk, { text: 'This comes while it writes', refusal, where: 'While it writes' })
+    await rest(walk, session)
+    if (!(await until(async () => (await session.chat()).includes('Line 60 of a long answer'), 3))) {
+      await walk.wrong('A message that came while it wrote cut its answer off.')
+    }
+  },
+
+  'is stopped from the chat': async walk => {
+    const session = await walk.session()
+    await session.showChat()
+    await session.write('long: 20')
+    await checkDot(walk, session, ['working'], 'While it writes')
+    // Right after it has taken the place of another button, it takes no press.
+    await sleep(1500)
+    await session.page.click('[aria-label="Stop the agent"]')
+    await checkDot(walk, session, AT_REST, 'After it was stopped')
+    const screen = await session.screen()
+    await sleep(1000)
+    if ((await session.screen()) !== screen)
+      await walk.wrong('Stopped in the chat, it goes on in the terminal.')
+  },
+
+  'asks for permission': async walk => {
+    const session = await walk.session()
+    await session.press(CLEAR_BOX)
+    await session.showChat()
+    await session.write('permission: touch made-by-permission')
+    const card = await session.card()
+    if (!card) return walk.wrong('It asks for permission, and the chat has no card.')
+    await checkDot(walk, session, ['waiting'], 'While it asks for permission')
+    if (!card.text.includes('touch made-by-permission')) {
+      await walk.wrong(`The card for a permission does not say for what: "${short(card.text)}"`)
+    }
+    const refusal = await session.tell('This is no answer')
+    if (refusal === null) await walk.wrong('A message counts as sent while it asks for permission.')
+    await session.choose(/^\d?(Yes|Allow)/)
+    if (!(await until(() => existsSync(`${process.env.HOME}/shop/made-by-permission`)))) {
+      await walk.wrong('Permitted on the card, it does not run the command.')
+    }
+    await rest(walk, session)
+    await checkDot(walk, session, AT_REST, 'After a permission')
+  },
+
+  'keeps messages out of what has the keys': async walk => {
+    const session = await walk.session()
+    for (const [name, keys] of Object.entries(walk.panels)) await tellBehind(walk, session, name, keys)
+    await tellBehind(walk, session, 'a half-written text', ['half a thought'], CLEAR_BOX)
+  },
+
+  'begins a new conversation': async walk => {
+    const session = await walk.session()
+    await session.showChat()
+    await session.press(...walk.newConversation)
+    await session.settled()
+    const refusal = await session.tell('A new beginning')
+    await checkArrival(walk, { text: 'A new beginning', refusal, where: 'In a new conversation' })
+    const isShown = await until(async () => {
+      const chat = await session.chat()
+      return chat.includes('You said: A new beginning') && !chat.includes('Once more.')
+    }, 5)
+    if (!isShown)
+      await walk.wrong('5 seconds after a new conversation began, the chat still shows the old one.')
+  },
+}
