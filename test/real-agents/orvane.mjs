@@ -1,10 +1,14 @@
 // Orvane in the trial, as agents and people have it: the Control API and the window's page.
-import { readFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { existsSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import puppeteer from 'puppeteer-core'
 
-/** Answers the status, too: a refusal is an answer. */
+const ADDRESS = `${process.env.ORVANE_HOME}/control-api.json`
+
+/** A refusal is an answer, too. */
 export async function askApi(method, path, body) {
-  const { url, token } = JSON.parse(readFileSync(`${process.env.ORVANE_HOME}/control-api.json`, 'utf8'))
+  const { url, token } = JSON.parse(readFileSync(ADDRESS, 'utf8'))
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
   const response = await fetch(url + path, { method, body, headers })
   return { ok: response.ok, answer: await response.json() }
@@ -18,4 +22,18 @@ export async function openPage() {
   return pages.find(
     page => page.url().startsWith('https://app.orvane.internal') && !page.url().includes('mode='),
   )
+}
+
+/** Quits it as logging out does, and starts it again. */
+export async function restart() {
+  const trial = `${process.env.HOME}/..`
+  const pid = Number(readFileSync(`${trial}/orvane.pid`, 'utf8'))
+  process.kill(pid)
+  while (existsSync(`/proc/${pid}`)) await sleep(100)
+  rmSync(ADDRESS, { force: true })
+  const log = openSync(`${trial}/orvane.log`, 'a')
+  const orvane = spawn('node', ['scripts/start.mjs'], { detached: true, stdio: ['ignore', log, log] })
+  writeFileSync(`${trial}/orvane.pid`, `${orvane.pid}\n`)
+  orvane.unref()
+  while (!existsSync(ADDRESS)) await sleep(100)
 }

@@ -86,12 +86,18 @@ export class Session {
   }
 
   async showChat() {
-    await this.ask('POST', '/focus')
-    const chat = await this.page.waitForSelector('[aria-label="Session view"] [aria-label="Chat"]', {
-      timeout: 15_000,
-    })
-    await chat.click()
+    await this.show('Chat')
     await this.page.waitForSelector('[data-testid="chat-composer"]', { timeout: 10_000 })
+  }
+
+  showTerminal() {
+    return this.show('Terminal')
+  }
+
+  async show(view) {
+    await this.ask('POST', '/focus')
+    const choice = `[aria-label="Session view"] [aria-label="${view}"]`
+    await (await this.page.waitForSelector(choice, { timeout: 15_000 })).click()
   }
 
   chat() {

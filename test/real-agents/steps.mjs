@@ -18,7 +18,7 @@ const TEXTS = [
 ]
 
 /** Whether a text that Orvane took arrived, once and whole; and whether one that it gave back did not. */
-async function checkArrival(walk, { text, refusal, where }) {
+export async function checkArrival(walk, { text, refusal, where }) {
   const arrived = await until(() => count(heard(walk.program), text), refusal === null ? 12 : 1)
   if (refusal !== null && arrived)
     await walk.wrong(`${where}: "${short(text)}" was given back ("${refusal}"), but arrived.`)
@@ -32,7 +32,7 @@ async function checkArrival(walk, { text, refusal, where }) {
 }
 
 /** It has come to rest, for the API and for the dots. */
-async function rest(walk, session) {
+export async function rest(walk, session) {
   const { timedOut } = await session.ask('POST', '/wait', { timeoutMs: 20_000 })
   if (timedOut) await walk.wrong('It still counts as busy after 20 seconds of rest.', session)
 }
@@ -50,7 +50,7 @@ async function checkDot(walk, session, state, when) {
 /** Ctrl+U, which removes a line in each of their input boxes. */
 const CLEAR_BOX = '\x15'
 
-const AT_REST = ['idle', 'done']
+export const AT_REST = ['idle', 'done']
 
 /** Presses the keys, and sends a message into what they opened. Once that is closed, messages go again. */
 async function tellBehind(walk, session, name, keys, close = '\x1b') {
@@ -68,6 +68,44 @@ async function tellBehind(walk, session, name, keys, close = '\x1b') {
     await session.settled()
   }
   await walk.wrong(`After ${name} was closed, messages are still refused.`, session)
+}
+
+/** In plan mode, which the keys turn on, it plans; the person reads all of it and says yes on the card. */
+export async function approvePlan(walk, keys, yes) {
+  const session = await walk.session()
+  await session.press(...keys)
+  await session.settled()
+  await session.showChat()
+  await session.write('plan: 30')
+  const card = await session.card()
+  if (!card?.buttons.some(text => yes.test(text))) {
+    return walk.wrong('Its plan can not be approved in the chat: there is no card with a yes.')
+  }
+  // Lists have their numbers from the page.
+  const steps = (await session.chat()).split('Remove what is double').length - 1
+  if (steps !== 28) await walk.wrong(`Of 28 equal steps of its plan, the chat shows ${steps}.`)
+  await session.choose(yes)
+  if (!(await until(async () => !(await session.card(0)))))
+    await walk.wrong('An approved plan keeps its card.')
+  await rest(walk, session)
+}
+
+/** Each of them hears what it alone is told, and its chat shows that. */
+async function checkConversations(walk, sessions, when) {
+  const texts = sessions.map((_, n) => `${when}, this is for number ${n + 1}`)
+  for (const [n, session] of sessions.entries()) {
+    let refusal
+    await until(async () => {
+      refusal = await session.tell(texts[n])
+      return refusal === null
+    })
+    if (refusal !== null) await walk.wrong(`${when}, number ${n + 1} takes no message: ${refusal}`, session)
+    else await checkArrival(walk, { text: texts[n], refusal, where: when })
+  }
+  for (const [n, session] of sessions.entries()) {
+    const own = await until(async () => JSON.stringify(await session.turns()).includes(texts[n]), 15)
+    if (!own) await walk.wrong(`${when}, number ${n + 1} isn't linked to its own conversation.`, session)
+  }
 }
 
 export const STEPS = {
@@ -164,6 +202,46 @@ export const STEPS = {
     await checkDot(walk, session, AT_REST, 'After a permission')
   },
 
+  'asks a question': async walk => {
+    const session = await walk.session()
+    await session.showChat()
+    await session.write('choice: 4')
+    const card = await session.card()
+    if (!card) return walk.wrong('It asks a question, and the chat has no card.')
+    if (!card.text.includes('Which colour shall the button have?')) {
+      await walk.wrong(`The card shows another question than the one it asks: "${short(card.text)}"`)
+    }
+    await session.choose(/Blue/)
+    if (!(await until(async () => (await session.chat()).includes('Thank you for the answer.')))) {
+      await walk.wrong('An answer on the card does not reach it.')
+    }
+    await rest(walk, session)
+  },
+
+  'works at each width': async walk => {
+    const session = await walk.session()
+    for (const [name, width] of [
+      ['narrow', 700],
+      ['wide', 1440],
+    ]) {
+      await walk.resize(width)
+      // The terminal takes its new size once it is seen.
+      await session.showTerminal()
+      await session.settled()
+      const text = `In a ${name} window`
+      const refusal = await session.tell(text)
+      if (refusal !== null) await walk.wrong(`${text}, a message is refused at rest: ${refusal}`)
+      await checkArrival(walk, { text, refusal, where: text })
+      await rest(walk, session)
+      await session.showChat()
+      await session.write(`permission: touch made-${name}`)
+      if (!(await session.card())) await walk.wrong(`${text}, its question has no card.`)
+      await session.choose(/^\d?(Yes|Allow)/)
+      await rest(walk, session)
+    }
+    await walk.resize(1200)
+  },
+
   'keeps messages out of what has the keys': async walk => {
     const session = await walk.session()
     for (const [name, keys] of Object.entries(walk.panels)) await tellBehind(walk, session, name, keys)
@@ -173,8 +251,10 @@ export const STEPS = {
   'begins a new conversation': async walk => {
     const session = await walk.session()
     await session.showChat()
-    await session.press(...walk.newConversation)
-    await session.settled()
+    for (const key of walk.newConversation) {
+      await session.press(key)
+      await session.settled()
+    }
     const refusal = await session.tell('A new beginning')
     await checkArrival(walk, { text: 'A new beginning', refusal, where: 'In a new conversation' })
     const isShown = await until(async () => {
@@ -183,5 +263,27 @@ export const STEPS = {
     }, 5)
     if (!isShown)
       await walk.wrong('5 seconds after a new conversation began, the chat still shows the old one.')
+  },
+
+  'has a conversation of its own beside others': async walk => {
+    const prompt = 'The same task for both'
+    const sessions = [await walk.open({ prompt }), await walk.open({ prompt })]
+    await checkConversations(walk, sessions, 'Two with the same task')
+    await walk.restart()
+    for (const session of sessions) {
+      session.page = walk.page
+      await session.ask('POST', '/focus')
+      await session.settled()
+    }
+    await checkConversations(walk, sessions, 'After a restart of Orvane')
+    const [first, second] = sessions
+    await first.ask('DELETE')
+    await sleep(2000)
+    const text = 'Is anybody left?'
+    const refusal = await second.tell(text)
+    if (refusal !== null)
+      await walk.wrong(`Once the one beside it was closed, it takes no message: ${refusal}`, second)
+    else await checkArrival(walk, { text, refusal, where: 'Once the one beside it was closed' })
+    await second.ask('DELETE')
   },
 }

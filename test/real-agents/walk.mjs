@@ -1,7 +1,8 @@
 // Walks through Orvane with one of the agents' programs, and says what Orvane misread: node walk.mjs claude
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { openPage } from './orvane.mjs'
+import { join } from 'node:path'
+import { openPage, restart } from './orvane.mjs'
 import { Session } from './session.mjs'
 import { STEPS } from './steps.mjs'
 
@@ -11,7 +12,7 @@ const WALK_SECONDS = 420
 
 const [program, only] = process.argv.slice(2)
 const { steps, ...facts } = await import(`./walks/${program}.mjs`)
-const folder = `${process.env.HOME}/../walk-${program}`
+const folder = join(process.env.HOME, `../walk-${program}`)
 const wrongs = []
 
 class Walk {
@@ -21,13 +22,33 @@ class Walk {
 
   /** The one that the steps share. */
   async session() {
+    if (this.shared) return this.shared
     // Not every program has a chat before its first message.
-    this.shared ??= await this.open({ prompt: 'Hello' })
+    this.shared = await this.open({ prompt: 'Hello' })
+    await this.shared.ask('POST', '/wait', { timeoutMs: 20_000 })
     return this.shared
   }
 
   open(more) {
     return Session.open(this.page, program, program, more)
+  }
+
+  /** The window, which is as high as the screen. */
+  async resize(width) {
+    const devtools = await this.page.createCDPSession()
+    const { windowId } = await devtools.send('Browser.getWindowForTarget')
+    await devtools.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: { left: 0, top: 0, width, height: 880 },
+    })
+    await devtools.detach()
+  }
+
+  /** Orvane itself. The sessions have another page then. */
+  async restart() {
+    await restart()
+    this.page = await openPage()
+    if (this.shared) this.shared.page = this.page
   }
 
   /** Something that Orvane got wrong, with the screen of this moment. */
@@ -78,6 +99,6 @@ for (const [name, step] of Object.entries({ ...STEPS, ...steps })) {
 }
 
 console.log(wrongs.length === 0 ? `\nOrvane read ${program} rightly.` : `\nOrvane misread ${program}:`)
-for (const { sentence, picture } of wrongs) console.log(`- ${sentence}\n  ${picture} (and .txt)`)
+for (const { sentence, picture } of wrongs) console.log(`- ${sentence}\n  ${picture}, as text beside it`)
 if (left.length > 0) console.log(`There was no time left for: ${left.join(', ')}.`)
 process.exit(wrongs.length + left.length > 0 ? 1 : 0)

@@ -1,4 +1,6 @@
 const BLANK = /\s/
+/** What a program wrote may seem to be this much older than the program itself. */
+export const START_SLACK_MS = 2_000
 
 /** A conversation that some terminal may show. */
 export interface KnownConversation {
@@ -19,6 +21,8 @@ interface OneTerminal<Conversation> {
   isShown(message: string): boolean
   /** The conversation that stood there before. */
   last: string | null
+  /** When the program in this terminal was started. */
+  startedAt: number
 }
 
 /**
@@ -32,6 +36,7 @@ export function possibleConversations<Conversation extends KnownConversation>({
   isNamed,
   isShown,
   last,
+  startedAt,
 }: OneTerminal<Conversation>): readonly Conversation[] {
   const having = known.filter(({ messages }) => messages.some(isShown))
   const written = having.filter(({ messages }) => messages.slice(-1).some(isShown))
@@ -41,7 +46,13 @@ export function possibleConversations<Conversation extends KnownConversation>({
   const standing = fitting.find(({ id }) => id === last)
   if (standing && told.includes(standing)) return [standing]
   const since = standing && having.includes(standing) ? standing.lastMessageAt : 0
-  return fitting.filter(conversation => told.includes(conversation) && conversation.lastMessageAt >= since)
+  const possible = fitting.filter(
+    conversation => told.includes(conversation) && conversation.lastMessageAt >= since,
+  )
+  if (last !== null) return possible
+  // Some are given the same task every day: of these, a new program shows the one that began with it.
+  const own = possible.filter(({ lastMessageAt }) => lastMessageAt >= startedAt - START_SLACK_MS)
+  return own.length > 0 ? own : possible
 }
 
 /** Whether a text on the screen is this message. Long lines are wrapped there, and "…" stands for what is cut off. */

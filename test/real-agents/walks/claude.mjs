@@ -1,4 +1,8 @@
 // What is Claude Code's own in the walk.
+import { readFileSync, writeFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { until } from '../session.mjs'
+import { AT_REST, approvePlan, checkArrival, rest } from '../steps.mjs'
 
 export const newConversation = ['/clear', '\r']
 
@@ -15,4 +19,59 @@ export const panels = {
   'the transcript (Ctrl+O)': ['\x0f'],
 }
 
-export const steps = {}
+export const steps = {
+  'has its plan approved': walk => approvePlan(walk, ['\x1b[Z', '\x1b[Z'], /Yes, manually/),
+
+  // They go on in the background when it has answered.
+  'sends others to look': async walk => {
+    const session = await walk.session()
+    await rest(walk, session)
+    await session.tell('agents')
+    const states = []
+    const end = Date.now() + 40_000
+    for (
+      let restingSince = Date.now();
+      Date.now() - restingSince < 5000 && Date.now() < end;
+      await sleep(100)
+    ) {
+      const dot = AT_REST.includes(await session.dot()) ? 'at rest' : 'at work'
+      if (dot !== states.at(-1)) states.push(dot)
+      if (dot === 'at work') restingSince = Date.now()
+    }
+    if (states[0] === 'at rest') states.shift()
+    if (states.join() !== 'at work,at rest') {
+      await walk.wrong(`While its sub-agents work, its dot says: ${states.join(', ') || 'nothing'}.`)
+    }
+  },
+
+  'hears words, not commands, in vim mode': async walk => {
+    const file = `${process.env.HOME}/.claude.json`
+    const change = more =>
+      writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...more }))
+    change({ editorMode: 'vim' })
+    const session = await walk.open({ prompt: 'Hello' })
+    await session.settled()
+    for (const keys of [[], ['\x1b']]) {
+      await session.press(...keys)
+      const text = `delete this word ${keys.length}`
+      const refusal = await session.tell(text)
+      await checkArrival(walk, { text, refusal, where: 'In vim mode' })
+    }
+    change({ editorMode: 'normal' })
+    await session.ask('DELETE')
+  },
+
+  'stays where it is when ← is pressed': async walk => {
+    const session = await walk.open({ prompt: 'Hello' })
+    await session.settled()
+    await session.press('\x1b[D')
+    await session.settled()
+    const text = 'After the arrow key'
+    const refusal = await session.tell(text)
+    await checkArrival(walk, { text, refusal, where: 'After ←' })
+    if (!(await until(async () => JSON.stringify(await session.turns()).includes(text)))) {
+      await walk.wrong('After ← in an empty box, its conversation goes on without the session.', session)
+    }
+    await session.ask('DELETE')
+  },
+}

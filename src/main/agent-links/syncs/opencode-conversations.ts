@@ -11,6 +11,7 @@ import {
   isMessageShown,
   type KnownConversation,
   possibleConversations,
+  START_SLACK_MS,
 } from '../../agent-programs/shown-conversation'
 import { realPath } from '../../disk/paths'
 import { gently } from '../../disk/steps'
@@ -19,8 +20,6 @@ import type { FoundSession } from '../../transcript/opencode/sessions'
 import { hasSession, latestPrompts, sessionsIn, sessionsTitled } from '../../transcript/opencode/store'
 import { opencodeTitleStart } from '../../transcript/opencode/titles'
 
-/** A session may have been written this long before the process table says that its process started. */
-const START_SLACK_MS = 2_000
 const HOME_SCREEN_TITLE = 'OpenCode'
 
 /** What the OpenCodes' terminals show. */
@@ -150,6 +149,7 @@ export class ShownOpencodeConversations implements OpenConversations {
       isNamed,
       isShown: text => message !== undefined && isMessageShown(message, text),
       last,
+      startedAt,
     })
     return more.length === 0 ? (found?.id ?? null) : null
   }

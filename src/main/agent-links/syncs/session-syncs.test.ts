@@ -320,6 +320,15 @@ describe('Codex', () => {
       expect(await found()).toEqual({ a: ID, b: OTHER })
     })
 
+    test('one that was given the same task as others before has the conversation that began with it', async () => {
+      screens = { a: ['Same | app', 'go on'] }
+      keeps(ID, 'Same', ['go on'])
+      keeps(THIRD, 'Same', ['go on'])
+      sent = NOW / 1000
+      keeps(OTHER, 'Same', ['go on'])
+      expect(await found()).toEqual({ a: OTHER })
+    })
+
     test('one that shows something earlier keeps its conversation, and leaves it for one that somebody resumed', async () => {
       keeps(THIRD, 'Same', ['no', 'go on'])
       keeps(ID, 'Same', ['yes', 'go on', 'stop'])
@@ -506,6 +515,15 @@ describe('OpenCode', () => {
       panels['b'] = []
       says('ses_3', 'go on')
       expect(await found()).toEqual({})
+    })
+
+    test('one that was given the same task as others before has the session that began with it', async () => {
+      says('ses_1', 'go on')
+      says('ses_2', 'go on')
+      sent = NOW
+      says('ses_3', 'go on')
+      panels = { a: ['go on'] }
+      expect(await found()).toEqual({ a: 'ses_3' })
     })
 
     test('without a title, only a message on the screen tells', async () => {

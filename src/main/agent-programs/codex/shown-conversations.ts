@@ -75,6 +75,7 @@ export class ShownCodexConversations implements OpenConversations {
       message: this.terminals.message(terminalId),
       cwd,
       last: this.shown.get(pid),
+      startedAt,
     }
     // Without a message of its own, one shows those of the conversation that it came from.
     const isFork = ({ messages, startedAt: begunAt }: RunningConversation) =>
@@ -91,11 +92,12 @@ interface ShownTerminal {
   cwd: string | null
   /** The conversation that stood there before. */
   last: string | undefined
+  startedAt: number
 }
 
 /** The conversation that a terminal shows, if there is only one that it can be. */
 export function conversationOn(
-  { name, place, message, cwd, last }: ShownTerminal,
+  { name, place, message, cwd, last, startedAt }: ShownTerminal,
   served: readonly RunningConversation[],
   isShownElsewhere: (conversation: RunningConversation) => boolean,
   isFork: (conversation: RunningConversation) => boolean,
@@ -113,6 +115,7 @@ export function conversationOn(
     isNamed: name !== null,
     isShown: text => message !== null && isMessageShown(message, text),
     last: last ?? null,
+    startedAt,
   })
   const forks = last === undefined && possible.length === 0 ? fitting.filter(isFork) : []
   const left = [...possible, ...forks]
