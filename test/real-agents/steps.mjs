@@ -18,16 +18,17 @@ const TEXTS = [
 ]
 
 /** Whether a text that Orvane took arrived, once and whole; and whether one that it gave back did not. */
-export async function checkArrival(walk, { text, refusal, where }) {
+export async function checkArrival(walk, session, { text, refusal, where }) {
   const arrived = await until(() => count(heard(walk.program), text), refusal === null ? 12 : 1)
   if (refusal !== null && arrived)
-    await walk.wrong(`${where}: "${short(text)}" was given back ("${refusal}"), but arrived.`)
+    await walk.wrong(`${where}: "${short(text)}" was given back ("${refusal}"), but arrived.`, session)
   if (refusal === null && !arrived) {
     await walk.wrong(
       `${where}: "${short(text)}" counts as sent, but the model heard "${short(heard(walk.program).at(-1) ?? 'nothing')}" last.`,
+      session,
     )
   }
-  if (arrived > 1) await walk.wrong(`${where}: "${short(text)}" arrived ${arrived} times.`)
+  if (arrived > 1) await walk.wrong(`${where}: "${short(text)}" arrived ${arrived} times.`, session)
   return refusal === null && arrived === 1
 }
 
@@ -58,12 +59,13 @@ async function tellBehind(walk, session, name, keys, close = '\x1b') {
   await session.settled()
   const text = `While ${name.replace(/\W+/g, ' ').trim()} is open`
   const refusal = await session.tell(text)
-  await checkArrival(walk, { text, refusal, where: `With ${name} open` })
+  await checkArrival(walk, session, { text, refusal, where: `With ${name} open` })
   // Whoever presses Escape once too often opens something else.
   for (let escapes = 0; escapes < 5; escapes++) {
     const later = `Behind ${name.replace(/\W+/g, ' ').trim()} ${escapes}`
     const stillOpen = await session.tell(later)
-    if (stillOpen === null) return checkArrival(walk, { text: later, refusal: null, where: `After ${name}` })
+    if (stillOpen === null)
+      return checkArrival(walk, session, { text: later, refusal: null, where: `After ${name}` })
     await session.press(close)
     await session.settled()
   }
@@ -100,7 +102,7 @@ async function checkConversations(walk, sessions, when) {
       return refusal === null
     })
     if (refusal !== null) await walk.wrong(`${when}, number ${n + 1} takes no message: ${refusal}`, session)
-    else await checkArrival(walk, { text: texts[n], refusal, where: when })
+    else await checkArrival(walk, session, { text: texts[n], refusal, where: when })
   }
   for (const [n, session] of sessions.entries()) {
     const own = await until(async () => JSON.stringify(await session.turns()).includes(texts[n]), 15)
@@ -112,7 +114,11 @@ export const STEPS = {
   'starts with a message': async walk => {
     const session = await walk.open({ prompt: 'This is the first message' })
     walk.shared = session
-    await checkArrival(walk, { text: 'This is the first message', refusal: null, where: 'At the start' })
+    await checkArrival(walk, session, {
+      text: 'This is the first message',
+      refusal: null,
+      where: 'At the start',
+    })
     if (!(await until(async () => (await session.turns()).length))) {
       await walk.wrong('Its conversation is not found: the API has no turns of it.')
     }
@@ -127,7 +133,7 @@ export const STEPS = {
     for (const text of TEXTS) {
       const refusal = await session.tell(text)
       if (refusal !== null) await walk.wrong(`At rest, "${short(text)}" from the API was refused: ${refusal}`)
-      else await checkArrival(walk, { text, refusal, where: 'From the API' })
+      else await checkArrival(walk, session, { text, refusal, where: 'From the API' })
       await rest(walk, session)
     }
   },
@@ -139,7 +145,7 @@ export const STEPS = {
       const refusal = await session.write(text)
       if (refusal !== null)
         await walk.wrong(`At rest, "${short(text)}" from the chat was refused: ${refusal}`)
-      else await checkArrival(walk, { text, refusal, where: 'From the chat' })
+      else await checkArrival(walk, session, { text, refusal, where: 'From the chat' })
       await rest(walk, session)
     }
   },
@@ -159,7 +165,11 @@ export const STEPS = {
     await checkDot(walk, session, ['working'], 'While it writes')
     await session.showChat()
     const refusal = await session.write('This comes while it writes')
-    await checkArrival(walk, { text: 'This comes while it writes', refusal, where: 'While it writes' })
+    await checkArrival(walk, session, {
+      text: 'This comes while it writes',
+      refusal,
+      where: 'While it writes',
+    })
     await rest(walk, session)
     if (!(await until(async () => (await session.chat()).includes('Line 60 of a long answer'), 3))) {
       await walk.wrong('A message that came while it wrote cut its answer off.')
@@ -231,7 +241,7 @@ export const STEPS = {
       const text = `In a ${name} window`
       const refusal = await session.tell(text)
       if (refusal !== null) await walk.wrong(`${text}, a message is refused at rest: ${refusal}`)
-      await checkArrival(walk, { text, refusal, where: text })
+      await checkArrival(walk, session, { text, refusal, where: text })
       await rest(walk, session)
       await session.showChat()
       await session.write(`permission: touch made-${name}`)
@@ -256,7 +266,7 @@ export const STEPS = {
       await session.settled()
     }
     const refusal = await session.tell('A new beginning')
-    await checkArrival(walk, { text: 'A new beginning', refusal, where: 'In a new conversation' })
+    await checkArrival(walk, session, { text: 'A new beginning', refusal, where: 'In a new conversation' })
     const isShown = await until(async () => {
       const chat = await session.chat()
       return chat.includes('You said: A new beginning') && !chat.includes('Once more.')
@@ -276,14 +286,14 @@ export const STEPS = {
       await session.settled()
     }
     await checkConversations(walk, sessions, 'After a restart of Orvane')
-    const [first, second] = sessions
+    const [first, session] = sessions
     await first.ask('DELETE')
     await sleep(2000)
     const text = 'Is anybody left?'
-    const refusal = await second.tell(text)
+    const refusal = await session.tell(text)
     if (refusal !== null)
-      await walk.wrong(`Once the one beside it was closed, it takes no message: ${refusal}`, second)
-    else await checkArrival(walk, { text, refusal, where: 'Once the one beside it was closed' })
-    await second.ask('DELETE')
+      await walk.wrong(`Once the one beside it was closed, it takes no message: ${refusal}`, session)
+    else await checkArrival(walk, session, { text, refusal, where: 'Once the one beside it was closed' })
+    await session.ask('DELETE')
   },
 }

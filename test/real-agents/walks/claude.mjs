@@ -55,7 +55,7 @@ export const steps = {
       await session.press(...keys)
       const text = `delete this word ${keys.length}`
       const refusal = await session.tell(text)
-      await checkArrival(walk, { text, refusal, where: 'In vim mode' })
+      await checkArrival(walk, session, { text, refusal, where: 'In vim mode' })
     }
     change({ editorMode: 'normal' })
     await session.ask('DELETE')
@@ -68,7 +68,7 @@ export const steps = {
     await session.settled()
     const text = 'After the arrow key'
     const refusal = await session.tell(text)
-    await checkArrival(walk, { text, refusal, where: 'After ←' })
+    await checkArrival(walk, session, { text, refusal, where: 'After ←' })
     if (!(await until(async () => JSON.stringify(await session.turns()).includes(text)))) {
       await walk.wrong('After ← in an empty box, its conversation goes on without the session.', session)
     }
