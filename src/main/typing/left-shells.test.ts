@@ -41,6 +41,19 @@ test.each(['it has ended', 'it was started'])(
   },
 )
 
+test('what is sent to a new session whose agent was not even started waits for it', async () => {
+  const { service, openShell, agentCommand, host, store } = startService()
+  const id = await openShell()
+  const workspaces = store.get('workspaces')!
+  findSession(workspaces, id)!.session.cliToolName = 'claude'
+  store.set('workspaces', workspaces)
+  const sent = service.work.sendInput(id, { text: 'mend it' })
+  const { command, heard } = agentCommand('claude')
+  setTimeout(() => host.writeInput(id, `${command}\r`), 200)
+  await sent
+  await eventually(() => expect(heard()).toEqual(['mend it']))
+})
+
 test('an agent that only prints an answer gets no message', async () => {
   const { service, openShell, host } = startService()
   const id = await openShell()

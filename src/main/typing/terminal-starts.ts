@@ -80,7 +80,8 @@ export class TerminalStarts {
   readonly readerOnceStarted = async (sessionId: string, forAgent: boolean): Promise<InFront> => {
     const { inFront } = this.deps
     const front = await inFront.read(sessionId)
-    const isMissing = front.isAgentUnready || (forAgent && !front.agent)
+    // Until a new shell has been given the session's command, it looks as if its agent had ended.
+    const isMissing = front.isAgentUnready || front.hasAgentEnded || (forAgent && !front.agent)
     const mayBeStarting = isMissing || front.hasCursorInBox === false
     return mayBeStarting && (await this.agentStarts(sessionId)) ? inFront.read(sessionId) : front
   }
