@@ -35,6 +35,15 @@ test('a text that stays in the box was not sent, folded or not', async () => {
   await Promise.all([stays('\n \nÉté ✔️ 你好 e\u0301\nthere'), stays(LONG_TEXT)])
 })
 
+test('a text of which the agent has drawn only the beginning was not sent', async () => {
+  const script = `agent.loseEnters(9)
+    void agent.draft().then(() => agent.show(width => agent.draw.idle(width, { draft: 'Tidy' })))`
+  await forEachAgent(script, async ({ id, heard, name }, { service }) => {
+    expect(await service.typing.typeForChat(id, 'Tidy up every folder of this project'), name).toBe(false)
+    expect(heard(), name).toEqual([])
+  })
+})
+
 const ASK = `hear(await agent.choose('permission', { command: 'rm -rf build' }))`
 
 test.each([

@@ -34,6 +34,11 @@ export class TextInBox {
     return box !== null && (!box.clipped || box.typed !== '')
   }
 
+  /** The box holds something of the text. An agent that is slow has drawn only its beginning. */
+  holdsAny(): boolean {
+    return this.isThere() || this.fillsBox()
+  }
+
   /** The text still stands in the box, as it is or folded. Without a box it doesn't. */
   isThere(): boolean {
     const { typed = '', clipped = false } = this.read() ?? {}

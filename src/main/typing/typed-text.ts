@@ -208,7 +208,7 @@ export class TypedText {
       const age = Date.now() - pressedAt
       const asks = mirror.asksQuestion(terminalId)
       // With a question in place of the box, the text is found in the conversation above it.
-      if (box.isThere() && !this.showsOther()) {
+      if (box.holdsAny() && !this.showsOther()) {
         // An agent that has ended leaves its box behind.
         if (!(await this.isReading())) return isAgentThere ? 'sent' : 'unknown'
         looksWithout = 0
@@ -244,8 +244,9 @@ export class TypedText {
     const { mirror, inFront, keyboard } = this.tools
     const lastLine = written.trimEnd().split('\n').at(-1)!
     for (const deadline = Date.now() + LEFT_BEHIND_MS; lastLine !== '' && Date.now() < deadline; ) {
-      const { agent, isShell } = await inFront.read(terminalId)
-      if (agent) break
+      const { agent, program, isShell } = await inFront.read(terminalId)
+      // Where no process tells, it is the screen that the one before has left.
+      if (agent && program !== null) break
       // At an empty prompt, the key does no harm.
       const isLeft = isShell
         ? whatShows(mirror.textUpToCursor(terminalId)).endsWith(whatShows(lastLine))

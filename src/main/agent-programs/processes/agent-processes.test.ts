@@ -58,6 +58,7 @@ test.runIf(process.platform === 'linux')(
     expect([isAlive(child), isAlive(process.pid)]).toEqual([true, true])
     process.kill(child, 'SIGKILL')
     await eventually(() => expect(isAlive(child)).toBe(false))
+    expect((await readAgentProcesses())!.filter(({ pid }) => pid === child)).toEqual([])
   },
 )
 

@@ -6,6 +6,9 @@ const TICKS_PER_SECOND = 100
 /** Terminals are served in between. */
 const LONGEST_STEP_MS = 3
 
+/** In what Linux says of a process, its state behind its name. */
+const ZOMBIE = /\) Z [^)]*$/
+
 /** More of a command line than anybody looks at. */
 const buffer = Buffer.allocUnsafe(64 * 1024)
 
@@ -58,7 +61,7 @@ async function inSteps<Item, Read>(
 
 /** Whether a process has ended and merely waits for its parent to take note, which may never happen. */
 export function isLinuxZombie(pid: number): boolean {
-  return /\) Z [^)]*$/.test(readIfThere(`${pid}/stat`))
+  return ZOMBIE.test(readIfThere(`${pid}/stat`))
 }
 
 function processIds(): number[] {
@@ -76,9 +79,10 @@ function childrenOf(pid: number): number[] {
   }
 }
 
-/** Null when the process has ended since it was listed. */
+/** Null when the process has ended: whoever takes it for a running one types for a program that reads nothing more. */
 function factsOf(pid: number): Facts | null {
   const stat = readIfThere(`${pid}/stat`)
+  if (ZOMBIE.test(stat)) return null
   // The name stands in brackets and may hold some itself.
   const end = stat.lastIndexOf(')')
   if (end < 0) return null

@@ -83,6 +83,8 @@ export function parseAgentProcesses(text: string): AgentProcessRow[] | null {
     const startedAt = Date.parse(match[5]!)
     if (Number.isNaN(startedAt)) continue
     const argv = match[6]!.trim()
+    // It has ended, and its parent has yet to take note.
+    if (argv === '<defunct>') continue
     rows.push({
       pid: Number(match[1]),
       ppid: Number(match[2]),
