@@ -346,11 +346,55 @@ test('a memo is written on both sides', async () => {
   await app.until(async () => (await memo()) === 'Call Mina', 'the memo on the computer')
   await phone.setOfflineMode(true)
   await phone.keyboard.type(' and Jisoo')
-  await shows('Not saved')
   await tap('Close memo')
+  await phone.waitForSelector('[aria-label="Memo — Notes"]', { hidden: true })
   await phone.setOfflineMode(false)
-  await tap('Memo, 1 page')
   await app.until(async () => (await memo()) === 'Call Mina and Jisoo', 'what was written offline')
+
+  await tap('Memo, 1 page')
+  await phone.waitForSelector('[aria-label="Memo — Notes"]')
+  await phone.evaluate(() => history.back())
+  await phone.waitForSelector('[aria-label="Memo — Notes"]', { hidden: true })
+  await shows('Notes')
+  expect(phone.url()).toContain(idOf('Notes'))
+})
+
+test('whatever the keyboard leaves of the window, what is typed and what it is about stay in sight', async () => {
+  const open = async (size: { width: number; height: number }, left: number) => {
+    await phone.setViewport({ ...UPRIGHT, ...size })
+    // As on an iPhone, whose window keeps its size.
+    await phone.evaluate(left => {
+      Object.defineProperty(visualViewport, 'height', { configurable: true, get: () => left })
+      visualViewport!.dispatchEvent(new Event('resize'))
+    }, left)
+  }
+  const isInSight = (selector: string, left: number) =>
+    phone.waitForFunction(
+      (selector, left) => {
+        const { top, bottom } = document.querySelector(selector)!.getBoundingClientRect()
+        return top >= 0 && bottom <= left + 1
+      },
+      {},
+      selector,
+      left,
+    )
+  const rows = await phone.$$eval('[data-session-list] [title^="More for"]', all =>
+    all.map(one => (one as HTMLElement).title),
+  )
+  await tap(rows.at(-1)!)
+  await tapWords('Rename')
+  await phone.waitForSelector('[aria-label="Session name"]:focus')
+  await open({ width: 390, height: 600 }, 330)
+  await isInSight('[aria-label="Session name"]', 330)
+
+  await openSession('Server', 'Terminal')
+  await tap('Type')
+  await tap('Line for the terminal')
+  await open({ width: 844, height: 390 }, 182)
+  await isInSight('[aria-label="Line for the terminal"]', 182)
+  await isInSight('.xterm-cursor', 182)
+  await phone.close()
+  phone = await openPhone()
 })
 
 test('sessions are renamed, pinned and ended', async () => {
