@@ -1,9 +1,6 @@
 /**
  * Everything a window page can ask of the main process, in one table. The page's `window.api` is built from it
- * at run time, and the main process registers its handlers against the same types.
- *
- * Arguments and answers stand as `unknown` where the feature behind a member is not built yet. The type checker takes
- * a handler, and an event to send, only once its member says what comes back or goes out.
+ * at run time, and the main process registers its handlers against the same types. A start fails when one has no handler.
  */
 
 import type {

@@ -40,11 +40,6 @@ export type MessageArgs<Name extends MessageName> = Name extends RequestName
     ? NoticeArgs<Name>
     : never
 
-/** Requests whose answer has a type. */
-type TypedRequestName = {
-  [Name in RequestName]: unknown extends RequestAnswer<Name> ? never : Name
-}[RequestName]
-
 /** An event is named after the member that listens to it: `onInbox` hears "inbox". */
 export type EventName = SubscriptionName extends `on${infer Rest}` ? Uncapitalize<Rest> : never
 type MemberOf<Event extends EventName> = `on${Capitalize<Event>}` & SubscriptionName
@@ -55,13 +50,8 @@ export type EventArgs<Event extends EventName> =
     ? [...Keys, ...Payload]
     : never
 
-/** Events whose payload has types. */
-export type TypedEventName = {
-  [Event in EventName]: unknown extends EventArgs<Event>[number] ? never : Event
-}[EventName]
-
 /** Sends one event to every open window. */
-export type Broadcast = <Event extends TypedEventName>(event: Event, ...args: EventArgs<Event>) => void
+export type Broadcast = <Event extends EventName>(event: Event, ...args: EventArgs<Event>) => void
 
 /** The window page that a message came from. */
 export interface Caller {
@@ -71,7 +61,7 @@ export interface Caller {
 
 /** Where the main process registers the handlers behind `window.api`. */
 export interface WindowRequests {
-  handle<Name extends TypedRequestName>(
+  handle<Name extends RequestName>(
     name: Name,
     handler: (
       caller: Caller,

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { CONTRACT } from '../bridge/contract'
 import type {
   Broadcast,
   Caller,
@@ -6,7 +7,6 @@ import type {
   EventName,
   NoticeName,
   RequestName,
-  TypedEventName,
   WindowRequests,
 } from '../bridge/types'
 import type { AppWindow } from '../platform/app-window'
@@ -34,12 +34,21 @@ export class WindowMessages implements WindowRequests {
     this.listeners.set(name, listener as unknown as Handler)
   }
 
+  /** Fails, by their names, while pages could ask for what nobody answers. */
+  checkComplete(): void {
+    const missing = Object.entries(CONTRACT).flatMap(([name, { kind }]) => {
+      if (kind === 'request') return this.handlers.has(name) ? [] : [name]
+      return kind !== 'notice' || this.listeners.has(name) ? [] : [name]
+    })
+    if (missing.length > 0) throw new Error(`Nothing handles what pages send: ${missing.join(', ')}`)
+  }
+
   readonly broadcast: Broadcast = (event, ...args) => {
     for (const window of this.windows.all()) window.post(['event', event, ...args])
   }
 
   /** Sends an event to every window but one, which knows already. */
-  tellOthers<Event extends TypedEventName>(
+  tellOthers<Event extends EventName>(
     pageId: number | undefined,
     event: Event,
     ...args: EventArgs<Event>
@@ -48,7 +57,7 @@ export class WindowMessages implements WindowRequests {
   }
 
   /** Sends an event to one page, if it is still there. */
-  tell<Event extends TypedEventName>(pageId: number, event: Event, ...args: EventArgs<Event>): void {
+  tell<Event extends EventName>(pageId: number, event: Event, ...args: EventArgs<Event>): void {
     const window = this.windows.all().find(({ id }) => id === pageId)
     window?.post(['event', event, ...args])
   }
@@ -85,7 +94,7 @@ export class WindowMessages implements WindowRequests {
   ) {
     try {
       const handler = this.handlers.get(name)
-      if (!handler) throw new Error(`"${name}" is not available yet in this version of Orvane`)
+      if (!handler) throw new Error(`"${name}" is no request`)
       checkPageInput(name, args)
       window.post(['answer', id, await handler(caller, ...args)])
     } catch (error) {

@@ -14,6 +14,8 @@ export function registerApplicationRequests(
   { version, windows, updates }: ApplicationRequestDependencies,
 ): void {
   requests.handle('getAppVersion', () => version)
+  // Would move a window's own buttons out of the way. Here they stand in a frame that belongs to the browser or the desktop.
+  requests.listen('setHeaderCompact', () => {})
   requests.handle('openFullscreenTerminal', async (_, sessionIds) => {
     if (sessionIds.length === 0) return false
     await windows.createFullscreenTerminalWindow(sessionIds)

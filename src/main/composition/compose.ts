@@ -191,6 +191,7 @@ export function compose(
   composeFiles({ app, desktop, store, messages })
   composeSourceControl({ store, messages, controlApi })
   const plugins = composePlugins({ app, desktop, store, messages })
+  messages.checkComplete()
 
   const services: Services = {
     app,

@@ -1,4 +1,4 @@
-import type { Caller, EventArgs, TypedEventName } from '../../bridge/types'
+import type { Caller, EventArgs, EventName } from '../../bridge/types'
 import type { ApplicationWindows } from '../application/windows'
 import type { WindowMessages } from '../window-messages'
 
@@ -28,7 +28,7 @@ export class LoopPage {
     return this.pageId !== null
   }
 
-  send<Event extends TypedEventName>(event: Event, ...args: EventArgs<Event>): void {
+  send<Event extends EventName>(event: Event, ...args: EventArgs<Event>): void {
     if (this.pageId !== null) this.messages.tell(this.pageId, event, ...args)
   }
 
