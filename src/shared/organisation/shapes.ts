@@ -1,5 +1,6 @@
 import * as z from 'zod/mini'
-import type { Checklist } from './checklists'
+import { storedRecord } from '../stored-record'
+import type { Checklist, ChecklistItem } from './checklists'
 import { INBOX_KINDS, type InboxRequest } from './inbox'
 import type { SessionRelation } from './relations'
 import type { SessionFolder } from './session-folders'
@@ -10,26 +11,24 @@ const text = z.string()
 const id = text.check(z.minLength(1))
 const time = z.number()
 
-const relation: z.ZodMiniType<SessionRelation> = z
-  .looseObject({
-    from: id,
-    to: id,
-    kind: z.enum(['opened', 'manual', 'connected']),
-    at: time,
-    anchor: z.optional(z.looseObject({ turnTs: z.nullable(text), turnIndex: z.optional(z.number()) })),
-    source: z.optional(z.literal('api')),
-    dismissed: z.optional(z.literal(true)),
-  })
-  .check(z.refine(({ from, to }) => from !== to))
+const relation = storedRecord<SessionRelation>({
+  from: id,
+  to: id,
+  kind: z.enum(['opened', 'manual', 'connected']),
+  at: time,
+  anchor: z.optional(z.looseObject({ turnTs: z.nullable(text), turnIndex: z.optional(z.number()) })),
+  source: z.optional(z.literal('api')),
+  dismissed: z.optional(z.literal(true)),
+}).check(z.refine(({ from, to }) => from !== to))
 
-const folder: z.ZodMiniType<SessionFolder> = z.looseObject({
+const folder = storedRecord<SessionFolder>({
   id,
   name: id,
   isExpanded: z._default(z.boolean(), true),
   createdAt: z._default(time, 0),
 })
 
-const request: z.ZodMiniType<InboxRequest> = z.looseObject({
+const request = storedRecord<InboxRequest>({
   id,
   sessionId: id,
   kind: z._default(z.enum(INBOX_KINDS), 'other'),
@@ -41,12 +40,14 @@ const request: z.ZodMiniType<InboxRequest> = z.looseObject({
   client: z._default(text, ''),
 })
 
-const checklist: z.ZodMiniType<Checklist> = z.looseObject({
+const checklist = storedRecord<Checklist>({
   id,
   title: id,
   workspaceId: z.optional(text),
   due: z.optional(text),
-  items: z.array(z.looseObject({ id, text, createdAt: z._default(time, 0), doneAt: z.optional(time) })),
+  items: z.array(
+    storedRecord<ChecklistItem>({ id, text, createdAt: z._default(time, 0), doneAt: z.optional(time) }),
+  ),
   createdAt: z._default(time, 0),
   updatedAt: z._default(time, 0),
   client: z._default(text, ''),

@@ -1,4 +1,5 @@
 import * as z from 'zod/mini'
+import { storedRecord } from '../stored-record'
 import { PLUGIN_ID } from './manifest'
 import type { PluginRecord, PluginSource, StoredPlugins } from './plugins'
 
@@ -11,7 +12,7 @@ const source: z.ZodMiniType<PluginSource> = z.discriminatedUnion('kind', [
   z.looseObject({ kind: z.literal('github'), repo: text, commit: text }),
 ])
 
-const record: z.ZodMiniType<PluginRecord> = z.looseObject({
+const record = storedRecord<PluginRecord>({
   id: text.check(z.regex(PLUGIN_ID)),
   source,
   dir: text,
@@ -20,7 +21,7 @@ const record: z.ZodMiniType<PluginRecord> = z.looseObject({
   installedAt: z._default(z.number(), 0),
 })
 
-export const PLUGINS: z.ZodMiniType<StoredPlugins> = z.looseObject({
+export const PLUGINS = storedRecord<StoredPlugins>({
   enabled: z._default(z.boolean(), false),
   list: z._default(z.array(record), []),
 })

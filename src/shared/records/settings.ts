@@ -39,7 +39,7 @@ export interface AppSettings {
   hiddenHeaderButtons?: string[]
   hasCompletedOnboarding?: boolean
   markUnseenDone?: boolean
-  statusSummary?: unknown
+  statusSummary?: boolean
   summarizeCollapsedBranches?: boolean
   terminalFontFamily?: string
   terminalFileLinks?: boolean

@@ -1,8 +1,26 @@
 import * as z from 'zod/mini'
 import { AGENT_KINDS } from '../agents'
+import { type Shapes, storedRecord } from '../stored-record'
 import { SESSION_WORK_ROLES } from './session-roles'
-import { type AppSettings, DEFAULT_LOOP_DETECTION, DEFAULT_SETTINGS } from './settings'
-import type { CustomTemplate, SidebarFolder, TerminalSession, Workspace } from './workspaces'
+import {
+  type AppSettings,
+  type ControlApiSettings,
+  DEFAULT_LOOP_DETECTION,
+  DEFAULT_SETTINGS,
+  type KeyboardSettings,
+  type LoopDetectionConfig,
+  type PhoneSettings,
+  type ShortcutBinding,
+} from './settings'
+import type {
+  CustomTemplate,
+  RemoteClaudeAccount,
+  RemoteTarget,
+  SidebarFolder,
+  TerminalSession,
+  TmuxReference,
+  Workspace,
+} from './workspaces'
 
 /*
  * What the stored records must look like to be used. Fields that are not named here are kept as they are. A field
@@ -16,23 +34,29 @@ const fallback = z._default
 
 const aiControl = { client: text, since: z.number() }
 
-const remoteTarget = z.looseObject({
+const remoteTarget = storedRecord<RemoteTarget>({
   host: id,
   hostId: z.optional(text),
   cwd: z.optional(text),
   command: z.optional(text),
   claudeAccount: z.optional(
-    z.looseObject({
+    storedRecord<RemoteClaudeAccount>({
       via: z.enum(['oxsw', 'fixed']),
       name: z.optional(text),
       note: z.optional(z.enum(['oxsw_missing', 'oxsw_failed', 'no_active_alias'])),
     }),
   ),
-  tmux: z.optional(z.looseObject({ socket: z.enum(['orvane', 'default']), name: text })),
-  conversation: z.optional(z.looseObject({ agent: z.literal('claude'), id: text })),
+  tmux: z.optional(storedRecord<TmuxReference>({ socket: z.enum(['orvane', 'default']), name: text })),
+  conversation: z.optional(
+    storedRecord<NonNullable<RemoteTarget['conversation']>>({
+      agent: z.literal('claude'),
+      id: text,
+      folder: z.optional(text),
+    }),
+  ),
 })
 
-const session: z.ZodMiniType<TerminalSession> = z.looseObject({
+const session = storedRecord<TerminalSession>({
   id,
   name: fallback(text, 'Terminal'),
   cwd: fallback(text, ''),
@@ -55,7 +79,7 @@ const session: z.ZodMiniType<TerminalSession> = z.looseObject({
   cliFolder: z.optional(text),
 })
 
-const workspaceFields = z.looseObject({
+const workspaceFields = storedRecord<Workspace>({
   id,
   name: fallback(text, ''),
   path: id,
@@ -82,14 +106,14 @@ const workspace: z.ZodMiniType<Workspace> = z.pipe(
   })),
 )
 
-const folder: z.ZodMiniType<SidebarFolder> = z.looseObject({
+const folder = storedRecord<SidebarFolder>({
   id,
   name: fallback(text, 'Untitled'),
   isExpanded: fallback(z.boolean(), true),
   createdAt: fallback(z.number(), 0),
 })
 
-const template: z.ZodMiniType<CustomTemplate> = z.looseObject({
+const template = storedRecord<CustomTemplate>({
   id,
   name: text,
   icon: z.optional(text),
@@ -107,7 +131,7 @@ const flag = z.optional(z.boolean())
 const texts = z.optional(z.array(text))
 const number = z.optional(z.number())
 
-const loopDetection = z.looseObject({
+const loopDetection = storedRecord<LoopDetectionConfig>({
   countMode: fallback(z.enum(['settle', 'start']), DEFAULT_LOOP_DETECTION.countMode),
   debounceMs: fallback(z.number(), DEFAULT_LOOP_DETECTION.debounceMs),
   stoppedIdleMs: number,
@@ -136,14 +160,20 @@ const portAction = z.looseObject({
   details: z.optional(text),
 })
 
-const keyboard = z.looseObject({
+/** With modifiers that only a later version knows, too. */
+const binding = z.looseObject({ key: text, modifiers: z.array(text), code: text })
+
+const keyboard = storedRecord<KeyboardSettings>({
   scrollShortcuts: flag,
   showScrollButtons: flag,
-  shortcuts: z.optional(z.record(text, z.looseObject({ key: text, modifiers: z.array(text), code: text }))),
+  shortcuts: z.optional(z.record(text, binding as unknown as z.ZodMiniType<ShortcutBinding>)),
 })
 
-export const SETTINGS = z.looseObject({
-  ...fieldsLike(DEFAULT_SETTINGS),
+/** The settings that are never missing. */
+type Always<Value> = { [Name in keyof Value as undefined extends Value[Name] ? never : Name]: Value[Name] }
+
+export const SETTINGS = storedRecord<AppSettings>({
+  ...fieldsLike<Always<AppSettings>>(DEFAULT_SETTINGS),
   ignoredPorts: fallback(z.array(z.number()), []),
   ignoredProcesses: fallback(z.array(text), []),
   portActionLogs: fallback(z.array(portAction), []),
@@ -167,6 +197,7 @@ export const SETTINGS = z.looseObject({
   hiddenHeaderButtons: texts,
   hasCompletedOnboarding: flag,
   markUnseenDone: flag,
+  statusSummary: flag,
   summarizeCollapsedBranches: flag,
   terminalFontFamily: z.optional(text),
   terminalFileLinks: flag,
@@ -176,21 +207,32 @@ export const SETTINGS = z.looseObject({
   github: z.optional(
     z.looseObject({ username: z.optional(text), email: z.optional(text), isAuthenticated: flag }),
   ),
-  controlApi: z.optional(z.looseObject({ enabled: flag, port: number, aiFolderName: z.optional(text) })),
+  controlApi: z.optional(
+    storedRecord<Partial<ControlApiSettings>>({
+      enabled: flag,
+      port: number,
+      aiFolderName: z.optional(text),
+    }),
+  ),
   phone: z.optional(
-    z.looseObject({ enabled: flag, port: number, pushContact: z.optional(text), dockLinkHosts: texts }),
+    storedRecord<Partial<PhoneSettings>>({
+      enabled: flag,
+      port: number,
+      pushContact: z.optional(text),
+      dockLinkHosts: texts,
+    }),
   ),
   loopDetection: z.optional(loopDetection),
   chat: z.optional(chat),
   keyboard: z.optional(keyboard),
   notifications: z.optional(z.looseObject({ enabled: flag })),
-}) as unknown as z.ZodMiniType<AppSettings>
+})
 
 /** The fields of an object of defaults, each of which stands in where its field is missing or wrong. */
-function fieldsLike(defaults: object): Record<string, z.ZodMiniType> {
+function fieldsLike<Defaults extends object>(defaults: Defaults): Shapes<Defaults> {
   return Object.fromEntries(
     Object.entries(defaults).map(([name, value]) => [name, fallback(shapeLike(value), value)]),
-  )
+  ) as unknown as Shapes<Defaults>
 }
 
 function shapeLike(value: unknown): z.ZodMiniType {

@@ -1,8 +1,9 @@
 import * as z from 'zod/mini'
 import { AGENT_KINDS } from '../agents'
-import type { AutocronJob, AutocronRun } from './jobs'
+import { storedRecord } from '../stored-record'
+import type { AutocronJob, AutocronRun, RunConversation } from './jobs'
 import type { LoopProject, LoopSession } from './loops'
-import { DEFAULT_MISSED, MISSED_POLICIES } from './missed-runs'
+import { DEFAULT_MISSED, MISSED_POLICIES, type MissedRunSetting } from './missed-runs'
 
 /* What stored scheduled prompts and loops must look like to be used. */
 
@@ -11,7 +12,7 @@ const id = text.check(z.minLength(1))
 const time = z.number()
 const fallback = z._default
 
-const job: z.ZodMiniType<AutocronJob> = z.looseObject({
+const job = storedRecord<AutocronJob>({
   id,
   name: id,
   enabled: z.boolean(),
@@ -22,16 +23,19 @@ const job: z.ZodMiniType<AutocronJob> = z.looseObject({
   cwd: z.optional(text),
   loopProjectId: z.optional(text),
   prompt: id,
-  missed: fallback(z.looseObject({ policy: z.enum(MISSED_POLICIES), withinMinutes: z.number() }), {
-    ...DEFAULT_MISSED,
-  }),
+  missed: fallback(
+    storedRecord<MissedRunSetting>({ policy: z.enum(MISSED_POLICIES), withinMinutes: z.number() }),
+    {
+      ...DEFAULT_MISSED,
+    },
+  ),
   createdAt: time,
   updatedAt: fallback(time, 0),
   // Without its creator it may have come from anybody.
   createdBy: fallback(text, 'api'),
 })
 
-const run: z.ZodMiniType<AutocronRun> = z.looseObject({
+const run = storedRecord<AutocronRun>({
   id,
   cronId: id,
   plannedAt: time,
@@ -43,7 +47,7 @@ const run: z.ZodMiniType<AutocronRun> = z.looseObject({
   sessionId: z.optional(text),
   closedAt: z.optional(time),
   conversation: z.optional(
-    z.looseObject({
+    storedRecord<RunConversation>({
       agent: z.enum(['claude', 'codex']),
       id,
       cwd: text,
@@ -53,7 +57,7 @@ const run: z.ZodMiniType<AutocronRun> = z.looseObject({
   ),
 })
 
-const loopProject: z.ZodMiniType<LoopProject> = z.looseObject({
+const loopProject = storedRecord<LoopProject>({
   id,
   name: text,
   path: id,
@@ -61,7 +65,7 @@ const loopProject: z.ZodMiniType<LoopProject> = z.looseObject({
   createdAt: fallback(time, 0),
 })
 
-const loopSession: z.ZodMiniType<LoopSession> = z.looseObject({
+const loopSession = storedRecord<LoopSession>({
   id,
   loopProjectId: id,
   terminalId: id,

@@ -87,7 +87,7 @@ function applySettings(settings: AppSettings): void {
   setActiveShortcuts(settings.keyboard?.shortcuts)
   setScreenStatusOptions({
     markUnseenDone: settings.markUnseenDone ?? true,
-    statusSummary: (settings.statusSummary as boolean | undefined) ?? true,
+    statusSummary: settings.statusSummary ?? true,
     summarizeBranches: settings.summarizeCollapsedBranches ?? true,
   })
 }
