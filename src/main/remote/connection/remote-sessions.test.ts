@@ -182,6 +182,8 @@ describe.runIf(hasSshHost)('on a host without tmux, over a connection that its s
     const first = sshOf(host, ID)
     terminals.killTerminal(ID)
     await eventually(() => expect(() => process.kill(first, 0)).toThrow())
+    // By this, whoever closes the session knows that nothing goes on there.
+    expect(sessions.hostPid(ID)).toEqual(expect.any(Number))
     await remote.isTheSame(OTHER)
     expect(sessions.infos()[OTHER]).not.toHaveProperty('restartedAt')
   })

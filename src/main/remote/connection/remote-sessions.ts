@@ -43,8 +43,6 @@ interface Connection {
   info: RemoteConnectionInfo
   markers: MarkerReader
   hasStood: boolean
-  /** Where there is no tmux: the process on the host that the session runs below, or did on its last connection. */
-  hostPid: number | null
   /** How often the session has begun anew on its host. */
   runs: number
   /** The launcher waits between two tries. */
@@ -77,6 +75,8 @@ export class RemoteSessions {
   private readonly connections = new Map<string, Connection>()
   /** By host, when it was last asked something that it answered. */
   private readonly answers = new Map<string, number>()
+  /** By session, where there is no tmux: the process on the host that it runs below, or did on its last connection. */
+  private readonly hostPids = new Map<string, number>()
   private readonly launchers: Launchers
 
   constructor(private readonly deps: RemoteSessionsDependencies) {
@@ -88,14 +88,13 @@ export class RemoteSessions {
     if (!isValidRemoteHost(target.host)) throw new Error('Not a valid ssh host')
     if (!/^[A-Za-z0-9-]{1,64}$/.test(sessionId)) throw new Error('Not a valid session id')
     this.launchers.write(sessionId, target.host)
-    this.writeStart(sessionId, target, null)
+    this.writeStart(sessionId, target)
     this.connections.set(sessionId, {
       start: target,
       startedAt: Date.now(),
       info: { state: 'connecting', since: Date.now() },
       markers: new MarkerReader(),
       hasStood: false,
-      hostPid: null,
       runs: 0,
       isResting: false,
       launcherSpokeAt: 0,
@@ -124,7 +123,7 @@ export class RemoteSessions {
     if (!connection) return
     connection.start = target
     try {
-      this.writeStart(sessionId, target, connection.hostPid)
+      this.writeStart(sessionId, target)
     } catch (error) {
       console.error('[remote] The next start of a session can’t be prepared:', error)
     }
@@ -183,9 +182,9 @@ export class RemoteSessions {
     return this.connections.get(sessionId)?.info.state
   }
 
-  /** The process on the host that a session without tmux runs below. */
+  /** The process on the host that a session without tmux runs below; its last one, once the terminal has ended. */
   hostPid(sessionId: string): number | null {
-    return this.connections.get(sessionId)?.hostPid ?? null
+    return this.hostPids.get(sessionId) ?? null
   }
 
   /** Tells what runs there from what ran before the session had to begin anew; null without a terminal. */
@@ -254,6 +253,7 @@ export class RemoteSessions {
   /** The session was closed for good. */
   forget(sessionId: string): void {
     this.launchers.forget(sessionId)
+    this.hostPids.delete(sessionId)
     this.noteExited(sessionId)
   }
 
@@ -275,9 +275,10 @@ export class RemoteSessions {
     connection.isResting = state === 'waiting' && Boolean(retryIn)
     if (state === 'connected') {
       this.launchers.hostAnswered(sessionId)
-      const { hostPid = null } = marker
-      if (hostPid !== connection.hostPid) {
-        connection.hostPid = hostPid
+      const { hostPid } = marker
+      if (hostPid !== this.hostPids.get(sessionId)) {
+        if (hostPid === undefined) this.hostPids.delete(sessionId)
+        else this.hostPids.set(sessionId, hostPid)
         this.changeStart(sessionId, connection.start)
       }
     }
@@ -304,7 +305,7 @@ export class RemoteSessions {
   ): Promise<boolean> {
     if (Date.now() - connection.staleRetryAt < STALE_RETRY_COOLDOWN_MS) return false
     // All that runs there would end. Where the line has only paused, ssh goes on.
-    if (connection.hostPid !== null) return false
+    if (this.hostPids.has(sessionId)) return false
     const { info } = connection
     const rows = await readProcesses()
     const launcher = this.deps.terminalPid(sessionId)
@@ -340,8 +341,9 @@ export class RemoteSessions {
     this.deps.onState(sessionId, this.connections.get(sessionId)?.info ?? null)
   }
 
-  private writeStart(sessionId: string, target: RemoteTarget, leftPid: number | null): void {
-    this.launchers.runOnHost(sessionId, hostCommand(sessionScript(target, sessionId, leftPid)))
+  private writeStart(sessionId: string, target: RemoteTarget): void {
+    const script = sessionScript(target, sessionId, this.hostPids.get(sessionId))
+    this.launchers.runOnHost(sessionId, hostCommand(script))
   }
 }
 
