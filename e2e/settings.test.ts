@@ -250,6 +250,7 @@ test('templates with logos are made, sorted, edited and deleted, and new session
 
 test('whatever the search finds leads to its row, which lights up', async () => {
   await press('Settings')
+  await page.waitForSelector('input[aria-label="Search settings"]')
   for (const [query, row] of [
     ['font', 'Sidebar Font Size'],
     ['port', 'AI Control API'],
