@@ -1,14 +1,14 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
-import { DEFAULT_SETTINGS } from '../src/shared/records/settings'
-import { freePort, TestApplication } from './application'
-import { idOf, type Name, storeReleaseSessions } from './release-sessions'
+import { freePort, type TestApplication } from './application'
+import { homeForPhones, onScreen, startAgents } from './phone-way'
+import { idOf, type Name } from './release-sessions'
 import { ShakyLine } from './shaky-line'
-import { newHome, removeHome } from './test-home'
+import { removeHome } from './test-home'
 
 /**
  * A phone on a line that breaks. Whatever was sent arrives once or stands where it was written, and no key answers a question
@@ -79,25 +79,18 @@ function randomPlan(_: unknown, index: number): Plan {
 }
 
 let home: string
-let userData: string
+let start: () => Promise<TestApplication>
 let app: TestApplication
 let browser: Browser
 let line: ShakyLine
 let phones: Record<'chat' | 'keys' | 'lines', Page>
 
 beforeAll(async () => {
-  home = newHome()
-  writeFileSync(join(home, 'script.mjs'), SCRIPT)
-  mkdirSync(join(home, 'tmp'))
-  const port = await freePort()
-  userData = storeReleaseSessions(home, { ...DEFAULT_SETTINGS, phone: { enabled: true, port } })
-  await startApplication()
-  for (const name of ['Prices', 'Refunds'] as const) {
-    await onScreen(name, 'at-prompt>')
-    await (await app.page()).evaluate(id => api.writeTerminal(id, 'claude\r'), idOf(name))
-    await onScreen(name, '? for shortcuts')
-  }
-  line = await ShakyLine.open(await freePort(), port, 20)
+  const made = await homeForPhones(SCRIPT)
+  ;({ home, start } = made)
+  app = await start()
+  await startAgents(app)
+  line = await ShakyLine.open(await freePort(), made.port, 20)
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   browser = await puppeteer.launch({ executablePath: findBrowser()!, args })
   phones = { chat: await pairedPhone(), keys: await openPhone(), lines: await openPhone() }
@@ -112,26 +105,6 @@ afterAll(async () => {
   await app.dispose()
   removeHome(home)
 })
-
-async function startApplication(): Promise<void> {
-  app = await TestApplication.start({
-    userData,
-    env: {
-      HOME: home,
-      TMPDIR: join(home, 'tmp'),
-      CLAUDE_CONFIG_DIR: '',
-      ORVANE_CLAUDE_SYNC_MS: '100',
-      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
-      ORVANE_PHONE_TAILSCALE_STATUS: 'none',
-    },
-  })
-}
-
-async function onScreen(name: Name, text: string): Promise<void> {
-  const page = await app.page()
-  const rows = () => page.evaluate(id => api.getTerminalPreview(id, 50), idOf(name))
-  await app.until(async () => (await rows()).join('\n').includes(text), `"${text}" in ${name}`)
-}
 
 async function openPhone(): Promise<Page> {
   const phone = await browser.newPage()
@@ -247,7 +220,7 @@ async function play(plan: Plan, number: number): Promise<string> {
       await sleep(plan.killedAt - plan.at)
       line.cut()
       await app.kill()
-      await startApplication()
+      app = await start()
     }
     await sleep(plan.restoredAt - (plan.killedAt ?? plan.at))
     line.restore()
@@ -293,7 +266,7 @@ async function play(plan: Plan, number: number): Promise<string> {
 test('what is sent while the line breaks or Orvane ends arrives once or stays, and answers nothing unseen', async () => {
   const page = await app.page()
   await page.evaluate(id => api.sendChatMessage(id, 'Watch'), idOf('Refunds'))
-  await onScreen('Refunds', 'esc to interrupt')
+  await onScreen(app, 'Refunds', 'esc to interrupt')
   const plans = RANDOM_ROUNDS > 0 ? Array.from({ length: RANDOM_ROUNDS }, randomPlan) : PLANS
   for (const [index, plan] of plans.entries()) {
     const outcome = await play(plan, index + 1)

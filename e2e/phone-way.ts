@@ -6,11 +6,6 @@ import { freePort, TestApplication } from './application'
 import { idOf, type Name, storeReleaseSessions } from './release-sessions'
 import { newHome } from './test-home'
 
-/** What a page offers with ORVANE_TERM_DEBUG set. */
-declare global {
-  var __termDebug: { text(id: string): string }
-}
-
 /** A phone as a person uses it, in whichever browser. */
 export interface Phone {
   /** On what has this name for a screen reader. */
@@ -24,39 +19,53 @@ export interface Phone {
   back(): Promise<void>
 }
 
-/** Starts an application that phones can reach, with an agent in two of its sessions. They do as the script says. */
-export async function startForPhones(script: string) {
+/** A home folder for an application that phones can reach, whose agents do as the script says. */
+export async function homeForPhones(script: string) {
   const home = newHome()
   writeFileSync(join(home, 'script.mjs'), script)
   writeFileSync(join(home, 'notes.md'), '# Release notes\n\nStaging **first**.')
   mkdirSync(join(home, 'tmp'))
   const port = await freePort()
   const userData = storeReleaseSessions(home, { ...DEFAULT_SETTINGS, phone: { enabled: true, port } })
-  const app = await TestApplication.start({
-    userData,
-    env: {
-      HOME: home,
-      TMPDIR: join(home, 'tmp'),
-      CLAUDE_CONFIG_DIR: '',
-      ORVANE_CLAUDE_SYNC_MS: '100',
-      ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
-      ORVANE_PHONE_TAILSCALE_STATUS: 'none',
-      ORVANE_TERM_DEBUG: '1',
-    },
-  })
-  const page = await app.page()
-  const onScreen = (name: Name, text: string) =>
-    app.until(
-      // Each session gets its terminal a little later.
-      () => page.evaluate((id, text) => globalThis.__termDebug?.text(id)?.includes(text), idOf(name), text),
-      `"${text}" in ${name}`,
-    )
-  for (const name of ['Prices', 'Refunds'] as const) {
-    await onScreen(name, 'at-prompt>')
-    await page.evaluate(id => api.writeTerminal(id, 'claude\r'), idOf(name))
-    await onScreen(name, '? for shortcuts')
+  const env = {
+    HOME: home,
+    TMPDIR: join(home, 'tmp'),
+    CLAUDE_CONFIG_DIR: '',
+    ORVANE_CLAUDE_SYNC_MS: '100',
+    ORVANE_AGENT_SCRIPT: join(home, 'script.mjs'),
+    ORVANE_PHONE_TAILSCALE_STATUS: 'none',
+    ORVANE_TERM_DEBUG: '1',
   }
-  return { home, app, page, onScreen, address: `http://127.0.0.1:${port}/` }
+  return { home, port, start: () => TestApplication.start({ userData, env }) }
+}
+
+export async function onScreen(app: TestApplication, name: Name, text: string): Promise<void> {
+  const page = await app.page()
+  const rows = () => page.evaluate(id => api.getTerminalPreview(id, 50), idOf(name))
+  await app.until(async () => (await rows()).join('\n').includes(text), `"${text}" in ${name}`)
+}
+
+/** Starts an agent in two of the sessions. */
+export async function startAgents(app: TestApplication): Promise<void> {
+  const page = await app.page()
+  for (const name of ['Prices', 'Refunds'] as const) {
+    await onScreen(app, name, 'at-prompt>')
+    await page.evaluate(id => api.writeTerminal(id, 'claude\r'), idOf(name))
+    await onScreen(app, name, '? for shortcuts')
+  }
+}
+
+export async function startForPhones(script: string) {
+  const { home, port, start } = await homeForPhones(script)
+  const app = await start()
+  await startAgents(app)
+  return {
+    home,
+    app,
+    page: await app.page(),
+    onScreen: (name: Name, text: string) => onScreen(app, name, text),
+    address: `http://127.0.0.1:${port}/`,
+  }
 }
 
 export async function pair(page: Page, phone: Phone): Promise<void> {
