@@ -6,7 +6,10 @@ import { idOf, type Name } from '../release-sessions'
 import { removeHome } from '../test-home'
 import { WebKitPhone } from './webkit'
 
-/** "Tell 30" is answered with as many paragraphs, one after another. */
+const PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+/** "Tell 30" is answered with as many paragraphs. */
 const SCRIPT = `export default async agent => {
   for (;;) {
     const text = await agent.message()
@@ -19,7 +22,10 @@ const SCRIPT = `export default async agent => {
       const paragraphs = Array.from({ length: Number(text.slice(5)) }, (_, index) => 'Paragraph ' + (index + 1) + '.')
       await agent.work(20)
       agent.answer(paragraphs.join('\\n\\n') + '\\n\\nThat was ' + text)
-    } else agent.answer('You said: ' + text)
+    } else if (text === 'Draw') {
+      agent.files.run('draw', 'drawn', '${PICTURE}')
+      agent.answer('Here it is.')
+    }
   }
 }`
 
@@ -72,6 +78,21 @@ test('a long chat opens at its end, follows it, and lets nobody lose their place
     await expect.poll(async () => (await phone.evaluate(placeOf, turn)) - y).toBeGreaterThan(100)
     expect((await phone.evaluate(placeOf, turn)) - y).toBeLessThan(140)
   }
+})
+
+test('a picture is copied, and Back closes it and nothing else', async () => {
+  await phone.open(`${address}?session=${idOf('Refunds')}&view=chat`)
+  await phone.type('Message Claude', 'Draw')
+  await phone.tap('Send')
+  await phone.shows('Here it is')
+  await phone.tapWords('1 command')
+  await phone.tapWords('draw', '[data-turn]:last-of-type')
+  await phone.tap('Open image')
+  await phone.tap('Copy image')
+  await phone.shows('Copied')
+  await phone.back()
+  await phone.has('dialog', false)
+  await phone.has('.chat-view')
 })
 
 // These run in the page.
