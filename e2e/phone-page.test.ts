@@ -219,6 +219,25 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   await phone.setViewport(UPRIGHT)
 })
 
+test('with lines folded to the screen, the history follows the whole way of the finger', async () => {
+  await openSession('Notes', 'Terminal')
+  await tap('Type')
+  await type('Line for the terminal', 'clear; seq 1001 1400')
+  await tap('Send')
+  await onScreen('Notes', '1400\nat-prompt>')
+  await tap('Wrap to screen')
+  const firstRow = () => phone.$eval('[class*="fold"]', area => Number(area.firstElementChild!.textContent))
+  await phone.waitForFunction(() => document.querySelector('[class*="fold"]')!.textContent.includes('1400'))
+  const before = await firstRow()
+  // From its edge on, the finger moves the history.
+  await phone.$eval('[class*="fold"]', area => area.scrollTo(0, 0))
+  await phone.touchscreen.touchStart(200, 200)
+  // Each step is a row of history and a good part of the next.
+  for (let y = 230; y <= 500; y += 30) await phone.touchscreen.touchMove(200, y)
+  await phone.touchscreen.touchEnd()
+  await expect.poll(firstRow).toBe(before - Math.floor(300 / 18))
+})
+
 test('a message goes with a picture', async () => {
   const picture = join(home, 'receipt.png')
   const pixel =
