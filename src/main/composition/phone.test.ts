@@ -555,14 +555,14 @@ test('strangers can’t take the connections of phones, nor have anything read t
 
   const hasty = await connection(ask('/').repeat(3))
   await eventually(() => expect(hasty.hasEnded).toBe(true))
-  const cutOff = [PHONE_API.pair, PHONE_API.sessions].map(async path => {
+  const cutOff = [PHONE_API.pair, PHONE_API.sessions, PHONE_API.me, '/', '/doc/a/b'].map(async path => {
     const { socket } = await connection(
       `POST ${path} HTTP/1.1\r\nHost: localhost\r\nContent-Length: 50000000\r\n\r\n`,
     )
     socket.write(Buffer.alloc(50_000_000))
     return new Promise(resolve => socket.on('close', resolve))
   })
-  expect(await Promise.all(cutOff)).toEqual([true, true])
+  expect(await Promise.all(cutOff)).toEqual(Array(5).fill(true))
 })
 
 test('an agent that asks alerts the phone, which answers it there', async () => {

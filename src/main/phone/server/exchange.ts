@@ -128,8 +128,8 @@ export function readBody(request: IncomingMessage, limit: number): Promise<Buffe
 }
 
 /**
- * Leaves the rest of a body where it is: Node.js would read all of it, whoever sends it. The connection ends soon after the
- * answer.
+ * Leaves the rest of a body where it is. To be called before the answer has ended: Node.js would then read all of it. The
+ * connection ends soon after.
  */
 export function leaveUnread(request: IncomingMessage): void {
   request.pause().read()

@@ -46,7 +46,9 @@ export class RequestAnswers {
   readonly handle = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
-    this.deps.visitors.strangers.came(request.socket)
+    const { strangers } = this.deps.visitors
+    strangers.came(request.socket)
+    response.once('prefinish', () => strangers.has(request.socket) && leaveUnread(request))
     try {
       await this.answer(request, response)
     } catch (error) {
@@ -59,14 +61,14 @@ export class RequestAnswers {
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { documents, page, visitors } = this.deps
     const { host } = request.headers
-    if (!hostAllowed(host)) return refuse(request, response, 421, 'bad_host')
+    if (!hostAllowed(host)) return send(response, failure(421, 'bad_host'))
     const { path } = target(request)
     if (path.startsWith(PHONE_DOC_PREFIX)) {
       if (documents.isOpen(path)) visitors.strangers.forget(request.socket)
       return documents.serve(path, request, response)
     }
     if (path.startsWith('/api/')) return this.answerApi(request, response)
-    if (!isReading(request)) return refuse(request, response, 405, 'method')
+    if (!isReading(request)) return send(response, failure(405, 'method'))
     // The page doesn't wait for Tailscale.
     visitors.recognise(request).catch(error => console.error('[phone] a visitor was not recognised:', error))
     return page.serve(path, response)
@@ -75,13 +77,13 @@ export class RequestAnswers {
   private async answerApi(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { visitors, routes, acted } = this.deps
     const { host, origin } = request.headers
-    if (!isReading(request) && !sameOrigin(origin, host)) return refuse(request, response, 403, 'bad_origin')
+    if (!isReading(request) && !sameOrigin(origin, host)) return send(response, failure(403, 'bad_origin'))
     const access = (await visitors.prepare(request))()
     const { path, query } = target(request)
     if (path === PHONE_API.me) return send(response, { status: 200, body: this.me(access) })
     if (path === PHONE_API.pair && request.method === 'POST') return send(response, await this.pair(request))
     if (access.level === 'none') {
-      return refuse(request, response, access.reason === 'pairing_required' ? 401 : 403, access.reason)
+      return send(response, failure(access.reason === 'pairing_required' ? 401 : 403, access.reason))
     }
     const owner = ownerKey(access)
     const stillAllowed = () => visitors.stillAllowed(access)
@@ -134,9 +136,7 @@ export class RequestAnswers {
     const reject = (status: number, reason: string) => ({ status, body: { status: 'rejected', reason } })
     const isNear = isLoopbackAddress(request.socket.remoteAddress) && !isFromInternet(request)
     if (!isNear || !visitors.isOn()) return reject(403, 'disabled')
-    const asked = await readJson(request, MAX_PAIRING_BYTES)
-    if (!asked) leaveUnread(request)
-    const { code, label, requestId } = asked ?? {}
+    const { code, label, requestId } = (await readJson(request, MAX_PAIRING_BYTES)) ?? {}
     const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
     if (!visitors.isOn()) return reject(403, 'disabled')
     // The code was used up when its answer was lost. Who knows it and the phone's own id may have that answer again.
@@ -159,16 +159,6 @@ export class RequestAnswers {
       headers: { 'Set-Cookie': cookie.join('; ') },
     }
   }
-}
-
-function refuse(
-  request: IncomingMessage,
-  response: ServerResponse,
-  status: number,
-  error: string,
-): Promise<void> {
-  leaveUnread(request)
-  return send(response, failure(status, error))
 }
 
 const isReading = ({ method }: IncomingMessage) => method === 'GET' || method === 'HEAD'

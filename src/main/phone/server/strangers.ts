@@ -22,6 +22,10 @@ export class Strangers {
     this.connections.add(connection)
   }
 
+  has(connection: Socket): boolean {
+    return this.connections.has(connection)
+  }
+
   /** It has ended, or what is asked there comes from who was let in. */
   forget(connection: Socket): void {
     this.connections.delete(connection)

@@ -19,7 +19,7 @@ export function installViewportFix(): void {
       matchMedia('(pointer: coarse)').matches && document.activeElement?.matches(TYPING_FIELD) === true
     const isKeyboardOpen = isTyping && window.innerHeight - height > KEYBOARD_SHARE * window.innerHeight
     root.toggleAttribute('data-keyboard', isKeyboardOpen)
-    root.toggleAttribute('data-tight', isKeyboardOpen && height < TIGHT_HEIGHT)
+    root.toggleAttribute('data-tight', isTyping && height < TIGHT_HEIGHT)
     const isShrinking = isKeyboardOpen && height < settled
     settled = isKeyboardOpen ? height : Infinity
     if (!isKeyboardOpen) return void root.style.removeProperty('--app-height')
