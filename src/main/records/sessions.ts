@@ -1,13 +1,14 @@
 import { pinnedSession, renamed, sessionWithMemo } from '../../shared/records/changes'
 import {
   applySessionLabels,
+  LABEL_NAMES,
   labelsOf,
+  readLabel,
   type SessionLabelChange,
   type SessionLabels,
 } from '../../shared/records/labels'
 import { findSession, findWorkspace, withSession } from '../../shared/records/lists'
 import { inGivenOrder } from '../../shared/records/order'
-import { parseSessionWorkRole } from '../../shared/records/session-roles'
 import type { TerminalSession } from '../../shared/records/workspaces'
 import { type RecordStore, storedWorkspaces } from './store'
 import { changeWorkspace } from './workspaces'
@@ -79,13 +80,14 @@ export function togglePinSession(store: RecordStore, workspaceId: string, sessio
   return changed?.isPinned === true
 }
 
-/** Answers the labels as stored now; null for an unknown session or role. */
+/** Answers the labels as stored now; null for an unknown session, and for what is no label. */
 export function setSessionLabels(
   store: RecordStore,
   sessionId: string,
   change: SessionLabelChange,
 ): SessionLabels | null {
-  if (change.role !== undefined && parseSessionWorkRole(change.role) === 'invalid') return null
+  if (LABEL_NAMES.some(name => change[name] !== undefined && readLabel(name, change[name]) === undefined))
+    return null
   const workspaces = storedWorkspaces(store)
   const session = findSession(workspaces, sessionId)?.session
   if (!session) return null

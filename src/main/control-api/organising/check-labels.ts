@@ -1,20 +1,29 @@
-import type { SessionLabelChange } from '../../../shared/records/labels'
-import { parseSessionWorkRole, SESSION_WORK_ROLES } from '../../../shared/records/session-roles'
-import type { SessionRole } from '../../../shared/records/workspaces'
+import {
+  eachLabel,
+  type LabelName,
+  readLabel,
+  type SessionLabelChange,
+  type SessionLabels,
+} from '../../../shared/records/labels'
+import { SESSION_WORK_ROLES } from '../../../shared/records/session-roles'
 import { Refusal } from '../../refusal'
 
-/** Reads a role from outside; null stands for none. */
-export function checkRole(value: unknown): SessionRole | null {
-  const role = parseSessionWorkRole(value)
-  if (role !== 'invalid') return role
-  const message = `role must be one of ${SESSION_WORK_ROLES.join(', ')}, or null to clear it.`
-  throw new Refusal('bad_role', message)
+/** What is said to who sends something else. */
+const REFUSALS: Readonly<Record<LabelName, readonly [code: string, message: string]>> = {
+  role: ['bad_role', `role must be one of ${SESSION_WORK_ROLES.join(', ')}, or null to clear it.`],
+  tags: ['bad_request', 'tags must be an array of strings.'],
+}
+
+/** Reads a label from outside. */
+export function checkLabel<Name extends LabelName>(name: Name, value: unknown): SessionLabels[Name] {
+  const label = readLabel(name, value)
+  if (label !== undefined) return label
+  const [code, message] = REFUSALS[name]
+  throw new Refusal(code, message)
 }
 
 /** Reads the labels among what was sent; those left out stay as they are. */
-export function checkLabels({ role, tags }: Readonly<Record<string, unknown>>): SessionLabelChange {
-  const checked = role === undefined ? {} : { role: checkRole(role) }
-  if (tags === undefined) return checked
-  if (Array.isArray(tags)) return { ...checked, tags }
-  throw new Refusal('bad_request', 'tags must be an array of strings.')
-}
+export const checkLabels = (fields: Readonly<Record<string, unknown>>) =>
+  eachLabel(name =>
+    fields[name] === undefined ? undefined : checkLabel(name, fields[name]),
+  ) as SessionLabelChange

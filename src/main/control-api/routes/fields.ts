@@ -1,4 +1,4 @@
-import type { SessionLabelChange } from '../../../shared/records/labels'
+import { LABEL_NAMES, type SessionLabelChange } from '../../../shared/records/labels'
 import { Refusal } from '../../refusal'
 import { checkLabels } from '../organising/check-labels'
 
@@ -27,7 +27,9 @@ export function requiredString(fields: Fields, key: string): string {
 export function requiredLabels(fields: Fields): SessionLabelChange {
   const labels = checkLabels(fields)
   if (Object.keys(labels).length > 0) return labels
-  throw new InvalidParams('Give role, tags or both.')
+  throw new InvalidParams(
+    `Give ${LABEL_NAMES.join(', ')} or ${LABEL_NAMES.length === 2 ? 'both' : 'several'}.`,
+  )
 }
 
 export function optionalBoolean(fields: Fields, key: string): boolean | undefined {

@@ -1,5 +1,5 @@
 import type { ControlApiService } from '../control-api-service'
-import { checkLabels, checkRole } from '../organising/check-labels'
+import { checkLabel, checkLabels } from '../organising/check-labels'
 import {
   InvalidParams,
   numberOrText,
@@ -27,7 +27,7 @@ function findingRoutes(service: ControlApiService): Route[] {
         const role = query.get('role')
         return listings.listSessions({
           scope: optionalWord(query.get('scope'), 'scope', ['ai', 'all']),
-          role: role ? checkRole(role) : undefined,
+          role: role ? checkLabel('role', role) : undefined,
           tag: query.get('tag') ?? undefined,
           query: query.get('query') ?? undefined,
         })

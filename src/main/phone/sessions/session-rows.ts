@@ -1,6 +1,7 @@
 import { AGENT_KINDS, type AgentKind } from '../../../shared/agents'
 import { memoPagesOf } from '../../../shared/memo'
 import type { PhoneSessionRow, PhoneSessionState } from '../../../shared/phone/sessions'
+import { LABEL_NAMES, type LabelName, labelsOf, type SessionLabels } from '../../../shared/records/labels'
 import type { SessionEntry } from '../../../shared/records/lists'
 import type { TerminalSession } from '../../../shared/records/workspaces'
 import type { RemoteConnectionState } from '../../../shared/remote/connection'
@@ -43,6 +44,7 @@ export function phoneRow({ workspace, session }: SessionEntry, context: RowConte
     ...(session.isPinned && { pinned: true }),
     ...(writtenPages > 0 && { memoPages: writtenPages }),
     ...iconOf(session, context),
+    ...toldLabels(session),
     ...(context.isThread(id) && { thread: true }),
   }
 }
@@ -66,11 +68,25 @@ export function phoneTemplateLogo(logo: string | undefined): boolean {
   return logo !== undefined && logo.length <= MAX_PHONE_LOGO_CHARS && PNG_DATA_URL.test(logo)
 }
 
+/** What a phone hears of each label. */
+const TOLD: { readonly [Name in LabelName]: (value: SessionLabels[Name]) => Partial<PhoneSessionRow> } = {
+  role: role => (role ? { icon: 'role', workRole: role } : {}),
+  // Its rows have no room for them.
+  tags: () => ({}),
+}
+
+function toldLabels(session: TerminalSession): Partial<PhoneSessionRow> {
+  const labels = labelsOf(session)
+  const tell = <Name extends LabelName>(name: Name) => TOLD[name](labels[name])
+  return Object.assign({}, ...LABEL_NAMES.map(name => tell(name)))
+}
+
 function iconOf(
   { role, templateId, aiControl }: TerminalSession,
   { hasLogo }: RowContext,
-): Pick<PhoneSessionRow, 'icon' | 'templateId' | 'workRole'> {
-  if (role) return { icon: 'role', workRole: role }
+): Pick<PhoneSessionRow, 'icon' | 'templateId'> {
+  // Its own stands in this place.
+  if (role) return {}
   if (templateId && hasLogo(templateId)) return { icon: 'logo', templateId }
   return aiControl ? { icon: 'ai' } : {}
 }

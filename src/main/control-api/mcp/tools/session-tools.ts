@@ -1,6 +1,6 @@
 import { SESSION_WORK_ROLES } from '../../../../shared/records/session-roles'
 import { NAMED_KEYS } from '../../../typing/keys'
-import { checkLabels, checkRole } from '../../organising/check-labels'
+import { checkLabel, checkLabels } from '../../organising/check-labels'
 import {
   optionalBoolean,
   optionalNumber,
@@ -11,6 +11,7 @@ import {
   requiredString,
 } from '../../routes/fields'
 import { formatScreen } from '../format-screen'
+import { labelArguments } from './label-arguments'
 import { flag, number, SESSION_ID, type Tool, text, texts, tool, word } from './tool'
 
 const DEFAULT_WAIT_SECONDS = 120
@@ -46,7 +47,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
       const query = optionalString(args, 'query')
       const role = optionalString(args, 'role')
       const tag = optionalString(args, 'tag')
-      return listings.listSessions({ scope, query, role: role ? checkRole(role) : undefined, tag })
+      return listings.listSessions({ scope, query, role: role ? checkLabel('role', role) : undefined, tag })
     },
   ),
   tool(
@@ -73,13 +74,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
       ephemeral: flag(
         'Unregister the new workspace when its last session closes. Ignored when the path is already registered.',
       ),
-      role: word(
-        SESSION_WORK_ROLES,
-        'What the session is for: lead hands out work, work is one piece of work, talk is where a person talks, watch watches other sessions.',
-      ),
-      tags: texts(
-        'Free words shown beside the name, such as the batch or the project. The name itself stays a summary of the work, without a role or batch in front.',
-      ),
+      ...labelArguments('opening'),
       host: text(
         'Run the session on another machine over ssh: a host of Settings › Remote hosts (id or name; its folder is the default remote_cwd) or an ssh destination. A host that is off is refused. The template or command runs there inside tmux, so it survives a dropped connection; path still says where the session stands in the sidebar.',
       ),
@@ -256,12 +251,7 @@ export const SESSION_TOOLS: readonly Tool[] = [
     "Set a session's role, its tags or both, shown beside its name. Omit a field to keep it; role null clears the role; tags replaces the whole list, and [] clears it. This does not mark the session as AI-driven.",
     {
       '*session_id': SESSION_ID,
-      role: {
-        type: ['string', 'null'],
-        enum: [...SESSION_WORK_ROLES, null],
-        description: 'lead · work · talk · watch, or null to clear.',
-      },
-      tags: texts('The new tag list.'),
+      ...labelArguments('later'),
     },
     ({ edits }, { args }) => edits.setSessionLabels(requiredString(args, 'session_id'), requiredLabels(args)),
   ),

@@ -21,7 +21,7 @@ export interface Tool {
   run: Run
 }
 
-interface Property {
+export interface Property {
   type: string | readonly string[]
   description?: string
   enum?: readonly (string | null)[]

@@ -1,11 +1,23 @@
-import type { Labelled } from '../../../../shared/records/labels'
+import {
+  LABEL_NAMES,
+  type Labelled,
+  type LabelName,
+  labelsOf,
+  type SessionLabels,
+} from '../../../../shared/records/labels'
 import { SESSION_WORK_ROLE_LABELS } from '../../../../shared/records/session-roles'
 
-/** A session's role and tags in words; empty when it has neither. */
-export function describeLabels({ role, tags = [] }: Labelled): string {
-  return [role && SESSION_WORK_ROLE_LABELS[role], tags.map(tag => `#${tag}`).join(' ')]
-    .filter(Boolean)
-    .join(' · ')
+/** Empty where a session has none. */
+const WORDS: { readonly [Name in LabelName]: (value: SessionLabels[Name]) => string } = {
+  role: role => (role ? SESSION_WORK_ROLE_LABELS[role] : ''),
+  tags: tags => tags.map(tag => `#${tag}`).join(' '),
+}
+
+/** A session's labels in words; empty when it has none. */
+export function describeLabels(session: Labelled): string {
+  const labels = labelsOf(session)
+  const words = <Name extends LabelName>(name: Name) => WORDS[name](labels[name])
+  return LABEL_NAMES.map(words).filter(Boolean).join(' · ')
 }
 
 /** The first tag, and how many more there are. */
