@@ -64,9 +64,7 @@ export function composeChats(services: ChatNeeds): ConversationService {
     ownState: id => status.activities.ownState(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
-    hasAgentEnded: id =>
-      remote.copies.hasAgentEnded(id) ||
-      (terminals.mirror.hasExited(id) && storedSession(store, id)?.remote !== undefined),
+    hasAgentEnded: remote.hasAgentEnded,
     resolveAlias: agents.tracker.resolveAlias,
     openFork: controlApi.service.forks.openFork,
     markApiTurns: (id, turns) => controlApi.inputs.mark(id, turns, nameOf),

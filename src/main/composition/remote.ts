@@ -29,8 +29,10 @@ const SSH = 'ssh'
 export interface Remote {
   savedHosts: RemoteHosts
   sessions: RemoteSessions
-  copies: Pick<TranscriptCopies, 'fileFor' | 'hasAgentEnded'>
+  copies: Pick<TranscriptCopies, 'fileFor'>
   agents: Pick<DrawnAgents, 'agentIn'>
+  /** Its agent there is gone, or the session has no connection any more. */
+  hasAgentEnded(sessionId: string): boolean
   /** What a new session needs to know of the machine that it is to run on. */
   newSessionHosts: RemoteSessionHosts
   /** The skills and commands that a session's agent has there. */
@@ -149,6 +151,8 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
     sessions,
     copies,
     agents,
+    hasAgentEnded: id =>
+      copies.hasAgentEnded(id) || (terminals.mirror.hasExited(id) && stored(id)?.remote !== undefined),
     newSessionHosts: {
       resolve: request => resolveNewSessionHost(hosts, request),
       normalizeTarget: readRemoteTarget,

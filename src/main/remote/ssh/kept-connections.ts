@@ -22,6 +22,8 @@ export class KeptConnections {
   private folder: string | undefined
   /** By host, until when no login is tried. */
   private readonly resting = new Map<string, number>()
+  /** The hosts that don't run what they are asked, which the log knows. */
+  private readonly failing = new Set<string>()
 
   constructor(private readonly ssh: string) {}
 
@@ -37,16 +39,28 @@ export class KeptConnections {
       `ControlPersist=${KEPT_SECONDS}`,
       'ServerAliveInterval=15',
     ])
-    const run = await runWithLimits({ program: this.ssh, args }, limits).catch(() => null)
-    if (run?.status === 0) return { ok: true, output: Buffer.concat(run.stdout) }
-    if (run?.stoppedBy === 'time') {
+    const run = await runWithLimits({ program: this.ssh, args }, limits).catch(error => {
+      this.noteFailure(host, error)
+      return null
+    })
+    if (!run) return { ok: false, why: 'failed' }
+    if (run.status === 0) {
+      this.failing.delete(host)
+      return { ok: true, output: Buffer.concat(run.stdout) }
+    }
+    if (run.stoppedBy === 'time') {
       if (run.stdout.length > 0) return { ok: false, why: 'time' }
       // What is kept is dead: the next run dials anew.
       this.drop([host])
       return { ok: false, why: 'lost' }
     }
-    if (run?.status !== CONNECTION_FAILED) return { ok: false, why: 'failed' }
-    if (!LOGIN_REFUSED.test(Buffer.concat(run.stderr).toString())) return { ok: false, why: 'lost' }
+    const said = Buffer.concat(run.stderr).toString().trim()
+    if (run.status !== CONNECTION_FAILED) {
+      this.noteFailure(host, said || `ssh ended with ${run.status}`)
+      return { ok: false, why: 'failed' }
+    }
+    if (!LOGIN_REFUSED.test(said)) return { ok: false, why: 'lost' }
+    console.warn(`[remote] ${host} lets in nobody but the person, so chats can’t follow its agents:`, said)
     this.resting.set(host, Date.now() + LOGIN_REST_MS)
     return { ok: false, why: 'login' }
   }
@@ -54,6 +68,12 @@ export class KeptConnections {
   /** The person has got in, so others may try again. */
   noteLogin(host: string): void {
     this.resting.delete(host)
+  }
+
+  private noteFailure(host: string, why: unknown): void {
+    if (this.failing.has(host)) return
+    this.failing.add(host)
+    console.error(`[remote] ${host} doesn’t run what Orvane asks of it:`, why)
   }
 
   /** Lets kept connections go. */
