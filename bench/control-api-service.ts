@@ -3,6 +3,7 @@ import type { AgentConversations } from '../src/main/agent-links/conversations/a
 import { ControlApiService } from '../src/main/control-api/control-api-service'
 import { ControlApiServer } from '../src/main/control-api/server/control-api-server'
 import { ControlApiToken } from '../src/main/control-api/server/token'
+import { Hands } from '../src/main/new-sessions/hands'
 import { ChecklistStore } from '../src/main/organisation/checklist-store'
 import { InboxStore } from '../src/main/organisation/inbox-store'
 import { SessionFolders } from '../src/main/organisation/session-folders'
@@ -27,23 +28,30 @@ export function startControlApi(folder: string, count: number) {
     isShellInFront: () => false,
     lastTurnError: () => null,
   })
-  const service = new ControlApiService({
+  const shared = {
     store,
     broadcast() {},
     terminals: host,
     mirror,
-    activities,
     relations: new SessionRelations(store),
     sessionFolders: new SessionFolders(store),
-    inbox: new InboxStore(store),
-    checklists: new ChecklistStore(store),
-    conversations: {} as AgentConversations,
-    usage: () => ({}),
+  }
+  const hands = new Hands({
+    ...shared,
     startCommands: { aliasesLoaded: async () => {}, opensInChat: () => false, startsAgent: () => false },
     watchCodexStart() {},
     pendingInput: () => ({ text: '', uncertain: false }),
     noteApiInput() {},
-    onSessionForgotten() {},
+  })
+  const service = new ControlApiService({
+    ...shared,
+    hands,
+    activities,
+    inbox: new InboxStore(store),
+    checklists: new ChecklistStore(store),
+    conversations: {} as AgentConversations,
+    usage: () => ({}),
+    forgetSession() {},
   })
   const server = new ControlApiServer({
     service,

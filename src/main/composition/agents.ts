@@ -113,16 +113,15 @@ export function composeFirstCommands({
   store,
   agents,
   terminals,
-  controlApi,
-}: Pick<Services, 'store' | 'agents' | 'terminals' | 'controlApi'>): void {
-  const { inFront, typing } = controlApi.service
+  hands,
+}: Pick<Services, 'store' | 'agents' | 'terminals' | 'hands'>): void {
   const commands = new FirstCommands({
     store,
     agents,
     terminals: terminals.host,
     mirror: terminals.mirror,
-    inFront,
-    inTypingLane: typing.inTypingLane,
+    inFront: hands.inFront.read,
+    inTypingLane: hands.typing.inTypingLane,
   })
   terminals.host.onFirstView = commands.type
 }

@@ -28,14 +28,15 @@ interface ChatNeeds
     | 'remote'
     | 'status'
     | 'organisation'
-    | 'controlApi'
+    | 'hands'
+    | 'apiInputs'
   > {
   phone(): Phone
 }
 
 /** The conversations behind the chats of windows, phones and the control API. */
 export function composeChats(services: ChatNeeds): ConversationService {
-  const { app, desktop, store, messages, drafts, agents, terminals, status, organisation, controlApi } =
+  const { app, desktop, store, messages, drafts, agents, terminals, status, organisation, hands, apiInputs } =
     services
   const { remote } = services
   const { home, userData } = app.paths
@@ -58,16 +59,16 @@ export function composeChats(services: ChatNeeds): ConversationService {
     home,
     mirror: terminals.mirror,
     terminals: terminals.host,
-    typing: controlApi.service.typing,
-    inFront: controlApi.service.inFront,
-    readerOnceStarted: controlApi.service.readerOnceStarted,
+    typing: hands.typing,
+    inFront: hands.inFront.read,
+    readerOnceStarted: hands.starts.readerOnceStarted,
     ownState: id => status.activities.ownState(id),
     isShellInFront: id => status.activities.isShellInFront(id),
     inputRefusal: remote.inputRefusal,
     hasAgentEnded: remote.hasAgentEnded,
     resolveAlias: agents.tracker.resolveAlias,
-    openFork: controlApi.service.forks.openFork,
-    markApiTurns: (id, turns) => controlApi.inputs.mark(id, turns, nameOf),
+    openFork: hands.forks.openFork,
+    markApiTurns: (id, turns) => apiInputs.mark(id, turns, nameOf),
     threadForkedAt: id => threadForkedAt(organisation.relations.list(), id),
     onChange: (sessionId, revision) => {
       messages.broadcast('conversationChanged', { sessionId, revision })

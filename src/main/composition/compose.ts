@@ -9,9 +9,11 @@ import { composeChats } from './chats'
 import { composeControlApi } from './control-api'
 import { composeDictation } from './dictation'
 import { composeDrafts } from './drafts'
+import { forgetSession } from './ended-sessions'
 import { composeFeedback } from './feedback'
 import { composeFiles } from './files'
 import { composeGettingStarted } from './getting-started'
+import { composeHands } from './hands'
 import { composeHooks } from './hooks'
 import { composeMonitor } from './monitor'
 import { composeOrganisation } from './organisation'
@@ -81,7 +83,7 @@ export function compose(
     messages,
     agents,
     terminals,
-    controlApi: () => controlApi,
+    hands: () => hands,
     windows: () => windows,
   })
   const usage = composeUsage({ app, desktop, store, messages, hooks })
@@ -108,6 +110,17 @@ export function compose(
       replyQuote: (...reply) => chats.replyQuote(...reply),
     },
   })
+  const { hands, apiInputs } = composeHands({
+    app,
+    store,
+    messages,
+    agents,
+    terminals,
+    remote,
+    organisation,
+    chats: () => chats,
+  })
+  const forget = (id: string) => forgetSession(services, id)
   const controlApi = composeControlApi({
     app,
     store,
@@ -118,15 +131,15 @@ export function compose(
     status,
     usage,
     monitor,
-    sessionSyncs,
     agentConversations,
     organisation,
+    hands,
     loops,
     chats: () => chats,
     crons: () => crons,
-    phone: () => phone,
+    forgetSession: forget,
   })
-  composeFirstCommands({ store, agents, terminals, controlApi })
+  composeFirstCommands({ store, agents, terminals, hands })
   const chats = composeChats({
     app,
     desktop,
@@ -138,7 +151,8 @@ export function compose(
     remote,
     status,
     organisation,
-    controlApi,
+    hands,
+    apiInputs,
     phone: () => phone,
   })
   const dictation = composeDictation({ app, desktop, store, messages })
@@ -153,6 +167,7 @@ export function compose(
     terminals,
     status,
     organisation,
+    hands,
     controlApi,
     chats,
     windows,
@@ -171,6 +186,7 @@ export function compose(
     status,
     usage,
     organisation,
+    hands,
     controlApi,
     chats,
     feedback,
@@ -187,9 +203,10 @@ export function compose(
     controlApi,
     organisation,
     status,
+    forgetSession: forget,
   })
   composeFiles({ app, desktop, store, messages })
-  composeSourceControl({ store, messages, controlApi })
+  composeSourceControl({ store, messages, hands })
   const plugins = composePlugins({ app, desktop, store, messages })
   messages.checkComplete()
 
@@ -212,6 +229,8 @@ export function compose(
     sessionSyncs,
     agentConversations,
     organisation,
+    hands,
+    apiInputs,
     controlApi,
     chats,
     dictation,

@@ -64,6 +64,7 @@ type PhoneNeeds = Pick<
   | 'status'
   | 'usage'
   | 'organisation'
+  | 'hands'
   | 'controlApi'
   | 'chats'
 >
@@ -268,7 +269,7 @@ interface SocketNeeds extends Pick<SocketHandlers, 'sessionExists'> {
 
 /** What phones show as it happens. */
 function socketHandlers(
-  { terminals, chats, organisation, controlApi, remote }: PhoneNeeds,
+  { terminals, chats, organisation, hands, remote }: PhoneNeeds,
   { conversations, sessionExists, record }: SocketNeeds,
 ): SocketHandlers {
   const { host, mirror } = terminals
@@ -284,8 +285,8 @@ function socketHandlers(
   const keyboard = new PhoneKeyboard({
     terminals: host,
     mirror,
-    typing: controlApi.service.typing,
-    inFront: controlApi.service.inFront,
+    typing: hands.typing,
+    inFront: hands.inFront.read,
     inputRefusal: remote.inputRefusal,
   })
   return {

@@ -3,19 +3,22 @@ import { placeOfLastProject } from '../records/workspaces'
 import { startCommandReader } from './agents'
 import type { Services } from './services'
 
-type RecordNeeds = Pick<
-  Services,
-  | 'app'
-  | 'desktop'
-  | 'store'
-  | 'messages'
-  | 'agents'
-  | 'terminals'
-  | 'remote'
-  | 'controlApi'
-  | 'organisation'
-  | 'status'
->
+interface RecordNeeds
+  extends Pick<
+    Services,
+    | 'app'
+    | 'desktop'
+    | 'store'
+    | 'messages'
+    | 'agents'
+    | 'terminals'
+    | 'remote'
+    | 'controlApi'
+    | 'organisation'
+    | 'status'
+  > {
+  forgetSession(sessionId: string): void
+}
 
 export function composeRecords(services: RecordNeeds): void {
   const { app, desktop, store, messages, agents, terminals, remote, controlApi, organisation, status } =
@@ -33,7 +36,7 @@ export function composeRecords(services: RecordNeeds): void {
     sessionRemoval: {
       forgetSession: id => {
         terminals.host.killTerminal(id)
-        controlApi.service.forgetSession(id)
+        services.forgetSession(id)
       },
       removeIfSpentEphemeral: id => controlApi.service.workspaces.removeIfSpentEphemeral(id),
     },

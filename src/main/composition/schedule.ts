@@ -9,6 +9,7 @@ import { screenBackground } from '../agent-programs/screen/status-rows'
 import { readShellsInFront } from '../agent-programs/shells/shell-in-front'
 import { controlApiSettings } from '../control-api/server/requests'
 import { isFolderInTime } from '../disk/paths'
+import type { Hands } from '../new-sessions/hands'
 import { storedSession, storedSettings } from '../records/store'
 import type { BackgroundState } from '../schedule/background-sweep'
 import { CronService } from '../schedule/cron-service'
@@ -17,7 +18,6 @@ import { freeShell } from '../schedule/free-shell'
 import { LoopManager } from '../schedule/loop-manager'
 import { LoopPage } from '../schedule/loop-page'
 import { registerCronRequests, registerLoopRequests } from '../schedule/requests'
-import type { ControlApi } from './control-api'
 import type { Services } from './services'
 import type { Terminals } from './terminals'
 import type { Windows } from './windows'
@@ -26,12 +26,12 @@ import type { Windows } from './windows'
 const CLIENT = 'autocron'
 
 interface LoopNeeds extends Pick<Services, 'app' | 'store' | 'messages' | 'agents' | 'terminals'> {
-  controlApi(): ControlApi
+  hands(): Hands
   windows(): Windows
 }
 
 /** The agents that repeat a task, each in a terminal of its own, and the page that shows them. */
-export function composeLoops({ app, store, messages, agents, terminals, controlApi, windows }: LoopNeeds): {
+export function composeLoops({ app, store, messages, agents, terminals, hands, windows }: LoopNeeds): {
   loops: LoopManager
   loopPage: LoopPage
 } {
@@ -59,7 +59,7 @@ export function composeLoops({ app, store, messages, agents, terminals, controlA
       return pid === undefined ? null : (await readOpenFiles(pid)).cwd
     },
     freeShell: (id, folder) => freeShell(shells, id, folder),
-    inTypingLane: (id, work) => controlApi().service.typing.inTypingLane(id, work),
+    inTypingLane: (id, work) => hands().typing.inTypingLane(id, work),
     push: update => loopPage.send('loopUpdate', update),
   })
   registerLoopRequests(messages, loops, loopPage)
@@ -77,6 +77,7 @@ interface CronNeeds
     | 'terminals'
     | 'status'
     | 'organisation'
+    | 'hands'
     | 'controlApi'
     | 'chats'
     | 'windows'
@@ -87,7 +88,7 @@ interface CronNeeds
 
 /** The prompts that start at their times. */
 export function composeCrons(services: CronNeeds): CronService {
-  const { app, desktop, store, messages, agents, terminals, organisation, loops, loopPage } = services
+  const { app, desktop, store, messages, agents, terminals, organisation, hands, loops, loopPage } = services
   const { service } = services.controlApi
   const { application } = services.windows
   const tellPage = () => {
@@ -98,7 +99,7 @@ export function composeCrons(services: CronNeeds): CronService {
   const crons = new CronService({
     store: new CronStore(store, app.paths.home, tellPage),
     openSession: async input => {
-      const { sessionId, terminalStarted, promptSent, note } = await service.opener.openSession({
+      const { sessionId, terminalStarted, promptSent, note } = await hands.opener.openSession({
         ...input,
         hidden: true,
         client: CLIENT,
@@ -121,7 +122,7 @@ export function composeCrons(services: CronNeeds): CronService {
       resume: async ({ agent, id, cwd, name, command }) => {
         await application.ensureMainWindowForCron()
         const resume = await agents.restores.agentResumeCommand(agent, id, command)
-        const { sessionId } = await service.opener.openSession({
+        const { sessionId } = await hands.opener.openSession({
           path: cwd,
           command: resume,
           name,
@@ -135,7 +136,7 @@ export function composeCrons(services: CronNeeds): CronService {
     timing: testTiming(),
     loops: () => loops.getState(),
     hasTerminal: id => terminals.host.hasTerminal(id),
-    typeIntoLoop: service.typing.typeIntoLoop,
+    typeIntoLoop: hands.typing.typeIntoLoop,
     ensureMainWindow: () => application.ensureMainWindowForCron(),
     apiOn: () => controlApiSettings(store).enabled,
     notify: (title, body) => {

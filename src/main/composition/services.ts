@@ -6,10 +6,12 @@ import type { AgentConversations } from '../agent-links/conversations/agent-conv
 import type { SessionSyncs } from '../agent-links/syncs/session-syncs'
 import type { ConversationService } from '../conversation/conversation-service'
 import type { Drafts } from '../drafts/drafts'
+import type { Hands } from '../new-sessions/hands'
 import type { PluginManager } from '../plugins/plugin-manager'
 import type { RecordStore } from '../records/store'
 import type { CronService } from '../schedule/cron-service'
 import type { LoopManager } from '../schedule/loop-manager'
+import type { ApiInputLog } from '../typing/input-log/api-input-log'
 import type { UsageTracker } from '../usage/usage-tracker'
 import type { WindowMessages } from '../window-messages'
 import type { ControlApi } from './control-api'
@@ -47,6 +49,10 @@ export interface Services {
   sessionSyncs: SessionSyncs
   agentConversations: AgentConversations
   organisation: Organisation
+  /** Type into sessions and open them, for whoever isn't at the window. */
+  hands: Hands
+  /** What was typed so. */
+  apiInputs: ApiInputLog
   controlApi: ControlApi
   /** The conversations behind all chats. */
   chats: ConversationService

@@ -8,12 +8,12 @@ import type { Services } from './services'
 export function composeSourceControl({
   store,
   messages,
-  controlApi,
-}: Pick<Services, 'store' | 'messages' | 'controlApi'>): void {
+  hands,
+}: Pick<Services, 'store' | 'messages' | 'hands'>): void {
   registerSourceControlRequests(messages)
   registerGitHubRequests(messages, (pageId, prompt) => messages.tell(pageId, 'ghSignIn', prompt))
   registerReviewRequests(messages, {
     findWorkspace: id => storedWorkspaces(store).find(workspace => workspace.id === id),
-    typeComment: controlApi.service.typing.leaveComment,
+    typeComment: hands.typing.leaveComment,
   })
 }

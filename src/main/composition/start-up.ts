@@ -41,14 +41,14 @@ export async function startUp(services: Services): Promise<void> {
 
 /** Before the first window, which brings back the sessions. Answers what the person has to hear of it. */
 function readWhatIsStored(services: Services): MessageBoxOptions | null {
-  const { store, controlApi, organisation, status } = services
+  const { store, controlApi, apiInputs, organisation, status } = services
   // Before anything is written: the next start would take the new store for a complete one.
   const histories = tidyUp(() => cleanHistories(services)) ?? null
   tidyUp(() => prepareRestores(services))
   tidyUp(() => controlApi.service.workspaces.pruneSpentEphemeral())
   tidyUp(() => organisation.prune())
   tidyUp(() => {
-    if (!store.mayGetBack()) controlApi.inputs.prune(storedSessionIds(store))
+    if (!store.mayGetBack()) apiInputs.prune(storedSessionIds(store))
   })
   status.applySessionStatusSetting(storedSettings(store))
   return lostRecordsNotice(store, histories)

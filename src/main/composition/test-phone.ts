@@ -21,7 +21,7 @@ export async function startPhone() {
   const chats = startChats({
     onChange: (id, revision) => phone.conversations.emit(id, revision),
   })
-  const { folder, store, host, mirror, relations, sessionFolders, activities, service } = chats
+  const { folder, store, host, mirror, relations, sessionFolders, activities, hands, service } = chats
   const resources = join(folder, 'resources')
   for (const [path, content] of Object.entries(BUILT)) {
     mkdirSync(join(resources, path, '..'), { recursive: true })
@@ -71,6 +71,7 @@ export async function startPhone() {
       threadWatch,
       recentSessions: new RecentSessions(store),
     },
+    hands,
     controlApi: { service },
     remote: { inputRefusal: () => null },
     chats: chats.chats,

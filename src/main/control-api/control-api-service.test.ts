@@ -59,7 +59,7 @@ test('sessions and workspaces are found by what they are', () => {
 test('a closed session leaves nothing behind but what its successor takes over', async () => {
   const forgotten = vi.fn()
   const { service, store, events, relations, host, openShell } = startService({
-    onSessionForgotten: id => forgotten(id, service.descriptions.getSession(id).name),
+    forgetSession: id => forgotten(id, service.descriptions.getSession(id).name),
   })
   const id = await openShell()
   store.set('workspaces', [...store.get('workspaces')!, workspace('a'), workspace('b')])
@@ -120,7 +120,7 @@ test('who opens sessions is an orchestrator while it is heard of', () => {
   expect(descriptions.getSession('a1').orchestrator).toBeNull()
   expect(descriptions.getSession('b1').openedBy).toBe('a1')
   expect(vi.getTimerCount()).toBe(0)
-  service.forgetSession('b1')
+  service.orchestrators.forget('b1')
   expect(descriptions.getSession('b1').openedBy).toBeNull()
 })
 

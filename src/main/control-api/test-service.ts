@@ -10,6 +10,7 @@ import type { TerminalSession } from '../../shared/records/workspaces'
 import type { AgentConversations } from '../agent-links/conversations/agent-conversations'
 import { CLISessionTracker } from '../agent-links/typed-input/cli-session-tracker'
 import { readFrontPrograms } from '../agent-programs/front-programs'
+import { Hands, type HandsDependencies } from '../new-sessions/hands'
 import { ChecklistStore } from '../organisation/checklist-store'
 import { InboxStore } from '../organisation/inbox-store'
 import { SessionFolders } from '../organisation/session-folders'
@@ -26,7 +27,7 @@ export const PACE = 0.3
 const PROFILE = `PS1='$ '; ${PATH_WITH_STAND_INS}; export ORVANE_AGENT_ESCAPE_MS=60\n`
 
 /** The service with real terminals, in which stand-ins for the agents run, and a main window that starts them. */
-export function startService(dependencies: Partial<ControlApiServiceDependencies> = {}) {
+export function startService(dependencies: Partial<ControlApiServiceDependencies & HandsDependencies> = {}) {
   writeFileSync(join(homedir(), '.bash_profile'), PROFILE)
   const folder = mkdtempSync(join(homedir(), 'service-'))
   const store = openStore(join(folder, 'config.json'), folder)
@@ -58,7 +59,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     isShellInFront: id => programsInFront.isShell(id) === true,
     lastTurnError: () => null,
   })
-  const service = new ControlApiService({
+  const shared = {
     store,
     broadcast: (event, ...args) => {
       if (event !== 'controlApiSession') return
@@ -68,13 +69,11 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     },
     terminals: host,
     mirror,
-    activities,
     relations,
     sessionFolders,
-    inbox: new InboxStore(store),
-    checklists: new ChecklistStore(store),
-    conversations: {} as AgentConversations,
-    usage: () => ({}),
+  } satisfies Partial<HandsDependencies>
+  const hands = new Hands({
+    ...shared,
     startCommands: {
       aliasesLoaded: async () => {},
       opensInChat: ({ openIn }) => openIn === 'chat',
@@ -84,8 +83,18 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     pendingInput: id => tracker.getPendingInput(id),
     noteApiInput: (id, text, { caller, client }, at) =>
       inputs.note(id, text, { callerId: caller, client }, at),
-    onSessionForgotten: () => {},
     pace: PACE,
+    ...dependencies,
+  })
+  const service = new ControlApiService({
+    ...shared,
+    hands,
+    activities,
+    inbox: new InboxStore(store),
+    checklists: new ChecklistStore(store),
+    conversations: {} as AgentConversations,
+    usage: () => ({}),
+    forgetSession: id => mirror.detach(id),
     ...dependencies,
   })
 
@@ -155,6 +164,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     sessionFolders,
     activities,
     window,
+    hands,
     service,
     agentCommand,
     openShell,

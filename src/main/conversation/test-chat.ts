@@ -31,7 +31,7 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
   }
   const api = startService()
   const home = homedir()
-  const { service, store, host, mirror, inputs, relations, activities, folder } = api
+  const { hands, store, host, mirror, inputs, relations, activities, folder } = api
   const agentFiles = join(home, '.agents')
   for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'ANTIGRAVITY_APP_DATA_DIR']) {
     vi.stubEnv(name, agentFiles)
@@ -57,15 +57,15 @@ export function startChats(dependencies: Partial<ConversationDependencies> = {})
     home,
     mirror,
     terminals: host,
-    typing: service.typing,
-    inFront: service.inFront,
-    readerOnceStarted: service.readerOnceStarted,
+    typing: hands.typing,
+    inFront: hands.inFront.read,
+    readerOnceStarted: hands.starts.readerOnceStarted,
     ownState: id => activities.ownState(id),
     isShellInFront: id => activities.isShellInFront(id),
     resolveAlias: () => undefined,
     openFork: input => {
       forks.push(input)
-      return service.forks.openFork(input)
+      return hands.forks.openFork(input)
     },
     markApiTurns: (id, turns) => inputs.mark(id, turns, () => undefined),
     threadForkedAt: id => threadForkedAt(relations.list(), id),

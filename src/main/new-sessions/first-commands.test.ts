@@ -18,7 +18,7 @@ const UP = '\x1b[A'
 
 /** A session whose shell has just been started for it, with a person at its keyboard. */
 async function begin(record: Partial<TerminalSession>, startFile = '') {
-  const { service, store, folder, host, mirror } = started
+  const { hands, store, folder, host, mirror } = started
   appendFileSync(join(homedir(), '.bash_profile'), `${startFile}\n`)
   const agents = createAgentServices({
     store,
@@ -36,8 +36,8 @@ async function begin(record: Partial<TerminalSession>, startFile = '') {
     agents,
     terminals: host,
     mirror,
-    inFront: service.inFront,
-    inTypingLane: service.typing.inTypingLane,
+    inFront: hands.inFront.read,
+    inTypingLane: hands.typing.inTypingLane,
   })
   const session: TerminalSession = { id: 's', name: 'S', cwd: folder, type: 'regular', ...record }
   store.set('workspaces', [{ id: 'w', name: 'W', path: folder, createdAt: 0, sessions: [session] }])

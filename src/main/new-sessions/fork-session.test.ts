@@ -19,13 +19,13 @@ const fork: Omit<OpenForkInput, 'parentId' | 'command'> = {
 
 test('a fork opens behind its parent and gets its first message', async () => {
   const started = startService({ watchCodexStart: vi.fn() })
-  const { service, store, agentCommand, openShell, relations, events, inputs, sessionFolders } = started
+  const { hands, store, agentCommand, openShell, relations, events, inputs, sessionFolders } = started
   const parentId = await openShell()
   const { id: folderId } = sessionFolders.create('Today')!
   sessionFolders.moveSession(parentId, folderId)
   const { command, heard } = agentCommand('codex')
   const onOpened = vi.fn()
-  const opened = await service.forks.openFork({ ...fork, parentId, command, onOpened })
+  const opened = await hands.forks.openFork({ ...fork, parentId, command, onOpened })
   const { sessionId } = opened
   expect(opened).toEqual({ sessionId, name: 'Parent · thread', messageSent: true })
   await eventually(() => expect(heard()).toEqual(['And this?']))
@@ -50,10 +50,10 @@ test.each([
   ['outlives the device that asked', '', false, null],
 ])('a fork whose agent %s says so', async (_what, script, allowed, note) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { service, agentCommand, openShell } = startService()
+  const { hands, agentCommand, openShell } = startService()
   const { command, heard } = agentCommand('claude', script)
   const input = { ...fork, agent: 'claude' as const, watchCodex: false, allowed: () => allowed }
-  const opening = service.forks.openFork({ ...input, parentId: await openShell(), command })
+  const opening = hands.forks.openFork({ ...input, parentId: await openShell(), command })
   if (note) expect(await opening).toMatchObject({ messageSent: false, note: expect.stringMatching(note) })
   else await expect(opening).rejects.toMatchObject({ code: 'revoked' })
   expect(heard()).toEqual([])

@@ -47,8 +47,8 @@ test('no text is added to one that the person has begun', async () => {
 })
 
 test('a loop gets its prompt only while nothing else is being written there', async () => {
-  await forEachAgent('', async ({ id, heard, name }, { service, host, inputs, mirror }) => {
-    const { typeIntoLoop } = service.typing
+  await forEachAgent('', async ({ id, heard, name }, { hands, host, inputs, mirror }) => {
+    const { typeIntoLoop } = hands.typing
     host.writeInput(id, 'my own')
     await eventually(() => expect(mirror.screen(id).join(), name).toContain('my own'))
     await expect(typeIntoLoop(id, 'Next'), name).rejects.toMatchObject({ code: 'input_busy' })
@@ -63,12 +63,12 @@ test('a loop gets its prompt only while nothing else is being written there', as
 })
 
 test('only the same client goes on with its draft, and none that has gone types at all', async () => {
-  await forEachAgent('', async ({ id, heard, name }, { service }) => {
+  await forEachAgent('', async ({ id, heard, name }, { service, hands }) => {
     const { sendInput } = service.work
     await sendInput(id, { text: 'In two ', submit: false, client: 'one' })
     const busy = { code: 'input_busy' }
     await expect(sendInput(id, { text: 'Other', client: 'two' }), name).rejects.toMatchObject(busy)
-    await expect(service.typing.typeForChat(id, 'Chat'), name).rejects.toMatchObject(busy)
+    await expect(hands.typing.typeForChat(id, 'Chat'), name).rejects.toMatchObject(busy)
     const left = new AbortController()
     const turn = sendInput(id, { text: 'parts', client: 'one' })
     const late = sendInput(id, { text: 'Late', client: 'one', signal: left.signal })
@@ -80,8 +80,8 @@ test('only the same client goes on with its draft, and none that has gone types 
 })
 
 test('what people type meanwhile stays apart from a text', async () => {
-  await forEachAgent('', async ({ id, heard, name }, { service, host }) => {
-    const typing = service.typing.typeForChat(id, 'From the chat')
+  await forEachAgent('', async ({ id, heard, name }, { hands, host }) => {
+    const typing = hands.typing.typeForChat(id, 'From the chat')
     for (const letter of 'mine') {
       await new Promise(resolve => setTimeout(resolve, 30))
       host.writeFromView(id, letter)
@@ -93,9 +93,9 @@ test('what people type meanwhile stays apart from a text', async () => {
 })
 
 test('a comment waits in the agent’s box behind what stands there, and no shell runs its lines', async () => {
-  await forEachAgent('', async ({ id, heard, name }, { service }) => {
+  await forEachAgent('', async ({ id, heard, name }, { service, hands }) => {
     for (const text of ['a.ts:1 를 봐줘\n\n     1 |+\ta\n\nOne', 'Two\nlines']) {
-      await service.typing.leaveComment(id, text)
+      await hands.typing.leaveComment(id, text)
       expect(heard(), name).toEqual([])
     }
     await service.work.sendInput(id, { keys: ['enter'] })
@@ -103,13 +103,13 @@ test('a comment waits in the agent’s box behind what stands there, and no shel
     expect(heard()[0], name).toMatch(/^a\.ts:1 를 봐줘\n\n {5}1 \|\+\s+a\n\nOne\n\nTwo\nlines$/)
   })
 
-  const { service, openShell, mirror } = startService()
+  const { service, hands, openShell, mirror } = startService()
   const id = await openShell()
   await service.work.sendInput(id, { text: 'read -r line; read -r line' })
   await eventually(() => expect(mirror.bracketedPaste(id)).toBe(false))
-  await expect(service.typing.leaveComment(id, 'a\nb\nc')).rejects.toMatchObject({ code: 'no_paste' })
+  await expect(hands.typing.leaveComment(id, 'a\nb\nc')).rejects.toMatchObject({ code: 'no_paste' })
   await service.work.sendInput(id, { keys: ['enter', 'enter'] })
   await eventually(() => expect(mirror.bracketedPaste(id)).toBe(true))
-  await service.typing.leaveComment(id, 'touch a\ntouch b')
+  await hands.typing.leaveComment(id, 'touch a\ntouch b')
   await eventually(() => expect(mirror.screen(id).slice(-2)).toEqual(['$ touch a', 'touch b']))
 })

@@ -25,28 +25,28 @@ const MOMENTS = [-300, 0, 60, 250]
 test.each(Object.entries(ENDINGS))(
   'a message is in the conversation or back with its sender, and never a command, when %s',
   async (_, ending) => {
-    const { chats, service, host, mirror, openShell, agentCommand, link, folder } = startChats()
+    const { chats, hands, host, mirror, openShell, agentCommand, link, folder } = startChats()
     const run = async (agent: AgentKind, moment: number, who: 'chat' | 'client' | 'loop') => {
       const what = `${who} ${agent} ${moment}`
       const id = await openShell()
       const { command, heard, tell } = agentCommand(agent, `void told().then(async () => { ${ending} })`)
       host.writeInput(id, `${command}\r`)
       await eventually(async () =>
-        expect((await service.inFront(id)).agent && mirror.inputBox(id, agent), what).not.toBeNull(),
+        expect((await hands.inFront.read(id)).agent && mirror.inputBox(id, agent), what).not.toBeNull(),
       )
       link(id, { cliToolName: agent })
       const marks = [1, 2].map(line => join(folder, `ran-${id}-${line}`))
       const text = who === 'loop' ? `touch ${marks[0]}` : marks.map(mark => `touch ${mark}`).join('\n')
       const send = {
         chat: async () => (await chats.send(id, text)).status === 'sent',
-        client: () => service.typing.typeForClient(id, { text }),
-        loop: () => service.typing.typeIntoLoop(id, text),
+        client: () => hands.typing.typeForClient(id, { text }),
+        loop: () => hands.typing.typeIntoLoop(id, text),
       }[who]
       const [isSent] = await Promise.all([
         sleep(Math.max(0, -moment)).then(() => send().catch(() => false)),
         sleep(Math.max(0, moment)).then(tell),
       ])
-      await eventually(async () => expect((await service.inFront(id)).isAtPrompt, what).toBe(true))
+      await eventually(async () => expect((await hands.inFront.read(id)).isAtPrompt, what).toBe(true))
       if (isSent) expect(heard(), what).toEqual([text])
       // The person's next Enter.
       host.writeInput(id, '\r')

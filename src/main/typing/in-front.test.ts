@@ -27,7 +27,7 @@ const STARTS: readonly [string, (command: string, name: string) => string[]][] =
 ]
 
 test('a text for an agent reaches it, wherever it was started, and nobody else once it has ended', async () => {
-  const { chats, service, host, mirror, openShell, agentCommand, link } = startChats()
+  const { chats, service, hands, host, mirror, openShell, agentCommand, link } = startChats()
   const run = async (agent: AgentKind, [where, start]: (typeof STARTS)[number]) => {
     const what = `${agent} in ${where}`
     const id = await openShell()
@@ -44,7 +44,7 @@ test('a text for an agent reaches it, wherever it was started, and nobody else o
     await eventually(() => expect(heard(), what).toEqual(['One', 'Two']))
 
     host.writeInput(id, '/exit\r')
-    await eventually(async () => expect((await service.inFront(id)).agent, what).toBeNull())
+    await eventually(async () => expect((await hands.inFront.read(id)).agent, what).toBeNull())
     expect(await chats.send(id, 'echo oops'), what).toMatchObject({ reason: 'no_agent' })
     await expect(service.work.sendInput(id, { text: 'echo oops' }), what).rejects.toMatchObject({
       code: 'agent_ended',
@@ -65,7 +65,7 @@ test('a text for an agent reaches it, wherever it was started, and nobody else o
 test.runIf(isInstalled('tmux'))(
   'an agent of which only the screen tells is there while it is drawn anew',
   async () => {
-    const { service, host, mirror, openShell, agentCommand, link } = startChats()
+    const { service, hands, host, mirror, openShell, agentCommand, link } = startChats()
     const run = async (known: 'seen' | 'recorded') => {
       const id = await openShell()
       const script = `agent.refresh(); await told(); agent.show(() => ''); await sleep(1000)`
@@ -74,10 +74,10 @@ test.runIf(isInstalled('tmux'))(
       host.writeInput(id, `tmux -L ${name} -f /dev/null new "${command}"\r`)
       await eventually(() => expect(mirror.screen(id).join('\n'), known).toMatch(READY))
       if (known === 'recorded') link(id, { cliToolName: 'claude' })
-      else expect((await service.inFront(id)).agent).toBe('claude')
+      else expect((await hands.inFront.read(id)).agent).toBe('claude')
       tell()
       await eventually(() => expect(mirror.screen(id).join('\n'), known).not.toMatch(READY))
-      expect(await service.inFront(id), known).toMatchObject({ agent: 'claude', hasAgentEnded: false })
+      expect(await hands.inFront.read(id), known).toMatchObject({ agent: 'claude', hasAgentEnded: false })
       await service.work.sendInput(id, { text: 'One' })
       await eventually(() => expect(heard(), known).toEqual(['One']))
       spawnSync('tmux', ['-L', name, 'kill-server'])
@@ -118,13 +118,13 @@ test.runIf(isInstalled('tmux'))(
 test.runIf(isInstalled('tmux'))(
   'an Escape makes no commands of what is left for a shell in tmux',
   async () => {
-    const { service, host, mirror, openShell } = startChats()
+    const { hands, host, mirror, openShell } = startChats()
     const id = await openShell()
     const name = id.slice(0, 8)
     host.writeInput(id, `tmux -L ${name} -f /dev/null new "bash --norc"\r`)
     await eventually(() => expect(mirror.screen(id)[0]).toMatch(/^bash.*[#$]$/))
     host.writeInput(id, '\x1b')
-    await service.typing.leaveComment(id, 'echo one\necho two')
+    await hands.typing.leaveComment(id, 'echo one\necho two')
     await eventually(() =>
       expect(mirror.screen(id).join('\n')).toMatch(/^bash\S*[#$]\n\necho one\necho two\n\n/),
     )

@@ -10,10 +10,10 @@ beforeEach(() => {
 })
 
 test('a text is not run by the shell that an agent has left, unless that is meant', async () => {
-  await forEachAgent('', async ({ id, name }, { service, host, mirror }) => {
+  await forEachAgent('', async ({ id, name }, { service, hands, host, mirror }) => {
     const { sendInput } = service.work
     await sendInput(id, { text: '/exit' })
-    await eventually(async () => expect((await service.inFront(id)).isShell, name).toBe(true))
+    await eventually(async () => expect((await hands.inFront.read(id)).isShell, name).toBe(true))
     await expect(sendInput(id, { text: 'echo $((40+2))' }), name).rejects.toMatchObject({
       code: 'agent_ended',
     })
@@ -55,9 +55,9 @@ test('what is sent to a new session whose agent was not even started waits for i
 })
 
 test('an agent that only prints an answer gets no message', async () => {
-  const { service, openShell, host } = startService()
+  const { hands, openShell, host } = startService()
   const id = await openShell()
   host.writeInput(id, '(exec -a claude sleep 60)\r')
   await eventually(async () => expect((await host.frontProgram(id))?.reader).toBe('claude'))
-  await expect(service.typing.typeForChat(id, 'echo oops')).rejects.toMatchObject({ code: 'no_agent' })
+  await expect(hands.typing.typeForChat(id, 'echo oops')).rejects.toMatchObject({ code: 'no_agent' })
 })

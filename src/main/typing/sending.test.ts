@@ -9,8 +9,8 @@ beforeEach(() => {
 })
 
 test('a lost Enter is pressed again', async () => {
-  await forEachAgent('agent.loseEnters(2)', async ({ id, heard, name }, { service }) => {
-    expect(await service.typing.typeForChat(id, 'Hello'), name).toBe(true)
+  await forEachAgent('agent.loseEnters(2)', async ({ id, heard, name }, { hands }) => {
+    expect(await hands.typing.typeForChat(id, 'Hello'), name).toBe(true)
     expect(heard(), name).toEqual(['Hello'])
   })
 })
@@ -18,8 +18,8 @@ test('a lost Enter is pressed again', async () => {
 test('a lost Enter shows once the agent has drawn its screen anew', async () => {
   const script = `agent.refresh(); agent.loseEnters(1); await agent.lostEnter()
     agent.show(() => ''); await new Promise(done => setTimeout(done, 400))`
-  await forEachAgent(script, async ({ id, heard, name }, { service }) => {
-    expect(await service.typing.typeForChat(id, 'Hello'), name).toBe(true)
+  await forEachAgent(script, async ({ id, heard, name }, { hands }) => {
+    expect(await hands.typing.typeForChat(id, 'Hello'), name).toBe(true)
     await eventually(() => expect(heard(), name).toEqual(['Hello']))
   })
 })
@@ -38,8 +38,8 @@ test('a text that stays in the box was not sent, folded or not', async () => {
 test('a text of which the agent has drawn only the beginning was not sent', async () => {
   const script = `agent.loseEnters(9)
     void agent.draft().then(() => agent.show(width => agent.draw.idle(width, { draft: 'Tidy' })))`
-  await forEachAgent(script, async ({ id, heard, name }, { service }) => {
-    expect(await service.typing.typeForChat(id, 'Tidy up every folder of this project'), name).toBe(false)
+  await forEachAgent(script, async ({ id, heard, name }, { hands }) => {
+    expect(await hands.typing.typeForChat(id, 'Tidy up every folder of this project'), name).toBe(false)
     expect(heard(), name).toEqual([])
   })
 })
@@ -57,16 +57,16 @@ test.each([
   ],
 ])('no message answers a question that appears %s', async (when, script, pace) => {
   const run: Parameters<typeof forEachAgent>[1] = async ({ id, heard, name }, started) => {
-    const { service, mirror } = started
+    const { service, hands, mirror } = started
     const isAsked = () => eventually(() => expect(mirror.asksQuestion(id), name).toBe(true))
-    await service.typing.typeForChat(id, 'Go on')
+    await hands.typing.typeForChat(id, 'Go on')
     if (when === 'before the text') {
       await isAsked()
       const refusal = { code: 'awaiting_input' }
-      await expect(service.typing.typeForChat(id, 'npm test'), name).rejects.toMatchObject(refusal)
+      await expect(hands.typing.typeForChat(id, 'npm test'), name).rejects.toMatchObject(refusal)
       await expect(service.work.sendInput(id, { text: '' }), name).rejects.toMatchObject(refusal)
     } else {
-      expect(await service.typing.typeForChat(id, 'npm test'), name).toBe(false)
+      expect(await hands.typing.typeForChat(id, 'npm test'), name).toBe(false)
       await isAsked()
     }
     expect(heard(), name).toEqual([])
@@ -78,17 +78,17 @@ test.each([
 })
 
 test('a message is sent, and answers nothing, when the agent asks at once below one that was killed at work', async () => {
-  const { service, host, mirror, openAgent, agentCommand } = startService()
+  const { hands, host, mirror, openAgent, agentCommand } = startService()
   const { id } = await openAgent('claude', 'await agent.message(); await agent.work(60_000)')
-  await service.typing.typeForChat(id, 'Work')
+  await hands.typing.typeForChat(id, 'Work')
   await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
   process.kill((await host.foregroundAgent(id)).pid!, 'SIGKILL')
   await eventually(async () => expect((await host.foregroundAgent(id)).kind).toBe('shell'))
 
   const { command, heard } = agentCommand('claude', `await agent.message(); ${ASK}`)
   host.writeInput(id, `${command}\r`)
-  await eventually(async () => expect(await service.inFront(id)).toMatchObject({ hasCursorInBox: true }))
-  expect(await service.typing.typeForChat(id, 'Go on')).toBe(true)
+  await eventually(async () => expect(await hands.inFront.read(id)).toMatchObject({ hasCursorInBox: true }))
+  expect(await hands.typing.typeForChat(id, 'Go on')).toBe(true)
   expect(mirror.asksQuestion(id)).toBe(true)
   expect(heard()).toEqual([])
 })
@@ -110,5 +110,5 @@ test.each([
     isAway = !('reachesHost' in host)
   })
   const refusal = { code: 'remote_disconnected', message: expect.stringContaining(reason) }
-  await expect(started.service.typing.typeForChat(id, 'Hello')).rejects.toMatchObject(refusal)
+  await expect(started.hands.typing.typeForChat(id, 'Hello')).rejects.toMatchObject(refusal)
 })

@@ -10,12 +10,12 @@ beforeEach(() => {
 })
 
 test('texts at once arrive one after another, also when one of them fails', async () => {
-  await forEachAgent('', async ({ id, heard, name }, { service }) => {
+  await forEachAgent('', async ({ id, heard, name }, { service, hands }) => {
     const sent = await Promise.allSettled([
-      service.typing.typeForChat(id, 'One'),
-      service.typing.typeForChat(id, 'Two', () => false),
+      hands.typing.typeForChat(id, 'One'),
+      hands.typing.typeForChat(id, 'Two', () => false),
       service.work.sendInput(id, { text: LONG_TEXT }),
-      service.typing.typeForChat(id, 'Four'),
+      hands.typing.typeForChat(id, 'Four'),
     ])
     expect(sent, name).toMatchObject([
       { value: true },
@@ -47,8 +47,8 @@ test('a plain shell runs each text as a command of its own', async () => {
 test.each(['1. Do you want to proceed?\n2. Enter to confirm', 'Press enter to continue'])(
   'the words of a question in a text are no question: %j',
   async text => {
-    await forEachAgent('', async ({ id, heard, name }, { service }) => {
-      expect(await service.typing.typeForChat(id, text), name).toBe(true)
+    await forEachAgent('', async ({ id, heard, name }, { hands }) => {
+      expect(await hands.typing.typeForChat(id, text), name).toBe(true)
       await eventually(() => expect(heard(), name).toEqual([text]))
     })
   },
@@ -56,8 +56,8 @@ test.each(['1. Do you want to proceed?\n2. Enter to confirm', 'Press enter to co
 
 test('control characters arrive as text, or not at all', async () => {
   const text = '\x1b[201~\x03One\ttwo\r\nthree\x1b\x1b[A\x7f\x9b4\x00'
-  await forEachAgent('', async ({ id, heard, name }, { service }) => {
-    expect(await service.typing.typeForChat(id, text), name).toBe(true)
+  await forEachAgent('', async ({ id, heard, name }, { hands }) => {
+    expect(await hands.typing.typeForChat(id, text), name).toBe(true)
     await eventually(() => expect(heard(), name).toEqual(['[201~One\ttwo\nthree[A4']))
   })
 })
@@ -65,11 +65,11 @@ test('control characters arrive as text, or not at all', async () => {
 test('a message right after a stop arrives whole', async () => {
   await forEachAgent(
     `await agent.message(); hear(await agent.work(60_000))`,
-    async ({ id, heard, stop, name }, { service, host, mirror }) => {
-      await service.typing.typeForChat(id, 'Work')
+    async ({ id, heard, stop, name }, { service, hands, host, mirror }) => {
+      await hands.typing.typeForChat(id, 'Work')
       await eventually(() => expect(mirror.showsBusy(id), name).toBe(true))
       await stop()
-      await service.typing.typeForChat(id, 'Do this instead')
+      await hands.typing.typeForChat(id, 'Do this instead')
       await eventually(() => expect(heard(), name).toEqual([false, 'Do this instead']))
 
       await service.work.sendInput(id, { text: 'Later', submit: false })
@@ -81,20 +81,20 @@ test('a message right after a stop arrives whole', async () => {
 })
 
 test('a clock that was set back holds up nobody', async () => {
-  const { service, openAgent, host } = startService()
+  const { hands, openAgent, host } = startService()
   const { id, heard } = await openAgent('claude')
   host.writeInput(id, '\x1b')
   const { now } = Date
   vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000)
-  await service.typing.typeForChat(id, 'Work')
+  await hands.typing.typeForChat(id, 'Work')
   await eventually(() => expect(heard()).toEqual(['Work']))
 })
 
 test('what cannot be typed is refused at once', async () => {
-  const { service, openShell, host } = startService()
+  const { hands, openShell, host } = startService()
   const id = await openShell()
   const refused = (input: TypingInput, session = id) =>
-    service.typing.type(session, input).catch(({ code }) => code)
+    hands.typing.type(session, input).catch(({ code }) => code)
   expect(await refused({})).toEqual('bad_request')
   // A key, and no text.
   expect(await refused({ text: '\x03' })).toEqual('bad_request')

@@ -7,7 +7,7 @@ const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
 test('the chat, agents, a schedule and a person who type at the same time never mix a word', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
-  const { chats, service, host, open } = startChats()
+  const { chats, service, hands, host, open } = startChats()
   const run = async (agent: AgentKind) => {
     const { id, heard } = await open(agent)
     const sent: string[] = []
@@ -24,7 +24,7 @@ test('the chat, agents, a schedule and a person who type at the same time never 
       }),
       typeAll('One agent', text => service.work.sendInput(id, { text, client: 'one' })),
       typeAll('Another', text => service.work.sendInput(id, { text, client: 'two' })),
-      typeAll('The schedule', text => service.typing.typeIntoLoop(id, text)),
+      typeAll('The schedule', text => hands.typing.typeIntoLoop(id, text)),
       typeAll('The person', async text => {
         for (const key of `${text}\r`) {
           host.writeFromView(id, key)
