@@ -43,6 +43,9 @@ const press = async (selector: string) => (await page.waitForSelector(selector))
 const pressButton = (name: string) => press(`::-p-aria([name="${name}"][role="button"])`)
 const shows = (text: string) =>
   page.waitForFunction(text => document.body.textContent.includes(text), {}, text)
+/** What the terminal behind the chat shows, the chat may learn only later. */
+const chatShows = (text: string) =>
+  page.waitForFunction(text => document.querySelector('.chat-view')?.textContent.includes(text), {}, text)
 const sessions = () => page.evaluate(async () => (await api.getWorkspaces()).flatMap(w => w.sessions))
 /** Asks the control API. */
 const ask = async (method: string, path: string, body?: object) => {
@@ -102,7 +105,7 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await page.keyboard.type('Ask me first')
   await page.keyboard.press('Enter')
   await press('::-p-xpath(//*[contains(@class, "chat-view")]//*[text()="The oldest"])')
-  await shows('Cleared: The oldest')
+  await chatShows('Cleared: The oldest')
 
   await host.stopServer()
   await shows('Connection to build-box lost')
@@ -118,7 +121,7 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   host.run('tmux -L orvane send-keys "Said in between"; sleep 1; tmux -L orvane send-keys Enter')
   await host.startServer()
   await pressButton('Retry now')
-  await shows('Done: Said in between')
+  await chatShows('Done: Said in between')
 
   const queued = () => page.evaluate(async id => (await api.getConversation(id))!.queued, id)
   const say = async (text: string) => {
@@ -134,17 +137,17 @@ test.runIf(hasSshHost)('a host from the ssh settings runs an agent, whose chat i
   await shows('Connection to build-box lost')
   await host.startServer()
   await pressButton('Retry now')
-  await shows('Done: What waits meanwhile')
+  await chatShows('Done: What waits meanwhile')
 
   // The agent goes on with its conversation after the machine has begun anew.
   await host.restart()
   await shows('a new one started there')
   await say('Once more')
-  await shows('Done: Once more')
-  await shows('Cleared: The oldest')
+  await chatShows('Done: Once more')
+  await chatShows('Cleared: The oldest')
   host.run('kill $(pgrep -P $(tmux -L orvane list-panes -a -F "#{pane_pid}"))')
   await shows('Claude has ended')
-  await shows('Done: Once more')
+  await chatShows('Done: Once more')
 
   host.run('tmux new-session -d -s nightly "echo it ran all night; exec cat"')
   await pressButton('New session')
