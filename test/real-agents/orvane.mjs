@@ -4,6 +4,7 @@ import { existsSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:
 import { setTimeout as sleep } from 'node:timers/promises'
 import puppeteer from 'puppeteer-core'
 
+const ORIGIN = 'https://app.orvane.internal'
 const ADDRESS = `${process.env.ORVANE_HOME}/control-api.json`
 
 /** A refusal is an answer, too. */
@@ -14,14 +15,16 @@ export async function askApi(method, path, body) {
   return { ok: response.ok, answer: await response.json() }
 }
 
-/** The page of the main window. Disconnect its browser in the end. */
+/** The page of the main window, once it is there. Disconnect its browser in the end. */
 export async function openPage() {
   const browserURL = `http://127.0.0.1:${process.env.ORVANE_TEST_DEVTOOLS_PORT}`
   const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
-  const pages = await browser.pages()
-  return pages.find(
-    page => page.url().startsWith('https://app.orvane.internal') && !page.url().includes('mode='),
-  )
+  for (;;) {
+    const pages = await browser.pages()
+    const page = pages.find(one => one.url().startsWith(ORIGIN) && !one.url().includes('mode='))
+    if (page) return page
+    await sleep(100)
+  }
 }
 
 /** Quits it as logging out does, and starts it again. */

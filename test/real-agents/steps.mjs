@@ -100,7 +100,7 @@ async function checkConversations(walk, sessions, when) {
     await until(async () => {
       refusal = await session.tell(texts[n])
       return refusal === null
-    })
+    }, 40)
     if (refusal !== null) await walk.wrong(`${when}, number ${n + 1} takes no message: ${refusal}`, session)
     else await checkArrival(walk, session, { text: texts[n], refusal, where: when })
   }

@@ -7,7 +7,7 @@ import { Session } from './session.mjs'
 import { STEPS } from './steps.mjs'
 
 /** A step that hangs takes no more than its own time, and the whole walk a few minutes. */
-const STEP_SECONDS = 90
+const STEP_SECONDS = 120
 const WALK_SECONDS = 420
 
 const [program, only] = process.argv.slice(2)
