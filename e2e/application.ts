@@ -165,7 +165,7 @@ export class TestApplication {
     timeout = PATIENCE_MS,
   ): Promise<void> {
     const end = Date.now() + timeout
-    while (!(await condition())) {
+    while (!(await whenDrawn(condition))) {
       if (Date.now() > end) throw new Error(`Waited in vain for ${what}.\n${this.output}`)
       await new Promise(resolve => setTimeout(resolve, 50))
     }
@@ -300,5 +300,15 @@ export async function freePort(): Promise<number> {
     if (!isFree) continue
     await new Promise(resolve => server.close(resolve))
     return port
+  }
+}
+
+/** What a condition looks at may not be there yet, such as a page that is still loaded. */
+async function whenDrawn(condition: () => Promise<boolean> | boolean): Promise<boolean> {
+  try {
+    return await condition()
+  } catch (error) {
+    if (String(error).includes('failed to find element')) return false
+    throw error
   }
 }
