@@ -12,8 +12,8 @@ import type { Measurement } from './measurement'
 
 const SESSIONS = 50
 const SECONDS = 10
-/** In the first rounds the code is compiled. */
-const WARM_UP_SECONDS = 5
+/** Code that ran a few hundred times only is ten times as slow. An Orvane that was started a few minutes ago is past that. */
+const WARM_UP_ROUNDS = 200
 const ROWS = 40
 /** No sign of an agent, so that every row is looked at. */
 const PRINT =
@@ -55,17 +55,19 @@ export default async function agentStatus(): Promise<Measurement[]> {
     }
     // The cursor's row is empty.
     while (mirror.ids().some(id => mirror.screen(id).length < ROWS - 1)) await wait(100)
+    for (let round = 0; round < WARM_UP_ROUNDS; round++) for (const id of mirror.ids()) activities.read(id)
+    poller.tick()
+    readings.count = 0
     let microseconds = 0
-    for (let second = -WARM_UP_SECONDS; second < SECONDS; second++) {
+    for (let second = 0; second < SECONDS; second++) {
       await wait(1000)
       // Whatever else runs on this machine doesn't count.
       const before = process.cpuUsage()
       poller.tick()
       const { user, system } = process.cpuUsage(before)
-      if (second >= 0) microseconds += user + system
+      microseconds += user + system
     }
-    if (readings.count !== SESSIONS * (WARM_UP_SECONDS + SECONDS))
-      throw new Error('Some sessions did not print')
+    if (readings.count !== SESSIONS * SECONDS) throw new Error('Some sessions did not print')
     return [
       {
         name: `judging ${SESSIONS} sessions that all print, for each second`,

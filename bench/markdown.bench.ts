@@ -1,4 +1,5 @@
 import { parseMarkdown } from '../src/shared/markdown/blocks'
+import { processorTime } from '../test/processor-time'
 import { type Measurement, median } from './measurement'
 import { openPiecePage } from './piece-page'
 
@@ -52,14 +53,8 @@ export default async function markdown(): Promise<Measurement[]> {
   }
 }
 
-function fastest(act: () => void): number {
-  const times = Array.from({ length: 3 }, () => {
-    const start = performance.now()
-    act()
-    return performance.now() - start
-  })
-  return Math.min(...times)
-}
+/** On a processor of its own: what else the machine does meanwhile isn't the parser's. The first rounds are slow in any case. */
+const fastest = (act: () => void) => Math.min(...Array.from({ length: 5 }, () => processorTime(act)))
 
 /** Until everything has its place on the page. */
 function timeToDraw(count: number): number {

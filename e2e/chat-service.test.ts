@@ -132,7 +132,7 @@ test('a window shows and continues the conversation of an agent', async () => {
     expect(await open(script)).toEqual({ success: true })
     expect((await app.tell({ do: 'recorded' })).opened).toEqual([script])
   } finally {
-    await app.quit()
+    await app.dispose()
     removeHome(home)
   }
 })

@@ -50,7 +50,7 @@ beforeAll(async () => {
 })
 
 afterAll(async () => {
-  await app.quit()
+  await app.dispose()
   removeHome(home)
 })
 

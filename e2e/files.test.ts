@@ -119,7 +119,7 @@ beforeEach(async () => {
 
 afterAll(async () => {
   server.close()
-  await app.quit()
+  await app.dispose()
   removeHome(home)
 })
 

@@ -103,7 +103,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   stranger.close()
-  await app.quit()
+  await app.dispose()
   removeHome(home)
 })
 
