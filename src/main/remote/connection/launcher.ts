@@ -144,6 +144,7 @@ export class Launchers {
     }
   }
 
+  /** What was last said of the lost connection has no successor. */
   hostAnswered(sessionId: string): void {
     this.delete(sessionId, ['.retry', '.away'])
   }
