@@ -33,6 +33,8 @@ const idOf = (name: string) => `${name}-0000000000`
 const named = async (name: string, role = 'button') =>
   (await page.waitForSelector(`::-p-aria([name="${name}"][role="${role}"])`))!
 const press = async (name: string, role?: string) => (await named(name, role)).click()
+/** By its id: what a row is called says also what its agent does. */
+const openSession = (name: string) => page.locator(`[data-session-item="${idOf(name)}"]`).click()
 const shows = (text: string) =>
   page.waitForFunction(text => document.body.textContent.includes(text), {}, text)
 
@@ -85,7 +87,7 @@ afterEach(async () => {
 
 test('a day of three agents is read, commented on, committed, pushed and merged', async () => {
   const startAgent = async (name: string) => {
-    await press(`agent ${name}`)
+    await openSession(name)
     await shows('at-prompt>')
     await page.evaluate(id => api.sendTextToTerminal(id, 'claude\r'), idOf(name))
     await shows('? for shortcuts')
@@ -113,14 +115,14 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
       git('three', 'commit', '-qm', `commit ${commits++}`)
     }
   })()
-  await press('agent three')
+  await openSession('three')
   await press('Source Control')
   await shows('Commit (')
   for (let look = 0; look < 5; look++) await page.evaluate(path => api.getGitStatus(path), inHome('three'))
   await page.keyboard.press('Escape')
   await page.evaluate(() => api.getDiffSummary('three', 'base-branch'))
 
-  await press('agent one')
+  await openSession('one')
   const comment = async (file: string, lines: string[], text: string) => {
     await press('Review Diff')
     const button = await page.waitForFunction(
@@ -198,7 +200,7 @@ test('a day of three agents is read, commented on, committed, pushed and merged'
   await press('Merge to main', 'menuitem')
   await answer('Merge Worktree', 'Merge')
   await answer('Merge Conflict', 'Cancel')
-  await press('agent shop')
+  await openSession('shop')
   await press('Source Control')
   await shows('Merge in Progress')
   edit('shop', 'prices', 3, 'in cents')
@@ -243,7 +245,7 @@ test('the person pushes a new branch, signs in to GitHub with a code, and makes 
   mkdirSync(inHome('bin'))
   writeFileSync(inHome('bin/gh'), GITHUB, { mode: 0o755 })
   appendFileSync(inHome('.bash_profile'), `PATH="${inHome('bin')}:$PATH"\n`)
-  await press('agent one')
+  await openSession('one')
   await press('Source Control')
   // What has taken another's place takes no press for a moment, and nothing does while the panel reads the folder.
   const pressNext = async (name: string) => {
