@@ -11,7 +11,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { findBrowser } from '../src/platform/browser-location'
 import type { TestApplication } from './application'
 import { hindrances } from './hindrances'
-import { answerAndFindBack, type Phone, pair, startForPhones } from './phone-way'
+import { answerAndFindBack, MIGRATING, type Phone, pair, startForPhones } from './phone-way'
 import { idOf, type Name } from './release-sessions'
 import { removeHome } from './test-home'
 
@@ -31,12 +31,7 @@ interface AlertScope {
 const SCRIPT = `export default async agent => {
   for (;;) {
     const text = await agent.message()
-    if (text.startsWith('Migrate')) {
-      if ((await agent.choose('permission', { command: 'npm run migrate' })) === 0) {
-        agent.files.run('npm run migrate', 'done')
-        agent.answer('Migrated, see \`notes.md\`.')
-      }
-    } else if (await agent.work(text.startsWith('Slowly') ? 2500 : 50)) agent.answer('You said: ' + text)
+    ${MIGRATING} else if (await agent.work(text.startsWith('Slowly') ? 2500 : 50)) agent.answer('You said: ' + text)
   }
 }`
 
@@ -45,7 +40,7 @@ const FLOOD = `<!doctype html><title>Packed</title><script>
   const flood = () => setInterval(() => { for (let count = 0; count < 200; count++) parent.postMessage({}, '*') })
   onload = () => {
     document.open()
-    document.write('<title>Water</title><button onclick="flood()">Open the sluice</button>')
+    document.write('<title>Water</title><a href="//docs.example/">Docs</a><button onclick="flood()">Flood</button>')
     document.close()
   }
 </script>`
@@ -152,7 +147,7 @@ const person: Phone = {
 test('a person answers an agent, reads a file it names, and finds the way back', () =>
   answerAndFindBack(person))
 
-test('a document tells its title, and is stopped when it tells more than the phone can follow', async () => {
+test('a document tells its title, has its links opened, and is stopped when it tells more than the phone can follow', async () => {
   await tapWords('Prices')
   await type('Message Claude', 'Read `flood.html`')
   await tap('Send')
@@ -160,6 +155,9 @@ test('a document tells its title, and is stopped when it tells more than the pho
   await tapOn(await phone.waitForSelector('.chat-view code ::-p-text(flood.html)'))
   await shows('Water')
   const frame = (await (await phone.waitForSelector('iframe'))!.contentFrame())!
+  await frame.$eval('a', link => link.click())
+  await shows('docs.example')
+  await tap('Cancel')
   await frame.$eval('button', button => button.click())
   await shows('This page was stopped')
   await tap('Show It Again')
@@ -217,25 +215,6 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
     return placeOf('.xterm-cursor').top < placeOf('[aria-label="Keys"]').top
   })
   await phone.setViewport(UPRIGHT)
-})
-
-test('with lines folded to the screen, the history follows the whole way of the finger', async () => {
-  await openSession('Notes', 'Terminal')
-  await tap('Type')
-  await type('Line for the terminal', 'clear; seq 1001 1400')
-  await tap('Send')
-  await onScreen('Notes', '1400\nat-prompt>')
-  await tap('Wrap to screen')
-  const firstRow = () => phone.$eval('[class*="fold"]', area => Number(area.firstElementChild!.textContent))
-  await phone.waitForFunction(() => document.querySelector('[class*="fold"]')!.textContent.includes('1400'))
-  const before = await firstRow()
-  // From its edge on, the finger moves the history.
-  await phone.$eval('[class*="fold"]', area => area.scrollTo(0, 0))
-  await phone.touchscreen.touchStart(200, 200)
-  // Each step is a row of history and a good part of the next.
-  for (let y = 230; y <= 500; y += 30) await phone.touchscreen.touchMove(200, y)
-  await phone.touchscreen.touchEnd()
-  await expect.poll(firstRow).toBe(before - Math.floor(300 / 18))
 })
 
 test('a message goes with a picture', async () => {

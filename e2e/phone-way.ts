@@ -75,6 +75,14 @@ export async function pair(page: Page, phone: Phone): Promise<void> {
   await phone.shows('All sessions')
 }
 
+/** What an agent's script does then, as a statement. */
+export const MIGRATING = `if (text.startsWith('Migrate')) {
+  if ((await agent.choose('permission', { command: 'npm run migrate' })) === 0) {
+    agent.files.run('npm run migrate', 'done')
+    agent.answer('Migrated, see \`notes.md\`.')
+  }
+}`
+
 /** A person answers an agent that asks before it migrates, reads a file it names, and finds the way back. */
 export async function answerAndFindBack(phone: Phone): Promise<void> {
   const board = 'section[aria-label="Board"]'

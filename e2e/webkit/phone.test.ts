@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { TestApplication } from '../application'
-import { answerAndFindBack, pair, startForPhones } from '../phone-way'
+import { answerAndFindBack, MIGRATING, pair, startForPhones } from '../phone-way'
 import { idOf, type Name } from '../release-sessions'
 import { removeHome } from '../test-home'
 import { WebKitPhone } from './webkit'
@@ -13,12 +13,7 @@ const PICTURE =
 const SCRIPT = `export default async agent => {
   for (;;) {
     const text = await agent.message()
-    if (text.startsWith('Migrate')) {
-      if ((await agent.choose('permission', { command: 'npm run migrate' })) === 0) {
-        agent.files.run('npm run migrate', 'done')
-        agent.answer('Migrated, see \`notes.md\`.')
-      }
-    } else if (text.startsWith('Tell')) {
+    ${MIGRATING} else if (text.startsWith('Tell')) {
       const paragraphs = Array.from({ length: Number(text.slice(5)) }, (_, index) => 'Paragraph ' + (index + 1) + '.')
       await agent.work(20)
       agent.answer(paragraphs.join('\\n\\n') + '\\n\\nThat was ' + text)

@@ -137,7 +137,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     const isInSight = !hidden || this.isAnyInSight()
     const request = await this.place(window, await this.askableBrowser(isInSight))
     this.windows.add(window)
-    window.on('sight-changed', () => void this.suitSight())
+    window.on('sight-changed', this.sightChanged)
     window.on('ready', () => {
       this.failedPages = 0
     })
@@ -159,7 +159,7 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     this.dialogWindows.add(window)
     window.once('closed', () => {
       this.dialogWindows.delete(window)
-      void this.suitSight()
+      this.sightChanged()
     })
     const ready = once(window, 'ready')
     window.enter(request)
@@ -202,7 +202,15 @@ export class WindowLayer extends EventEmitter<WindowLayerEvents> {
     return this.dialogWindows.size > 0 || this.all().some(({ isVisible }) => isVisible)
   }
 
-  private async suitSight(isInSight = this.windows.size === 0 || this.isAnyInSight()): Promise<void> {
+  private readonly sightChanged = () => {
+    if (this.windows.size === 0) return
+    this.suitSight(this.isAnyInSight()).catch(error =>
+      console.error('[browser] Its windows are not where they should be:', error),
+    )
+  }
+
+  /** Moves all windows to a browser that shows them, or to one that shows none, where it matters. */
+  private async suitSight(isInSight: boolean): Promise<void> {
     if (this.minimising === 'hides' || this.isBrowserHidden === !isInSight) return
     this.isBrowserHidden = !isInSight
     const browser = await this.browsers.get()
