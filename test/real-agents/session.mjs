@@ -104,11 +104,11 @@ export class Session {
     return this.page.evaluate(() => document.querySelector('.chat-view')?.textContent ?? '')
   }
 
-  /** Into the chat's message box, and Enter. Answers why it stayed there, or null. */
+  /** Sends it from the chat. Answers why it stayed in the message box, or null. */
   async write(text) {
     await this.page.focus('[data-testid="chat-composer"]')
     await this.page.keyboard.sendCharacter(text)
-    // The list of commands or files would take Enter.
+    // Enter would choose from the list of commands or files.
     await this.page.click('[aria-label="Send"]')
     const rest = () => this.page.$eval('[data-testid="chat-composer"]', box => box.value)
     if (await until(async () => (await rest()) === '', 15)) return null

@@ -49,16 +49,19 @@ export const steps = {
     const change = more =>
       writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...more }))
     change({ editorMode: 'vim' })
-    const session = await walk.open({ prompt: 'Hello' })
-    await session.settled()
-    for (const keys of [[], ['\x1b']]) {
-      await session.press(...keys)
-      const text = `delete this word ${keys.length}`
-      const refusal = await session.tell(text)
-      await checkArrival(walk, session, { text, refusal, where: 'In vim mode' })
+    try {
+      const session = await walk.open({ prompt: 'Hello' })
+      await session.settled()
+      for (const keys of [[], ['\x1b']]) {
+        await session.press(...keys)
+        const text = `delete this word ${keys.length}`
+        const refusal = await session.tell(text)
+        await checkArrival(walk, session, { text, refusal, where: 'In vim mode' })
+      }
+      await session.ask('DELETE')
+    } finally {
+      change({ editorMode: 'normal' })
     }
-    change({ editorMode: 'normal' })
-    await session.ask('DELETE')
   },
 
   'stays where it is when ← is pressed': async walk => {
