@@ -14,7 +14,7 @@ const SCRIPT = `export default async agent => {
   for (;;) {
     const text = await agent.message()
     ${MIGRATING} else if (text.startsWith('Tell')) {
-      const paragraphs = Array.from({ length: Number(text.slice(5)) }, (_, index) => 'Paragraph ' + (index + 1) + '.')
+      const paragraphs = Array.from({ length: Number.parseInt(text.slice(5)) }, (_, index) => 'Paragraph ' + (index + 1) + '.')
       await agent.work(20)
       agent.answer(paragraphs.join('\\n\\n') + '\\n\\nThat was ' + text)
     } else if (text === 'Draw') {
@@ -52,10 +52,10 @@ test('a long chat opens at its end, follows it, and lets nobody lose their place
     await page.evaluate(
       (id, text) => api.writeTerminal(id, text),
       idOf('Refunds'),
-      `Tell ${count % 5} of ${count}`,
+      `Tell ${(count % 5) * 10} of ${count}`,
     )
     await page.evaluate(id => api.writeTerminal(id, '\r'), idOf('Refunds'))
-    await onScreen('Refunds', `That was Tell ${count % 5} of ${count}`)
+    await onScreen('Refunds', `That was Tell ${(count % 5) * 10} of ${count}`)
   }
   await phone.open(`${address}?session=${idOf('Refunds')}&view=chat`)
   await phone.shows('of 25')
