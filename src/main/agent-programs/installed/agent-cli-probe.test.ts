@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { unknownAgentCliStatuses } from '../../../shared/agent-links'
+import { AGENT_KINDS } from '../../../shared/agents'
 import { AgentCliChecker } from './agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from './agent-cli-probe'
 
@@ -23,10 +24,9 @@ test('a real shell finds what its profile offers, and what only its interactive 
   chmodSync(join(home, 'codex'), 0o755)
   writeFileSync(join(home, '.profile'), 'echo Hello; claude() { :; }\n[ -n "$PS1" ] && PATH="$HOME:$PATH"\n')
   expect(await checkAgentClis('/bin/bash')).toEqual({
+    ...Object.fromEntries(AGENT_KINDS.map(kind => [kind, 'missing'])),
     claude: 'installed',
     codex: 'installed',
-    agy: 'missing',
-    opencode: 'missing',
   })
 })
 
@@ -41,7 +41,7 @@ test.each([
   const run = vi.fn(async (_shell: string, args: string[]) => {
     const answer = answers.shift()
     if (answer === null) throw new Error('shell check timed out')
-    const others = ['claude', 'codex', 'opencode'].map(name => `ORVA_FOUND_${name}`)
+    const others = AGENT_KINDS.filter(kind => kind !== 'agy').map(kind => `ORVA_FOUND_${kind}`)
     return args[0] === '-l' ? [answer, ...others].join('\n') : answer!
   })
   expect((await checkAgentClis('zsh', run)).agy).toBe(status)
