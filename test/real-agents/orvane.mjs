@@ -18,12 +18,14 @@ export async function askApi(method, path, body) {
 /** The page of the main window, once it is there. Disconnect its browser in the end. */
 export async function openPage() {
   const browserURL = `http://127.0.0.1:${process.env.ORVANE_TEST_DEVTOOLS_PORT}`
-  const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
   for (;;) {
+    // After a restart, this may still be the browser that is ending.
+    const browser = await puppeteer.connect({ browserURL, defaultViewport: null })
     const pages = await browser.pages()
     const page = pages.find(one => one.url().startsWith(ORIGIN) && !one.url().includes('mode='))
     if (page) return page
-    await sleep(100)
+    await browser.disconnect()
+    await sleep(200)
   }
 }
 
