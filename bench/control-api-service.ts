@@ -59,5 +59,5 @@ export function startControlApi(folder: string, count: number) {
     appVersion: '',
     discoveryFolder: folder,
   })
-  return { store, host, mirror, activities, service, server, ids }
+  return { store, host, mirror, activities, hands, service, server, ids }
 }

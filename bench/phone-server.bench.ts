@@ -91,7 +91,7 @@ export default async function phone(): Promise<Measurement[]> {
 }
 
 async function startPhone(folder: string) {
-  const { store, host, mirror, service, ids } = startControlApi(folder, SESSIONS)
+  const { store, host, mirror, hands, service, ids } = startControlApi(folder, SESSIONS)
   mkdirSync(join(folder, 'platform'))
   writeFileSync(join(folder, 'platform', 'phone-document.js'), '')
   store.set('settings', { ...store.get('settings')!, phone: { port: 0 } })
@@ -111,6 +111,7 @@ async function startPhone(folder: string) {
     status: { poller: { snapshot: () => ({ changes: [] }) }, setPhoneOn() {} },
     usage: {},
     organisation: { relations: nothing, folders: nothing, recentSessions: nothing },
+    hands,
     controlApi: { service },
     chats: {},
     feedback: { isOn: () => false },
