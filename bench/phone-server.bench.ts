@@ -14,6 +14,7 @@ import { type Measurement, median } from './measurement'
 const SESSIONS = 200
 const PHONES = 10
 const RUNS = 15
+const FOLLOWED_MS = 500
 const PRINT = 'i=0; while :; do i=$((i+1)); echo "$i the quick brown fox jumps over the lazy dog"; done\r'
 
 /** Phones have a thread of their own, as they are machines of their own in real life. */
@@ -36,7 +37,7 @@ const PHONE = `
     setTimeout(() => {
       socket.terminate()
       heard > 1 ? resolve() : reject(new Error('A terminal stands still'))
-    }, 500)
+    }, ${FOLLOWED_MS})
   })
   parentPort.on('message', async what => {
     const times = []
@@ -67,17 +68,19 @@ export default async function phone(): Promise<Measurement[]> {
       host.writeInput(id, PRINT)
     }
     await wait(1000)
-    const pauses: number[] = []
+    // So many terminals that print without end take some 20 ms at a time by themselves.
+    const [alone, followed]: [number[], number[]] = [[], []]
     for (let run = 0; run < RUNS; run++) {
-      pauses.push(await longestPause(() => ask('follow')))
+      alone.push(await longestPause(() => wait(FOLLOWED_MS)))
+      followed.push(await longestPause(() => ask('follow')))
     }
     return [
       { name: `a phone lists ${SESSIONS} sessions`, value: list, unit: 'ms', atMost: 10 },
       {
-        name: `${PHONES} phones poll and follow terminals that print without end: longest pause`,
-        value: median(pauses),
+        name: `what ${PHONES} phones that follow printing terminals add to the longest pause`,
+        value: Math.max(0, median(followed) - median(alone)),
         unit: 'ms',
-        atMost: 20,
+        atMost: 10,
       },
     ]
   } finally {
