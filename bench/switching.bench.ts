@@ -58,7 +58,7 @@ async function clickThroughTabs(count: number): Promise<number[]> {
   for (let index = 0; index < count; index++) {
     const tab = document.querySelector<HTMLElement>(index % 2 ? '[data-page-tab]' : '[data-session-tab]')!
     times.push(await timeUntilDrawn(() => tab.click()))
-    if (tab.ariaSelected !== 'true') throw new Error('The tab did not come to the front')
+    if (tab.dataset['active'] !== 'true') throw new Error('The tab did not come to the front')
     await new Promise(resolve => setTimeout(resolve, 60))
   }
   return times
