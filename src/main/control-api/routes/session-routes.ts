@@ -1,3 +1,4 @@
+import { LABEL_NAMES } from '../../../shared/records/labels'
 import type { ControlApiService } from '../control-api-service'
 import { checkLabel, checkLabels } from '../organising/check-labels'
 import {
@@ -11,6 +12,8 @@ import {
   requiredString,
 } from './fields'
 import { Created, createdIf, type Route, route } from './route'
+
+const LABELS = LABEL_NAMES.map(name => `\`${name}\``).join(', ')
 
 export function sessionRoutes(service: ControlApiService): Route[] {
   return [...findingRoutes(service), ...workingRoutes(service), ...relatingRoutes(service)]
@@ -36,7 +39,7 @@ function findingRoutes(service: ControlApiService): Route[] {
     route(
       'POST',
       '/v1/sessions',
-      'Opens a session in `path` or `workspaceId`. Also: `template` or `command`, `name`, `prompt`, `focus`, `role`, `tags`, `folder`, `ephemeral`, `sessionFolder`, `host`, `remoteCwd`.',
+      `Opens a session in \`path\` or \`workspaceId\`. Also: \`template\` or \`command\`, \`name\`, \`prompt\`, \`focus\`, ${LABELS}, \`folder\`, \`ephemeral\`, \`sessionFolder\`, \`host\`, \`remoteCwd\`.`,
       ({ body, client, caller, signal }) =>
         work.openSession({
           path: optionalString(body, 'path'),
