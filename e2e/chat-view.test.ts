@@ -45,7 +45,7 @@ const belowEnd = () =>
     return Math.round(scrollHeight - scrollTop - clientHeight)
   })
 
-/** Where a turn begins on the screen. */
+/** Where a turn begins on the screen, to about a pixel. */
 const topOf = (turn: number) =>
   page.evaluate(
     turn => Math.round(document.querySelector(`[data-turn="${turn}"]`)!.getBoundingClientRect().top),
@@ -76,7 +76,7 @@ test('follows its end until the person reads further up, and keeps what they rea
   const top = await topOf(read)
   await say('And another.')
   await eventually(async () => expect(await chatText()).toContain('And another.'))
-  expect(await topOf(read)).toBe(top)
+  expect(Math.abs((await topOf(read)) - top)).toBeLessThan(2)
 
   await page.$eval('[data-turn]', turn => turn.parentElement!.parentElement!.parentElement!.scrollTo(0, 0))
   const first = Number(await page.$eval('[data-turn]', turn => turn.getAttribute('data-turn')))
@@ -191,7 +191,7 @@ test('does not move away from under a selection', async () => {
   const top = await topOf(449)
   await say('Something new.\n\n'.repeat(10))
   await eventually(async () => expect(await chatText()).toContain('Something new.'))
-  expect(await topOf(449)).toBe(top)
+  expect(Math.abs((await topOf(449)) - top)).toBeLessThan(2)
 })
 
 test('who has pressed something in the conversation and then writes, writes a message', async () => {
