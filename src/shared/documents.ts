@@ -38,11 +38,15 @@ export const MAX_FRAME_TEXT = 8 * 1024 * 1024
  */
 export const FRAME_MESSAGE_EVENT = 'orvane:frame-message'
 
-interface Frames {
+interface PageWithFrames<News> {
   readonly length: number
   readonly [index: number]: unknown
+  dispatchEvent(news: News): boolean
 }
 
-/** A frame that was taken away may have sent thousands of messages before. */
-export const isShownIn = (page: Frames, source: unknown): boolean =>
-  Array.from(page, frame => frame).includes(source)
+/**
+ * Whether a page's own code may hear of a message: one of its own, or of a frame that nobody has claimed on the `news` of it. A
+ * frame that was taken away may have sent thousands before.
+ */
+export const mayHear = <News>(page: PageWithFrames<News>, source: unknown, news: News): boolean =>
+  source === page || (page.dispatchEvent(news) && Array.from(page, frame => frame).includes(source))

@@ -2,7 +2,7 @@
  * In every frame, in the page's own world and before its own code: takes away what no policy covers, and hides from the page
  * that we keep the browser from acting on some events. The page can change all of this, so nothing is reported from here.
  */
-import { FRAME_MESSAGE_EVENT, isShownIn } from '../../shared/documents'
+import { FRAME_MESSAGE_EVENT, mayHear } from '../../shared/documents'
 import { listen, outlastRewriting } from './documents/listeners'
 import { tellOtherWorld } from './guard/between-worlds'
 
@@ -34,10 +34,8 @@ if (window === window.top) {
   window.addEventListener(
     'message',
     event => {
-      const { source } = event
       const news = new CustomEvent(FRAME_MESSAGE_EVENT, { cancelable: true, detail: event })
-      if (source === window || (window.dispatchEvent(news) && isShownIn(window, source))) return
-      event.stopImmediatePropagation()
+      if (!mayHear(window, event.source, news)) event.stopImmediatePropagation()
     },
     { capture: true },
   )

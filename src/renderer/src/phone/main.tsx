@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client'
-import { FRAME_MESSAGE_EVENT, isShownIn } from '../../../shared/documents'
+import { FRAME_MESSAGE_EVENT, mayHear } from '../../../shared/documents'
 import { keepDraftsInPage } from '../ui/drafts'
 import { registerWorker } from './alerts/push'
 import { Mac } from './app/mac'
@@ -18,10 +18,8 @@ Element.prototype.checkVisibility ??= function (this: Element) {
 window.addEventListener(
   'message',
   event => {
-    const { source } = event
     const news = new CustomEvent(FRAME_MESSAGE_EVENT, { cancelable: true, detail: event })
-    if (source === window || (window.dispatchEvent(news) && isShownIn(window, source))) return
-    event.stopImmediatePropagation()
+    if (!mayHear(window, event.source, news)) event.stopImmediatePropagation()
   },
   { capture: true },
 )
