@@ -31,7 +31,7 @@ export interface CliSessionNotice {
 /** A started agent whose conversation has no id yet; null once it has one or the wait ended. */
 export interface AgentPending {
   sessionId: string
-  agent: 'codex' | null
+  agent: AgentKind | null
 }
 
 export interface SessionRestoreBlocked {

@@ -8,6 +8,7 @@ import { CodexResumeCheck, type CodexResumeCheckDependencies } from './codex/res
 import { CodexSessionLocator } from './codex/session-locator'
 import { ConversationLinks } from './conversation-links'
 import { ExpectedAgents, type ExpectedAgentsDependencies } from './expected-agents'
+import { PendingAgents } from './pending-agents'
 import { SessionRestores } from './session-restores'
 import { loadShellAliases } from './shell-aliases'
 import { CLISessionTracker } from './typed-input/cli-session-tracker'
@@ -65,7 +66,8 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
         workspace.sessions.some(session => session.cliSessionId === id),
       ),
   })
-  const captures = new CodexCaptures({ store, links, locator, broadcast, shellPidOf })
+  const pending = new PendingAgents(broadcast)
+  const captures = new CodexCaptures({ store, links, locator, pending, shellPidOf })
   const resumeCheck = new CodexResumeCheck({ store, foregroundAgent, connect })
   const expected = new ExpectedAgents({ links, captures, frontProgram, screens })
   tracker.onSessionDetected = session => {
@@ -80,6 +82,7 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     ensureShellAliases,
     links,
     locator,
+    pending,
     captures,
     expected,
     resumeCheck,

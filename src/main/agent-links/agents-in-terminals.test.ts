@@ -69,6 +69,7 @@ beforeEach(() => {
     store,
     links: agents.links,
     captures: agents.captures,
+    pending: agents.pending,
     env,
     homeFolder: home,
     listPtyPids: () => host.listPtyPids(),
@@ -130,11 +131,13 @@ test('conversations started in terminals tie themselves to their sessions', asyn
     expect(stored('b')).toMatchObject({ cliToolName: 'agy', cliCommand: 'agy --model x' }),
   )
   await shows('c', 'Ask anything')
+  await eventually(() => expect(agents.pending.list()).toEqual([{ sessionId: 'c', agent: 'opencode' }]))
   for (const id of ['a', 'b', 'c']) {
     type(id, `Hello from ${id}\r`)
     await eventually(() => expect(said(id)).toEqual([`Hello from ${id}`, `You said: Hello from ${id}`]))
   }
   expect(stored('c')).toMatchObject({ cliToolName: 'opencode', cliCommand: 'opencode -m a/b' })
+  expect(agents.pending.list()).toEqual([])
 
   const before = stored('a').cliSessionId
   type('a', '/clear\r')

@@ -4,12 +4,10 @@ import type { AgentServices } from './agent-services'
 
 export function registerAgentRequests(
   requests: WindowRequests,
-  { links, captures }: Pick<AgentServices, 'links' | 'captures'>,
+  { links, pending }: Pick<AgentServices, 'links' | 'pending'>,
   installed: Pick<AgentCliChecker, 'get'>,
 ): void {
   requests.handle('clearSessionCliInfo', (_, workspaceId, sessionId) => links.clear(workspaceId, sessionId))
-  requests.handle('getPendingAgents', () =>
-    [...captures.codexAwaitingFirstMessage].map(sessionId => ({ sessionId, agent: 'codex' })),
-  )
+  requests.handle('getPendingAgents', () => pending.list())
   requests.handle('agentCliStatus', () => installed.get())
 }

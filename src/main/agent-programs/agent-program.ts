@@ -57,6 +57,8 @@ export interface OpenConversations {
   mark(now: number, terminalIds: readonly string[]): string | null
   /** For each of those that run, the conversation that it shows; null when it can't be told. `processes` are all that there are. */
   of(running: readonly RunningAgent[], processes: readonly ProcessRow[]): Promise<(string | null)[]>
+  /** Whether an agent shows that it waits for the first message of a conversation. */
+  isNew?(agent: RunningAgent): boolean
   /** What starts the agent again as that process was started, without the part that names the conversation. */
   startCommand(argv: string): string
 }

@@ -69,6 +69,7 @@ export function composeSessionSyncs({
     store,
     links: agents.links,
     captures: agents.captures,
+    pending: agents.pending,
     env: process.env,
     homeFolder: app.paths.home,
     listPtyPids: () => terminals.host.listPtyPids(),

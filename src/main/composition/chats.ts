@@ -107,13 +107,12 @@ function chatSession({ store, agents, status, remote: onHosts }: ChatNeeds, id: 
     // Another agent was started there. What is known of the last one isn't its own.
     return { name, cwd: sessionFolder(found), cliToolName: inFront }
   }
-  // Before its first message, a new Codex has no conversation that could be stored.
-  const isNewCodex = agents.captures.codexAwaitingFirstMessage.has(id)
   return {
     name,
     cwd: cliFolder ?? sessionFolder(found),
     otherFolder: cliFolder,
-    cliToolName: cliToolName ?? (isNewCodex ? 'codex' : undefined),
+    // Before its first message, an agent may have no conversation that could be stored.
+    cliToolName: cliToolName ?? agents.pending.agentIn(id),
     cliSessionId,
     cliCommand,
   }

@@ -1,14 +1,14 @@
-import type { Broadcast } from '../../../bridge/types'
 import { findSession, sessionFolder } from '../../../shared/records/lists'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
 import type { ConversationLinks } from '../conversation-links'
+import type { PendingAgents } from '../pending-agents'
 import type { CodexSessionLocator } from './session-locator'
 
 interface CodexCapturesDependencies {
   store: RecordStore
   links: Pick<ConversationLinks, 'folderElsewhere' | 'persistDetectedSession' | 'noteConversation'>
   locator: Pick<CodexSessionLocator, 'watch'>
-  broadcast: Broadcast
+  pending: Pick<PendingAgents, 'note'>
   shellPidOf(terminalId: string): number | undefined
 }
 
@@ -70,6 +70,6 @@ export class CodexCaptures {
     if (awaiting.has(sessionId) === waiting) return
     if (waiting) awaiting.add(sessionId)
     else awaiting.delete(sessionId)
-    this.dependencies.broadcast('agentPending', { sessionId, agent: waiting ? 'codex' : null })
+    this.dependencies.pending.note('codex', awaiting)
   }
 }

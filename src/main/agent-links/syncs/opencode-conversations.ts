@@ -162,6 +162,10 @@ export class ShownOpencodeConversations implements OpenConversations {
     return prompts
   }
 
+  isNew({ terminalId }: RunningAgent): boolean {
+    return this.titleOf(terminalId) === HOME_SCREEN_TITLE
+  }
+
   private titleOf(terminalId: string): string {
     return this.terminals.title(terminalId) ?? ''
   }

@@ -15,6 +15,8 @@ interface RunningAgentsSyncDependencies extends SessionSyncDependencies {
   openFiles?(pid: number): Promise<OpenFiles>
   /** `command` starts the agent again, without the part that names the conversation. */
   onConversation(terminalId: string, conversationId: string, command: string, folder: string | null): unknown
+  /** The terminals whose agent waits for the first message of a conversation. */
+  onNew?(terminalIds: ReadonlySet<string>): void
 }
 
 /** Finds the conversations of an agent's processes in the terminals. How each is told, its `OpenConversations` know. */
@@ -34,7 +36,7 @@ export class RunningAgentsSync extends SessionSync {
     const { ptyPids, fullScanMs = DEFAULT_FULL_SCAN_MS, openFiles = readOpenFiles } = this.dependencies
     const shells = ptyPids()
     const mark = this.conversations.mark(now, [...shells.values()])
-    if (mark === null || shells.size === 0) return
+    if (mark === null || shells.size === 0) return this.dependencies.onNew?.(new Set())
     if (mark === this.seen && now - this.scannedAt < fullScanMs) return
 
     const rows = await this.processes()
@@ -52,6 +54,8 @@ export class RunningAgentsSync extends SessionSync {
       if (terminalId) running.push({ terminalId, pid, startedAt, argv, ...(await openFiles(pid)) })
     }
     const shown = await this.conversations.of(running, rows)
+    const waiting = running.filter((agent, index) => !shown[index] && this.conversations.isNew?.(agent))
+    this.dependencies.onNew?.(new Set(waiting.map(({ terminalId }) => terminalId)))
     const findings = running.flatMap(({ terminalId, pid, argv, cwd: folder }, index) => {
       const conversationId = shown[index] ?? null
       const command = this.conversations.startCommand(argv)

@@ -9,6 +9,7 @@ import { intervalSetting } from '../../interval-setting'
 import { type RecordStore, storedWorkspaces } from '../../records/store'
 import type { CodexCaptures } from '../codex/captures'
 import type { ConversationLinks } from '../conversation-links'
+import type { PendingAgents } from '../pending-agents'
 import { ClaudeSessionSync } from './claude-session-sync'
 import { ShownOpencodeConversations } from './opencode-conversations'
 import { RunningAgentsSync } from './running-agents-sync'
@@ -18,6 +19,7 @@ interface SessionSyncsDependencies {
   store: RecordStore
   links: Pick<ConversationLinks, 'noteClaudeConversation' | 'noteConversation'>
   captures: Pick<CodexCaptures, 'noteCodexConversation'>
+  pending: Pick<PendingAgents, 'note'>
   env: NodeJS.ProcessEnv
   homeFolder: string
   /** The terminals' shells by process id. */
@@ -50,7 +52,7 @@ const INTERVALS_MS: Readonly<Record<AgentKind, number>> = {
 
 /** What links the conversations that agents have open in the terminals, for as long as the application runs. */
 export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
-  const { store, links, captures, env, homeFolder, listPtyPids, title, messages } = dependencies
+  const { store, links, captures, pending, env, homeFolder, listPtyPids, title, messages } = dependencies
   // A remote session is never linked to what runs here: without it nothing is reported for it twice.
   const storedLinks = () => {
     const sessions = storedWorkspaces(store).flatMap(workspace => workspace.sessions)
@@ -87,6 +89,7 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     opencode: new RunningAgentsSync('opencode', opencodeConversations, {
       ...shared('opencode'),
       onConversation: (...found) => links.noteConversation('opencode', ...found),
+      onNew: terminalIds => pending.note('opencode', terminalIds),
     }),
   }
   const syncs = Object.values(byAgent)
