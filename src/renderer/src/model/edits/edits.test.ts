@@ -114,6 +114,7 @@ test('a deleted workspace takes its terminals with it; its worktrees stay', asyn
 
   handleRemoveWorkspace('w')
   expect(calls).toEqual([])
+  expect(questionText()).toContain(`The folder ${readModel().workspaces[0]!.path} stays`)
   readModel().confirmation!.onConfirm()
   await eventually(() => expect(readModel().workspaces).toEqual([tree]))
   expect(calls).toEqual([
