@@ -58,7 +58,7 @@ test('only the page is there for who was not let in, and nothing under another h
 })
 
 test('serves its own page, compressed, and no file of the windows', async () => {
-  const { send } = await startPhone()
+  const { folder, send } = await startPhone()
   const load = async (path: string) => {
     const { status, headers, text } = await send('GET', path, { headers: { 'accept-encoding': 'gzip' } })
     return { status, text: text.trim(), headers }
@@ -82,6 +82,13 @@ test('serves its own page, compressed, and no file of the windows', async () => 
     expect([path, (await load(path)).status]).toEqual([path, 404])
   }
   expect((await send('POST', '/')).status).toBe(405)
+
+  // Developers build it anew while it is served.
+  const built = join(folder, 'resources/renderer')
+  writeFileSync(join(built, 'assets/phone-2.js'), 'newer')
+  writeFileSync(join(built, 'asset-manifest.json'), '{"phone.html":{"file":"assets/phone-2.js"}}')
+  await load('/')
+  expect((await load('/assets/phone-2.js')).text).toBe('newer')
 })
 
 test('two phones pair; whoever guesses loses the code, and whoever asks again gets the same answer', async () => {

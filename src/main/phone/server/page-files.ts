@@ -66,15 +66,11 @@ export class PageFiles {
   /** The folder of the built pages. */
   constructor(private readonly folder: string) {}
 
-  /** The pages may have been built anew. */
-  forget(): void {
-    this.assets = undefined
-    this.keptAssets.clear()
-  }
-
   async serve(path: string, response: ServerResponse): Promise<void> {
     await this.turns.next()
     const name = await this.fileFor(path)
+    // It loads other files once it was built anew.
+    if (name === PAGE) this.assets = undefined
     if (!name) return send(response, NOT_FOUND)
     const type = extname(name)
     const isAsset = name.startsWith(ASSETS)

@@ -73,7 +73,6 @@ export class PhoneServer {
     return this.inTurn(async () => {
       await this.end()
       this.error = undefined
-      this.deps.page.forget()
       if (enabled) await this.start(port)
       this.deps.onStateChange()
       return this.state()
