@@ -21,6 +21,8 @@ const AWAITING_INPUT_PATTERNS = [
   /Would you like to (?:run|make|apply|proceed)/i,
   /Ready to submit your answers\?/,
   /\bYes, proceed\b/i,
+  // Claude Code's /memory, which names no keys in 2.0
+  /Select\s+memory\s+to\s+edit/,
   // Antigravity's question, permission prompt and folder-trust question
   /↑\/↓ Navigate · (?:enter Select · esc Skip|tab Amend|enter Confirm)/,
 ]

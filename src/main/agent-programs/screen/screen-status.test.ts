@@ -150,6 +150,11 @@ test.each<[string, string | null, string[]]>([
     ['╭────────╮', '│ Make  this edit? │', ...MENU, 'Enter to confirm'],
   ],
   [
+    'a framed panel of a former version, which names no keys',
+    'Select memory to edit:',
+    ['╭────────╮', '│ Select memory to edit: │', ...MENU, '╰────────╯'],
+  ],
+  [
     'a question that was wrapped',
     'Keep the old prefix for notes that were written before July?',
     [

@@ -14,6 +14,7 @@ export const MENU_MARKERS = new RegExp(
     'Ready to submit your answers\\?',
     'tab to add notes',
     'written up a plan',
+    'Select memory to edit',
   ]
     .join('|')
     .replaceAll(' ', '\\s+'),

@@ -29,6 +29,11 @@ test.each([
     `${RULE}\n❯ \n❯ Clean up\n${RULE}\n Bash command\n\n   rm -rf build\n\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n Esc to cancel`,
     { kind: 'permission', context: ['Bash command', 'rm -rf build'], answerable: true },
   ],
+  [
+    'a framed panel of a former version, which names no keys',
+    'Learn more: https://example.com\n\n╭────────╮\n│ Select memory to edit:\n│\n│ ❯ 1. Mine\n│   2. Ours\n╰────────╯',
+    { question: 'Select memory to edit:', options: ['*Mine', 'Ours'], context: [], answerable: true },
+  ],
   ['a menu that more output follows', `Which one?\n❯ 1. Wait\n  2. Go\n${HINTS}\n⏺ Going on`, null],
   [
     'a menu above an input box',
