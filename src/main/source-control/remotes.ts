@@ -29,10 +29,7 @@ export async function pull(folder: string): Promise<void> {
   const before = await conflictedFiles(folder)
   try {
     await git(folder, 'fetch')
-    await refuseToLose(folder)
-    // A merge that can't begin goes back, and would reset all submodules with it.
-    const pulling = (await takesSubmodules(folder)) ? ['pull', '--recurse-submodules'] : ['pull']
-    await git(folder, ...LEAVING_SUBMODULES, ...pulling)
+    await takeIn(folder)
   } catch (error) {
     const { length } = before.length > 0 ? [] : await conflictedFiles(folder)
     if (length === 0) throw forPeople(error as Error)
@@ -44,32 +41,50 @@ export async function pull(folder: string): Promise<void> {
   }
 }
 
-async function refuseToLose(folder: string): Promise<void> {
+/** Does the rest of `git pull`, which itself would fetch once more, and bring what nobody has looked at. */
+async function takeIn(folder: string): Promise<void> {
   const { head, hasCommits } = await readBranch(folder)
   const upstream = head && (await findUpstream(folder, head))
   // Git says itself what is missing.
-  if (!upstream) return
-  if (!hasCommits) return refuseToReplace(folder, await comingWith(folder, upstream))
-  const coming = (await isRebased(folder, head))
-    ? await comingWithRebase(folder, upstream)
-    : await comingWithMerge(folder, 'HEAD', upstream)
-  await refuseToReplace(folder, coming)
-  await refuseToMoveSubmodules(folder, `HEAD...${upstream}`)
+  if (!upstream) return void (await git(folder, 'pull'))
+  const { name, commit } = upstream
+  const rebasing = hasCommits ? await rebaseOptions(folder, head) : null
+  const merged = () => (hasCommits ? comingWithMerge(folder, 'HEAD', commit) : comingWith(folder, commit))
+  await refuseToReplace(folder, await (rebasing ? comingWithRebase(folder, commit) : merged()))
+  if (hasCommits) await refuseToMoveSubmodules(folder, `HEAD...${commit}`)
+
+  // A step that can't begin goes back, and would reset all submodules with it.
+  const run = (...step: string[]) => git(folder, ...LEAVING_SUBMODULES, ...step)
+  const takesThem = await takesSubmodules(folder)
+  if (!rebasing) {
+    await run('pull', ...(takesThem ? ['--recurse-submodules'] : []), '.', name ?? commit)
+    return
+  }
+  // Where none is named, git also leaves out what the upstream itself has dropped.
+  await run('rebase', ...rebasing, ...(name ? [] : [commit]))
+  if (takesThem) await run('submodule', 'update', '--recursive', '--rebase')
 }
 
 /** The commit to pull, if there is one. Where only some branches are fetched, the repository keeps no name for it. */
-async function findUpstream(folder: string, branch: string): Promise<string | null> {
+async function findUpstream(
+  folder: string,
+  branch: string,
+): Promise<{ name: string | null; commit: string } | null> {
   if (!(await readSetting(folder, `branch.${branch}.merge`))) return null
-  for (const name of ['@{upstream}', 'FETCH_HEAD']) {
-    const commit = await git(folder, 'rev-parse', '--verify', '--quiet', `${name}^{commit}`).catch(() => '')
-    if (commit) return commit.trim()
-  }
-  return null
+  const parse = async (...what: string[]) =>
+    (await git(folder, 'rev-parse', '--verify', '--quiet', ...what).catch(() => '')).trim()
+  const named = await parse('@{upstream}^{commit}')
+  if (named) return { name: await parse('--symbolic-full-name', '@{upstream}'), commit: named }
+  const commit = await parse('FETCH_HEAD^{commit}')
+  return commit ? { name: null, commit } : null
 }
 
-async function isRebased(folder: string, branch: string): Promise<boolean> {
+/** Null where the branch is merged with its upstream. */
+async function rebaseOptions(folder: string, branch: string): Promise<string[] | null> {
   const own = await readSetting(folder, `branch.${branch}.rebase`)
-  return !/^(false|no|off|0|)$/i.test(own || (await readSetting(folder, 'pull.rebase')))
+  const how = own || (await readSetting(folder, 'pull.rebase'))
+  if (/^(false|no|off|0|)$/i.test(how)) return null
+  return /^(merges|m)$/.test(how) ? ['--rebase-merges'] : []
 }
 
 const readSetting = async (folder: string, key: string) =>

@@ -217,6 +217,16 @@ test('commits go to another repository and come from there, and nobody is asked 
   git('config', 'pull.rebase', 'true')
   await expect(ask('gitPull', folder)).rejects.toThrow(/^Rebasing stopped: 1 file .* "git rebase --continue"/)
   expect(await status()).toMatchObject({ branch: 'unknown', conflicted: ['file'], isMerging: false })
+
+  // What arrives right behind the fetch, nobody has looked at.
+  inOther('commit', '-q', '--allow-empty', '-m', 'late')
+  const server = join(folder, 'server')
+  const push = 'git -C "$(dirname "$0")/sub/other" push -q origin HEAD:main'
+  writeFileSync(server, `#!/bin/sh\ngit upload-pack "$@"; ${push}\n`, { mode: 0o755 })
+  git('-C', 'sub/early', 'config', 'remote.origin.uploadpack', server)
+  await ask('gitPull', join(folder, 'sub/early'))
+  expect(git('-C', 'sub/early', 'log', '-1', '--format=%s')).toBe('theirs\n')
+  expect(git('-C', shared, 'log', '-1', '--format=%s', 'refs/heads/main')).toBe('late\n')
 })
 
 test('a step waits for an agent’s own git to end', async () => {
