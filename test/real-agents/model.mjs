@@ -1,7 +1,8 @@
 // Plays the models of the programs that it is started with: node model.mjs <port> <folder for its log> claude codex …
 // answers.mjs has what they say, programs/ how each program hears and says it. The log has a line for each request; the latest of
 // each program's requests stands beside it, and so does the latest for a small job beside the conversation, such as a title.
-// said.jsonl has what people said, word by word.
+// said.jsonl has what people said, word by word, and turns.jsonl when each answer began and ended. A message with a mark, such as
+// "(A-17)", is in marked.jsonl once for each conversation that has it, or more often if it is there twice.
 import { appendFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -41,6 +42,23 @@ function answer({ said, steps, job }, program) {
   return missing ? [say(`${program.name} has no tool for "${missing.tool}".`)] : parts
 }
 
+/** How often each conversation had each marked message, when last looked. */
+const marked = new Map()
+
+/** Those that are new in this request, or there once more. */
+function newMarks(program, body) {
+  const conversation = program.conversationOf(body)
+  const now = new Map()
+  for (const text of program.words(body))
+    for (const [, mark] of text.matchAll(/\(([A-Z]-\d+)\)/g)) now.set(mark, [...(now.get(mark) ?? []), text])
+  return [...now].flatMap(([mark, texts]) => {
+    const key = `${conversation} ${mark}`
+    if ((marked.get(key) ?? 0) >= texts.length) return []
+    marked.set(key, texts.length)
+    return [{ mark, conversation, times: texts.length, text: texts.at(-1) }]
+  })
+}
+
 async function respond(request, response) {
   const chunks = await request.toArray()
   const path = new URL(request.url, 'http://model').pathname
@@ -63,9 +81,15 @@ async function respond(request, response) {
   const heard = program.hear(body)
   writeFileSync(`${folder}/${program.name}${heard.job ? '-job' : ''}.json`, JSON.stringify(body, null, 1))
   const { said, steps, job } = heard
-  if (!job)
-    appendFileSync(`${folder}/said.jsonl`, `${JSON.stringify({ program: program.name, said, steps })}\n`)
+  const log = (file, line) => appendFileSync(`${folder}/${file}.jsonl`, `${JSON.stringify(line)}\n`)
+  if (!job) {
+    log('said', { program: program.name, said, steps })
+    for (const one of newMarks(program, body)) log('marked', one)
+  }
   const parts = answer(heard, program)
+  const turn = { conversation: program.conversationOf(body), said, from: Date.now() }
+  const uses = parts.flatMap(({ tool }) => tool ?? [])
+  if (!job) response.once('close', () => log('turns', { ...turn, to: Date.now(), uses }))
   note(
     `${body.model} ${heard.job ? 'a small job' : `step ${heard.steps + 1} of ${JSON.stringify(heard.said.slice(0, 100))}`}`,
   )

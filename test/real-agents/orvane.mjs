@@ -29,11 +29,12 @@ export async function openPage() {
   }
 }
 
-/** Quits it as logging out does, and starts it again. */
-export async function restart() {
+/** Quits it as logging out does, or has it die at once, and starts it again. */
+export async function restart({ dies = false } = {}) {
   const trial = `${process.env.HOME}/..`
   const pid = Number(readFileSync(`${trial}/orvane.pid`, 'utf8'))
-  process.kill(pid)
+  if (dies) process.kill(Number(readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8')), 'SIGKILL')
+  else process.kill(pid)
   while (existsSync(`/proc/${pid}`)) await sleep(100)
   rmSync(ADDRESS, { force: true })
   const log = openSync(`${trial}/orvane.log`, 'a')

@@ -78,6 +78,12 @@ const textsOf = ({ content }) =>
 const isNote = text =>
   /^\s*(<(system-reminder|local-command|command-)|\[Request interrupted|Tool loaded)/.test(text)
 
+export const conversationOf = ({ metadata }) =>
+  /session_(?:id"\s*:\s*")?([\w-]{36})/.exec(metadata?.user_id ?? '')?.[1]
+
+/** All that it was told, notes included: what comes while it works is in one. */
+export const words = ({ messages }) => messages.filter(({ role }) => role !== 'assistant').flatMap(textsOf)
+
 export function hear({ messages, tools, output_config }) {
   const heard = message => message.role === 'user' && textsOf(message).findLast(text => !isNote(text))
   const last = messages.findLastIndex(heard)

@@ -94,6 +94,10 @@ const isTask = item =>
     : item.role === 'user' && !/^\s*(<|# AGENTS)/.test(textOf(item))
 const isOutput = item => !!item?.type.endsWith('_output')
 
+export const conversationOf = body => body.prompt_cache_key
+
+export const words = ({ input }) => input.filter(({ role }) => role === 'user').map(textOf)
+
 export function hear({ input, instructions = '', text }) {
   const last = input.findLastIndex(isTask)
   const isSummary = /handoff summary|CONTEXT CHECKPOINT/i.test(

@@ -68,6 +68,11 @@ export const tools = {
 const textOf = ({ content }) =>
   typeof content === 'string' ? content : (content ?? []).map(part => part.text ?? '').join('\n')
 
+/** Its requests don't name it. What was said first does, where each has other words. */
+export const conversationOf = ({ messages }) => textOf(messages.find(({ role }) => role === 'user') ?? {})
+
+export const words = ({ messages }) => messages.filter(({ role }) => role === 'user').map(textOf)
+
 export function hear({ messages, tools }) {
   const last = messages.findLastIndex(({ role }) => role === 'user')
   const isTitle = /title/i.test(textOf(messages[0]))

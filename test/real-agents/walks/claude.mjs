@@ -19,6 +19,21 @@ export const panels = {
   'the transcript (Ctrl+O)': ['\x0f'],
 }
 
+export const day = {
+  sessions: [
+    { letter: 'A' },
+    { letter: 'B', command: `claude --settings '{"tui":"fullscreen"}'` },
+    { letter: 'C', folder: 'other', command: `claude --settings '{"editorMode":"vim"}'` },
+  ],
+  work: ['agents'],
+  questions: {
+    'choice: 4': /colour/,
+    'script: 16': /touch part-16/,
+    choices: /Tick the pages/,
+    questions: /colour/,
+  },
+}
+
 export const steps = {
   'has its plan approved': walk => approvePlan(walk, ['\x1b[Z', '\x1b[Z'], /Yes, manually/),
 

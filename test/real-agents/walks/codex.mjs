@@ -15,6 +15,21 @@ export const panels = {
   'the transcript (Ctrl+T)': ['\x14'],
 }
 
+/** All but the last one share a server in the background. */
+export const day = {
+  sessions: [
+    { letter: 'A' },
+    { letter: 'B' },
+    { letter: 'C' },
+    { letter: 'D', folder: 'other' },
+    { letter: 'E', folder: 'other' },
+    { letter: 'F', folder: 'third' },
+    { letter: 'G', command: 'codex --no-daemon' },
+  ],
+  work: ['run: ls'],
+  isDisturbed: true,
+}
+
 export const steps = {
   // Its models ask while they go on working.
   'asks a question': async walk => {
