@@ -179,7 +179,7 @@ export function composeRemote({ app, desktop, store, messages, terminals, window
       const session = stored(id)
       if (!session?.remote) return
       // Without tmux, it ends with its connection.
-      if (sessions.hostPid(id) === null) ends.end(id, session.name, session.remote)
+      if (sessions.hostPid(id) === null) ends.end(id, session.name, session.remote, sessions.hasRun(id))
       sessions.forget(id)
       copies.forget(id)
       agents.forget(id)

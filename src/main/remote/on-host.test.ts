@@ -157,16 +157,17 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     copies.forget(sessionId)
     const left = vi.fn()
     const ends = new RemoteEnds(ssh, left)
-    ends.end(sessionId, 'Logs', target)
+    ends.end(sessionId, 'Logs', target, true)
     await until(async () => (await names()).length === 1, 'the end of the session')
     await until(() => !existsSync(file), 'the end of the copy')
     expect([copies.fileFor(conversation), left.mock.calls]).toEqual([undefined, []])
 
     await host.stopServer()
-    ends.end(sessionId, 'Logs', target)
-    ends.end('other', 'Tests', target)
-    const both = { host: 'build-box', names: expect.arrayContaining(['Logs', 'Tests']) }
-    await eventually(() => expect(left).toHaveBeenCalledWith(both))
+    ends.end(sessionId, 'Logs', target, true)
+    ends.end('other', 'Tests', target, true)
+    ends.end('new', 'Never there', target, false)
+    await eventually(() => expect(left).toHaveBeenCalled())
+    expect(left.mock.calls[0]![0].names.sort()).toEqual(['Logs', 'Tests'])
     await host.startServer()
   })
 
@@ -179,7 +180,7 @@ case $1 in --version) echo "2.1.0 (Claude Code)" ;; *)
     expect(await run()).toEqual({ ok: false, why: 'login' })
     const left = vi.fn()
     const ends = new RemoteEnds(ssh, left)
-    ends.end('12345678-9', 'Logs', { host: 'build-box' })
+    ends.end('12345678-9', 'Logs', { host: 'build-box' }, true)
     await eventually(() =>
       expect(left).toHaveBeenCalledWith({
         host: 'build-box',

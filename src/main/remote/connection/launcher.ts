@@ -31,7 +31,8 @@ const NOTICE_ROWS = 6
  * - "….host" with what ssh is to run there, which may change at any time,
  * - "….ssh" with ssh's process,
  * - "….retry" when it is not to wait any longer,
- * - "….away" until the host has answered.
+ * - "….away" until the host has answered,
+ * - "….ran" once it has, with the process there that ends with the connection, or 0 in tmux.
  */
 export function launcherScript(host: string, ssh = 'ssh'): string {
   const program = ssh === 'ssh' ? ssh : shellWord(ssh)
@@ -94,7 +95,7 @@ done
 `
 }
 
-const FILES = ['', '.host', '.ssh', '.retry', '.away']
+const FILES = ['', '.host', '.ssh', '.retry', '.away', '.ran']
 
 /** The launchers of all sessions, and what lies beside them. */
 export class Launchers {
@@ -130,6 +131,23 @@ export class Launchers {
       return Number(readFileSync(`${this.pathOf(sessionId)}.ssh`, 'utf8'))
     } catch {
       return 0
+    }
+  }
+
+  /** What the session ran below on its host, as `noteRun` was told, by whichever start of Orvane; null before it ever ran. */
+  ranBelow(sessionId: string): number | null {
+    try {
+      return Number(readFileSync(`${this.pathOf(sessionId)}.ran`, 'utf8'))
+    } catch {
+      return null
+    }
+  }
+
+  noteRun(sessionId: string, hostPid: number): void {
+    try {
+      writeFileSync(`${this.pathOf(sessionId)}.ran`, `${hostPid}`, { mode: 0o600 })
+    } catch (error) {
+      console.error('[remote] The next start won’t know what runs on the host:', error)
     }
   }
 

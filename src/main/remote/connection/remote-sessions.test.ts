@@ -184,6 +184,9 @@ describe.runIf(hasSshHost)('on a host without tmux, over a connection that its s
     await eventually(() => expect(() => process.kill(first, 0)).toThrow())
     // By this, whoever closes the session knows that nothing goes on there.
     expect(sessions.hostPid(ID)).toEqual(expect.any(Number))
+    const next = remote.start()
+    expect([next.hostPid(ID), next.hasRun(ID)]).toEqual([sessions.hostPid(ID), true])
+    expect(next.hasRun('a-new-one')).toBe(false)
     await remote.isTheSame(OTHER)
     expect(sessions.infos()[OTHER]).not.toHaveProperty('restartedAt')
   })

@@ -75,8 +75,8 @@ export class RemoteSessions {
   private readonly connections = new Map<string, Connection>()
   /** By host, when it was last asked something that it answered. */
   private readonly answers = new Map<string, number>()
-  /** By session, where there is no tmux: the process on the host that it runs below, or did on its last connection. */
-  private readonly hostPids = new Map<string, number>()
+  /** By session, what it runs below on its host, or did on its last connection: see `ranBelow`. */
+  private readonly hostPids = new Map<string, number | null>()
   private readonly launchers: Launchers
 
   constructor(private readonly deps: RemoteSessionsDependencies) {
@@ -184,7 +184,12 @@ export class RemoteSessions {
 
   /** The process on the host that a session without tmux runs below; its last one, once the terminal has ended. */
   hostPid(sessionId: string): number | null {
-    return this.hostPids.get(sessionId) ?? null
+    return this.ranBelow(sessionId) || null
+  }
+
+  /** Whether the session has ever begun on its host. */
+  hasRun(sessionId: string): boolean {
+    return this.ranBelow(sessionId) !== null
   }
 
   /** Tells what runs there from what ran before the session had to begin anew; null without a terminal. */
@@ -257,6 +262,14 @@ export class RemoteSessions {
     this.noteExited(sessionId)
   }
 
+  private ranBelow(sessionId: string): number | null {
+    const known = this.hostPids.get(sessionId)
+    if (known !== undefined) return known
+    const before = this.launchers.ranBelow(sessionId)
+    this.hostPids.set(sessionId, before)
+    return before
+  }
+
   private noteMarker(sessionId: string, connection: Connection, marker: StateMarker): void {
     const now = Date.now()
     const { info, hasStood } = connection
@@ -275,10 +288,10 @@ export class RemoteSessions {
     connection.isResting = state === 'waiting' && Boolean(retryIn)
     if (state === 'connected') {
       this.launchers.hostAnswered(sessionId)
-      const { hostPid } = marker
-      if (hostPid !== this.hostPids.get(sessionId)) {
-        if (hostPid === undefined) this.hostPids.delete(sessionId)
-        else this.hostPids.set(sessionId, hostPid)
+      const { hostPid = 0 } = marker
+      if (hostPid !== this.ranBelow(sessionId)) {
+        this.hostPids.set(sessionId, hostPid)
+        this.launchers.noteRun(sessionId, hostPid)
         this.changeStart(sessionId, connection.start)
       }
     }
@@ -305,7 +318,7 @@ export class RemoteSessions {
   ): Promise<boolean> {
     if (Date.now() - connection.staleRetryAt < STALE_RETRY_COOLDOWN_MS) return false
     // All that runs there would end. Where the line has only paused, ssh goes on.
-    if (this.hostPids.has(sessionId)) return false
+    if (this.hostPid(sessionId) !== null) return false
     const { info } = connection
     const rows = await readProcesses()
     const launcher = this.deps.terminalPid(sessionId)
@@ -342,7 +355,7 @@ export class RemoteSessions {
   }
 
   private writeStart(sessionId: string, target: RemoteTarget): void {
-    const script = sessionScript(target, sessionId, this.hostPids.get(sessionId))
+    const script = sessionScript(target, sessionId, this.hostPid(sessionId))
     this.launchers.runOnHost(sessionId, hostCommand(script))
   }
 }

@@ -20,7 +20,11 @@ const OWN_TMUX = `tmux -u -L ${REMOTE_TMUX_SOCKET}`
  * Shows a session on the host: in tmux, so that it outlives the connection, or else in a shell. `leftPid` is the process that it
  * ran below there on the last connection.
  */
-export function sessionScript(target: RemoteTarget, sessionId: string, leftPid?: number): string {
+export function sessionScript(
+  target: RemoteTarget,
+  sessionId: string,
+  leftPid: number | null = null,
+): string {
   if (target.tmux) return attachScript(target.tmux)
   const { name } = remoteTmuxSessionFor(target, sessionId)
   const { command = '' } = target

@@ -24,14 +24,7 @@ export class TestRemote {
   constructor(private readonly host: SshHost) {
     const { terminals, mirror } = this
     announceShellEnds(terminals, mirror)
-    this.sessions = new RemoteSessions({
-      folder: `${host.folder}/launchers`,
-      ssh: `${host.bin}/ssh`,
-      terminalPid: id => terminals.shellPid(id),
-      typedAt: id => terminals.typedAt(id),
-      onState: () => {},
-      pace: 0.3,
-    })
+    this.sessions = this.start()
     terminals.ownProgram = id => this.sessions.prepare(id, { host: 'build-box' })
     terminals.events.on('output', (id, data) => this.sessions.noteOutput(id, data))
     terminals.events.on('exited', id => this.sessions.noteExited(id))
@@ -57,6 +50,19 @@ export class TestRemote {
       },
       tickMs: 300,
       runTimeoutMs: 5000,
+    })
+  }
+
+  /** What a start of Orvane knows of the sessions. */
+  start(): RemoteSessions {
+    const { terminals, host } = this
+    return new RemoteSessions({
+      folder: `${host.folder}/launchers`,
+      ssh: `${host.bin}/ssh`,
+      terminalPid: id => terminals.shellPid(id),
+      typedAt: id => terminals.typedAt(id),
+      onState: () => {},
+      pace: 0.3,
     })
   }
 

@@ -75,7 +75,8 @@ export class RemoteEnds {
     private readonly onLeft: (left: LeftRunning) => void,
   ) {}
 
-  end(sessionId: string, name: string, target: RemoteTarget): void {
+  /** One that never ran there isn't missed. */
+  end(sessionId: string, name: string, target: RemoteTarget, hasRun: boolean): void {
     const { host } = target
     const script = endScript(target, sessionId)
     if (!isValidRemoteHost(host) || script === null) return
@@ -84,7 +85,8 @@ export class RemoteEnds {
     ends.running++
     let said = ''
     const ended = (isLeft: boolean) => {
-      if (isLeft) ends.left.push({ name, tmux: remoteTmuxSessionFor(target, sessionId).name })
+      if (isLeft && (hasRun || target.tmux))
+        ends.left.push({ name, tmux: remoteTmuxSessionFor(target, sessionId).name })
       ends.isLoginRefused ||= LOGIN_REFUSED.test(said)
       if (--ends.running > 0) return
       this.hosts.delete(host)
