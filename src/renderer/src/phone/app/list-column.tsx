@@ -92,9 +92,7 @@ export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel, onGiveFeedb
         activeId={activeId}
         canRename={isDriving}
         onOpen={onOpen}
-        onRenamed={(id, name) =>
-          mac.change(rows => rows.map(row => (row.id === id ? { ...row, name } : row)))
-        }
+        onRenamed={mac.renamed}
         onEnded={id => mac.change(rows => rows.filter(row => row.id !== id))}
         onChanged={readAgain}
       />

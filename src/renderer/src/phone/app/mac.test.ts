@@ -58,6 +58,26 @@ test('an older list never takes the place of a newer one', async () => {
   expect(mac.state.getState().sessions).toEqual(list('newer'))
 })
 
+test('a list that was asked for before a change doesn’t take that back', async () => {
+  let answer = (_data: PhoneSessionsResponse) => {}
+  const getSessions = vi.fn().mockResolvedValue(list('a'))
+  const mac = new Mac({ getMe: async () => ME, getSessions })
+  mac.start()
+  await pass(0)
+  getSessions.mockReturnValueOnce(
+    new Promise(resolve => {
+      answer = resolve
+    }),
+  )
+  await pass(3000)
+  mac.renamed('a', 'New')
+  answer(list('a'))
+  await pass(0)
+  expect(mac.state.getState().sessions!.sessions).toEqual([{ id: 'a', name: 'New' }])
+  await pass(3000)
+  expect(mac.state.getState().sessions).toEqual(list('a'))
+})
+
 test('a reading that fails behind a newer one tells of a connection, not of the Mac', async () => {
   const asked: { resolve(data: PhoneSessionsResponse): void; reject(error: Error): void }[] = []
   const getSessions = () =>

@@ -92,11 +92,15 @@ export class Mac {
     return sessions.sessions
   }
 
-  /** Changes the list at once, as the next reading will have it. */
+  /** Changes the list at once, as the Mac now has it. Readings that are on their way may not know of it yet. */
   change(change: (rows: PhoneSessionRow[]) => PhoneSessionRow[]): void {
+    this.shown = ++this.issued
     const { sessions } = this.state.getState()
     if (sessions) this.state.setState({ sessions: { ...sessions, sessions: change(sessions.sessions) } })
   }
+
+  readonly renamed = (id: string, name: string): void =>
+    this.change(rows => rows.map(row => (row.id === id ? { ...row, name } : row)))
 
   private isIn(): boolean {
     return this.state.getState().me?.access === 'full'

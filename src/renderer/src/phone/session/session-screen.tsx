@@ -7,7 +7,7 @@ import {
   SquareTerminal,
   X,
 } from 'lucide-react'
-import { Suspense, useEffect, useMemo, useState } from 'react'
+import { Suspense, useMemo, useState } from 'react'
 import type { ChatPreferences } from '../../../../shared/conversation/preferences'
 import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phone/sessions'
 import type { PhoneRole } from '../../../../shared/phone/state'
@@ -59,6 +59,7 @@ interface SessionScreenProps {
   isRelatedOpen: boolean
   stateOf(sessionId: string): PhoneSessionState | undefined
   onMenu(): void
+  onRenamed(id: string, name: string): void
   onSessionLink(link: string): void
   onOpenSession(sessionId: string): void
   onOpenThread(sessionId: string): void
@@ -67,7 +68,7 @@ interface SessionScreenProps {
 /** One session, as a chat or as its terminal, with what belongs to it. */
 export default function SessionScreen(props: SessionScreenProps) {
   const { session, role } = props
-  const { id, agent } = session
+  const { id, name, agent } = session
   const isDriving = role === 'drive'
   const view = agent ? props.lens : 'terminal'
   const isTouch = useMemo(() => matchMedia('(pointer: coarse)').matches, [])
@@ -78,7 +79,6 @@ export default function SessionScreen(props: SessionScreenProps) {
       ),
     [],
   )
-  const [name, keepName] = useKeptName(session)
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
   const [isRenaming, setIsRenaming] = useState(false)
   /** The command that the chat opened the terminal for. */
@@ -177,7 +177,7 @@ export default function SessionScreen(props: SessionScreenProps) {
           name={name}
           onDone={next => {
             setIsRenaming(false)
-            keepName(next)
+            props.onRenamed(id, next)
           }}
           onCancel={() => setIsRenaming(false)}
         />
@@ -255,12 +255,3 @@ export default function SessionScreen(props: SessionScreenProps) {
 
 const memoTitle = (pages: number | undefined) =>
   pages ? `Memo, ${pages} ${pages === 1 ? 'page' : 'pages'}` : 'Memo'
-
-/** The name that the Mac has just confirmed, until the list has it too. */
-function useKeptName({ name }: PhoneSessionRow) {
-  const [kept, setKept] = useState<string | null>(null)
-  useEffect(() => {
-    if (kept === name) setKept(null)
-  }, [kept, name])
-  return [kept ?? name, setKept] as const
-}
