@@ -166,7 +166,7 @@ interface TargetChoiceProps {
 function TargetChoice({ target, onChoose }: TargetChoiceProps) {
   const [sessions, setSessions] = useState<PhoneSessionRow[]>([])
   useEffect(() => {
-    getSessions().then(
+    repeatUntilAnswered(getSessions, Infinity).then(
       answer => setSessions(answer.sessions.filter(({ agent }) => agent !== null)),
       // Nothing can be chosen then.
       () => {},

@@ -7,6 +7,7 @@ import { IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import { SessionDot } from '../list/session-marks'
 import { read, sessionPath } from '../requests/client'
+import { repeatUntilAnswered } from '../requests/repeating'
 import { Sheet, SheetTitle } from '../sheets/sheet'
 import styles from './related-sheet.module.css'
 
@@ -42,7 +43,9 @@ export default function PhoneRelatedSheet({
   useEffect(() => {
     let isShown = true
     const path = sessionPath(PHONE_API.related, sessionId)
-    read<PhoneRelatedResponse>(path, ['name', 'below', 'above', 'beside', 'also']).then(
+    const ask = (signal: AbortSignal) =>
+      read<PhoneRelatedResponse>(path, ['name', 'below', 'above', 'beside', 'also'], { signal })
+    repeatUntilAnswered(ask, Infinity).then(
       answer => isShown && setRelated(answer),
       () => isShown && setHasFailed(true),
     )
