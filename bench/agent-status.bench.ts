@@ -72,7 +72,7 @@ export default async function agentStatus(): Promise<Measurement[]> {
     if (readings.count !== 2 * SESSIONS * SECONDS) throw new Error('Some sessions did not print')
     return [
       {
-        name: `judging ${SESSIONS} sessions that all print, for each second`,
+        name: `judging ${SESSIONS} sessions that all print, once`,
         value: microseconds / 1000 / SECONDS,
         unit: 'ms',
         atMost: 3,

@@ -5,7 +5,7 @@ import type { AppSettings } from '../../shared/records/settings'
 import { readFrontPrograms } from '../agent-programs/front-programs'
 import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { storedSettings, storedWorkspaces } from '../records/store'
-import { AgentActivities, REST_MS } from '../status/agent-activities'
+import { AgentActivities } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
 import { ApiErrorTails } from '../status/api-error-tails'
 import { LastTurnApiErrors } from '../status/last-turn-api-errors'
@@ -57,14 +57,14 @@ export function composeStatus(services: StatusNeeds): Status {
     onChanged: () => poller.nudge(),
   })
   let nextLook: NodeJS.Timeout | undefined
-  const lookSoon = () => {
+  const lookAfter = (milliseconds: number) => {
     if (nextLook) return
     nextLook = setTimeout(() => {
       nextLook = undefined
       poller.nudge()
-    }, REST_MS).unref()
+    }, milliseconds).unref()
   }
-  const activities = createActivities(services, resolver, programsInFront, lookSoon)
+  const activities = createActivities(services, resolver, programsInFront, lookAfter)
   const reported = new ReportedStatuses(
     resolver,
     activities,
@@ -129,7 +129,7 @@ function createActivities(
   { app, store, terminals }: StatusNeeds,
   resolver: AgentStatusResolver,
   programsInFront: ProgramsInFront,
-  onPause: () => void,
+  onPause: (left: number) => void,
 ): AgentActivities {
   const transcripts = new TranscriptReader({
     data: agent => AGENT_PROGRAMS[agent].dataPath(process.env, app.paths.home),

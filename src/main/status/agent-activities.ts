@@ -15,7 +15,7 @@ export interface Screens {
 type Seen = Pick<AgentSigns, 'workSeenAt' | 'questionSeenAt' | 'atRestSince'>
 
 /** An agent may say for a moment that it rests, and go on. */
-export const REST_MS = 500
+const REST_MS = 500
 
 /** What the agent in each terminal does. */
 export class AgentActivities {
@@ -32,8 +32,8 @@ export class AgentActivities {
       isShellInFront(id: string): boolean
       /** The API error that the agent's last turn ended in. */
       lastTurnError(id: string): string | null
-      /** An agent seems to have come to rest. After `REST_MS` it has. */
-      onPause?(): void
+      /** An agent seems to have come to rest. After so many milliseconds it has. */
+      onPause?(left: number): void
     },
     private readonly now: () => number = Date.now,
   ) {}
@@ -59,9 +59,9 @@ export class AgentActivities {
     const told = this.deps.ownState(id)
     const before = this.said.get(id) ?? null
     if (told === undefined) return before
-    const hasJustPaused = told?.state === 'idle' && Math.abs(this.now() - told.since) < REST_MS
-    const mayGoOn = hasJustPaused && before === 'working'
-    if (mayGoOn) this.deps.onPause?.()
+    const restedFor = told?.state === 'idle' ? this.now() - told.since : REST_MS
+    const mayGoOn = before === 'working' && Math.abs(restedFor) < REST_MS
+    if (mayGoOn) this.deps.onPause?.(REST_MS - restedFor)
     const state = mayGoOn ? 'working' : (told?.state ?? null)
     this.said.set(id, state)
     return state

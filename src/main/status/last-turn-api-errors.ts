@@ -18,7 +18,7 @@ interface LastTurnApiErrorsDependencies {
 
 /**
  * The API error that a session's Claude Code stopped at, while that Claude Code still runs. Asked for every
- * session once a second, so it answers from what it knows.
+ * session each time that the dots are judged, so it answers from what it knows.
  */
 export class LastTurnApiErrors {
   private links: Map<string, { conversationId: string; folder: string }> | null = null

@@ -3,7 +3,8 @@ import type { AgentActivities, Screens } from './agent-activities'
 import type { AgentActivity } from './judge-agent'
 import type { UnseenDone } from './unseen-done'
 
-const SESSION_SCREEN_STATUS_INTERVAL_MS = 1_000
+/** Each dot must be right within a second, and an agent may need a part of that to draw or say what it does. */
+const SESSION_SCREEN_STATUS_INTERVAL_MS = 400
 
 interface PollerDependencies {
   screens: Pick<Screens, 'ids' | 'hasExited'>
@@ -15,7 +16,7 @@ interface PollerDependencies {
   onTick?(milliseconds: number, sessionCount: number): void
 }
 
-/** Judges every session once a second for its status dot, and publishes what changed. */
+/** Judges every session again and again for its status dot, and publishes what changed. */
 export class SessionScreenStatusPoller {
   private timer: NodeJS.Timeout | undefined
   /** What was published last of every session that is not idle. */

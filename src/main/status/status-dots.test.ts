@@ -47,11 +47,12 @@ describe('the dots', () => {
     return poller.tick()
   }
 
-  test('tell changes only, and everything to whoever comes later', () => {
+  test('tell changes only, within half a second, and everything to whoever comes later', () => {
     poller.start()
     expect(messages).toEqual([{ enabled: true, running: true, reset: true, changes: [] }])
-    activities['a'] = { state: 'waiting', question: 'Run it?' }
     vi.advanceTimersByTime(3000)
+    activities['a'] = { state: 'waiting', question: 'Run it?' }
+    vi.advanceTimersByTime(500)
     const changes = [{ sessionId: 'a', state: 'waiting', question: 'Run it?' }]
     expect(messages.slice(1)).toEqual([{ enabled: true, running: true, reset: false, changes }])
     expect(poller.snapshot()).toEqual({ enabled: true, running: true, reset: true, changes })
@@ -138,6 +139,7 @@ test('what an agent does is told from its screen, also after the clock was set b
 test('an agent that says for a moment that it rests works on', () => {
   let now = 10_000
   let says: OwnState | undefined = { state: 'idle', since: now }
+  const onPause = vi.fn()
   const activities = new AgentActivities(
     {
       screens: () => ({
@@ -150,6 +152,7 @@ test('an agent that says for a moment that it rests works on', () => {
       told: () => null,
       isShellInFront: () => false,
       lastTurnError: () => null,
+      onPause,
     },
     () => now,
   )
@@ -162,6 +165,7 @@ test('an agent that says for a moment that it rests works on', () => {
   expect(is('working', now)).toBe('working')
   now += 10_000
   expect(is('idle', now - 20)).toBe('working')
+  expect(onPause.mock.calls).toEqual([[480]])
   says = undefined
   expect(activities.read('a').state).toBe('working')
   expect(is('working', now)).toBe('working')
