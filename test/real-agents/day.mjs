@@ -11,7 +11,7 @@ import { Phone } from './phone.mjs'
 import { Session, until } from './session.mjs'
 
 const [program, minutes = '60'] = process.argv.slice(2)
-const { panels, day } = await import(`./walks/${program}.mjs`)
+const { panels, day, ownStates } = await import(`./walks/${program}.mjs`)
 const trial = join(process.env.HOME, '..')
 const end = Date.now() + Number(minutes) * 60_000
 
@@ -180,7 +180,9 @@ async function answer(session, { signature, options, multi, answerable }) {
   session.answeredAt.push(Date.now())
   if (way === 'terminal') {
     const now = await desk.page.evaluate(id => api.getConversation(id, 1), session.id)
-    if (now?.prompt?.signature === signature) await session.press('\r')
+    if (now?.prompt?.signature !== signature) return
+    const steps = choice ? choice.index - now.prompt.options.findIndex(({ selected }) => selected) : 0
+    await session.press(...Array(Math.abs(steps)).fill(steps < 0 ? '\x1b[A' : '\x1b[B'), '\r')
   } else if (way === 'phone') await desk.phone.ask(session.id, 'answer', { answer: reply })
   else await desk.page.evaluate((id, reply) => api.answerPrompt(id, reply), session.id, reply)
   log(session.letter, 'was answered by', way, choice?.label)
@@ -239,23 +241,45 @@ async function open({ letter, folder = 'shop', command = program }) {
   const more = { path: `${process.env.HOME}/${folder}`, name: letter, prompt: 'Hello' }
   const session = await Session.open(desk.page, program, command, more)
   const before = sessions.findIndex(one => one.letter === letter)
-  const facts = { letter, folder, command, unclear: [], answeredAt: [], cards: [], dots: [] }
+  const facts = { letter, folder, command, unclear: [], answeredAt: [], cards: [], dots: [], says: [] }
   Object.assign(session, facts, before >= 0 && { formerly: sessions[before] })
   sessions.splice(before < 0 ? sessions.length : before, before < 0 ? 0 : 1, session)
   session.lives = Promise.all([beTold(session), workByHand(session), answerQuestions(session)])
   return session
 }
 
+/** Each change, with the time at which the page heard of it: this process may be late itself. */
+const takeDots = () => {
+  if (!window.heardDots) {
+    window.heardDots = []
+    const hear = message => window.heardDots.push({ at: Date.now(), ...message })
+    api.onSessionScreenStatus(hear)
+    api.getSessionScreenStatuses().then(hear)
+  }
+  return window.heardDots.splice(0)
+}
+
+/** What a program says twice, something that was too short to be seen lay between. */
+function note(session, list, { at, state }) {
+  const last = session[list].at(-1)
+  if (!state || (state === last?.state && (list === 'dots' || at === last.at))) return
+  session[list].push({ at, state })
+  log(session.letter, list === 'dots' ? 'has the dot' : 'says that it is', state)
+}
+
 async function watchDots() {
   while (!desk.isOver) {
-    await sleep(100)
-    const seen =
-      desk.isUp && (await desk.page.evaluate(() => api.getSessionScreenStatuses()).catch(() => null))
-    if (!seen) continue
-    for (const session of sessions) {
-      const state = seen.changes.find(({ sessionId }) => sessionId === session.id)?.state ?? 'idle'
-      if (state !== session.dots.at(-1)?.state) session.dots.push({ at: Date.now(), state })
+    await sleep(50)
+    for (const { id, ...one } of ownStates?.() ?? []) {
+      const session = sessions.find(session => session.id === id)
+      if (session) note(session, 'says', one)
     }
+    const heard = desk.isUp ? await desk.page.evaluate(takeDots).catch(() => []) : []
+    for (const { at, reset, changes } of heard)
+      for (const session of sessions) {
+        const change = changes.find(({ sessionId }) => sessionId === session.id)
+        note(session, 'dots', { at, state: change?.state ?? (reset && 'idle') })
+      }
   }
 }
 

@@ -1,4 +1,5 @@
-// Whether the dots told the truth: what they showed beside what the model knows of its own answers.
+// Whether the dots told the truth: what they showed beside what the model knows of its own answers, and beside what the program
+// says of itself, if it does.
 
 /** How long a dot may lag behind. */
 const LATE_MS = 1000
@@ -6,7 +7,9 @@ const LATE_MS = 1000
 const ON_ITS_WAY_MS = 2500
 
 const AT_REST = ['idle', 'done', 'error']
+const DOTS = { working: ['working'], waiting: ['waiting'], idle: AT_REST }
 const ASKS = /^(choice|choices|questions|permission|script)\b/
+const MARK = /\([A-Z]-\d+\)/
 
 /**
  * What a session must show from when to when. Its turns come one after the other, but those of sub-agents lie beside them. While
@@ -18,32 +21,46 @@ function expected(turns, answeredAt) {
   for (const [index, { from, to, uses, said }] of turns.entries()) {
     busyUntil = Math.max(busyUntil, to)
     const next = turns[index + 1]?.from ?? Date.now()
-    spans.push({ said, must: ['working'], from: from + LATE_MS, to })
+    // While a sub-agent works, the session may ask something.
+    spans.push({ said, must: MARK.test(said) ? ['working'] : ['working', 'waiting'], from, to })
     if (next < busyUntil) continue
-    if (uses.length === 0)
-      spans.push({ said, must: AT_REST, from: busyUntil + LATE_MS, to: next - ON_ITS_WAY_MS })
+    if (uses.length === 0) spans.push({ said, must: AT_REST, from: busyUntil, to: next - ON_ITS_WAY_MS })
     else if (ASKS.test(said)) {
       const answered = answeredAt.find(at => at > to) ?? next
-      spans.push({ said, must: ['waiting'], from: to + LATE_MS, to: Math.min(answered, next) })
+      spans.push({ said, must: ['waiting'], from: to, to: Math.min(answered, next) })
     }
   }
   return spans
 }
 
+const until = (list, index) => list[index + 1]?.at ?? Date.now()
+
 /**
- * Sentences about the dots of a session that were wrong. `dots` has each change, `unclear` the times in which a person had
- * something else open there or Orvane wasn't running.
+ * Sentences about the dots of a session that were wrong. `dots` has each change, and so has `says` of what the program says that it
+ * does; `unclear` are the times in which a person had something else open there or Orvane wasn't running.
  */
-export function wrongDots({ name, turns, dots, answeredAt, unclear }) {
-  return expected(turns, answeredAt).flatMap(span =>
+export function wrongDots({ name, turns, dots, says, answeredAt, unclear }) {
+  const own = says.map(({ at, state }, index) => ({
+    said: `it says ${state} itself`,
+    must: DOTS[state],
+    from: at,
+    to: until(says, index),
+  }))
+  /** A program may be late itself. */
+  const saidUntil = (dot, end) => {
+    const index = says.findLastIndex(({ at, state }) => at < end && DOTS[state].includes(dot))
+    return index < 0 ? 0 : until(says, index)
+  }
+  return [...expected(turns, answeredAt), ...own].flatMap(span =>
     dots.flatMap(({ at, state }, index) => {
-      const from = Math.max(at, span.from)
-      const to = Math.min(dots[index + 1]?.at ?? Date.now(), span.to)
+      const to = Math.min(until(dots, index), span.to)
+      const since = Math.max(span.from, saidUntil(state, to))
+      const from = Math.max(at, since + LATE_MS)
       if (to <= from || span.must.includes(state)) return []
       if (unclear.some(one => one.from < to && (one.to ?? Infinity) > from)) return []
       const time = new Date(from).toISOString().slice(11, 23)
       const after = span.said.slice(0, 30).replaceAll('\n', ' ')
-      return `${time} ${name}'s dot says "${state}", not "${span.must[0]}", a second after it should ("${after}")`
+      return `${time} ${name}'s dot says "${state}", not "${span.must[0]}", ${((to - since) / 1000).toFixed(1)} s after it should ("${after}")`
     }),
   )
 }

@@ -1,5 +1,5 @@
 // What is Claude Code's own in the walk.
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { until } from '../session.mjs'
 import { AT_REST, approvePlan, checkArrival, rest } from '../steps.mjs'
@@ -32,6 +32,24 @@ export const day = {
     choices: /Tick the pages/,
     questions: /colour/,
   },
+}
+
+const STATES = { busy: 'working', waiting: 'waiting' }
+
+/** What each running one says that it does, and since when, by its session in Orvane. */
+export function ownStates() {
+  const folder = `${process.env.HOME}/.claude/sessions`
+  const files = existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.json')) : []
+  return files.flatMap(file => {
+    try {
+      const { pid, status, statusUpdatedAt: at } = JSON.parse(readFileSync(`${folder}/${file}`, 'utf8'))
+      const [, id] = /ORVANE_SESSION_ID=([^\0]+)/.exec(readFileSync(`/proc/${pid}/environ`, 'utf8')) ?? []
+      return status ? [{ id, at, state: STATES[status] ?? 'idle' }] : []
+    } catch {
+      // It is being written, or its program has ended.
+      return []
+    }
+  })
 }
 
 export const steps = {
