@@ -391,6 +391,20 @@ test('whatever the keyboard leaves of the window, what is typed and what it is a
   await open({ width: 844, height: 390 }, 182)
   await isInSight('[aria-label="Line for the terminal"]', 182)
   await isInSight('.xterm-cursor', 182)
+
+  await phone.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await tap('More for Server')
+  await tapWords('Rename')
+  await phone.waitForSelector('[data-tight] [aria-label="Session name"]:focus')
+  // There, buttons take no focus, and the field loses it before the press is over.
+  await phone.evaluate(() =>
+    addEventListener('mousedown', event => {
+      event.preventDefault()
+      ;(document.activeElement as HTMLElement).blur()
+    }),
+  )
+  await tap('Save name')
+  await phone.waitForSelector('[aria-label="Session name"]', { hidden: true })
   await phone.close()
   phone = await openPhone()
 })

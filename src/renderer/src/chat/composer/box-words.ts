@@ -14,7 +14,7 @@ interface BoxSituation extends Pick<ComposerHost, 'agentName' | 'pendingPick' | 
 export function placeholderOf(situation: BoxSituation): string {
   const { agentName, pendingPick, promptOptions, placeholder, preferences, touch, isDictating } = situation
   if (isDictating) return 'Listening… Enter keeps the words · Esc discards them'
-  if (pendingPick) return 'Enter confirms the option above · Esc cancels'
+  if (pendingPick) return touch ? 'Confirm the option above' : 'Enter confirms the option above · Esc cancels'
   if (promptOptions?.length === 0) return 'Answer the question above first'
   if (promptOptions) return `Type a number, or ${touch ? 'tap' : 'click'} above`
   if (placeholder !== undefined) return placeholder

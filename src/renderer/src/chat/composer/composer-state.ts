@@ -213,7 +213,7 @@ export class ComposerState {
       onPick(Number(digits))
       this.write('')
     } else {
-      const how = promptOptions.length > 0 ? ' — click an option or type its number' : ''
+      const how = promptOptions.length > 0 ? ' — choose an option or type its number' : ''
       this.set({
         notice: { tone: 'error', text: `Answer the question above first${how}.`, isOfQuestion: true },
       })

@@ -29,8 +29,9 @@ import styles from './prompt-card.module.css'
 
 const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: ShieldQuestionMark }
 
-/** So many lines always have room. */
+/** So many lines always have room, also where they break on a phone. */
 const SHORT_CONTEXT = 4
+const NARROW_LINE_CHARS = 40
 
 type AnswerWords =
   { optionIndex: number } | { optionIndices: number[]; customText?: string } | { customText: string }
@@ -225,9 +226,7 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
   return (
     <div className={styles.body}>
       {context.length > 0 && (
-        <div className={classes(styles.context, context.length > SHORT_CONTEXT && styles.isLong)}>
-          {context.join('\n')}
-        </div>
+        <div className={classes(styles.context, contextSize(context))}>{context.join('\n')}</div>
       )}
       {options
         .filter(({ custom }) => !custom)
@@ -279,7 +278,11 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
       {props.picked !== null && (
         <div ref={scrollIntoSight} className={styles.picked} role="status">
           <span>
-            Option {props.picked} picked — <Key>Enter</Key> confirms · <Key>Esc</Key> cancels
+            Option {props.picked} picked
+            <span className={styles.keys}>
+              {' — '}
+              <Key>Enter</Key> confirms · <Key>Esc</Key> cancels
+            </span>
           </span>
           <span>
             <Button size="small" icon={<Check size={14} />} disabled={isBusy} onClick={props.onConfirmPick}>
@@ -293,6 +296,11 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
       )}
     </div>
   )
+}
+
+function contextSize(context: readonly string[]): string | false | undefined {
+  if (context.length > SHORT_CONTEXT) return styles.isLong
+  return context.join('').length <= SHORT_CONTEXT * NARROW_LINE_CHARS && styles.isShort
 }
 
 /** In a low window, a long question scrolls. */

@@ -5,6 +5,8 @@ const KEYBOARD_SHARE = 0.2
 const TYPING_FIELD =
   'textarea, [contenteditable], input:not([type="button"], [type="checkbox"], [type="radio"], [type="submit"], [type="file"])'
 
+const isField = (element: EventTarget | null) => element instanceof Element && element.matches(TYPING_FIELD)
+
 /**
  * Keeps the page in what the phone's keyboard leaves of the window. Browsers shrink the window for it, or only what is seen of
  * it, or push the page up.
@@ -12,14 +14,17 @@ const TYPING_FIELD =
 export function installViewportFix(): void {
   const root = document.documentElement
   let settled = Infinity
+  let typedIn: Element | null = null
   const settle = () => {
     const height = Math.round(window.visualViewport?.height ?? window.innerHeight)
     root.style.setProperty('--phone-visible-height', `${height}px`)
-    const isTyping =
-      matchMedia('(pointer: coarse)').matches && document.activeElement?.matches(TYPING_FIELD) === true
+    const isTyping = matchMedia('(pointer: coarse)').matches && isField(document.activeElement)
     const isKeyboardOpen = isTyping && window.innerHeight - height > KEYBOARD_SHARE * window.innerHeight
     root.toggleAttribute('data-keyboard', isKeyboardOpen)
     root.toggleAttribute('data-tight', isTyping && height < TIGHT_HEIGHT)
+    typedIn?.removeAttribute('data-typed-in')
+    typedIn = isTyping ? document.activeElement : null
+    typedIn?.setAttribute('data-typed-in', '')
     const isShrinking = isKeyboardOpen && height < settled
     settled = isKeyboardOpen ? height : Infinity
     if (!isKeyboardOpen) return void root.style.removeProperty('--app-height')
@@ -32,7 +37,10 @@ export function installViewportFix(): void {
   window.visualViewport?.addEventListener('scroll', settle)
   window.addEventListener('resize', settle)
   window.addEventListener('orientationchange', settle)
-  window.addEventListener('focusin', settle)
+  window.addEventListener('focusin', ({ target }) => {
+    if (isField(target)) settle()
+  })
+  // Not at once, and so no style may ask for the focus itself: the button that is pressed would leave the finger.
   window.addEventListener('focusout', () => setTimeout(settle))
   settle()
 }

@@ -1,5 +1,5 @@
 import { Pin } from 'lucide-react'
-import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PhoneSessionRow, PhoneSessionState } from '../../../../shared/phone/sessions'
 import { classes } from '../../ui/classes'
 import { swallowPressEnd } from '../../ui/layers/swallow-press'
@@ -64,13 +64,28 @@ interface SessionRowProps {
 
 const LIFT_BUZZ_MS = 10
 
+/** Phones show their keyboard only for what a finger does, and a long press has acted before it lifts. */
+function showKeyboard(): void {
+  const field = document.activeElement
+  if (!(field instanceof HTMLInputElement)) return
+  field.blur()
+  field.focus()
+  field.select()
+}
+
 /** A tap opens the session, a long press renames it. */
 export function SessionRow({ session, logo, isActive, depth, onOpen, onRename, children }: SessionRowProps) {
+  const button = useRef<HTMLButtonElement>(null)
+  const renameByTouch = () => {
+    swallowPressEnd()
+    // The row has left the page by then, so nobody else hears of it.
+    button.current!.addEventListener('touchend', showKeyboard, { once: true })
+    onRename?.(session)
+  }
   const rename = useEffectEvent(() => {
     if (!onRename) return
-    swallowPressEnd()
     navigator.vibrate?.(LIFT_BUZZ_MS)
-    onRename(session)
+    renameByTouch()
   })
   const [press] = useState(() => createLongPress(() => rename()))
   useEffect(() => () => press.cancel(), [press])
@@ -79,8 +94,8 @@ export function SessionRow({ session, logo, isActive, depth, onOpen, onRename, c
     if (!onRename) return
     press.cancel()
     const { pointerType } = event.nativeEvent as PointerEvent
-    if (pointerType !== 'mouse') swallowPressEnd()
-    onRename(session)
+    if (pointerType === 'mouse') onRename(session)
+    else renameByTouch()
   }
   return (
     <div
@@ -89,6 +104,7 @@ export function SessionRow({ session, logo, isActive, depth, onOpen, onRename, c
       data-session-item={session.id}
     >
       <button
+        ref={button}
         type="button"
         className={styles.open}
         aria-current={isActive || undefined}
