@@ -25,6 +25,10 @@ window.addEventListener(
 )
 
 document.documentElement.toggleAttribute('data-no-hover', matchMedia('(hover: none)').matches)
+// On iPhones, what takes the focus after a tap would get the ring that is for keys.
+const noteTap = (isTap: boolean) => () => document.documentElement.toggleAttribute('data-tapped', isTap)
+window.addEventListener('pointerdown', noteTap(true), { capture: true, passive: true })
+window.addEventListener('keydown', noteTap(false), { capture: true, passive: true })
 installViewportFix()
 registerWorker()
 keepDraftsInPage()

@@ -11,9 +11,11 @@ interface ListView {
   layout: ListLayout
   /** The folders that are folded. */
   folded: ReadonlySet<string>
-  /** These two last as long as the page. */
+  /** These last as long as the page. */
   filter: StatusFilter
   scrollTop: number
+  /** The same while it shows only what has one state. */
+  filteredTop: number
 }
 
 /** How the person likes to see the list. */
@@ -22,6 +24,7 @@ export const useListView = create<ListView>(() => ({
   folded: new Set(readStoredIds(FOLDED_KEY)),
   filter: null,
   scrollTop: 0,
+  filteredTop: 0,
 }))
 
 export function chooseLayout(layout: ListLayout): void {
@@ -39,4 +42,4 @@ export function foldParts(parts: readonly string[], isFolded: boolean): void {
   writeStorage(FOLDED_KEY, JSON.stringify([...folded]))
 }
 
-export const setFilter = (filter: StatusFilter) => useListView.setState({ filter })
+export const setFilter = (filter: StatusFilter) => useListView.setState({ filter, filteredTop: 0 })

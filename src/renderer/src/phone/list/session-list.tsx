@@ -60,8 +60,7 @@ export function SessionList(props: SessionListProps) {
   const found = data && isSearching ? searchLines(data, query) : null
   const lines = found ?? tree ?? (data ? listLines(data, view.folded, filter) : [])
   const drawn = useFirstRows(lines)
-  const isPlain = found === null && filter === null
-  const scroller = useScrollMemory(lines.length > 0, isPlain)
+  const scroller = useScrollMemory(lines.length > 0, isSearching ? null : (filter ?? 'all'))
 
   const openFirst = (event: FormEvent) => {
     event.preventDefault()
@@ -135,7 +134,10 @@ export function SessionList(props: SessionListProps) {
             autoComplete="off"
             spellCheck={false}
             enterKeyHint="go"
-            onChange={event => setQuery(event.target.value)}
+            onChange={event => {
+              setQuery(event.target.value)
+              scroller.current!.scrollTop = 0
+            }}
           />
         </form>
       ) : (
@@ -193,20 +195,18 @@ function useFirstRows(lines: readonly ListLine[]): readonly ListLine[] {
   return isWhole ? lines : lines.slice(0, FIRST_ROWS)
 }
 
-/** The list is where it was when it comes back. */
-function useScrollMemory(hasLines: boolean, isPlain: boolean) {
+/** The list is where it was when it comes back. What a search finds has no place of its own. */
+function useScrollMemory(hasLines: boolean, shown: NonNullable<StatusFilter> | 'all' | null) {
   const scroller = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const area = scroller.current!
-    if (hasLines) area.scrollTop = useListView.getState().scrollTop
-  }, [hasLines])
-  useLayoutEffect(() => {
-    const area = scroller.current!
-    if (!isPlain) return
-    const note = () => useListView.setState({ scrollTop: area.scrollTop })
+    if (!hasLines || shown === null) return
+    const place = shown === 'all' ? 'scrollTop' : 'filteredTop'
+    area.scrollTop = useListView.getState()[place]
+    const note = () => useListView.setState({ [place]: area.scrollTop })
     area.addEventListener('scroll', note, { passive: true })
     return () => area.removeEventListener('scroll', note)
-  }, [isPlain])
+  }, [hasLines, shown])
   return scroller
 }
 

@@ -1,5 +1,5 @@
 import { LayoutGrid, X } from 'lucide-react'
-import { useMemo } from 'react'
+import { useLayoutEffect, useMemo, useRef } from 'react'
 import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
@@ -16,10 +16,24 @@ interface PhoneBoardPanelProps {
   onOpen(session: PhoneSessionRow): void
 }
 
+/** Where it was when a session was opened from it: Back leads there. */
+let leftAt = 0
+
 /** The sessions by what they need. */
 export default function PhoneBoardPanel({ data, onClose, onOpen }: PhoneBoardPanelProps) {
   const groups = useMemo(() => (data ? phoneBoardGroups(data) : []), [data])
   const count = data && listedSessions(data).length
+  const hasSessions = count !== null && count > 0
+  const board = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (!hasSessions) return
+    board.current!.scrollTop = leftAt
+    leftAt = 0
+  }, [hasSessions])
+  const open = (session: PhoneSessionRow) => {
+    leftAt = board.current!.scrollTop
+    onOpen(session)
+  }
   return (
     <Panel
       label="Board"
@@ -35,15 +49,15 @@ export default function PhoneBoardPanel({ data, onClose, onOpen }: PhoneBoardPan
     >
       {count === null && <PanelNote>Reading…</PanelNote>}
       {count === 0 && <PanelNote>No sessions on the {computerWord}.</PanelNote>}
-      {count !== null && count > 0 && (
-        <div className={styles.board}>
+      {hasSessions && (
+        <div ref={board} className={styles.board}>
           {groups.map(({ key, title, sessions }) => (
             <section key={key} className={styles.group} data-empty={sessions.length === 0 || undefined}>
               <h3>
                 {title} <span>({sessions.length})</span>
               </h3>
               {sessions.map(session => (
-                <button key={session.id} type="button" className={styles.row} onClick={() => onOpen(session)}>
+                <button key={session.id} type="button" className={styles.row} onClick={() => open(session)}>
                   <span>
                     <SessionDot state={session.state} />
                   </span>

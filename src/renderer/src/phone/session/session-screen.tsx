@@ -99,7 +99,8 @@ export default function SessionScreen(props: SessionScreenProps) {
     choose(next)
   }
   const lens = (
-    <div ref={setLensRow} className={styles.lens}>
+    // Anew when an agent is found here: what the terminal has put into it would stand before the other choice.
+    <div key={agent ? 'chat' : 'terminal'} ref={setLensRow} className={styles.lens}>
       {agent && (
         <Segments
           label="Chat or terminal"
