@@ -91,6 +91,15 @@ test('follows its end until the person reads further up, and keeps what they rea
   await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
 })
 
+test('stays at its end when it grows before it hears that it has gone there', async () => {
+  await show('long')
+  await page.$eval('[data-turn-group]', ({ parentElement: column }) => {
+    column!.insertAdjacentHTML('beforeend', '<p style="height: 1000px">As turns do that are drawn late.</p>')
+    column!.parentElement!.dispatchEvent(new Event('scroll'))
+  })
+  await eventually(async () => expect(await belowEnd()).toBeLessThan(2))
+})
+
 test('follows a conversation that begins anew, wherever the person was in the one before', async () => {
   await show('long')
   await page.$eval('[data-turn]', turn => turn.parentElement!.parentElement!.parentElement!.scrollTo(0, 0))

@@ -41,6 +41,8 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   const column = useRef<HTMLDivElement>(null)
   const isPinned = useRef(places.get(placeKey)?.isPinned ?? true)
   const isPlaced = useRef(false)
+  /** Where the end was when the chat went there itself. */
+  const endTop = useRef(Number.NaN)
   const [reading] = useState(() => new ReadingPlace())
   const isHeld = useHands(scroller)
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
@@ -52,7 +54,9 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     if (!area || !isPlaced.current) return
     reading.note(area, column.current!)
     const below = area.scrollHeight - area.scrollTop - area.clientHeight
-    isPinned.current = below < STICK_PX
+    // Turns that are drawn only now have made it longer, and nobody has left its end.
+    const hasGrown = isPinned.current && !isHeld() && Math.abs(area.scrollTop - endTop.current) <= 1
+    isPinned.current = hasGrown || below < STICK_PX
     setIsAtEnd(isPinned.current)
     places.set(placeKey, {
       isPinned: isPinned.current,
@@ -60,6 +64,10 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
       ...upperTurn(area, column.current!),
     })
   })
+  const goToEnd = (area: HTMLElement) => {
+    area.scrollTop = area.scrollHeight
+    endTop.current = area.scrollTop
+  }
   const follow = useEffectEvent(() => {
     const area = scroller.current
     if (!area || !isPlaced.current) return
@@ -67,7 +75,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     if (!isPinned.current && area.scrollHeight > area.clientHeight) reading.keep(area)
     // Whoever selects or opens something there doesn't want it to move away.
     else if (!isPinned.current || isHeld()) note()
-    else area.scrollTop = area.scrollHeight
+    else goToEnd(area)
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the content has changed
@@ -77,7 +85,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     const isNew = !isPlaced.current
     isPlaced.current = true
     if (isNew && !isPinned.current) restore(area, reading, places.get(placeKey)!)
-    else if (isNew) area.scrollTop = area.scrollHeight
+    else if (isNew) goToEnd(area)
     else follow()
   }, [content, firstTurn, placeKey])
 
@@ -133,7 +141,8 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     },
     toEnd: () => {
       isPinned.current = true
-      scrollTo(scroller.current!.scrollHeight)
+      goToEnd(scroller.current!)
+      note()
     },
     toTop: () => scrollTo(0),
     byPage: (direction: 1 | -1) => {
