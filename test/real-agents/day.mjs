@@ -5,6 +5,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { wrongCards, wrongChat, wrongMessages } from './arrivals.mjs'
 import { wrongDots } from './dots.mjs'
 import { askApi, openPage, restart } from './orvane.mjs'
 import { Phone } from './phone.mjs'
@@ -37,10 +38,14 @@ const PLAIN = [
   Array.from({ length: 40 }, (_, n) => `Point ${n + 1}`).join('\n'),
 ]
 const WORK = ['long: 6', 'silent: 5', 'several', 'read: README.md', 'think', 'markdown', ...day.work]
-const QUESTIONS = { 'permission: touch made-by-day': /touch made-by-day/, ...day.questions }
+/** With all that their cards must say. */
+const QUESTIONS = { 'permission: touch made-by-day': ['touch made-by-day'], ...day.questions }
 
-/** Choices after which it would ask no more, or end. */
-const LASTING = /always|don't ask again|auto mode|exit|during this session/i
+/** Whoever sees so many messages wait sends no more. */
+const MANY = 5
+
+/** Choices after which it would ask no more, or end, or hear no answer. */
+const LASTING = /always|don't ask again|auto mode|exit|during this session|^cancel/i
 
 /** Orvane's window and a phone, which are gone for a moment when Orvane starts again. */
 const desk = { page: await openPage(), isUp: true }
@@ -49,12 +54,26 @@ desk.phone = await Phone.pair(desk.page)
 const messages = []
 const sessions = []
 const unclearForAll = []
+/** What was seen to be wrong at once. */
+const faults = []
+
+function fault(session, what) {
+  log(session.letter, 'WRONG:', what)
+  faults.push(`${time()} ${session.letter} ${what}`)
+}
+
+/** Parts arrive within something else, such as a file. */
+function write(session, way, text, isPart = false) {
+  const mark = `${session.letter}-${messages.length + 1}`
+  const whole = `${text}${isPart ? ' ' : '\n'}(${mark})`
+  const message = { mark, way, text: whole, isPart, columns: session.columns, at: Date.now() }
+  messages.push(message)
+  return message
+}
 
 /** What is on its way while Orvane ends may have arrived or not. */
 async function tell(session, way, text, send) {
-  const mark = `${session.letter}-${messages.length + 1}`
-  const message = { mark, letter: session.letter, way, text: `${text}\n(${mark})`, at: Date.now() }
-  messages.push(message)
+  const message = write(session, way, text)
   try {
     const answer = await send(message.text)
     message.waits = answer === 'queued'
@@ -64,7 +83,12 @@ async function tell(session, way, text, send) {
     message.refusal = error.message
   }
   message.until = Date.now()
-  log(mark, way, message.refusal ?? (message.waits ? 'waits' : 'sent'), JSON.stringify(text.slice(0, 40)))
+  log(
+    message.mark,
+    way,
+    message.refusal ?? (message.waits ? 'waits' : 'sent'),
+    JSON.stringify(text.slice(0, 40)),
+  )
   return message
 }
 
@@ -100,6 +124,15 @@ const rests = async session => {
   return state === 'idle' && !awaitingInput
 }
 
+const read = (session, limit) =>
+  desk.page.evaluate((id, limit) => api.getConversation(id, limit), session.id, limit)
+const turnsOf = session => {
+  const turns = linesOf(`${trial}/model/turns.jsonl`)
+  const isOwn = ({ said }) => said.includes(`(${session.letter}-`)
+  const conversations = new Set(turns.filter(isOwn).map(({ conversation }) => conversation))
+  return turns.filter(one => conversations.has(one.conversation)).sort((a, b) => a.from - b.from)
+}
+
 /** While something else than its conversation may be on the screen, its dot has no meaning. */
 async function unclear(session, work) {
   const span = { from: Date.now() }
@@ -111,19 +144,92 @@ async function unclear(session, work) {
   }
 }
 
+const CLEAR_BOX = '\x15'
+
+const beginToType = async session => session.press(...(session.keysBefore?.(await session.screen()) ?? []))
+
+/** Begins to write and thinks it over. Nobody else's words may join these. */
+const hesitate = session =>
+  withHands(session, async () => {
+    if (!(await rests(session))) return
+    log(session.letter, 'holds half a thought')
+    await beginToType(session)
+    await session.press('half a thought')
+    await sleep(5000)
+    const box = (await session.screen()).split('\n').find(row => row.includes('half a thought'))
+    if (!/half a thought\s*$/.test(box ?? '')) fault(session, `had half a thought in its box, and now ${box}`)
+    await session.press(CLEAR_BOX)
+  })
+
+/** What was stopped early stands in its box again. The person sends it once more. */
+const stop = session =>
+  withHands(session, async () => {
+    if ((await session.dot()) !== 'working') return
+    const way = oneOf(['chat', 'phone', 'terminal'])
+    log(session.letter, 'is stopped by', way)
+    if (way === 'chat') await desk.page.evaluate(id => api.interruptChat(id), session.id)
+    else if (way === 'phone') await desk.phone.ask(session.id, 'interrupt', {})
+    else await session.press('\x1b')
+    await sleep(1000)
+    const said = turnsOf(session).at(-1)?.said ?? ''
+    const draft = await desk.page.evaluate((id, said) => api.takeTerminalDraft(id, said), session.id, said)
+    log(session.letter, 'has in its box:', JSON.stringify(draft).slice(0, 100))
+    if (draft.status === 'empty') return
+    const stopped = messages.find(({ mark }) => said.includes(`(${mark})`))
+    if (stopped) stopped.stops = (stopped.stops ?? 0) + 1
+    if (draft.status !== 'moved') return session.press('\r')
+    await until(async () => ['sent', 'queued'].includes((await send(session, draft.text)).status), 20)
+  })
+
+const send = (session, text) =>
+  desk.page.evaluate((id, text) => api.sendChatMessage(id, text), session.id, text)
+
+/** Tells the program itself something, such as to begin anew. */
+const command = session =>
+  withHands(session, async () => {
+    if (Math.random() < 0.7) return
+    const text = oneOf(day.commands)
+    const way = oneOf(Object.keys(WAYS))
+    log(session.letter, 'is commanded by', way, text, (await WAYS[way](session)(text)) ?? '')
+  })
+
+/** Sends a file along, which has a mark of its own. */
+async function sendFile(session) {
+  const way = oneOf(['chat', 'phone'])
+  const file = write(session, 'file', 'This stands in the file', true)
+  const { path } =
+    way === 'phone'
+      ? await desk.phone.attach(session.id, 'note.txt', file.text)
+      : await desk.page.evaluate(
+          text => api.saveChatAttachment('note.txt', new TextEncoder().encode(text)),
+          file.text,
+        )
+  const { refusal, waits, isUnknown, until } = await tell(
+    session,
+    way,
+    `@${path} Please read this`,
+    WAYS[way](session),
+  )
+  Object.assign(file, { refusal, waits, isUnknown, until })
+}
+
 /** Writes in the terminal, and presses Enter once the words stand there. */
 const typeByHand = session =>
   withHands(session, async () => {
     if (!(await rests(session))) return
     await tell(session, 'terminal', 'typed by hand', async text => {
       const line = text.replace('\n', ' ')
-      messages.at(-1).text = line
-      for (const key of [...(day.beforeTyping ?? []), ...line]) {
+      messages.find(one => one.text === text).text = line
+      await beginToType(session)
+      for (const key of line) {
         await desk.page.evaluate((id, key) => api.writeTerminal(id, key), session.id, key)
         await sleep(30)
       }
       const isThere = await until(async () => (await session.screen()).includes(/\(.*/.exec(line)[0]), 3)
-      if (!isThere) return 'does not stand in its box'
+      if (!isThere) {
+        await session.press(CLEAR_BOX)
+        return 'does not stand in its box'
+      }
       // An Enter right behind keys may count as a line of what is pasted.
       await sleep(500)
       await session.press('\r')
@@ -138,7 +244,10 @@ const lookIntoPanel = session =>
     const [name, keys] = oneOf(Object.entries(panels))
     log(session.letter, 'opens', name)
     await unclear(session, async () => {
-      await session.press(...keys)
+      const isTold = keys[0].startsWith('/') && Math.random() < 0.5
+      if (isTold) await send(session, keys[0])
+      else await beginToType(session)
+      if (!isTold) await session.press(...keys)
       await sleep(2000)
       await tell(session, 'api', 'said into a panel', WAYS.api(session))
       for (let presses = 0; presses < 4 && !(await isFree(session)); presses++) {
@@ -151,19 +260,26 @@ const lookIntoPanel = session =>
 const isFree = async session =>
   (await tell(session, 'api', 'is anybody there?', WAYS.api(session))).refusal === null
 
-/** Answers what is asked, now on its card, now on the phone, now in the terminal. */
-async function answerQuestions(session) {
-  while (!session.isOver) {
+/** Answers what is asked, now on its card, now on the phone, now in the terminal, and sends again what couldn't go. */
+async function lookAtChat(session) {
+  while (!desk.isOver && !session.closedAt) {
     await sleep(300)
     if (!desk.isUp) continue
     try {
-      const card = (await desk.page.evaluate(id => api.getConversation(id, 1), session.id))?.prompt
-      if (!card) continue
-      session.cards.push({ at: Date.now(), text: JSON.stringify(card) })
-      log(session.letter, 'is asked', card.kind, JSON.stringify(card.question.slice(0, 60)))
+      const { prompt, unsent, queued } = (await read(session, 1)) ?? {}
+      session.waiting = queued?.length ?? 0
+      for (const { id, text, reason } of unsent ?? []) {
+        const result = await desk.page.evaluate((...ids) => api.sendQueuedChatNow(...ids), session.id, id)
+        log(session.letter, 'had', /\([A-Z]-\d+\)/.exec(text)?.[0], 'left,', reason, '- now', result.status)
+        if (result.status === 'rejected') await sleep(2000)
+      }
+      if (!prompt) continue
+      const words = JSON.stringify(prompt, null, 1).replaceAll('\\n', '\n')
+      session.cards.push({ at: Date.now(), text: words })
+      log(session.letter, 'is asked', prompt.kind, JSON.stringify(prompt.question.slice(0, 60)))
       await sleep(500 + Math.random() * 2500)
       if (Math.random() < 0.5) await tell(session, 'api', 'this is no answer', WAYS.api(session))
-      await withHands(session, () => answer(session, card))
+      await withHands(session, () => answer(session, prompt))
       await sleep(700)
     } catch (error) {
       log(session.letter, 'could not be answered:', error.message)
@@ -171,39 +287,60 @@ async function answerQuestions(session) {
   }
 }
 
-async function answer(session, { signature, options, multi, answerable }) {
+async function answer(session, { signature, kind, options, multi, answerable }) {
   const choice = oneOf(options.filter(one => !one.custom && !one.escape && !LASTING.test(one.label)))
-  const reply = multi
-    ? { signature, optionIndices: [choice?.index] }
-    : { signature, optionIndex: choice?.index }
-  const way = answerable && choice ? oneOf(['card', 'phone', 'terminal']) : 'terminal'
+  const way = answerable && choice ? oneOf(['card', 'phone', ...(multi ? [] : ['terminal'])]) : 'terminal'
   session.answeredAt.push(Date.now())
-  if (way === 'terminal') {
-    const now = await desk.page.evaluate(id => api.getConversation(id, 1), session.id)
-    if (now?.prompt?.signature !== signature) return
-    const steps = choice ? choice.index - now.prompt.options.findIndex(({ selected }) => selected) : 0
-    await session.press(...Array(Math.abs(steps)).fill(steps < 0 ? '\x1b[A' : '\x1b[B'), '\r')
-  } else if (way === 'phone') await desk.phone.ask(session.id, 'answer', { answer: reply })
-  else await desk.page.evaluate((id, reply) => api.answerPrompt(id, reply), session.id, reply)
-  log(session.letter, 'was answered by', way, choice?.label)
+  if (way === 'terminal') return answerByKeys(session, signature, choice)
+  const own =
+    kind === 'question' && options.some(({ custom }) => custom) && Math.random() < 0.3
+      ? write(session, way, 'in words of my own', true)
+      : null
+  const reply = {
+    signature,
+    ...(own && { customText: own.text }),
+    ...(multi ? { optionIndices: [choice.index] } : !own && { optionIndex: choice.index }),
+  }
+  const result =
+    way === 'phone'
+      ? await desk.phone.ask(session.id, 'answer', { answer: reply })
+      : await desk.page.evaluate((id, reply) => api.answerPrompt(id, reply), session.id, reply)
+  log(session.letter, 'was answered by', way, own?.text ?? choice.label, result.status, result.message ?? '')
+  const isAnswered = result.status === 'answered'
+  if (own) Object.assign(own, { refusal: isAnswered ? null : result.message, until: Date.now() })
+  else if (isAnswered && kind === 'question') session.answers.push({ at: Date.now(), label: choice.label })
+}
+
+/** Moves to the choice, or takes the one that is marked. */
+async function answerByKeys(session, signature, choice) {
+  const now = (await read(session, 1))?.prompt
+  if (now?.signature !== signature) return
+  const steps = choice ? choice.index - now.options.findIndex(({ selected }) => selected) : 0
+  await session.press(...Array(Math.abs(steps)).fill(steps < 0 ? '\x1b[A' : '\x1b[B'), '\r')
+  log(session.letter, 'was answered by keys', choice?.label)
+  if (choice && now.kind === 'question') session.answers.push({ at: Date.now(), label: choice.label })
 }
 
 async function beTold(session) {
   while (!session.isOver) {
-    await sleep(500 + Math.random() * 5000)
-    if (!desk.isUp) continue
+    // Now and then, it is left alone.
+    await sleep(Math.random() < 0.1 ? 20_000 : 500 + Math.random() * 5000)
+    if (!desk.isUp || session.waiting > MANY) continue
     const text = oneOf([...PLAIN, ...WORK, ...WORK])
     const way = oneOf(Object.keys(WAYS))
     await tell(session, way, text, WAYS[way](session))
   }
 }
 
+const HANDS = [typeByHand, hesitate, lookIntoPanel, lookIntoPanel, makeAsk, makeAsk, sendFile, resize, stop]
+if (day.commands) HANDS.push(command)
+
 async function workByHand(session) {
   while (!session.isOver) {
     await sleep(5000 + Math.random() * 15_000)
     if (!desk.isUp) continue
     try {
-      await oneOf([typeByHand, typeByHand, lookIntoPanel, makeAsk, makeAsk, resize])(session)
+      await oneOf(HANDS)(session)
     } catch (error) {
       log(session.letter, 'hands:', error.message)
     }
@@ -215,16 +352,22 @@ function makeAsk(session) {
 }
 
 async function resize(session) {
-  const [columns, rows] = [oneOf([49, 80, 200]), oneOf([14, 30, 50])]
-  log(session.letter, `has ${columns} columns and ${rows} rows`)
+  const [columns, rows] = [oneOf([49, 49, 80, 200, 200]), oneOf([14, 30, 50])]
   await desk.page.evaluate((id, ...size) => api.resizeTerminal(id, ...size), session.id, columns, rows)
+  await sleep(500)
+  const { cols } = await session.ask('GET', '/output')
+  log(session.letter, `has ${cols} columns and ${rows} rows`)
+  if (cols !== columns) fault(session, `has ${cols} columns, not ${columns}`)
+  session.columns = cols
 }
 
 /** A schedule opens a session of its own for each of its runs. */
 async function runSchedules() {
+  let last
   for (let run = 1; Date.now() < end; run++) {
     await sleep(60_000)
     if (!desk.isUp) continue
+    if (last) await askApi('DELETE', `/v1/sessions/${last}`)
     await tell({ letter: 'S' }, 'schedule', 'markdown', async prompt => {
       const job = { name: `Job ${run}`, schedule: '0 0 1 1 *', cwd: `${process.env.HOME}/shop`, runNow: true }
       const { ok, answer } = await askApi(
@@ -232,19 +375,22 @@ async function runSchedules() {
         '/v1/crons',
         JSON.stringify({ ...job, prompt, agent: program }),
       )
+      last = answer.run?.sessionId
       return ok ? null : answer.error.message
     })
   }
 }
 
-async function open({ letter, folder = 'shop', command = program }) {
+async function open({ letter, folder = 'shop', command = program, keysBefore }) {
   const more = { path: `${process.env.HOME}/${folder}`, name: letter, prompt: 'Hello' }
   const session = await Session.open(desk.page, program, command, more)
   const before = sessions.findIndex(one => one.letter === letter)
-  const facts = { letter, folder, command, unclear: [], answeredAt: [], cards: [], dots: [], says: [] }
+  const seen = { unclear: [], answeredAt: [], answers: [], cards: [], dots: [], says: [] }
+  const facts = { letter, folder, command, keysBefore, ...seen }
   Object.assign(session, facts, before >= 0 && { formerly: sessions[before] })
   sessions.splice(before < 0 ? sessions.length : before, before < 0 ? 0 : 1, session)
-  session.lives = Promise.all([beTold(session), workByHand(session), answerQuestions(session)])
+  session.lives = Promise.all([beTold(session), workByHand(session)])
+  session.looks = lookAtChat(session)
   return session
 }
 
@@ -319,49 +465,25 @@ async function disturb() {
   }
 }
 
+const markedSoFar = () => linesOf(`${trial}/model/marked.jsonl`)
+
 /** What went wrong so far, in plain words. */
 function wrongs() {
-  const marked = linesOf(`${trial}/model/marked.jsonl`)
-  const turns = linesOf(`${trial}/model/turns.jsonl`)
-  const found = []
-  for (const { mark, letter, way, text, refusal, isUnknown, waits, until: settled, at } of messages) {
-    const heard = marked.filter(one => one.mark === mark)
-    const say = what => found.push(`${new Date(at).toISOString().slice(11, 23)} ${mark} (${way}) ${what}`)
-    const times = heard.reduce((sum, one) => sum + one.times - 0, 0)
-    if (times > 1) say(`arrived ${times} times`)
-    else if (times === 1 && refusal && !isUnknown) say(`was refused, but arrived: ${refusal}`)
-    else if (times === 0 && refusal === null && (desk.isOver || (!waits && Date.now() - settled > 60_000)))
-      say('counts as sent, but never arrived')
-    const [first] = heard
-    if (first && !first.text.includes(text.trim()))
-      say(`was changed: ${JSON.stringify(first.text.slice(0, 200))}`)
-    if (
-      first &&
-      letter !== 'S' &&
-      first.text.trim() !== text.trim() &&
-      /\([A-Z]-\d+\)[\s\S]*\([A-Z]-\d+\)/.test(first.text)
-    )
-      say(`arrived together with others: ${JSON.stringify(first.text.slice(0, 200))}`)
-  }
+  const found = [...faults, ...wrongMessages(messages, markedSoFar(), desk.isOver)]
   for (const session of sessions) {
-    const isOwn = ({ said }) => said.includes(`(${session.letter}-`)
-    const conversations = new Set(turns.filter(isOwn).map(({ conversation }) => conversation))
-    const own = turns.filter(one => conversations.has(one.conversation)).sort((a, b) => a.from - b.from)
+    const turns = turnsOf(session)
     const unclear = [...session.unclear, ...unclearForAll]
-    found.push(...wrongDots({ ...session, name: session.letter, turns: own, unclear }))
-    for (const [index, { said, to, uses }] of own.entries()) {
-      const question = Object.entries(QUESTIONS).find(([text]) => said.startsWith(text))?.[1]
-      const next = own[index + 1]?.from ?? Date.now()
-      if (!question || uses.length === 0 || next - to < 3000) continue
-      const card = session.cards.find(({ at }) => at > to && at < next)
-      if (!card)
-        found.push(
-          `${new Date(to).toISOString().slice(11, 23)} ${session.letter}: "${said.trim()}" had no card`,
-        )
-      else if (!question.test(card.text))
-        found.push(`${session.letter}: the card for "${said.trim()}" says ${card.text.slice(0, 300)}`)
-    }
+    found.push(...wrongDots({ ...session, name: session.letter, turns, unclear }))
+    found.push(...wrongCards({ ...session, turns }, QUESTIONS))
   }
+  return found
+}
+
+/** Whether each chat shows what was said. */
+async function wrongChats() {
+  const found = []
+  for (const session of sessions)
+    found.push(...wrongChat({ ...session, turns: turnsOf(session) }, await read(session, 2000)))
   return found
 }
 
@@ -369,7 +491,7 @@ function wrongs() {
 async function strangers() {
   const workspaces = await desk.page.evaluate(() => api.getWorkspaces())
   const links = new Map(workspaces.flatMap(one => one.sessions).map(one => [one.id, one.cliSessionId]))
-  const marked = linesOf(`${trial}/model/marked.jsonl`)
+  const marked = markedSoFar()
   return sessions.flatMap(({ id, letter }) => {
     const last = marked.findLast(({ mark }) => mark.startsWith(`${letter}-`))
     return last?.conversation === links.get(id)
@@ -395,11 +517,17 @@ while (Date.now() < end) {
 await Promise.all(others)
 for (const session of sessions) session.isOver = true
 await Promise.all(sessions.map(({ lives }) => lives))
-// What waits in queues goes out now.
-await sleep(65_000)
+// What waits goes out now.
+const isDone = async session => {
+  const { working, prompt, queued, unsent } = await read(session, 1)
+  return !working && !prompt && queued.length + unsent.length === 0
+}
+const areDone = async () => (await Promise.all(sessions.map(isDone))).every(Boolean)
+if (!(await until(async () => (await areDone()) && (await sleep(3000, true)) && areDone(), 180)))
+  console.log('Some sessions did not come to rest within three minutes.')
 desk.isOver = true
-await seen
-const all = [...wrongs(), ...(await strangers())]
+await Promise.all([seen, ...sessions.map(({ looks }) => looks)])
+const all = [...wrongs(), ...(await strangers()), ...(await wrongChats())]
 console.log(
   `\n${messages.length} messages in ${minutes} minutes, of which ${messages.filter(one => one.refusal).length} were refused; ${all.length} things went wrong.`,
 )

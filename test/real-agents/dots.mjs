@@ -5,6 +5,8 @@
 const LATE_MS = 1000
 /** A message is on its way into the terminal for so long before its model hears of it. */
 const ON_ITS_WAY_MS = 2500
+/** Nobody sees less, nor do we know to the millisecond what came first. */
+const SEEN_MS = 100
 
 const AT_REST = ['idle', 'done', 'error']
 const DOTS = { working: ['working'], waiting: ['waiting'], idle: AT_REST }
@@ -56,7 +58,7 @@ export function wrongDots({ name, turns, dots, says, answeredAt, unclear }) {
       const to = Math.min(until(dots, index), span.to)
       const since = Math.max(span.from, saidUntil(state, to))
       const from = Math.max(at, since + LATE_MS)
-      if (to <= from || span.must.includes(state)) return []
+      if (to - from < SEEN_MS || span.must.includes(state)) return []
       if (unclear.some(one => one.from < to && (one.to ?? Infinity) > from)) return []
       const time = new Date(from).toISOString().slice(11, 23)
       const after = span.said.slice(0, 30).replaceAll('\n', ' ')

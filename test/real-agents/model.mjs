@@ -88,8 +88,15 @@ async function respond(request, response) {
   }
   const parts = answer(heard, program)
   const turn = { conversation: program.conversationOf(body), said, from: Date.now() }
-  const uses = parts.flatMap(({ tool }) => tool ?? [])
-  if (!job) response.once('close', () => log('turns', { ...turn, to: Date.now(), uses }))
+  const about = {
+    uses: parts.flatMap(({ tool }) => tool ?? []),
+    texts: parts.flatMap(({ text }) => text ?? []),
+    results: program.results?.(body),
+  }
+  if (!job)
+    response.once('close', () =>
+      log('turns', { ...turn, to: Date.now(), isWhole: response.writableFinished, ...about }),
+    )
   note(
     `${body.model} ${heard.job ? 'a small job' : `step ${heard.steps + 1} of ${JSON.stringify(heard.said.slice(0, 100))}`}`,
   )

@@ -25,4 +25,11 @@ export class Phone {
     const response = await this.request('POST', `chat/${sessionId}/${what}`, body)
     return response.json()
   }
+
+  async attach(sessionId, name, text) {
+    const address = new URL(`/api/phone/chat/${sessionId}/attach`, this.url)
+    address.search = new URLSearchParams({ name, requestId: randomUUID() })
+    const response = await fetch(address, { method: 'POST', headers: { cookie: this.cookie }, body: text })
+    return response.json()
+  }
 }

@@ -81,8 +81,24 @@ const isNote = text =>
 export const conversationOf = ({ metadata }) =>
   /session_(?:id"\s*:\s*")?([\w-]{36})/.exec(metadata?.user_id ?? '')?.[1]
 
-/** All that it was told, notes included: what comes while it works is in one. */
-export const words = ({ messages }) => messages.filter(({ role }) => role !== 'assistant').flatMap(textsOf)
+/** What comes while it works is in a note that says so. */
+const WHILE_IT_WORKS = /^[^\n]*while you were working:\n([\s\S]*)\n\n[^\n]*\s*$/
+
+const resultsOf = ({ content }) =>
+  (typeof content === 'string' ? [] : content)
+    .filter(({ type }) => type === 'tool_result')
+    .flatMap(({ content }) => (typeof content === 'string' ? content : textsOf({ content: content ?? [] })))
+
+/** All that it was told, by people, by notes and by its tools. */
+export const words = ({ messages }) =>
+  messages
+    .filter(({ role }) => role !== 'assistant')
+    .flatMap(message => [...textsOf(message), ...resultsOf(message)])
+    .map(text => WHILE_IT_WORKS.exec(text)?.[1] ?? text)
+
+/** What the tools of its last step have answered. */
+export const results = ({ messages }) =>
+  resultsOf(messages.findLast(({ role }) => role === 'user')).join('\n')
 
 export function hear({ messages, tools, output_config }) {
   const heard = message => message.role === 'user' && textsOf(message).findLast(text => !isNote(text))

@@ -23,14 +23,20 @@ export const day = {
   sessions: [
     { letter: 'A' },
     { letter: 'B', command: `claude --settings '{"tui":"fullscreen"}'` },
-    { letter: 'C', folder: 'other', command: `claude --settings '{"editorMode":"vim"}'` },
+    {
+      letter: 'C',
+      folder: 'other',
+      command: `claude --settings '{"editorMode":"vim"}'`,
+      keysBefore: screen => (screen.includes('-- INSERT --') ? [] : ['i']),
+    },
   ],
   work: ['agents'],
+  commands: ['/clear', '/compact'],
   questions: {
-    'choice: 4': /colour/,
-    'script: 16': /touch part-16/,
-    choices: /Tick the pages/,
-    questions: /colour/,
+    'choice: 4': ['Which colour shall the button have?', 'Blue', 'Green', 'Nobody misses it', 'Grey 4'],
+    'script: 16': Array.from({ length: 16 }, (_, n) => `touch part-${n + 1}`),
+    choices: ['Tick the pages that get it.', 'Start', 'Cart', 'Where they ask'],
+    questions: ['Which colour shall the button have?', 'Tick the pages that get it.', 'Red', 'Help'],
   },
 }
 
