@@ -6,6 +6,7 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { toBrowserAddress } from './addresses'
 import type { PageAnswer } from './page-files'
+import { Strangers } from './strangers'
 
 type LargeAnswer = PageAnswer & { body: Readable }
 
@@ -18,6 +19,7 @@ const PATIENCE_MS = 10_000
  */
 export class LargeAnswers {
   private readonly waiting = new Map<string, LargeAnswer>()
+  private readonly strangers = new Strangers()
   private server: Promise<Server> | undefined
 
   /** Where the answer can be fetched once. */
@@ -45,17 +47,20 @@ export class LargeAnswers {
 
   private async listen(): Promise<Server> {
     const server = createServer((request, response) => void this.serve(request, response))
+    this.strangers.watch(server)
     server.listen(0, '127.0.0.1').unref()
     await once(server, 'listening')
     return server
   }
 
-  private async serve({ url = '' }: IncomingMessage, response: ServerResponse): Promise<void> {
-    const answer = this.take(url)
+  private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!this.strangers.asks(request, response)) return
+    const answer = this.take(request.url ?? '')
     if (!answer) {
       response.writeHead(404).end()
       return
     }
+    this.strangers.letIn(request.socket)
     const headers = Object.entries(answer.headers).map(([name, value]) => [name, toBrowserAddress(value)])
     response.writeHead(answer.status, Object.fromEntries(headers))
     // A frame that goes away ends the reading, too.

@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { closeSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
+import { type AddressInfo, connect, createServer } from 'node:net'
 import { dirname } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../../test/eventually'
@@ -51,6 +52,37 @@ test('nothing is done for a page in a browser, another host name or without the 
     status: 200,
     body: { ok: true, app: 'Orvane', version: '1.2.3' },
   })
+})
+
+test('who has no token takes neither all connections nor the time of those that have it', async () => {
+  const { port, token } = await startApi()
+  const connection = async (text = '') => {
+    const socket = connect({ port, host: '127.0.0.1' }).on('error', () => {})
+    onTestFinished(() => void socket.destroy())
+    const seen = { socket, heard: '' }
+    socket.on('data', data => {
+      seen.heard += data
+    })
+    await once(socket, 'connect')
+    socket.write(text)
+    return seen
+  }
+  const ask = (more = '') => `GET /v1/health HTTP/1.1\r\nHost: localhost:${port}\r\n${more}\r\n`
+  const fromClient = ask(`Authorization: Bearer ${token}\r\n`)
+  const client = await connection(fromClient)
+  await eventually(() => expect(client.heard).toContain('"ok":true'))
+  const strangers: Awaited<ReturnType<typeof connection>>[] = []
+  for (let come = 0; come < 401; come++) strangers.push(await connection())
+  await eventually(() => expect(strangers[0]!.socket.destroyed).toBe(true))
+  client.socket.write(fromClient)
+  await eventually(() => expect(client.heard.match(/"ok":true/g)).toHaveLength(2))
+
+  const hasty = await connection(ask().repeat(3))
+  await eventually(() => expect(hasty.socket.destroyed).toBe(true))
+  const long = await connection(ask('Content-Length: 50000000\r\n'))
+  const cutOff = new Promise(resolve => long.socket.on('close', resolve))
+  long.socket.write(Buffer.alloc(50_000_000))
+  expect(await cutOff).toBe(true)
 })
 
 test('requests that make no sense are refused in words', async () => {

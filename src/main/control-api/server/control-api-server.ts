@@ -1,4 +1,4 @@
-import { createServer, type RequestListener, type Server } from 'node:http'
+import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { ControlApiState } from '../../../shared/control-api/state'
 import { type ControlApiSettings, DEFAULT_CONTROL_API } from '../../../shared/records/settings'
@@ -76,7 +76,7 @@ export class ControlApiServer {
     this.error = this.options.obstacle
     if (this.error !== undefined) return
     try {
-      this.listener = await listen(port, this.answers.handle)
+      this.listener = await listen(port, this.answers)
       console.log(`[control-api] listening on ${this.addresses()!.url}`)
       this.announce()
     } catch (error) {
@@ -117,10 +117,14 @@ export class ControlApiServer {
   }
 }
 
-function listen(port: number, handle: RequestListener): Promise<{ server: Server; port: number }> {
+function listen(
+  port: number,
+  { handle, strangers }: RequestAnswers,
+): Promise<{ server: Server; port: number }> {
   return new Promise((resolve, reject) => {
     // Who sends no host is told so by us, as all others are that we refuse.
     const server = createServer({ requireHostHeader: false }, handle)
+    strangers.watch(server)
     server.once('error', reject)
     server.listen({ port, host: HOST }, () => {
       server.off('error', reject)

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Strangers } from '../../../platform/strangers'
 import { isRecord } from '../../disk/json-record'
 import { EventLoopTurns } from '../../event-loop-turns'
 import { Refusal } from '../../refusal'
@@ -11,6 +12,7 @@ import type { ControlApiToken } from './token'
 
 /** Admits requests, and hands them to whoever knows the answer. */
 export class RequestAnswers {
+  readonly strangers = new Strangers()
   private readonly routes: readonly Route[]
   private readonly turns = new EventLoopTurns()
 
@@ -24,6 +26,7 @@ export class RequestAnswers {
 
   /** Writes the whole answer, also when something fails. */
   readonly handle = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    if (!this.strangers.asks(request, response)) return
     const signal = leaveSignal(response)
     try {
       send(response, await this.answer(request, response, signal))
@@ -42,6 +45,7 @@ export class RequestAnswers {
   ): Promise<Reply> {
     const { service, appVersion, token } = this.deps
     admit(request, this.port(), token.read())
+    this.strangers.letIn(request.socket)
     const { method = 'GET', url = '/' } = request
     const sender = parseCaller(request)
     const caller = sender && service.sessionCalled(sender)

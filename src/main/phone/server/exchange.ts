@@ -11,6 +11,7 @@ export const MAX_JSON_BYTES = 256 * 1024
 const GZIP_FROM_BYTES = 8192
 const GZIP_LEVEL = 4
 const PIECE_LENGTH = 128 * 1024
+const CHUNKS_TOGETHER = 64
 
 /** What a request is answered with, as JSON. */
 export interface Reply {
@@ -109,11 +110,15 @@ function* jsonParts(body: object): Generator<string> {
 export function readBody(request: IncomingMessage, limit: number): Promise<Buffer | null> {
   return new Promise(resolve => {
     const chunks: Buffer[] = []
+    let recent: Buffer[] = []
     let size = 0
     const take = (chunk: Buffer) => {
       size += chunk.length
       if (size <= limit) {
-        chunks.push(chunk)
+        // Chunks may be of a byte each, which takes a thousand times the room.
+        if (recent.push(chunk) < CHUNKS_TOGETHER) return
+        chunks.push(Buffer.concat(recent))
+        recent = []
         return
       }
       request.off('data', take).resume()
@@ -121,18 +126,10 @@ export function readBody(request: IncomingMessage, limit: number): Promise<Buffe
     }
     request
       .on('data', take)
-      .once('end', () => resolve(Buffer.concat(chunks)))
+      .once('end', () => resolve(Buffer.concat([...chunks, ...recent])))
       .on('error', () => resolve(null))
       .once('close', () => resolve(null))
   })
-}
-
-/**
- * Leaves the rest of a body where it is. To be called before the answer has ended: Node.js would then read all of it. The
- * connection ends soon after.
- */
-export function leaveUnread(request: IncomingMessage): void {
-  request.pause().read()
 }
 
 /** The JSON object in the body; null when there is none. */

@@ -185,23 +185,19 @@ export class PhoneServer {
 
   private listen(port: number): Promise<{ server: Server; port: number }> {
     return new Promise((resolve, reject) => {
+      const { strangers } = this.visitors
       const timeouts = { headersTimeout: HEADERS_TIMEOUT_MS, requestTimeout: REQUEST_TIMEOUT_MS }
       // Who sends no host is told so by us, as all others are that we refuse.
       const server = createServer(
         { requireHostHeader: false, ...timeouts },
         (request: IncomingMessage, response: ServerResponse) => {
-          // No browser asks for the next thing before it has the last one, and thousands of requests fit into one piece.
-          if (!response.socket) return void request.socket.destroy()
+          if (!strangers.asks(request, response)) return
           response.on('timeout', endIfStalled)
           void this.answers.handle(request, response)
         },
       )
       server.timeout = STALLED_MS
-      const { strangers } = this.visitors
-      server.on('connection', connection => {
-        strangers.came(connection)
-        connection.once('close', () => strangers.forget(connection))
-      })
+      strangers.watch(server)
       server.on('upgrade', this.sockets.upgrade)
       server.once('error', reject)
       server.listen({ port, host: HOST }, () => {

@@ -59,7 +59,7 @@ export class PhoneSockets {
   readonly upgrade = async (request: IncomingMessage, connection: Duplex, head: Buffer): Promise<void> => {
     // Whoever goes before we have answered is no failure of ours.
     connection.on('error', () => connection.destroy())
-    this.deps.visitors.strangers.came(request.socket)
+    this.deps.visitors.strangers.upgrades(request.socket)
     try {
       const refusal = await this.admit(request, connection, head)
       if (refusal !== null) refuse(connection, refusal)

@@ -9,7 +9,7 @@ import type { PhoneDevices } from '../devices/phone-devices'
 import type { PhoneDocuments } from '../documents/phone-documents'
 import type { PhoneRoutes } from '../routes/phone-routes'
 import { type ActedRequests, isLate } from './acted-requests'
-import { failure, header, leaveUnread, type Reply, readJson, send, TOO_LATE } from './exchange'
+import { failure, header, type Reply, readJson, send, TOO_LATE } from './exchange'
 import type { PageFiles } from './page-files'
 import { type PagePreferences, pagePreferences } from './page-preferences'
 import { target } from './target'
@@ -19,7 +19,7 @@ import { COOKIE, isFromInternet, type Visitors } from './visitors'
 const COOKIE_MAX_AGE = 34_560_000
 /** Nobody guesses an id of this length. */
 const MIN_PROOF_LENGTH = 16
-/** Anybody may send one, so they must take no room. */
+/** Anybody may send one, so they must take no room, and say beforehand how long they are. */
 const MAX_PAIRING_BYTES = 4096
 
 export interface AnswerDependencies {
@@ -46,9 +46,6 @@ export class RequestAnswers {
   readonly handle = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     response.setHeader('X-Content-Type-Options', 'nosniff')
     response.setHeader('Referrer-Policy', 'no-referrer')
-    const { strangers } = this.deps.visitors
-    strangers.came(request.socket)
-    response.once('prefinish', () => strangers.has(request.socket) && leaveUnread(request))
     try {
       await this.answer(request, response)
     } catch (error) {
@@ -64,7 +61,7 @@ export class RequestAnswers {
     if (!hostAllowed(host)) return send(response, failure(421, 'bad_host'))
     const { path } = target(request)
     if (path.startsWith(PHONE_DOC_PREFIX)) {
-      if (documents.isOpen(path)) visitors.strangers.forget(request.socket)
+      if (documents.isOpen(path)) visitors.strangers.letIn(request.socket)
       return documents.serve(path, request, response)
     }
     if (path.startsWith('/api/')) return this.answerApi(request, response)
@@ -136,7 +133,8 @@ export class RequestAnswers {
     const reject = (status: number, reason: string) => ({ status, body: { status: 'rejected', reason } })
     const isNear = isLoopbackAddress(request.socket.remoteAddress) && !isFromInternet(request)
     if (!isNear || !visitors.isOn()) return reject(403, 'disabled')
-    const { code, label, requestId } = (await readJson(request, MAX_PAIRING_BYTES)) ?? {}
+    const isShort = Number(request.headers['content-length']) <= MAX_PAIRING_BYTES
+    const { code, label, requestId } = (isShort && (await readJson(request, MAX_PAIRING_BYTES))) || {}
     const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
     if (!visitors.isOn()) return reject(403, 'disabled')
     // The code was used up when its answer was lost. Who knows it and the phone's own id may have that answer again.

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { Strangers } from '../../../platform/strangers'
 import {
   type AccessQuestion,
   decidePhoneAccess,
@@ -13,7 +14,6 @@ import { PhoneConnections } from '../access/connections'
 import type { TailscaleStatus } from '../access/tailscale-status'
 import type { PhoneDevices } from '../devices/phone-devices'
 import { header, readCookie } from './exchange'
-import { Strangers } from './strangers'
 
 export const COOKIE = 'orvane_phone'
 const CONNECTED_WINDOW_MS = 60_000
@@ -82,7 +82,7 @@ export class Visitors {
       forwardedFor: header(request, 'x-forwarded-for'),
       device: this.deps.devices.match(readCookie(request.headers.cookie, COOKIE)),
     })
-    if (access.level === 'full') this.strangers.forget(request.socket)
+    if (access.level === 'full') this.strangers.letIn(request.socket)
     return access
   }
 

@@ -1,0 +1,113 @@
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
+
+/** Far fewer than the computer has to give. */
+const MOST = 400
+/** Thousands of requests, or of a body's chunks, fit into what is read at once, and each takes its time and memory. */
+const BITE_BYTES = 512
+/** Of strangers, before everybody else has their turn. */
+const TURN_MS = 2
+/** So much is read on after a refusal, for whoever asks again over the same connection. Without that, it ends soon after. */
+const SHORT_BODY_BYTES = 64 * 1024
+
+/**
+ * The connections to a server over which nobody asks who may. Every account on this computer can open them, and so can a page in a
+ * browser. When there are too many, the one goes that was quiet for longest, so that they never take the place of whoever was let
+ * in, and they are heard little by little. Tailscale sends what several people ask over one connection.
+ */
+export class Strangers {
+  private readonly connections = new Set<Socket>()
+  /** What is asked over a connection now, or was last. */
+  private readonly asked = new WeakMap<Socket, { request: IncomingMessage; response: ServerResponse }>()
+  private readonly readers = new WeakMap<Socket, () => void>()
+  /** They have sent something that is yet to be read. */
+  private readonly waiting = new Set<Socket>()
+  private isHearing = false
+
+  /** To be called before the server listens. */
+  watch(server: Server): void {
+    server.on('connection', (connection: Socket) => {
+      this.came(connection)
+      connection.once('close', () => {
+        this.connections.delete(connection)
+        this.waiting.delete(connection)
+      })
+      const read = () => this.hear(connection)
+      this.readers.set(connection, read)
+      connection.on('readable', read).on('resume', read)
+    })
+  }
+
+  /** Whoever asks is a stranger until they are let in. Answers whether to listen to them. */
+  asks(request: IncomingMessage, response: ServerResponse): boolean {
+    const { socket } = request
+    // No browser asks for the next thing before it has the last one.
+    if (!response.socket && this.connections.has(socket)) {
+      socket.destroy()
+      return false
+    }
+    this.asked.set(socket, { request, response })
+    this.came(socket)
+    return true
+  }
+
+  /** Something else than HTTP comes over the connection from now on. */
+  upgrades(connection: Socket): void {
+    const read = this.readers.get(connection)
+    if (read) connection.off('readable', read).off('resume', read)
+    this.came(connection)
+  }
+
+  /** What is asked there comes from somebody who may. */
+  letIn(connection: Socket): void {
+    this.connections.delete(connection)
+  }
+
+  private came(connection: Socket): void {
+    this.connections.delete(connection)
+    if (connection.destroyed) return
+    const [quietest] = this.connections
+    if (quietest && this.connections.size >= MOST) {
+      this.connections.delete(quietest)
+      quietest.destroy()
+    }
+    this.connections.add(connection)
+  }
+
+  private hear(connection: Socket): void {
+    if (!this.connections.has(connection)) {
+      this.read(connection)
+      return
+    }
+    this.waiting.add(connection)
+    if (this.isHearing) return
+    this.isHearing = true
+    setImmediate(this.hearStrangers)
+  }
+
+  private readonly hearStrangers = (): void => {
+    const end = performance.now() + TURN_MS
+    for (const connection of this.waiting) {
+      if (performance.now() > end) return void setImmediate(this.hearStrangers)
+      this.waiting.delete(connection)
+      this.read(connection, BITE_BYTES)
+      if (connection.readableLength > 0 && !this.isBodyUnwanted(connection)) this.waiting.add(connection)
+    }
+    this.isHearing = false
+  }
+
+  /** What is read here, the server hears as data. */
+  private read(connection: Socket, limit = Number.POSITIVE_INFINITY): void {
+    if (this.isBodyUnwanted(connection)) return
+    connection.read(connection.readableLength > limit ? limit : undefined)
+  }
+
+  /** Nothing of a stranger's body lies here before somebody wants it, nor is a long one read after its request was refused. */
+  private isBodyUnwanted(connection: Socket): boolean {
+    const { request, response } = this.asked.get(connection) ?? {}
+    if (!request || request.complete) return false
+    if (!this.connections.has(connection)) return request.readableLength >= request.readableHighWaterMark
+    const isShort = Number(request.headers['content-length']) <= SHORT_BODY_BYTES
+    return request.readableFlowing !== true || (response!.writableEnded && !isShort)
+  }
+}
