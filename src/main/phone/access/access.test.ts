@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { type AccessQuestion, decidePhoneAccess } from './access'
 import { hostAllowed, isLoopbackAddress, isTailnetAddress, sameOrigin } from './addresses'
 import { describeBrowser } from './browser-words'
-import { accountIn, mayBeTailscale } from './connecting-account'
+import { accountsIn, mayBeTailscale } from './connecting-account'
 import { PhoneConnections, type Visit } from './connections'
 import { parseTailscaleStatus, TailscaleStatus } from './tailscale-status'
 
@@ -86,19 +86,24 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
   onTestFinished(() => void server.close())
   await once(server, 'listening')
   const { port } = server.address() as { port: number }
-  const connectAs = async (uid: number, host: string, from: object = {}) => {
+  const connectAs = async (uid: number, host: string, from: object = {}, isGone = false) => {
     const options = JSON.stringify({ port, host, ...from })
     const code = `require('net').connect(${options}).resume()`
     const client = spawn(process.execPath, ['-e', code], { uid, stdio: 'ignore', cwd: '/' })
     onTestFinished(() => void client.kill())
     const [socket] = (await once(server, 'connection')) as [Socket]
     socket.on('error', () => {})
-    return { isAccepted: await mayBeTailscale(socket), localPort: socket.remotePort }
+    const { remotePort: localPort } = socket
+    const answer = mayBeTailscale(socket)
+    if (isGone) socket.destroy()
+    return { isAccepted: await answer, localPort }
   }
   const own = process.getuid!()
   const first = await connectAs(own, '127.0.0.1')
   expect(first.isAccepted).toBe(true)
   expect(await connectAs(own, '::ffff:127.0.0.1')).toMatchObject({ isAccepted: true })
+  // Tailscale could have its port next.
+  expect(await connectAs(own, '127.0.0.1', {}, true)).toMatchObject({ isAccepted: false })
   // Only root may start a program as somebody else.
   const other = own === 0 ? 65_534 : own
   if (own === 0) expect(await connectAs(other, '127.0.0.1')).toMatchObject({ isAccepted: false })
@@ -108,8 +113,10 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
 
   const row =
     '   4: 0100007F:C350 0100007F:BAD6 01 00000000:00000000 00:00000000 00000000  1000        0 1 1 0'
-  expect([accountIn(row, 50_000, 47_830), accountIn(row, 47_830, 50_000)]).toEqual([1000, null])
-  expect(accountIn(row.replace('0100007F', '0200007F'), 50_000, 47_830)).toBe(null)
+  expect([...accountsIn(`${row}\n${row.replace('C350', 'C351')}`)]).toEqual([
+    [50_000, 1000],
+    [50_001, 1000],
+  ])
 })
 
 const STATUS = `{"BackendState":"Running","Self":{"UserID":9007199254740993,"DNSName":"mac.t.ts.net.","TailscaleIPs":["100.64.0.1"]},

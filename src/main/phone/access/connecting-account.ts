@@ -1,13 +1,17 @@
-import { readFile } from 'node:fs/promises'
 import type { Socket } from 'node:net'
+import { type CommandFailure, runProgram } from '../../login-shell/run-command'
 
 /** With IPv6, a program may reach this server through either table. */
 const TABLES = ['/proc/net/tcp', '/proc/net/tcp6']
 /** 127.0.0.1, as each of them writes it. */
-const HOSTS = ['0100007F', '0000000000000000FFFF00000100007F']
-/** More than stands in front of the account. */
-const REST_OF_ROW = 100
-const accounts = new WeakMap<Socket, Promise<number | null>>()
+const HOST = '(0000000000000000FFFF0000)?0100007F'
+/** One row for each port that anybody could connect from. */
+const MAX_ROWS_BYTES = 16 * 1024 * 1024
+
+/** The account behind each connection, by the port that it comes from. */
+type Accounts = ReadonlyMap<number, number>
+
+const known = new WeakMap<Socket, Promise<number | null>>()
 
 /**
  * Whether Tailscale's service may stand behind a connection from this computer. Any other account could send its headers
@@ -15,49 +19,56 @@ const accounts = new WeakMap<Socket, Promise<number | null>>()
  */
 export async function mayBeTailscale(socket: Socket): Promise<boolean> {
   if (process.platform !== 'linux') return true
-  const known = accounts.get(socket) ?? connectingAccount(socket)
-  accounts.set(socket, known)
-  const account = await known
+  const asked = known.get(socket) ?? connectingAccount(socket)
+  known.set(socket, asked)
+  const account = await asked
   return account === 0 || account === process.getuid!()
 }
 
 /** The account whose program connected; null when that has gone already, or came from where Tailscale never does. */
-async function connectingAccount({
-  remoteAddress,
-  remotePort,
-  localAddress,
-  localPort,
-}: Socket): Promise<number | null> {
+async function connectingAccount(socket: Socket): Promise<number | null> {
+  const { remoteAddress, remotePort = 0, localAddress, localPort = 0 } = socket
   // Another of the loopback addresses could have the port of a connection of somebody else's.
   if (!isHost(remoteAddress) || !isHost(localAddress)) return null
-  return accountIn(await readTables(), remotePort, localPort)
+  const accounts = await accountsAt(localPort)
+  // Its port may have gone to somebody else by now.
+  return socket.destroyed ? null : (accounts.get(remotePort) ?? null)
 }
 
 const isHost = (address: string | undefined) => /^(?:::ffff:)?127\.0\.0\.1$/i.test(address ?? '')
 
 let reading: Promise<unknown> = Promise.resolve()
-let nextReading: Promise<string> | undefined
+/** By the port that is asked for. */
+const nextReadings = new Map<number, Promise<Accounts>>()
 
-/** Many may connect at once, and the tables are long then: whoever comes while they are read shares the next reading. */
-function readTables(): Promise<string> {
-  nextReading ??= reading.then(async () => {
-    nextReading = undefined
-    const tables = Promise.all(TABLES.map(table => readFile(table, 'latin1').catch(() => '')))
-    reading = tables
-    return (await tables).join('')
+/** Many may connect at once: whoever comes during a reading shares the next one. */
+function accountsAt(port: number): Promise<Accounts> {
+  const coming = nextReadings.get(port)
+  if (coming) return coming
+  const next = reading.then(() => {
+    nextReadings.delete(port)
+    return readAccounts(port)
   })
-  return nextReading
+  reading = next
+  nextReadings.set(port, next)
+  return next
 }
 
-/** Finds the other end of a connection within this computer: what is remote for us is local there. */
-export function accountIn(tables: string, remotePort = 0, localPort = 0): number | null {
-  for (const host of HOSTS) {
-    const end = (port: number) => `${host}:${port.toString(16).toUpperCase().padStart(4, '0')}`
-    const row = `: ${end(remotePort)} ${end(localPort)} 01 `
-    const start = tables.indexOf(row)
-    if (start < 0) continue
-    const after = start + row.length
-    return Number(tables.slice(after, after + REST_OF_ROW).split(/ +/)[3])
-  }
-  return null
+/** Anybody can make the tables so long that reading them here would hold everybody up, so another program does. */
+async function readAccounts(port: number): Promise<Accounts> {
+  const rows = `: ${HOST}:.... ${HOST}:${hex(port)} 01 `
+  const options = { env: { ...process.env, LC_ALL: 'C' }, maxOutputBytes: MAX_ROWS_BYTES }
+  // It also fails where there is only one of the tables, or no such row.
+  const { stdout } = await runProgram('grep', ['-Ehs', rows, ...TABLES], options).catch(
+    (error: CommandFailure) => error,
+  )
+  return accountsIn(stdout)
 }
+
+/** Reads rows of connections within this computer: what is local there is remote for us. */
+export function accountsIn(rows: string): Accounts {
+  const found = rows.matchAll(/: \w+:(\w{4}) \w+:\w{4} 01 \S+ \S+ \S+ +(\d+) /g)
+  return new Map([...found].map(([, port, account]) => [parseInt(port!, 16), Number(account)]))
+}
+
+const hex = (port: number) => port.toString(16).toUpperCase().padStart(4, '0')

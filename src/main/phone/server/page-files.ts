@@ -68,6 +68,8 @@ export class PageFiles {
 
   async serve(path: string, response: ServerResponse): Promise<void> {
     await this.turns.next()
+    // Thousands may ask and be gone before it is their turn.
+    if (response.destroyed) return
     const name = await this.fileFor(path)
     // It loads other files once it was built anew.
     if (name === PAGE) this.assets = undefined

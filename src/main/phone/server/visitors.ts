@@ -4,6 +4,7 @@ import {
   type AccessQuestion,
   decidePhoneAccess,
   type FullAccess,
+  type MatchedDevice,
   ownerKey,
   type PhoneAccess,
 } from '../access/access'
@@ -66,7 +67,9 @@ export class Visitors {
   private async prepareToJudge(request: IncomingMessage): Promise<() => PhoneAccess> {
     const { owner, addresses: ownAddresses } = await this.deps.tailscale.read()
     const login = header(request, 'tailscale-user-login')
-    const tailscaleLogin = login && (await mayBeTailscale(request.socket)) ? login : null
+    // A paired phone doesn't wait for it.
+    const counts = login && !this.deviceOf(request) && (await mayBeTailscale(request.socket))
+    const tailscaleLogin = counts ? login : null
     return () => this.judge(request, { owner, ownAddresses, tailscaleLogin })
   }
 
@@ -80,10 +83,14 @@ export class Visitors {
       funnel: isFromInternet(request),
       ...ofTailscale,
       forwardedFor: header(request, 'x-forwarded-for'),
-      device: this.deps.devices.match(readCookie(request.headers.cookie, COOKIE)),
+      device: this.deviceOf(request),
     })
     if (access.level === 'full') this.strangers.letIn(request.socket)
     return access
+  }
+
+  private deviceOf({ headers }: IncomingMessage): MatchedDevice | null {
+    return this.deps.devices.match(readCookie(headers.cookie, COOKIE))
   }
 
   private remember(request: IncomingMessage, access: FullAccess): void {
