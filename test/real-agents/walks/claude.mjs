@@ -19,14 +19,15 @@ export const panels = {
   'the transcript (Ctrl+O)': ['\x0f'],
 }
 
+/** In both of its renderers; which one it takes by itself has changed. */
 export const day = {
   sessions: [
-    { letter: 'A' },
+    { letter: 'A', command: `claude --settings '{"tui":"default"}'` },
     { letter: 'B', command: `claude --settings '{"tui":"fullscreen"}'` },
     {
       letter: 'C',
       folder: 'other',
-      command: `claude --settings '{"editorMode":"vim"}'`,
+      command: `claude --settings '{"editorMode":"vim","tui":"default"}'`,
       keysBefore: screen => (screen.includes('-- INSERT --') ? [] : ['i']),
     },
   ],
