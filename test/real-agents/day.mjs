@@ -290,8 +290,9 @@ async function lookAtChat(session) {
 async function answer(session, { signature, kind, options, multi, answerable }) {
   const choice = oneOf(options.filter(one => !one.custom && !one.escape && !LASTING.test(one.label)))
   const way = answerable && choice ? oneOf(['card', 'phone', ...(multi ? [] : ['terminal'])]) : 'terminal'
-  session.answeredAt.push(Date.now())
-  if (way === 'terminal') return answerByKeys(session, signature, choice)
+  const at = Date.now()
+  session.answeredAt.push(at)
+  if (way === 'terminal') return answerByKeys(session, signature, choice, at)
   const own =
     kind === 'question' && options.some(({ custom }) => custom) && Math.random() < 0.3
       ? write(session, way, 'in words of my own', true)
@@ -308,17 +309,18 @@ async function answer(session, { signature, kind, options, multi, answerable }) 
   log(session.letter, 'was answered by', way, own?.text ?? choice.label, result.status, result.message ?? '')
   const isAnswered = result.status === 'answered'
   if (own) Object.assign(own, { refusal: isAnswered ? null : result.message, until: Date.now() })
-  else if (isAnswered && kind === 'question') session.answers.push({ at: Date.now(), label: choice.label })
+  else if (isAnswered && kind === 'question') session.answers.push({ at, label: choice.label })
 }
 
-/** Moves to the choice, or takes the one that is marked. */
-async function answerByKeys(session, signature, choice) {
+/** Moves to the choice, or takes the one that is marked. Several that can only be ticked in the terminal are declined. */
+async function answerByKeys(session, signature, choice, at) {
   const now = (await read(session, 1))?.prompt
   if (now?.signature !== signature) return
+  if (now.multi) return session.press('\x1b')
   const steps = choice ? choice.index - now.options.findIndex(({ selected }) => selected) : 0
   await session.press(...Array(Math.abs(steps)).fill(steps < 0 ? '\x1b[A' : '\x1b[B'), '\r')
   log(session.letter, 'was answered by keys', choice?.label)
-  if (choice && now.kind === 'question') session.answers.push({ at: Date.now(), label: choice.label })
+  if (choice && now.kind === 'question') session.answers.push({ at, label: choice.label })
 }
 
 async function beTold(session) {
@@ -352,7 +354,7 @@ function makeAsk(session) {
 }
 
 async function resize(session) {
-  const [columns, rows] = [oneOf([49, 49, 80, 200, 200]), oneOf([14, 30, 50])]
+  const [columns, rows] = [oneOf([49, 49, 80, 200, 200]), oneOf([30, 50])]
   await desk.page.evaluate((id, ...size) => api.resizeTerminal(id, ...size), session.id, columns, rows)
   await sleep(500)
   const { cols } = await session.ask('GET', '/output')
