@@ -354,7 +354,7 @@ function makeAsk(session) {
 }
 
 async function resize(session) {
-  const [columns, rows] = [oneOf([49, 49, 80, 200, 200]), oneOf([30, 50])]
+  const [columns, rows] = [oneOf([49, 49, 80, 200, 200]), oneOf([14, 30, 50])]
   await desk.page.evaluate((id, ...size) => api.resizeTerminal(id, ...size), session.id, columns, rows)
   await sleep(500)
   const { cols } = await session.ask('GET', '/output')

@@ -8,6 +8,7 @@ import type { AgentTerminals } from '../sessions/agent-terminals'
 import type { Watches } from '../sessions/watches'
 import { type AnswerStep, answerSteps, confirmTarget, KEYS, PromptAnswerError } from './answer-steps'
 import type { Cards } from './cards'
+import { CUT_OFF } from './option-scan'
 
 const KEY_GAP_MS = 60
 /** An agent takes an Enter that follows sooner for a part of the text. */
@@ -155,7 +156,11 @@ export class PromptAnswers {
   }
 }
 
+/** While the highlight moves, a list may scroll and show other options. */
 function isSameQuestion(now: AgentPrompt, prompt: AgentPrompt): boolean {
-  const labels = ({ options }: AgentPrompt) => JSON.stringify(options.map(({ label }) => label))
-  return now.question === prompt.question && labels(now) === labels(prompt)
+  if (now.question !== prompt.question || now.options.length !== prompt.options.length) return false
+  return now.options.every(({ label }, index) => {
+    const before = prompt.options[index]!.label
+    return label === before || label === CUT_OFF || before === CUT_OFF
+  })
 }

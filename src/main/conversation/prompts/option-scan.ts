@@ -6,6 +6,7 @@ import {
   CODEX_KEY_SUFFIX,
   CUSTOM_OPTION,
   FOOTER,
+  MORE_OPTIONS,
   NUMBERED_OPTION,
   SEPARATOR,
   SUBMIT_ROW,
@@ -49,6 +50,30 @@ export function scanOptions(rows: readonly string[]): OptionScan {
     }
   }
   return scan
+}
+
+/** Stands in place of what the screen doesn't show. */
+export const CUT_OFF = '…'
+
+/**
+ * In a low terminal, the list of answers to the agent's own question scrolls. Each that isn't shown gets its place, so that keys
+ * can choose it; what it says, the conversation knows. The last one takes words of the person's own.
+ */
+export function withHiddenOptions(scan: OptionScan, below: readonly string[]): OptionScan {
+  const hidden = below.map(row => MORE_OPTIONS.exec(row.trim())?.[1]).find(count => count !== undefined)
+  const total = scan.options.length + Number(hidden ?? 0)
+  if (!hidden || scan.options.some(({ number }) => number! > total)) return scan
+  const hasBoxes = scan.options.some(({ checked }) => checked !== undefined)
+  const options = Array.from({ length: total }, (_, index): PromptOption => {
+    const number = index + 1
+    const shown = scan.options.find(option => option.number === number)
+    if (shown) return { ...shown, index }
+    const place = { index, number, selected: false }
+    if (number < total) return { ...place, label: CUT_OFF }
+    return { ...place, label: 'Type something else', custom: true, ...(hasBoxes && { checked: false }) }
+  })
+  const { submitRow } = scan
+  return { ...scan, options, ...(submitRow && { submitRow: { ...submitRow, after: total - 1 } }) }
 }
 
 const isDecoration = (text: string) => FOOTER.test(text) || SEPARATOR.test(text)

@@ -24,8 +24,8 @@ export const FOOTER =
   /Enter to confirm|Enter to select|Esc to cancel|to navigate|Tab to amend|Press enter to continue|tab to add notes|ctrl[+-]g to edit/i
 export const ENTER_TO_CONFIRM = /Enter to confirm/i
 
-/** Glyph, number, label. */
-export const NUMBERED_OPTION = /^([❯›>])?\s*(\d{1,2})\.\s+(\S.*)$/
+/** Glyph, number, label. An arrow stands there where the list goes on beyond what it shows. */
+export const NUMBERED_OPTION = /^(?:([❯›>])|[↑↓])?\s*(\d{1,2})\.\s+(\S.*)$/
 export const HIGHLIGHTED = /^[❯›>]\s*/
 export const CHECKBOX = /^(?:\[[ x✔✓]\]|[☐☑☒◯◉●○])\s/i
 /** Mark, label. */
@@ -33,6 +33,9 @@ export const CHECKBOX_LABEL = /^\[([ xX✔✓])\]\s+(\S.*)$/
 export const CUSTOM_OPTION = /^Type something(?: else)?\.?$/i
 /** Glyph, label. */
 export const SUBMIT_ROW = /^([❯›>])?\s*(Next|Submit)$/
+
+/** How many options a list doesn't show. */
+export const MORE_OPTIONS = /^\+(\d+) more options?$/
 
 export const SEPARATOR = /^[─━╌┄┈-]{6,}$/
 export const DIVIDER = /^[\s╭╮╰╯├┤┬┴┼─━═╌▔]+$/

@@ -145,6 +145,31 @@ test.each([
     },
   ],
   [
+    'a list that scrolls in a low terminal',
+    `${RULE}\n  Ask · Colour\n\n  Which one?\n  ↑ 2. Green\n       It means go\n    3. Red\n  ❯ 4. Grey\n  +2 more options\n  enter to select · esc to cancel`,
+    {
+      kind: 'question',
+      question: 'Which one?',
+      context: ['Colour'],
+      options: ['…', 'Green (It means go)', 'Red', '*Grey', 'Type something else+'],
+      answerable: true,
+    },
+  ],
+  [
+    'boxes to tick of which all but the own answer are shown',
+    `${RULE}\n  Ask · Pages\n\n  Tick them.\n  ❯ 1. [ ] Start\n  ↓ 2. [ ] Cart\n           To pay\n       Submit\n  +1 more option\n  space to toggle · esc to cancel`,
+    {
+      kind: 'question',
+      options: ['*[ ]Start', '[ ]Cart (To pay)', '[ ]Type something else+'],
+      answerable: true,
+    },
+  ],
+  [
+    'boxes to tick of which some are hidden',
+    `${RULE}\n  Ask · Pages\n\n  Tick them.\n  ❯ 1. [ ] Start\n  ↓ 2. [ ] Cart\n       Submit\n  +2 more options\n  space to toggle · esc to cancel`,
+    { options: ['*[ ]Start', '[ ]Cart', '…', '[ ]Type something else+'], answerable: false },
+  ],
+  [
     'an own answer that is typed with vim’s keys',
     `${RULE}\n  Ask · Colour\n  Which one?\n    1. Blue\n  ❯ 2. Type something else\n  -- INSERT -- · ↑/↓ to navigate · enter to submit · ctrl+g to edit in Vim`,
     { question: 'Which one?', options: ['Blue', '*Type something else+'], answerable: true },
@@ -253,6 +278,21 @@ test('a long plan is read whole from the history, and not at all when its beginn
   expect(readWholePlan(history)).toEqual(steps)
   expect(readWholePlan(history.slice(-40))).toBeNull()
   expect(readWholePlan([...plan(['An earlier one']), ...plan(steps).slice(1)])).toBeNull()
+})
+
+test('what a low terminal hides of the answers to a question is known from its call', () => {
+  const options = [{ label: 'Blue', description: 'As ever' }, { label: 'Green' }, { label: 'Red' }]
+  const input = (question: string) => JSON.stringify({ questions: [{ question, options }] })
+  const asked = (...questions: string[]) => {
+    const screen = `${RULE}\n  Ask · Colour\n  Which\n  one?\n  ↑ 2. Green\n  ❯ 3. Red\n  +2 more options\n  esc to cancel`
+    const parts = questions.map((question): ToolPart => {
+      return { kind: 'tool', name: 'Ask', summary: '', input: input(question), output: '', state: 'pending' }
+    })
+    const prompt = readPrompt(screen.split('\n'), 'claude')!
+    return cardSummary(withWholeCall(prompt, [{ role: 'assistant', ts: null, parts }]))!.options
+  }
+  expect(asked('Why?', 'Which one?')).toEqual(['Blue (As ever)', 'Green', '*Red', 'Type something else+'])
+  expect(asked('Why?')[0]).toBe('…')
 })
 
 test('a question about a call that is too long for the screen shows all of it', () => {

@@ -16,10 +16,12 @@ import { readCodexMenu } from './codex-menu'
 import { type ConfirmMenu, readConfirmMenu } from './confirm-menu'
 import { readMcpConfirm } from './mcp-confirm'
 import {
+  CUT_OFF,
   codexApprovalOption,
   codexQuestionOption,
   type OptionScan,
   scanOptions,
+  withHiddenOptions,
   withWholeLabel,
 } from './option-scan'
 import {
@@ -65,8 +67,6 @@ const SHORT_ANSWER = /^(\S[^:]*:\s{2,}\S.*)$/
 const PLAN_MAX_LINES = 40
 const PAGE_END = /\s+↓$/
 const CONTEXT_MAX_ROWS = 2000
-/** Stands in place of what is above the screen. */
-export const CUT_OFF = '…'
 const IS_NO_EXPLANATION = [SEPARATOR, TAB_BAR, /^Tip:/, /^\(ctrl\+\S+ to [a-z ]+\)$/]
 /** So many rows a question may take. */
 const QUESTION_WRAP_ROWS = 4
@@ -106,11 +106,13 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
   if (mcp) return mcp
 
   const text = region.join('\n')
-  const isMarked = MENU_MARKERS.test(text) || (dialog !== null && agentQuestion(dialog) !== null)
+  const isAgentsOwn = dialog !== null && agentQuestion(dialog) !== null
+  const isMarked = MENU_MARKERS.test(text) || isAgentsOwn
   if (!isMarked && !(REVIEW_HEADING_ROW.test(text) && REVIEW_SUBMIT_ROW.test(text))) return null
 
-  const scan = scanOptions(region)
-  const below = region.slice(scan.lastRow + 1)
+  const shown = scanOptions(region)
+  const below = region.slice(shown.lastRow + 1)
+  const scan = isAgentsOwn ? withHiddenOptions(shown, below) : shown
   const isCodexQuestion = agent === 'codex' && CODEX_ASK_HINT.test(joinRows(below))
   scan.options = finishOptions(scan.options, agent, isCodexQuestion, preview !== null)
   const hasNoNumbers = scan.options.length === 0 && ENTER_TO_CONFIRM.test(text)
@@ -375,7 +377,10 @@ type Card = Pick<AgentPrompt, 'kind' | 'options' | 'multi' | 'submitRow'>
 
 function isClaudeAnswerable({ options, multi, submitRow }: Card): boolean {
   const isOnOption = options.some(({ selected }) => selected)
-  return multi ? submitRow !== undefined && (isOnOption || submitRow.selected) : isOnOption
+  if (!multi) return isOnOption
+  // Nobody knows whether a box is ticked that isn't shown.
+  const hidesBoxes = options.some(({ label }) => label === CUT_OFF)
+  return !hidesBoxes && submitRow !== undefined && (isOnOption || submitRow.selected)
 }
 
 function isCodexAnswerable(

@@ -1,8 +1,8 @@
-import type { AgentPrompt } from '../../../shared/conversation/agent-prompt'
+import type { AgentPrompt, PromptOption } from '../../../shared/conversation/agent-prompt'
 import type { ConversationTurn, ToolPart } from '../../../shared/conversation/turns'
 import { showInvisible } from '../../../shared/text/invisible'
 import { asRecord, type JsonRecord, parseRecord, textOf } from '../../disk/json-record'
-import { CUT_OFF } from './read-prompt'
+import { CUT_OFF } from './option-scan'
 
 const MOST_LINES = 2000
 /** So many of the rows on the screen tell which call they belong to. */
@@ -15,6 +15,7 @@ const LINE_NUMBER = /^\s*\d+ /
  * one only, and nobody should allow what they haven't seen.
  */
 export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationTurn[]): AgentPrompt {
+  if (prompt.options.some(({ label }) => label === CUT_OFF)) return withAllOptions(prompt, turns)
   const isPlan = prompt.kind === 'plan'
   if (!isPlan && prompt.context[0] !== CUT_OFF) return prompt
   const shown = prompt.context.filter(row => !row.startsWith(CUT_OFF)).slice(0, COMPARED_ROWS)
@@ -25,6 +26,24 @@ export function withWholeCall(prompt: AgentPrompt, turns: readonly ConversationT
   const [lines] = asked
   return lines && asked.length === 1 ? { ...prompt, context: lines.slice(0, MOST_LINES) } : prompt
 }
+
+/** A question of the agent's own, whose answers aren't all on the screen. */
+function withAllOptions(prompt: AgentPrompt, turns: readonly ConversationTurn[]): AgentPrompt {
+  const asked = pendingCalls(turns)
+    .flatMap(({ input }) => recordsIn(asRecord(parseRecord(input))['questions']))
+    .filter(({ question }) => lettersOf([textOf(question)]) === lettersOf([prompt.question]))
+  if (asked.length !== 1) return prompt
+  const all = recordsIn(asked[0]!['options'])
+  const options = prompt.options.map((option): PromptOption => {
+    const { label, description } = all[option.index] ?? {}
+    if (option.label !== CUT_OFF || typeof label !== 'string') return option
+    const more = textOf(description)
+    return { ...option, label: showInvisible(label), ...(more && { description: showInvisible(more) }) }
+  })
+  return { ...prompt, options }
+}
+
+const recordsIn = (list: unknown): JsonRecord[] => (Array.isArray(list) ? list.map(asRecord) : [])
 
 function pendingCalls(turns: readonly ConversationTurn[]): ToolPart[] {
   const answer = turns.findLast(({ role }) => role === 'assistant')
@@ -46,8 +65,9 @@ function valueLines([key, value]: [string, JsonRecord[string]]): string[] {
 
 /** Screens draw texts without their marks and break them where they like. */
 function holds(lines: readonly string[], shown: readonly string[]): boolean {
-  const letters = (rows: readonly string[]) => rows.join('').replace(/[^\p{L}\p{N}]/gu, '')
-  const whole = letters(lines)
+  const whole = lettersOf(lines)
   const withoutNumbers = shown.map(row => row.replace(LINE_NUMBER, ''))
-  return letters(shown) !== '' && [shown, withoutNumbers].some(rows => whole.includes(letters(rows)))
+  return lettersOf(shown) !== '' && [shown, withoutNumbers].some(rows => whole.includes(lettersOf(rows)))
 }
+
+const lettersOf = (rows: readonly string[]) => rows.join('').replace(/[^\p{L}\p{N}]/gu, '')
