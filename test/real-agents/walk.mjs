@@ -23,8 +23,7 @@ class Walk {
   /** The one that the steps share. */
   async session() {
     if (this.shared) return this.shared
-    // Not every program has a chat before its first message.
-    this.shared = await this.open({ prompt: 'Hello' })
+    this.shared = await this.open()
     await this.shared.ask('POST', '/wait', { timeoutMs: 20_000 })
     return this.shared
   }
