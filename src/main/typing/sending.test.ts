@@ -44,6 +44,23 @@ test('a text of which the agent has drawn only the beginning was not sent', asyn
   })
 })
 
+test('a text whose box is only half drawn gets no Enter, and counts as sent by none', async () => {
+  const script = `agent.loseEnters(9)
+    const wait = ms => new Promise(done => setTimeout(done, ms))
+    void agent.draft().then(async () => {
+      agent.show(() => '─'.repeat(20))
+      await agent.lostEnter()
+      await wait(30)
+      agent.show(width => agent.draw.idle(width, { draft: 'Hello' }))
+      await wait(60)
+      process.kill(process.pid, 'SIGKILL')
+    })`
+  await forEachAgent(script, async ({ id, heard, name }, { hands }) => {
+    expect(await hands.typing.typeForChat(id, 'Hello'), name).toBe(false)
+    expect(heard(), name).toEqual([])
+  })
+})
+
 const ASK = `hear(await agent.choose('permission', { command: 'rm -rf build' }))`
 
 test.each([

@@ -13,6 +13,7 @@ export class TextInBox {
   /** What the box holds once the text is typed. */
   private readonly expected: string
   private readonly before: string
+  private readonly wasDrawn: boolean
   private readonly readsFirstLine: boolean
   private readonly placeholdersBefore: number
 
@@ -22,13 +23,19 @@ export class TextInBox {
     private readonly read: () => InputBoxReading | null,
   ) {
     this.before = read()?.typed ?? ''
+    this.wasDrawn = this.isDrawn()
     this.readsFirstLine = agent !== null && AGENT_PROGRAMS[agent].readsFirstLine === true
     this.head = headOf(text, agent)
     this.expected = whatShows(this.before + shownPart(text, agent))
     this.placeholdersBefore = countPlaceholders(this.before)
   }
 
-  /** Whether a text would show. */
+  /** Whether the agent has a box in which texts show. One that was there before is only being drawn anew. */
+  isKnown(): boolean {
+    return this.wasDrawn || this.isDrawn()
+  }
+
+  /** Whether a text would show now. */
   isDrawn(): boolean {
     const box = this.read()
     return box !== null && (!box.clipped || box.typed !== '')

@@ -175,7 +175,7 @@ export class TypedText {
     let hasAsked = false
     for (;;) {
       await this.tools.mirror.flush(this.terminalId)
-      if (!this.box.isDrawn() || this.box.isThere()) return true
+      if (!this.box.isKnown() || this.box.isThere()) return true
       const age = performance.now() - typedAt
       if (age >= SUBMIT_DELAY_MAX_MS && !hasAsked) {
         hasAsked = true
@@ -199,10 +199,11 @@ export class TypedText {
     const { box, pace, terminalId } = this
     const { mirror } = this.tools
     const pressedAt = Date.now()
-    const wasDrawn = box.isDrawn()
+    const isKnown = box.isKnown()
     let looksWithout = 0
     let isEnterLost = false
-    let isAgentThere = ENDS_AGENT.test(this.text)
+    const mayEnd = ENDS_AGENT.test(this.text)
+    let isAgentThere = mayEnd
     for (;;) {
       await mirror.flush(terminalId)
       const age = Date.now() - pressedAt
@@ -210,14 +211,15 @@ export class TypedText {
       // With a question in place of the box, the text is found in the conversation above it.
       if (box.holdsAny() && !this.showsOther()) {
         // An agent that has ended leaves its box behind.
-        if (!(await this.isReading())) return isAgentThere ? 'sent' : 'unknown'
+        if (!(await this.isReading())) return mayEnd ? 'sent' : 'unknown'
         looksWithout = 0
+        isAgentThere = mayEnd
         isEnterLost ||= age >= ENTER_LOST_MS * pace
         if (age >= SUBMIT_CONFIRM_MS * pace) return 'stays'
       } else if (isEnterLost && (asks || this.showsOther())) {
         // The question only hides the text.
         return 'stays'
-      } else if (wasDrawn && !asks && !box.isDrawn() && age < BOX_MISSING_MS * pace) {
+      } else if (isKnown && !asks && !box.isDrawn() && age < BOX_MISSING_MS * pace) {
         looksWithout = 0
       } else {
         isAgentThere ||= await this.isReading()
