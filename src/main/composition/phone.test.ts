@@ -478,7 +478,8 @@ test('whatever a phone holds ends with its access, and the others notice nothing
   expect(off).toMatchObject({ running: false, port: null, localUrl: null, connected: 0 })
   await eventually(() => expect(holds[1]!.map(({ state }) => state.closed)).toEqual([1006, 1006]))
   expect((await chats.getConversation(agent.id)).queued).toEqual([])
-  await expect(send('GET', '/')).rejects.toThrow('ECONNREFUSED')
+  // A connection that was kept from the last request may only now turn out to have ended.
+  await eventually(() => expect(send('GET', '/')).rejects.toThrow('ECONNREFUSED'))
 })
 
 test('a terminal that prints without end reaches phones that come and go, each line once and in order', async () => {
