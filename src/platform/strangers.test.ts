@@ -45,10 +45,13 @@ const LENGTH = 'Content-Length: 6000'
 
 test('of what strangers send at once, little is taken in', async () => {
   const { seen, open } = await serve()
-  const hasty = open()
-  hasty.write(ask('Content-Length: 0').repeat(1000))
-  await eventually(() => expect(hasty.hasEnded).toBe(true))
-  expect(seen.length).toBeLessThan(20)
+  // More fits into a turn once the code is compiled.
+  for (let tries = 0; tries < 50; tries++) {
+    const hasty = open()
+    hasty.write(ask('Content-Length: 0').repeat(1000))
+    await eventually(() => expect(hasty.hasEnded).toBe(true))
+    expect(seen.splice(0).length).toBeLessThan(20)
+  }
 
   const chopped = open()
   chopped.write(ask('Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(10_000)))

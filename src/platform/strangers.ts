@@ -91,6 +91,8 @@ export class Strangers {
       if (performance.now() > end) return void setImmediate(this.hearStrangers)
       this.waiting.delete(connection)
       this.read(connection, BITE_BYTES)
+      // One that was just ended would be heard on until it has closed.
+      if (connection.destroyed) continue
       if (connection.readableLength > 0 && !this.isBodyUnwanted(connection)) this.waiting.add(connection)
     }
     this.isHearing = false
