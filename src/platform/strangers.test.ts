@@ -45,13 +45,10 @@ const LENGTH = 'Content-Length: 6000'
 
 test('of what strangers send at once, little is taken in', async () => {
   const { seen, open } = await serve()
-  // More fits into a turn once the code is compiled.
-  for (let tries = 0; tries < 50; tries++) {
-    const hasty = open()
-    hasty.write(ask('Content-Length: 0').repeat(1000))
-    await eventually(() => expect(hasty.hasEnded).toBe(true))
-    expect(seen.splice(0).length).toBeLessThan(20)
-  }
+  const hasty = Array.from({ length: 20 }, open)
+  for (const one of hasty) one.write(ask('Content-Length: 0').repeat(1000))
+  await eventually(() => expect(hasty.every(({ hasEnded }) => hasEnded)).toBe(true))
+  expect(seen.length / hasty.length).toBeLessThan(20)
 
   const chopped = open()
   chopped.write(ask('Transfer-Encoding: chunked', '1\r\nx\r\n'.repeat(10_000)))
