@@ -5,6 +5,7 @@ import { basename, join } from 'node:path'
 import { appendHalf, appendRecord } from './json-lines.mjs'
 
 const NAME_LENGTH = 10
+const TITLE_SIGNS = { busy: '⠇ ', waiting: '[ ! ] Action Required | ', idle: '' }
 
 export const codexHome = () => process.env['CODEX_HOME'] || join(homedir(), '.codex')
 
@@ -29,6 +30,8 @@ export function codexFiles(resumedId, server) {
   /** Where the last prompt begins. */
   let prompt = { ordinal: 0, offset: 0 }
   let filesBegun = 0
+  /** @type {'busy' | 'waiting' | 'idle'} */
+  let state = 'idle'
   let name = resumedId ? savedName(home, resumedId) : ''
 
   /** @param {string} type @param {object} payload */
@@ -77,7 +80,11 @@ export function codexFiles(resumedId, server) {
       mkdirSync(locks, { recursive: true })
       appendFileSync(join(locks, `${id}.lock`), '')
     },
-    title: () => (name ? `${name} | ${basename(process.cwd())}` : basename(process.cwd())),
+    title: () =>
+      TITLE_SIGNS[state] + (name ? `${name} | ${basename(process.cwd())}` : basename(process.cwd())),
+    tellState(next) {
+      state = next
+    },
     message(text, picture) {
       appendRecord(join(home, 'history.jsonl'), { session_id: id, ts: Math.floor(Date.now() / 1000), text })
       if (!name) {

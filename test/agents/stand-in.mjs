@@ -114,7 +114,7 @@ export class StandIn {
     if (this.#answer !== null) await this.hooks.finish?.(this.#answer)
     this.#answer = null
     this.#statusLine = (await this.hooks.statusLine?.()) ?? ''
-    this.files.tellState?.('idle')
+    this.#tell('idle')
     this.show(width => this.draw.idle(width, { draft: this.#draft, statusLine: this.#statusLine }))
     const text = this.#messages.shift() ?? (await new Promise(resolve => (this.#onMessage = resolve)))
     this.#print(this.draw.sent(this.#width, text))
@@ -155,7 +155,7 @@ export class StandIn {
   async work(time, state) {
     const begun = Date.now()
     let escapes = 0
-    this.files.tellState?.('busy')
+    this.#tell('busy')
     this.show(width =>
       this.draw.busy(width, {
         ...state,
@@ -209,7 +209,7 @@ export class StandIn {
     let notedAt = 0
     this.show(width => this.draw[kind](width, { ...state, selected, notes }))
     // The first questions come before that.
-    if (kind !== 'trust') this.files.tellState?.('waiting')
+    if (kind !== 'trust') this.#tell('waiting')
     if (kind === 'permission') void this.hooks.permission?.(state.command)
     const chosen = await new Promise(resolve => {
       this.#onKey = key => {
@@ -227,7 +227,7 @@ export class StandIn {
       }
     })
     this.#onKey = null
-    if (kind !== 'trust') this.files.tellState?.('busy')
+    if (kind !== 'trust') this.#tell('busy')
     this.notes = notes ?? ''
     return chosen
   }
@@ -246,6 +246,12 @@ export class StandIn {
   hang() {
     this.show(() => 'Reconnecting to server…')
     this.#hangs = true
+  }
+
+  /** @param {'busy' | 'waiting' | 'idle'} state */
+  #tell(state) {
+    this.files.tellState?.(state)
+    this.showTitle()
   }
 
   showTitle() {
@@ -306,7 +312,8 @@ export class StandIn {
   /** @param {string} pasted */
   #fold(pasted) {
     const lines = pasted.split('\n').length
-    if (lines <= PASTE_SHOWN.lines && pasted.length <= PASTE_SHOWN.characters) return pasted
+    const most = { ...PASTE_SHOWN, ...('PASTE_SHOWN' in this.draw && this.draw.PASTE_SHOWN) }
+    if (lines <= most.lines && pasted.length <= most.characters) return pasted
     const shown = this.draw.folded(pasted, this.#pastes.size + 1)
     this.#pastes.set(shown, pasted)
     return shown

@@ -32,6 +32,8 @@ export interface AgentProgram {
   readMessages?(screen: TerminalScreen): string[]
   /** What a running one says that it does: null when it says nothing, undefined while that can't be read. */
   ownState?(process: RunningProcess): OwnState | null | undefined
+  /** The same from its terminal's title, which it sets anew with each change. */
+  stateInTitle?(title: string): OwnState['state'] | null
 }
 
 export interface OwnState {

@@ -54,6 +54,7 @@ export function composeStatus(services: StatusNeeds): Status {
   const programsInFront = new ProgramsInFront({
     read: () => readFrontPrograms(terminals().host.listPtyPids()),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
+    title: id => terminals().mirror.title(id),
     onChanged: () => poller.nudge(),
   })
   let nextLook: NodeJS.Timeout | undefined

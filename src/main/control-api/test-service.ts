@@ -50,6 +50,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
   const programsInFront = new ProgramsInFront({
     read: () => readFrontPrograms(host.listPtyPids()),
     lastOutputAt: id => mirror.lastOutputAt(id),
+    title: id => mirror.title(id),
     onChanged: () => {},
   })
   const activities = new AgentActivities({

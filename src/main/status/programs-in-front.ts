@@ -6,6 +6,8 @@ import { AGENT_PROGRAMS } from '../agent-programs/programs'
 
 /** A program that draws now and then is not looked at each time. */
 const QUIET_MS = 2_000
+/** What runs for less than this may only be on its way to start an agent. */
+const STARTING_MS = 5_000
 /** At most so often is the process table read. */
 const READ_AGAIN_MS = 1_000
 
@@ -13,6 +15,8 @@ interface ProgramsInFrontDependencies {
   /** Who takes what is typed in each terminal; null when that can't be told. */
   read(): Promise<ReadonlyMap<string, FrontProgram> | null>
   lastOutputAt(id: string): number
+  /** The title that the program gave its terminal. */
+  title(id: string): string | undefined
   onChanged(): void
   isAlive?(pid: number): boolean
   now?(): number
@@ -48,8 +52,10 @@ export class ProgramsInFront {
   ownState(id: string): OwnState | null | undefined {
     const program = this.programIn(id)
     const agent = agentOf(program)
-    const { ownState } = agent ? AGENT_PROGRAMS[agent] : {}
-    return ownState ? ownState(program!) : null
+    const { ownState, stateInTitle } = agent ? AGENT_PROGRAMS[agent] : {}
+    if (ownState) return ownState(program!)
+    const state = stateInTitle?.(this.deps.title(id) ?? '')
+    return state ? { state, since: 0 } : null
   }
 
   private programIn(id: string): FrontProgram | undefined {
@@ -64,7 +70,9 @@ export class ProgramsInFront {
     if (known === undefined) return true
     if (agentOf(known) && !(this.deps.isAlive ?? isAlive)(known.pid)) return true
     const lastOutputAt = this.deps.lastOutputAt(id)
-    return lastOutputAt >= this.readAt && (known.reader === 'shell' || this.now() - lastOutputAt >= QUIET_MS)
+    const isStarting = known.reader === 'other' && this.readAt - known.startedAt < STARTING_MS
+    const maySoonChange = known.reader === 'shell' || isStarting
+    return lastOutputAt >= this.readAt && (maySoonChange || this.now() - lastOutputAt >= QUIET_MS)
   }
 
   private async read(): Promise<void> {

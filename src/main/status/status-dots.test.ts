@@ -219,6 +219,7 @@ test('the process table is read when a terminal has something new to tell, and o
   const fronts = new ProgramsInFront({
     read,
     lastOutputAt: id => lastOutputAt[id]!,
+    title: () => undefined,
     onChanged,
     isAlive: () => isAlive,
   })
@@ -251,6 +252,26 @@ test('the process table is read when a terminal has something new to tell, and o
   expect(await ask()).toEqual([false, true])
 })
 
+test('a program that is about to start an agent is looked at again, even if that never stops printing', async () => {
+  vi.useFakeTimers({ now: 100_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  let reader: 'other' | 'codex' = 'other'
+  const fronts = new ProgramsInFront({
+    read: async () => new Map([['a', { reader, pid: process.pid, startedAt: 99_000 }]]),
+    lastOutputAt: () => Date.now(),
+    title: () => '⠇ Name | folder',
+    onChanged: () => {},
+  })
+  const ask = async () => {
+    await vi.advanceTimersByTimeAsync(1000)
+    return fronts.ownState('a')
+  }
+  expect([await ask(), await ask()]).toEqual([null, null])
+  reader = 'codex'
+  await ask()
+  expect(await ask()).toEqual({ state: 'working', since: 0 })
+})
+
 test('nothing is read for a session that was closed while its agent seemed to wait', async () => {
   vi.useFakeTimers()
   let ids = ['a', 'b']
@@ -260,7 +281,12 @@ test('nothing is read for a session that was closed while its agent seemed to wa
     async () => new Map(ids.map(id => [id, { reader: 'claude' as const, pid: process.pid, startedAt: 0 }])),
   )
   let lastOutputAt = 0
-  const fronts = new ProgramsInFront({ read, lastOutputAt: () => lastOutputAt, onChanged: () => {} })
+  const fronts = new ProgramsInFront({
+    read,
+    lastOutputAt: () => lastOutputAt,
+    title: () => undefined,
+    onChanged: () => {},
+  })
   const resolver = new AgentStatusResolver(() => [])
   const activities = new AgentActivities({
     screens: () => screens,

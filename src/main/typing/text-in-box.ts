@@ -12,6 +12,8 @@ export class TextInBox {
   private readonly head: string
   /** What the box holds once the text is typed. */
   private readonly expected: string
+  /** The end of that, with all lines of the text. */
+  private readonly end: string
   private readonly before: string
   private readonly wasDrawn: boolean
   private readonly readsFirstLine: boolean
@@ -27,6 +29,7 @@ export class TextInBox {
     this.readsFirstLine = agent !== null && AGENT_PROGRAMS[agent].readsFirstLine === true
     this.head = headOf(text, agent)
     this.expected = whatShows(this.before + shownPart(text, agent))
+    this.end = whatShows(this.before + text).slice(-HEAD_CHARACTERS)
     this.placeholdersBefore = countPlaceholders(this.before)
   }
 
@@ -49,7 +52,7 @@ export class TextInBox {
   /** The text still stands in the box, as it is or folded. Without a box it doesn't. */
   isThere(): boolean {
     const { typed = '', clipped = false } = this.read() ?? {}
-    if (clipped) return typed !== '' && whatShows(typed).endsWith(this.expected.slice(-HEAD_CHARACTERS))
+    if (clipped) return typed !== '' && whatShows(typed).endsWith(this.end)
     return (this.head !== '' && whatShows(typed).includes(this.head)) || this.isFolded(typed)
   }
 

@@ -37,9 +37,10 @@ export function idle(width, state = {}) {
 
 /**
  * @param {number} width
- * @param {ComposerState & { seconds?: number }} [state]
+ * @param {ComposerState & { seconds?: number, writes?: boolean }} [state]
  */
-export function busy(width, { seconds = 3, ...input } = {}) {
+export function busy(width, { seconds = 3, writes = false, ...input } = {}) {
+  if (writes) return answering(width, input)
   return screen([
     `• ${bold('Working')} ${dim(`(${seconds}s • esc to interrupt)`)}`,
     ...composer(width, input),
@@ -110,6 +111,12 @@ export function trust(width, { folder, selected = 0 }) {
   ])
 }
 
+/** Of a longer draft, the composer shows the end, and no row below it. */
+const MOST_ROWS = 18
+
+/** A long paste is folded, however many lines it has. */
+export const PASTE_SHOWN = { lines: Infinity, characters: 1000 }
+
 /**
  * What stands in the draft for a long paste.
  * @param {string} text
@@ -143,11 +150,8 @@ export function answer(width, text) {
 function composer(width, { draft, placeholder = 'Ask for a change' }, keys = '? for shortcuts') {
   const rows = draft ? wrap(draft, width - 2) : [`${CURSOR}${dim(placeholder)}`]
   if (draft) rows[rows.length - 1] += CURSOR
-  return [
-    '',
-    ...rows.map((row, index) => `${index === 0 ? bold('›') : ' '} ${row}`),
-    '',
-    dim('  gpt-5 · 100% context left'),
-    dim(`  ← for agents · ${keys}`),
-  ]
+  const shown = rows.slice(-MOST_ROWS).map((row, index) => `${index === 0 ? bold('›') : ' '} ${row}`)
+  if (rows.length > MOST_ROWS)
+    return ['', `${shown[0]}${' '.repeat(width - 1 - textWidth(shown[0]))}↑`, ...shown.slice(1)]
+  return ['', ...shown, '', dim('  gpt-5 · 100% context left'), dim(`  ← for agents · ${keys}`)]
 }

@@ -14,9 +14,13 @@ const SHELL_GLYPH = '!'
 const DRIFTING_DOT = /^[\u2801-\u28ff]$/
 const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
 
+/** Stands behind the first row of a text whose beginning has no room in the composer. */
+const MORE_ABOVE = /\s↑\s*$/
+
 /**
  * What Codex's composer holds, or null when it shows none. Only its first row is read, enough to tell a used
- * composer from an empty one: Codex prints key hints and its status in the rows below.
+ * composer from an empty one: Codex prints key hints and its status in the rows below. Of a text that is too long for it, that
+ * would be any row, so its end is read.
  */
 export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
   const lines = screen.shown()
@@ -26,10 +30,20 @@ export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
     lines.findLast(line => line.text(0, 1) === CODEX_PROMPT_GLYPH && !line.cells()[0]?.dim)
   if (!row) return null
 
-  const text = row.cells(1).map(cell => (cell.dim || isEmpty(cell.text) ? ' ' : cell.text))
+  if (MORE_ABOVE.test(row.text())) {
+    const rows = lines.slice(lines.indexOf(row), screen.cursorRow() + 1).map(textIn)
+    const typed = collapseSpaces([rows[0]!.replace(MORE_ABOVE, ''), ...rows.slice(1)].join(' '))
+    return { typed, suggestion: '', clipped: true }
+  }
   const shell = row.text(0, 1) === SHELL_GLYPH ? SHELL_GLYPH : ''
-  const typed = shell + collapseSpaces(text.join(''))
+  const typed = shell + collapseSpaces(textIn(row))
   return { typed, typedRows: typed === '' ? 0 : 1, suggestion: '' }
+}
+
+/** Behind the prompt's column. */
+function textIn(row: ScreenLine): string {
+  const cells = row.cells(1)
+  return cells.map(cell => (cell.dim || isEmpty(cell.text) ? ' ' : cell.text)).join('')
 }
 
 /** Codex shows the cursor in its composer. While something else has the keys, it is hidden or elsewhere. */

@@ -3,6 +3,7 @@ import { isCodexOnScreen } from './arguments'
 import { codexPieces, hasCursorInCodexComposer, readCodexInput } from './input'
 import { codexConversations, codexHome } from './rollouts'
 import { readCodexMessages } from './shown-message'
+import { stateInTitle } from './title'
 
 export const codex: AgentProgram = {
   dataPath: codexHome,
@@ -13,4 +14,5 @@ export const codex: AgentProgram = {
   piecesOf: codexPieces,
   readsFirstLine: true,
   readMessages: readCodexMessages,
+  stateInTitle,
 }

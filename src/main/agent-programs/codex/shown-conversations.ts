@@ -7,6 +7,7 @@ import { parseCodexResumePosition, resumableCodexCommand } from './arguments'
 import { conversationsIn } from './open-conversation'
 import { dayFolders } from './rollouts'
 import { type RunningConversation, RunningConversations } from './running-conversations'
+import { type CodexTitle, readTitle } from './title'
 
 /** A Codex that is started to fork a conversation has done so by then. */
 const FORK_MS = 10_000
@@ -84,10 +85,7 @@ export class ShownCodexConversations implements OpenConversations {
   }
 }
 
-interface ShownTerminal {
-  /** The conversation's name; null until it has one. */
-  name: string | null
-  place: string
+interface ShownTerminal extends CodexTitle {
   message: string | null
   cwd: string | null
   /** The conversation that stood there before. */
@@ -122,13 +120,6 @@ export function conversationOn(
   const near = left.filter(({ folder }) => folder === cwd)
   const [found, ...others] = near.length > 0 ? near : left
   return others.length === 0 ? found : undefined
-}
-
-/** "⠇ name | folder", without the name until there is one. While it asks, it says so before that. */
-export function readTitle(title = ''): Pick<ShownTerminal, 'name' | 'place'> {
-  const text = title.replace(/^(?:[\u2800-\u28ff]\s|\[ . \] [^|]+\| )/, '')
-  const end = text.lastIndexOf(' | ')
-  return end < 0 ? { name: null, place: text } : { name: text.slice(0, end), place: text.slice(end + 3) }
 }
 
 /** A title shows the beginning of a long name. */

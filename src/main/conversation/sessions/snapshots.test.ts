@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../test/eventually'
 import { KnownTurns } from '../../../shared/conversation/changes'
 import { startChats } from '../test-chat'
 
@@ -99,4 +100,20 @@ test('sessions without a conversation, and those on other machines, say so', asy
   expect(await remote.chats.fork('far', { scope: 'whole', message: '' })).toMatchObject({
     message: expect.stringContaining('a session on me@build yet'),
   })
+})
+
+test('Codex counts as working while a long draft covers the rest of its screen', async () => {
+  const { chats, activities, host, mirror, open } = startChats()
+  const { id, shows } = await open(
+    'codex',
+    'await agent.message(); await agent.work(60_000, { writes: true })',
+  )
+  await chats.send(id, 'Go on')
+  await shows({ working: true })
+  const draft = Array.from({ length: 40 }, (_, index) => `Point ${index + 1}`).join('\n')
+  host.writeInput(id, `\x1b[200~${draft}\x1b[201~`)
+  await eventually(() => expect(mirror.screen(id).join('\n')).toContain('Point 40'))
+  expect(mirror.screen(id).join('\n')).not.toContain('interrupt')
+  await shows({ working: true })
+  expect(activities.read(id)).toEqual({ state: 'working' })
 })
