@@ -139,7 +139,7 @@ test('a file that is not there opens nothing; a custom command keeps its options
 
 test('a custom editor that knows no lines opens the file all the same', async () => {
   const editor = join(home, 'bin/plain')
-  writeFileSync(editor, `#!/bin/sh\ncase "$*" in *-g*) exit 1; esac\necho "$*" > ${home}/started\n`, {
+  writeFileSync(editor, `#!/bin/sh\ncase " $* " in *" -g "*) exit 1; esac\necho "$*" > ${home}/started\n`, {
     mode: 0o700,
   })
   Object.assign(settings, { defaultEditor: 'custom', customEditorPath: 'plain' })

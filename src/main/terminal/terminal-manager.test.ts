@@ -54,7 +54,8 @@ test('A program that prints faster than it is read waits, and loses nothing', as
 
   host.writeInput('a', '\x03')
   window.catchUp()
-  await eventually(() => expect(linesOf(view).join('\n').trimEnd()).toMatch(/\^C\n\$$/))
+  const end = () => linesOf(view).join('\n').trimEnd().slice(-10)
+  await eventually(() => expect(end()).toMatch(/\^C\n\$$/))
 
   // The program ends while it is held back. Its last lines come all the same.
   window.isSlow = true
