@@ -13,10 +13,12 @@ const SHORT_BODY_BYTES = 64 * 1024
 /**
  * The connections to a server over which nobody asks who may. Every account on this computer can open them, and so can a page in a
  * browser. When there are too many, the one goes that was quiet for longest, so that they never take the place of whoever was let
- * in, and they are heard little by little. Tailscale sends what several people ask over one connection.
+ * in, and they are heard little by little. Tailscale sends what several people ask over one connection, so the others go first.
  */
 export class Strangers {
   private readonly connections = new Set<Socket>()
+  /** Somebody was let in there before, and is likely to ask again. */
+  private readonly shared = new WeakSet<Socket>()
   /** What is asked over a connection now, or was last. */
   private readonly asked = new WeakMap<Socket, { request: IncomingMessage; response: ServerResponse }>()
   private readonly readers = new WeakMap<Socket, () => void>()
@@ -61,17 +63,26 @@ export class Strangers {
   /** What is asked there comes from somebody who may. */
   letIn(connection: Socket): void {
     this.connections.delete(connection)
+    this.shared.add(connection)
   }
 
   private came(connection: Socket): void {
     this.connections.delete(connection)
     if (connection.destroyed) return
-    const [quietest] = this.connections
-    if (quietest && this.connections.size >= MOST) {
-      this.connections.delete(quietest)
-      quietest.destroy()
-    }
+    if (this.connections.size >= MOST) this.endQuietest()
     this.connections.add(connection)
+  }
+
+  private endQuietest(): void {
+    const [first] = this.connections
+    let quietest = first!
+    for (const connection of this.connections) {
+      if (this.shared.has(connection)) continue
+      quietest = connection
+      break
+    }
+    this.connections.delete(quietest)
+    quietest.destroy()
   }
 
   private hear(connection: Socket): void {

@@ -551,13 +551,13 @@ test('strangers can’t take the connections of phones, nor have anything read t
   const phone = await connection(fromPhone)
   const shared = await connection(fromPhone)
   await eventually(() => expect(phone.heard + shared.heard).toMatch(/"full".+"full"/s))
-  // What somebody else asks for over the same connection is nothing of the phone's.
+  // What somebody else asks for over the same connection is nothing of the phone's, who may ask there next.
   shared.socket.write(ask(PHONE_API.sessions))
   await eventually(() => expect(shared.heard).toContain('pairing_required'))
   const strangers: Awaited<ReturnType<typeof connection>>[] = []
   for (let come = 0; come < 401; come++) strangers.push(await connection())
-  await eventually(() => expect([shared.hasEnded, strangers[0]!.hasEnded]).toEqual([true, true]))
-  expect([phone.hasEnded, strangers.at(-1)!.hasEnded]).toEqual([false, false])
+  await eventually(() => expect([strangers[0]!.hasEnded, strangers[1]!.hasEnded]).toEqual([true, true]))
+  expect([phone, shared, strangers.at(-1)!].map(({ hasEnded }) => hasEnded)).toEqual([false, false, false])
   phone.socket.write(fromPhone)
   await eventually(() => expect(phone.heard.match(/"full"/g)).toHaveLength(2))
 
