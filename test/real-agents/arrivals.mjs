@@ -11,7 +11,7 @@ function wrongMessage({ text, refusal, isUnknown, waits, isPart, stops = 0, unti
   const times = heard.reduce((sum, one) => sum + one.times, 0)
   if (times > 1 + stops) return `arrived ${times} times`
   if (times === 0) {
-    const isLost = refusal === null && (isOver || (!waits && Date.now() - until > 60_000))
+    const isLost = refusal === null && !isUnknown && (isOver || (!waits && Date.now() - until > 60_000))
     return isLost ? 'counts as sent, but never arrived' : null
   }
   if (refusal !== null && !isUnknown) return `was refused, but arrived: ${refusal}`

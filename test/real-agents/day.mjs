@@ -6,13 +6,15 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { wrongCards, wrongChat, wrongMessages } from './arrivals.mjs'
+import { mixedConversations, strangers } from './conversations.mjs'
+import { disturb, leftProcesses, Outsider } from './disturb.mjs'
 import { wrongDots } from './dots.mjs'
-import { askApi, openPage, restart } from './orvane.mjs'
+import { askApi, openPage } from './orvane.mjs'
 import { Phone } from './phone.mjs'
 import { Session, until } from './session.mjs'
 
 const [program, minutes = '60'] = process.argv.slice(2)
-const { panels, day, ownStates } = await import(`./walks/${program}.mjs`)
+const { panels, day, ownStates, stateInTitle } = await import(`./walks/${program}.mjs`)
 const trial = join(process.env.HOME, '..')
 const end = Date.now() + Number(minutes) * 60_000
 
@@ -54,6 +56,8 @@ desk.phone = await Phone.pair(desk.page)
 const messages = []
 const sessions = []
 const unclearForAll = []
+/** How many conversations people have begun in the session with this letter. */
+const begun = {}
 /** What was seen to be wrong at once. */
 const faults = []
 
@@ -83,6 +87,7 @@ async function tell(session, way, text, send) {
     message.refusal = error.message
   }
   message.until = Date.now()
+  if (session.closedAt) message.isUnknown = true
   log(
     message.mark,
     way,
@@ -193,6 +198,28 @@ const command = session =>
     log(session.letter, 'is commanded by', way, text, (await WAYS[way](session)(text)) ?? '')
   })
 
+/** Goes to a new conversation or back to the one before, or has this one summed up. */
+function changeConversation(session) {
+  return withHands(session, async () => {
+    if (!(await rests(session))) return
+    const link = await linkOf(session.id)
+    const { begins, keys } = oneOf(day.changes(session.formerLink))
+    log(session.letter, 'types', keys[0])
+    if (begins) begun[session.letter]++
+    if (keys[0] !== '/compact') session.formerLink = link
+    await unclear(session, async () => {
+      await session.press(...keys)
+      await sleep(3000)
+    })
+    session.begunAt = Date.now()
+  })
+}
+
+async function linkOf(id) {
+  const workspaces = await desk.page.evaluate(() => api.getWorkspaces())
+  return workspaces.flatMap(({ sessions }) => sessions).find(one => one.id === id)?.cliSessionId
+}
+
 /** Sends a file along, which has a mark of its own. */
 async function sendFile(session) {
   const way = oneOf(['chat', 'phone'])
@@ -210,7 +237,8 @@ async function sendFile(session) {
     `@${path} Please read this`,
     WAYS[way](session),
   )
-  Object.assign(file, { refusal, waits, isUnknown, until })
+  // Some leave it to their model whether it reads the file.
+  Object.assign(file, { refusal, waits, isUnknown: isUnknown || !day.readsFiles, until })
 }
 
 /** Writes in the terminal, and presses Enter once the words stand there. */
@@ -336,6 +364,7 @@ async function beTold(session) {
 
 const HANDS = [typeByHand, hesitate, lookIntoPanel, lookIntoPanel, makeAsk, makeAsk, sendFile, resize, stop]
 if (day.commands) HANDS.push(command)
+if (day.changes) HANDS.push(changeConversation)
 
 async function workByHand(session) {
   while (!session.isOver) {
@@ -390,19 +419,29 @@ async function open({ letter, folder = 'shop', command = program, keysBefore }) 
   const seen = { unclear: [], answeredAt: [], answers: [], cards: [], dots: [], says: [] }
   const facts = { letter, folder, command, keysBefore, ...seen }
   Object.assign(session, facts, before >= 0 && { formerly: sessions[before] })
+  begun[letter] = (begun[letter] ?? 0) + 1
+  session.begunAt = Date.now()
   sessions.splice(before < 0 ? sessions.length : before, before < 0 ? 0 : 1, session)
   session.lives = Promise.all([beTold(session), workByHand(session)])
   session.looks = lookAtChat(session)
   return session
 }
 
-/** Each change, with the time at which the page heard of it: this process may be late itself. */
-const takeDots = () => {
+/** Each change, and each title of a terminal, with the time at which the page heard of it: this process may be late itself. */
+const takeDots = ids => {
+  const hear = message => window.heardDots.push({ at: Date.now(), changes: [], ...message })
   if (!window.heardDots) {
     window.heardDots = []
-    const hear = message => window.heardDots.push({ at: Date.now(), ...message })
+    window.heardTitles = new Set()
     api.onSessionScreenStatus(hear)
     api.getSessionScreenStatuses().then(hear)
+  }
+  for (const id of ids.filter(id => !window.heardTitles.has(id))) {
+    window.heardTitles.add(id)
+    api.onTerminalData(id, data => {
+      const title = data.split('\x1b]0;').slice(1).at(-1)?.split('\x07')[0]
+      if (title !== undefined) hear({ id, title })
+    })
   }
   return window.heardDots.splice(0)
 }
@@ -422,49 +461,63 @@ async function watchDots() {
       const session = sessions.find(session => session.id === id)
       if (session) note(session, 'says', one)
     }
-    const heard = desk.isUp ? await desk.page.evaluate(takeDots).catch(() => []) : []
-    for (const { at, reset, changes } of heard)
+    const ids = stateInTitle ? sessions.map(({ id }) => id) : []
+    const heard = desk.isUp ? await desk.page.evaluate(takeDots, ids).catch(() => []) : []
+    for (const { at, reset, changes, id, title } of heard)
       for (const session of sessions) {
+        // After a start of Orvane, no title is known.
+        const says = stateInTitle && (reset ? 'idle' : session.id === id && stateInTitle(title))
+        if (says && says !== session.says.at(-1)?.state) note(session, 'says', { at, state: says })
         const change = changes.find(({ sessionId }) => sessionId === session.id)
         note(session, 'dots', { at, state: change?.state ?? (reset && 'idle') })
       }
   }
 }
 
-/** Orvane is quit or dies, and starts again; each session must go on with its own conversation. */
-async function startAgain(dies) {
-  log(dies ? 'Orvane dies' : 'Orvane is quit')
-  const span = { from: Date.now() - 2000 }
-  unclearForAll.push(span)
-  desk.isUp = false
-  await restart({ dies })
-  desk.page = await openPage()
+/** Each session shows its own conversation. What was said last may be on its way into the chat. */
+async function checkConversations() {
+  const look = async session => ({
+    link: await linkOf(session.id),
+    chat: JSON.stringify(await read(session, 50)),
+  })
+  const find = () => strangers(sessions, markedSoFar(), look)
+  if (await until(async () => (await find()).length === 0, 3)) return
+  for (const [session, what] of await find()) fault(session, what)
+}
+
+/** What was still on its way to a session that is closed may have arrived or not. */
+function forget({ letter }) {
+  for (const message of messages) {
+    const mayBeLost = message.waits || Date.now() - message.until < 5000
+    if (message.mark.startsWith(`${letter}-`) && mayBeLost) message.isUnknown = true
+  }
+}
+
+async function tellOutsider() {
+  desk.outsider = new Outsider(program, `${process.env.HOME}/shop`)
+  begun[desk.outsider.letter] = 1
+  while (Date.now() < end) {
+    await sleep(20_000)
+    await tellOutside('markdown')
+  }
+}
+
+const tellOutside = text => tell(desk.outsider, 'outside', text, text => desk.outsider.type(text))
+
+/** In the end, each still answers, and what is closed leaves nothing behind. */
+async function closeAll() {
   for (const session of sessions) {
-    session.page = desk.page
-    await session.ask('POST', '/focus')
+    const { refusal } = await tell(session, 'api', 'is anybody still there?', WAYS.api(session))
+    if (refusal !== null) fault(session, `takes no message in the end: ${refusal}`)
   }
   await sleep(10_000)
-  span.to = Date.now()
-  desk.isUp = true
-  log('Orvane is back')
-}
-
-async function closeOne() {
-  const session = oneOf(sessions)
-  log(session.letter, 'is closed, and begins anew')
-  session.isOver = true
-  session.closedAt = Date.now()
-  await session.ask('DELETE')
-  await open(session)
-}
-
-async function disturb() {
-  while (Date.now() < end - 60_000) {
-    await sleep(90_000 + Math.random() * 60_000)
-    await oneOf([() => startAgain(false), () => startAgain(true), closeOne])().catch(error =>
-      log('disturbing:', error.message),
-    )
-  }
+  await checkConversations()
+  const open = await desk.page.evaluate(() => api.getWorkspaces())
+  for (const { id } of open.flatMap(({ sessions }) => sessions)) await askApi('DELETE', `/v1/sessions/${id}`)
+  await sleep(5000)
+  if (desk.outsider) await tellOutside('the others are closed')
+  await sleep(3000)
+  faults.push(...leftProcesses(program, day.shared).map(one => `This was left running: ${one}`))
 }
 
 const markedSoFar = () => linesOf(`${trial}/model/marked.jsonl`)
@@ -478,7 +531,7 @@ function wrongs() {
     found.push(...wrongDots({ ...session, name: session.letter, turns, unclear }))
     found.push(...wrongCards({ ...session, turns }, QUESTIONS))
   }
-  return found
+  return [...found, ...mixedConversations(markedSoFar(), begun)]
 }
 
 /** Whether each chat shows what was said. */
@@ -489,25 +542,13 @@ async function wrongChats() {
   return found
 }
 
-/** Each session is linked to the conversation in which its last message is. */
-async function strangers() {
-  const workspaces = await desk.page.evaluate(() => api.getWorkspaces())
-  const links = new Map(workspaces.flatMap(one => one.sessions).map(one => [one.id, one.cliSessionId]))
-  const marked = markedSoFar()
-  return sessions.flatMap(({ id, letter }) => {
-    const last = marked.findLast(({ mark }) => mark.startsWith(`${letter}-`))
-    return last?.conversation === links.get(id)
-      ? []
-      : `${letter} is linked to ${links.get(id)}, but its last message is in ${last?.conversation}`
-  })
-}
-
 for (const one of day.sessions) {
   if (one.folder) mkdirSync(`${process.env.HOME}/${one.folder}`, { recursive: true })
   await open(one)
 }
 const seen = watchDots()
-const others = [runSchedules(), ...(day.isDisturbed ? [disturb()] : [])]
+const context = { desk, sessions, end, log, tell, open, forget, withHands, unclearForAll, checkConversations }
+const others = [runSchedules(), ...(day.isDisturbed ? [disturb(context), tellOutsider()] : [])]
 const told = new Set()
 while (Date.now() < end) {
   await sleep(Math.min(60_000, Math.max(0, end - Date.now())))
@@ -527,9 +568,11 @@ const isDone = async session => {
 const areDone = async () => (await Promise.all(sessions.map(isDone))).every(Boolean)
 if (!(await until(async () => (await areDone()) && (await sleep(3000, true)) && areDone(), 180)))
   console.log('Some sessions did not come to rest within three minutes.')
+const chats = await wrongChats()
+await closeAll()
 desk.isOver = true
 await Promise.all([seen, ...sessions.map(({ looks }) => looks)])
-const all = [...wrongs(), ...(await strangers()), ...(await wrongChats())]
+const all = [...wrongs(), ...chats]
 console.log(
   `\n${messages.length} messages in ${minutes} minutes, of which ${messages.filter(one => one.refusal).length} were refused; ${all.length} things went wrong.`,
 )

@@ -22,7 +22,8 @@ function expected(turns, answeredAt) {
   let busyUntil = 0
   for (const [index, { from, to, uses, said }] of turns.entries()) {
     busyUntil = Math.max(busyUntil, to)
-    const next = turns[index + 1]?.from ?? Date.now()
+    // One that goes on isn't known yet.
+    const next = turns[index + 1]?.from ?? 0
     // While a sub-agent works, the session may ask something.
     spans.push({ said, must: MARK.test(said) ? ['working'] : ['working', 'waiting'], from, to })
     if (next < busyUntil) continue

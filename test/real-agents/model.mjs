@@ -55,7 +55,7 @@ function newMarks(program, body) {
     const key = `${conversation} ${mark}`
     if ((marked.get(key) ?? 0) >= texts.length) return []
     marked.set(key, texts.length)
-    return [{ mark, conversation, times: texts.length, text: texts.at(-1) }]
+    return [{ at: Date.now(), mark, conversation, times: texts.length, text: texts.at(-1) }]
   })
 }
 

@@ -33,6 +33,7 @@ export const day = {
   ],
   work: ['agents'],
   commands: ['/clear', '/compact'],
+  readsFiles: true,
   questions: {
     'choice: 4': ['Which colour shall the button have?', 'Blue', 'Green', 'Nobody misses it', 'Grey 4'],
     'script: 16': Array.from({ length: 16 }, (_, n) => `touch part-${n + 1}`),

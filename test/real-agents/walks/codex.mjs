@@ -15,6 +15,12 @@ export const panels = {
   'the transcript (Ctrl+T)': ['\x14'],
 }
 
+/** Before the conversation's name, a terminal's title has a spinner, or a mark that blinks while Codex asks. */
+export function stateInTitle(title) {
+  if (/^[\u2800-\u28ff] /.test(title)) return 'working'
+  return /^\[ . \] /.test(title) ? 'waiting' : 'idle'
+}
+
 /** All but the last one share a server in the background. */
 export const day = {
   sessions: [
@@ -28,6 +34,12 @@ export const day = {
   ],
   work: ['run: ls'],
   isDisturbed: true,
+  shared: /app-server|code-mode-host/,
+  changes: former => [
+    { keys: newConversation, begins: true },
+    { keys: ['/compact', '\r'] },
+    ...(former ? [{ keys: [`/resume ${former}`, '\r'] }] : []),
+  ],
 }
 
 export const steps = {
