@@ -45,6 +45,7 @@ export default async function agentStatus(): Promise<Measurement[]> {
     told: () => null,
     isShellInFront: () => false,
     lastTurnError: () => null,
+    subAgentsWork: () => false,
   })
   const unseenDone = new UnseenDone(() => false)
   const poller = new SessionScreenStatusPoller({ screens, activities, unseenDone, publish() {} })

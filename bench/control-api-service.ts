@@ -27,6 +27,7 @@ export function startControlApi(folder: string, count: number) {
     told: () => null,
     isShellInFront: () => false,
     lastTurnError: () => null,
+    subAgentsWork: () => false,
   })
   const shared = {
     store,

@@ -51,7 +51,7 @@ async function checkDot(walk, session, state, when) {
 /** Ctrl+U, which removes a line in each of their input boxes. */
 const CLEAR_BOX = '\x15'
 
-export const AT_REST = ['idle', 'done']
+const AT_REST = ['idle', 'done']
 
 /** Presses the keys, and sends a message into what they opened. Once that is closed, messages go again. */
 async function tellBehind(walk, session, name, keys, close = '\x1b') {
@@ -90,6 +90,30 @@ export async function approvePlan(walk, keys, yes) {
   if (!(await until(async () => !(await session.card(0)))))
     await walk.wrong('An approved plan keeps its card.')
   await rest(walk, session)
+}
+
+/** They go on in the background when it has answered, and it counts as busy for as long. */
+export async function sendOthers(walk) {
+  const session = await walk.session()
+  // Its conversation is known from then on.
+  await session.tell('Hello')
+  await rest(walk, session)
+  await session.tell('agents')
+  const states = []
+  const end = Date.now() + 40_000
+  for (
+    let restingSince = Date.now();
+    Date.now() - restingSince < 5000 && Date.now() < end;
+    await sleep(100)
+  ) {
+    const dot = AT_REST.includes(await session.dot()) ? 'at rest' : 'at work'
+    if (dot !== states.at(-1)) states.push(dot)
+    if (dot === 'at work') restingSince = Date.now()
+  }
+  if (states[0] === 'at rest') states.shift()
+  if (states.join() !== 'at work,at rest') {
+    await walk.wrong(`While its sub-agents work, its dot says: ${states.join(', ') || 'nothing'}.`)
+  }
 }
 
 /** Each of them hears what it alone is told, and its chat shows that. */

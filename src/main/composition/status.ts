@@ -7,8 +7,11 @@ import { AGENT_PROGRAMS } from '../agent-programs/programs'
 import { storedSettings, storedWorkspaces } from '../records/store'
 import { AgentActivities } from '../status/agent-activities'
 import { AgentStatusResolver, type TerminalEntry } from '../status/agent-status-resolver'
-import { ApiErrorTails } from '../status/api-error-tails'
+import { CodexSubAgents } from '../status/codex-sub-agents'
+import { FileTails } from '../status/file-tails'
 import { LastTurnApiErrors } from '../status/last-turn-api-errors'
+import { lastTurnError } from '../status/last-turn-error'
+import { LinkedConversations } from '../status/linked-conversations'
 import { ProgramsInFront } from '../status/programs-in-front'
 import { ReportedStatuses } from '../status/reported-statuses'
 import { registerStatusRequests } from '../status/requests'
@@ -135,13 +138,20 @@ function createActivities(
   const transcripts = new TranscriptReader({
     data: agent => AGENT_PROGRAMS[agent].dataPath(process.env, app.paths.home),
   })
-  const tails = new ApiErrorTails()
+  const conversations = new LinkedConversations(store)
+  const tails = new FileTails(lastTurnError)
+  const isShellInFront = (id: string) => programsInFront.isShell(id)
   const errors = new LastTurnApiErrors({
-    store,
+    conversations,
     locate: (...conversation) => transcripts.locate(...conversation),
     readError: file => tails.read(file),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
-    isShellInFront: id => programsInFront.isShell(id),
+    isShellInFront,
+  })
+  const subAgents = new CodexSubAgents({
+    conversations,
+    locate: id => transcripts.locate('codex', id),
+    isShellInFront,
   })
   return new AgentActivities({
     screens: () => terminals().mirror,
@@ -149,6 +159,7 @@ function createActivities(
     told: id => resolver.getStatus(id),
     isShellInFront: id => programsInFront.isShell(id) === true,
     lastTurnError: errors.lastTurnApiError,
+    subAgentsWork: subAgents.areAtWork,
     onPause,
   })
 }

@@ -59,6 +59,7 @@ export function startService(dependencies: Partial<ControlApiServiceDependencies
     told: () => null,
     isShellInFront: id => programsInFront.isShell(id) === true,
     lastTurnError: () => null,
+    subAgentsWork: () => false,
   })
   const shared = {
     store,

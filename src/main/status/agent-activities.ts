@@ -32,6 +32,8 @@ export class AgentActivities {
       isShellInFront(id: string): boolean
       /** The API error that the agent's last turn ended in. */
       lastTurnError(id: string): string | null
+      /** Sub-agents go on behind its answer. */
+      subAgentsWork(id: string): boolean
       /** An agent seems to have come to rest. After so many milliseconds it has. */
       onPause?(left: number): void
     },
@@ -40,7 +42,7 @@ export class AgentActivities {
 
   /** Idle for a terminal that is gone or whose shell has ended, too. */
   read(id: string): AgentActivity {
-    const { told, isShellInFront, lastTurnError } = this.deps
+    const { told, isShellInFront, lastTurnError, subAgentsWork } = this.deps
     const screens = this.deps.screens()
     if (this.isOver(id)) return { state: 'idle' }
     const signs = {
@@ -50,6 +52,7 @@ export class AgentActivities {
       lastOutputAt: screens.lastOutputAt(id),
       isShellInFront: () => isShellInFront(id),
       lastTurnError: () => lastTurnError(id),
+      subAgentsWork: () => subAgentsWork(id),
     }
     return judgeAgent(signs, this.now())
   }

@@ -28,6 +28,7 @@ function judge(signs: Partial<AgentSigns>) {
     atRestSince: null,
     isShellInFront: () => false,
     lastTurnError: () => null,
+    subAgentsWork: () => false,
   }
   return judgeAgent({ ...silent, ...signs }, NOW)
 }
@@ -110,6 +111,7 @@ describe('an agent', () => {
       { told: runs(1), lastTurnError: () => 'Overloaded' },
       { state: 'error', error: 'Overloaded' },
     ],
+    ['works while its sub-agents do', { subAgentsWork: () => true }, { state: 'working' }],
     [
       'works because it says so, though its screen seems to ask',
       { says: 'working', screen: ASKS },

@@ -28,6 +28,8 @@ export interface AgentSigns {
   isShellInFront(): boolean
   /** The API error that the last turn ended in. */
   lastTurnError(): string | null
+  /** Sub-agents go on behind its answer. */
+  subAgentsWork(): boolean
 }
 
 /** Hooks say nothing of a turn that was stopped: after so long a silence it has ended ... */
@@ -58,8 +60,8 @@ export function judgeAgent(signs: AgentSigns, now: number): AgentActivity {
   if (question !== null) return waiting(question)
   const error = signs.lastTurnError()
   if (error !== null) return { state: 'error', error }
-  if (told !== 'waiting') return told ? { state: told } : IDLE
-  return waiting(signs.told?.detail)
+  if (told === 'waiting') return waiting(signs.told?.detail)
+  return told || signs.subAgentsWork() ? { state: 'working' } : IDLE
 }
 
 const waiting = (question: string | undefined): AgentActivity =>

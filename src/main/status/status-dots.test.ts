@@ -7,9 +7,12 @@ import type { OwnState } from '../agent-programs/agent-program'
 import type { RecordStore } from '../records/store'
 import { AgentActivities } from './agent-activities'
 import { AgentStatusResolver } from './agent-status-resolver'
-import { ApiErrorTails } from './api-error-tails'
+import { CodexSubAgents } from './codex-sub-agents'
+import { FileTails } from './file-tails'
 import type { AgentActivity } from './judge-agent'
 import { LastTurnApiErrors } from './last-turn-api-errors'
+import { lastTurnError } from './last-turn-error'
+import { LinkedConversations } from './linked-conversations'
 import { ProgramsInFront } from './programs-in-front'
 import { ReportedStatuses } from './reported-statuses'
 import { SessionScreenStatusPoller } from './session-screen-status-poller'
@@ -127,6 +130,7 @@ test('what an agent does is told from its screen, also after the clock was set b
       told: () => null,
       isShellInFront: () => false,
       lastTurnError: () => null,
+      subAgentsWork: () => false,
     },
     () => now,
   )
@@ -152,6 +156,7 @@ test('an agent that says for a moment that it rests works on', () => {
       told: () => null,
       isShellInFront: () => false,
       lastTurnError: () => null,
+      subAgentsWork: () => false,
       onPause,
     },
     () => now,
@@ -192,6 +197,7 @@ test('a question that a hook repeats while it stands there no longer waits once 
       told: () => ({ terminalId: 'a', status: 'ready', source: 'hook', awaitingInput: true, at }),
       isShellInFront: () => false,
       lastTurnError: () => null,
+      subAgentsWork: () => false,
     },
     () => now,
   )
@@ -294,6 +300,7 @@ test('nothing is read for a session that was closed while its agent seemed to wa
     told: id => resolver.getStatus(id),
     isShellInFront: id => fronts.isShell(id) === true,
     lastTurnError: () => null,
+    subAgentsWork: () => false,
   })
   const publish = vi.fn()
   const reported = new ReportedStatuses(resolver, activities, () => true, publish)
@@ -340,11 +347,11 @@ describe('the API error that ended the last turn', () => {
     ['not in an empty transcript', '', null],
   ])('is found: %s', (_, transcript, error) => {
     writeFileSync(path, transcript)
-    expect(new ApiErrorTails().read(path)).toBe(error)
+    expect(new FileTails(lastTurnError).read(path)).toBe(error)
   })
 
   test('is read from the end of a long transcript, and again when it grows', () => {
-    const tails = new ApiErrorTails()
+    const tails = new FileTails(lastTurnError)
     writeFileSync(path, `${line({ type: 'user', text: 'x'.repeat(300_000) })}${failed('Overloaded')}`)
     expect(tails.read(path)).toBe('Overloaded')
     appendFileSync(path, line({ type: 'user' }))
@@ -368,7 +375,7 @@ describe('the API error that ended the last turn', () => {
       get: () => [{ id: 'w', path: '/code', sessions: [{ id: 's', cwd: '', ...session }] }],
     }
     const { lastTurnApiError } = new LastTurnApiErrors({
-      store: store as unknown as RecordStore,
+      conversations: new LinkedConversations(store as unknown as RecordStore),
       locate,
       readError: () => 'Overloaded',
       lastOutputAt: () => lastOutputAt,
@@ -393,4 +400,34 @@ describe('the API error that ended the last turn', () => {
     expect(lastTurnApiError('s')).toBe('Overloaded')
     for (shellInFront of [true, null]) expect(lastTurnApiError('s')).toBeNull()
   })
+})
+
+test('a Codex works until the last of its sub-agents has finished, also one that failed', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'rollouts-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const note = (id: string, payload: object) =>
+    appendFileSync(join(folder, id), `${JSON.stringify({ type: 'event_msg', payload })}\n`)
+  const noteAgent = (kind: string, agent_thread_id: string) =>
+    note('main', { type: 'item_completed', item: { type: 'SubAgentActivity', kind, agent_thread_id } })
+  const { areAtWork } = new CodexSubAgents({
+    conversations: { of: () => ({ agent: 'codex', id: 'main', folder }) },
+    locate: id => [join(folder, id)],
+    isShellInFront: () => false,
+  })
+  note('main', { type: 'task_started' })
+  expect(areAtWork('s')).toBe(false)
+  for (const id of ['one', 'two']) {
+    note(id, { type: 'task_started' })
+    noteAgent('started', id)
+  }
+  note('main', { type: 'task_complete' })
+  expect(areAtWork('s')).toBe(true)
+  noteAgent('completed', 'one')
+  expect(areAtWork('s')).toBe(true)
+  // Nothing is said of it in the main conversation.
+  note('two', { type: 'task_complete', error: {} })
+  expect(areAtWork('s')).toBe(false)
+  note('one', { type: 'task_started' })
+  noteAgent('interacted', 'one')
+  expect(areAtWork('s')).toBe(true)
 })

@@ -1,8 +1,7 @@
 // What is Claude Code's own in the walk.
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { until } from '../session.mjs'
-import { AT_REST, approvePlan, checkArrival, rest } from '../steps.mjs'
+import { approvePlan, checkArrival, sendOthers } from '../steps.mjs'
 
 export const newConversation = ['/clear', '\r']
 
@@ -63,27 +62,7 @@ export function ownStates() {
 export const steps = {
   'has its plan approved': walk => approvePlan(walk, ['\x1b[Z', '\x1b[Z'], /Yes, manually/),
 
-  // They go on in the background when it has answered.
-  'sends others to look': async walk => {
-    const session = await walk.session()
-    await rest(walk, session)
-    await session.tell('agents')
-    const states = []
-    const end = Date.now() + 40_000
-    for (
-      let restingSince = Date.now();
-      Date.now() - restingSince < 5000 && Date.now() < end;
-      await sleep(100)
-    ) {
-      const dot = AT_REST.includes(await session.dot()) ? 'at rest' : 'at work'
-      if (dot !== states.at(-1)) states.push(dot)
-      if (dot === 'at work') restingSince = Date.now()
-    }
-    if (states[0] === 'at rest') states.shift()
-    if (states.join() !== 'at work,at rest') {
-      await walk.wrong(`While its sub-agents work, its dot says: ${states.join(', ') || 'nothing'}.`)
-    }
-  },
+  'sends others to look': sendOthers,
 
   'hears words, not commands, in vim mode': async walk => {
     const file = `${process.env.HOME}/.claude.json`

@@ -1,7 +1,7 @@
 // What is Codex's own in the walk.
 
 import { until } from '../session.mjs'
-import { approvePlan } from '../steps.mjs'
+import { approvePlan, sendOthers } from '../steps.mjs'
 
 /** It asks in which worktree. */
 export const newConversation = ['/new', '\r', '\r']
@@ -53,4 +53,5 @@ export const steps = {
     }
   },
   'has its plan approved': walk => approvePlan(walk, ['\x1b[Z'], /Yes, implement/),
+  'sends others to look': sendOthers,
 }
