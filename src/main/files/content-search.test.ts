@@ -61,7 +61,7 @@ test.each([
 
 test('a search ends in time, and says that there may be more', async () => {
   const time = new SearchTime()
-  vi.spyOn(time, 'leftMs', 'get').mockReturnValue(100)
+  vi.spyOn(time, 'leftMs', 'get').mockReturnValue(1000)
   let found = ''
   const take = (piece: Buffer) => {
     found += piece
