@@ -100,11 +100,20 @@ async function tell(session, way, text, send) {
 const answerOf = ({ status, message, reason }) =>
   status === 'sent' ? null : status === 'queued' ? status : (message ?? reason ?? status ?? 'No word why')
 
+/** As agents are told to do with a text that still stands in the box. */
+async function sendWhatStands(session) {
+  log(session.letter, 'was not sent yet')
+  const pressEnter = () =>
+    session.ask('POST', '/input', { keys: ['enter'] }).catch(() => ({ submitted: false }))
+  const isSent = await until(async () => (await pressEnter()).submitted !== false || sleep(1000, false), 60)
+  return isSent ? null : 'not submitted'
+}
+
 const WAYS = {
   api: session => async text => {
     const { ok, answer } = await askApi('POST', `/v1/sessions/${session.id}/input`, JSON.stringify({ text }))
     if (!ok) return answer.error.message
-    return answer.submitted === false ? 'not submitted' : null
+    return answer.submitted === false ? sendWhatStands(session) : null
   },
   chat: session => async text =>
     answerOf(await desk.page.evaluate((id, text) => api.sendChatMessage(id, text), session.id, text)),

@@ -60,7 +60,7 @@ export function ownStates() {
 }
 
 export const steps = {
-  'has its plan approved': walk => approvePlan(walk, ['\x1b[Z', '\x1b[Z'], /Yes, manually/),
+  'has its plan approved': walk => approvePlan(walk, ['\x1b[Z', '\x1b[Z'], /Yes,.* manually/),
 
   'sends others to look': sendOthers,
 

@@ -1,3 +1,5 @@
+import { endsInPanelKeys } from './key-hints'
+import { NUMBERED_OPTION } from './ruled-dialog'
 import { isBlank } from './text'
 
 /** What an agent's input box holds. */
@@ -65,7 +67,7 @@ export function linesUnderInputBox(rows: readonly string[]): readonly string[] {
 export const showsInputBox = (rows: readonly string[]) => inputBoxEnd(rows) >= 0
 
 const inputBoxEnd = (rows: readonly string[]) =>
-  Math.max(ruledBoxEnd(rows), codexComposerEnd(rows), opencodeComposerEnd(rows))
+  Math.max(ruledBoxEnd(rows), tallBoxEnd(rows), codexComposerEnd(rows), opencodeComposerEnd(rows))
 
 /** The row of the lower rule, -1 without such a box. A numbered menu between two rules is itself a dialog. */
 export function ruledBoxEnd(rows: readonly string[]): number {
@@ -74,6 +76,22 @@ export function ruledBoxEnd(rows: readonly string[]): number {
   const inBox = rows.slice(top + 1, bottom)
   return holdsPrompt(inBox) && inBox.slice(1).every(isFurtherRow) ? bottom! : -1
 }
+
+/**
+ * Of Claude Code's box with a text that is taller than the terminal, only the lower rule is in sight. The keys that may stand below
+ * it are no dialog's. Some panels look alike, but name the key that closes them.
+ */
+function tallBoxEnd(rows: readonly string[]): number {
+  const [bottom = 0, top] = lowestRules(rows)
+  const [first = '', ...further] = rows.slice(0, bottom)
+  const below = rows.slice(bottom + 1).filter(row => !isBlank(row))
+  const holdsText =
+    (isSetIn(first) || /^❯\s/.test(first)) && further.every(isSetIn) && !further.every(isBlank)
+  const isDialog = endsInPanelKeys(below) || below.some(row => NUMBERED_OPTION.test(row))
+  return top === undefined && holdsText && below.every(isSetIn) && !isDialog ? bottom : -1
+}
+
+const isSetIn = (row: string) => isBlank(row.slice(0, 2))
 
 /** An agent that was killed leaves its upper rule and its prompt behind, and a shell goes on right there. */
 const isFurtherRow = (row: string) => isBlank(row) || /^\s/.test(row)

@@ -203,6 +203,28 @@ test.each<[string, string | null, string[]]>([
     'Would you like to proceed?',
     ['1. Look', '2. Mend', 'Would you like to proceed?', ...MENU, 'ctrl+g to edit · a.md · esc', 'to cancel'],
   ],
+  [
+    'the keys below a text that is taller than the terminal',
+    null,
+    ['  two', '', '  four', RULE, '  -- INSERT -- ⏸ manual mode on', '           ctrl+g to edit in Vim'],
+  ],
+  [
+    'an own answer below what was said',
+    'Which one?',
+    [
+      '  Line 1',
+      '  Line 2',
+      RULE,
+      '  Which one?',
+      '  ❯ 1. Type something else',
+      '  -- INSERT -- · ctrl+g to edit in Vim',
+    ],
+  ],
+  [
+    'a panel that is taller than the terminal',
+    'More',
+    ['  One', '  Two', RULE, '  More', '  ↑/↓ to navigate · esc to close'],
+  ],
   ['an ordinary question in the conversation', null, ['Shall I go on?', '', '› ']],
   ['dialog words far above', null, ['Esc to cancel', ...Array.from({ length: 15 }, (_, n) => `line ${n}`)]],
   ["Codex's words above its composer", null, ['• Do you want to run it now?', '', '› ', '', '  gpt-5']],

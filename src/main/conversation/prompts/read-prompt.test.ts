@@ -205,6 +205,11 @@ test.each([
     },
   ],
   [
+    'a folder to trust that lies in a repository',
+    `${RULE}\n Trust this repository and your home folder?\n\n /home/me\n\n ❯ No, exit\n   Yes, I trust both\n\n enter to confirm · esc to cancel`,
+    { kind: 'trust', options: ['*No, exit', 'Yes, I trust both'] },
+  ],
+  [
     'what a command has opened',
     `❯ /config\n${PANEL}\n  Settings  Status   Config   Usage\n\n  Theme    dark\n\n  ↓ to navigate · esc to go back`,
     { kind: 'menu', question: 'Settings', context: [], options: [], answerable: false },

@@ -368,7 +368,8 @@ function readSteps(above: readonly string[], questionRow: number): PromptStep[] 
 
 function kindOf(text: string, options: readonly PromptOption[]): AgentPrompt['kind'] {
   const words = [text, ...options.map(({ label }) => label)].join('\n')
-  if (/trust this folder|Do you trust the contents of this directory/i.test(words)) return 'trust'
+  if (/trust this (?:folder|repository)|Do you trust the contents of this directory/i.test(words))
+    return 'trust'
   if (options.some(({ custom }) => custom) || /Enter to select/i.test(words)) return 'question'
   return /Do you want to|Would you like to|Tab to amend/i.test(words) ? 'permission' : 'menu'
 }
