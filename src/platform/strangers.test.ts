@@ -41,7 +41,7 @@ async function serve() {
 }
 
 const ask = (headers: string, body = '') => `POST / HTTP/1.1\r\nHost: a\r\n${headers}\r\n\r\n${body}`
-const LENGTH = 'Content-Length: 6000'
+const LENGTH = 'Content-Length: 2000'
 
 test('of what strangers send at once, little is taken in', async () => {
   const { seen, open } = await serve()
@@ -61,13 +61,13 @@ test('of what strangers send at once, little is taken in', async () => {
 test('whoever was refused may ask again over the same connection, and is heard in full once let in', async () => {
   const { open } = await serve()
   const client = open()
-  client.write(ask(LENGTH, 'x'.repeat(6000)))
+  client.write(ask(LENGTH, 'x'.repeat(2000)))
   await eventually(() => expect(client.text).toContain('refused'))
   client.write(
     ask(`Authorization: word\r\nTransfer-Encoding: chunked`, `${'3\r\nabc\r\n'.repeat(50_000)}0\r\n\r\n`),
   )
   await eventually(() => expect(client.text).toContain('150000 bytes'))
-  client.write(ask(LENGTH, 'x'.repeat(6000)))
+  client.write(ask(LENGTH, 'x'.repeat(2000)))
   await eventually(() => expect(client.text.match(/refused/g)).toHaveLength(2))
   expect(client.hasEnded).toBe(false)
 })

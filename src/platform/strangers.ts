@@ -7,8 +7,8 @@ const MOST = 400
 const BITE_BYTES = 512
 /** Of strangers, before everybody else has their turn. */
 const TURN_MS = 2
-/** So much is read on after a refusal, for whoever asks again over the same connection. Without that, it ends soon after. */
-const SHORT_BODY_BYTES = 64 * 1024
+/** Longer ones aren't read after a refusal. */
+const SHORT_BODY_BYTES = 4096
 
 /**
  * The connections to a server over which nobody asks who may. Every account on this computer can open them, and so can a page in a
@@ -19,6 +19,7 @@ export class Strangers {
   private readonly connections = new Set<Socket>()
   /** Somebody was let in there before, and is likely to ask again. */
   private readonly shared = new WeakSet<Socket>()
+  private readonly kept = new Set<Socket>()
   /** What is asked over a connection now, or was last. */
   private readonly asked = new WeakMap<Socket, { request: IncomingMessage; response: ServerResponse }>()
   private readonly readers = new WeakMap<Socket, () => void>()
@@ -50,6 +51,8 @@ export class Strangers {
     }
     this.asked.set(socket, { request, response })
     this.came(socket)
+    // Who asks next over this connection would wait behind what isn't read. Tailscale has somebody else ask there.
+    if (hasLongBody(request)) response.setHeader('Connection', 'close')
     return true
   }
 
@@ -64,29 +67,39 @@ export class Strangers {
   letIn(connection: Socket): void {
     this.connections.delete(connection)
     this.shared.add(connection)
+    const response = this.asked.get(connection)?.response
+    if (response && !response.headersSent) response.removeHeader('Connection')
+  }
+
+  /** Keeps a connection while we find out who asks. */
+  async keepDuring<Result>(connection: Socket, search: Promise<Result>): Promise<Result> {
+    this.kept.add(connection)
+    return search.finally(() => this.kept.delete(connection))
   }
 
   private came(connection: Socket): void {
     this.connections.delete(connection)
     if (connection.destroyed) return
-    if (this.connections.size >= MOST) this.endQuietest()
+    if (this.connections.size >= MOST + this.kept.size) this.endQuietest()
     this.connections.add(connection)
   }
 
   private endQuietest(): void {
-    const [first] = this.connections
-    let quietest = first!
+    let quietest: Socket | undefined
     for (const connection of this.connections) {
+      if (this.kept.has(connection)) continue
+      quietest ??= connection
       if (this.shared.has(connection)) continue
       quietest = connection
       break
     }
+    if (!quietest) return
     this.connections.delete(quietest)
     quietest.destroy()
   }
 
   private hear(connection: Socket): void {
-    if (!this.connections.has(connection)) {
+    if (!this.connections.has(connection) || this.shared.has(connection)) {
       this.read(connection)
       return
     }
@@ -115,12 +128,15 @@ export class Strangers {
     connection.read(connection.readableLength > limit ? limit : undefined)
   }
 
-  /** Nothing of a stranger's body lies here before somebody wants it, nor is a long one read after its request was refused. */
+  /** Nothing of a stranger's body lies here before somebody wants it. */
   private isBodyUnwanted(connection: Socket): boolean {
-    const { request, response } = this.asked.get(connection) ?? {}
+    const request = this.asked.get(connection)?.request
     if (!request || request.complete) return false
-    if (!this.connections.has(connection)) return request.readableLength >= request.readableHighWaterMark
-    const isShort = Number(request.headers['content-length']) <= SHORT_BODY_BYTES
-    return request.readableFlowing !== true || (response!.writableEnded && !isShort)
+    return this.connections.has(connection)
+      ? request.readableFlowing !== true
+      : request.readableLength >= request.readableHighWaterMark
   }
 }
+
+const hasLongBody = ({ headers }: IncomingMessage) =>
+  headers['transfer-encoding'] !== undefined || Number(headers['content-length']) > SHORT_BODY_BYTES

@@ -68,7 +68,9 @@ export class Visitors {
     const { owner, addresses: ownAddresses } = await this.deps.tailscale.read()
     const login = header(request, 'tailscale-user-login')
     // A paired phone doesn't wait for it.
-    const counts = login && !this.deviceOf(request) && (await mayBeTailscale(request.socket))
+    const isAsked = login !== null && !this.deviceOf(request)
+    const { socket } = request
+    const counts = isAsked && (await this.strangers.keepDuring(socket, mayBeTailscale(socket)))
     const tailscaleLogin = counts ? login : null
     return () => this.judge(request, { owner, ownAddresses, tailscaleLogin })
   }
