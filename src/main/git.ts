@@ -30,7 +30,7 @@ export async function askGit<Answer>(folder: string, ask: (git: Git) => Promise<
 }
 
 /** Git's own words, and the status that it ended with. */
-export class GitFailure extends Error {
+class GitFailure extends Error {
   constructor(
     message: string,
     readonly status: number | null,

@@ -17,7 +17,7 @@ export interface Place {
  * The real folders of one search. Links may lead to each other in circles, so each is searched once, and only if no other one
  * that was searched holds it.
  */
-export class SearchedFolders {
+class SearchedFolders {
   private readonly folders: string[] = []
 
   /** Answers whether it is still to be searched, and counts it from then on. */

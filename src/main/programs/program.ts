@@ -128,7 +128,7 @@ const LAST_OUTPUT_MS = 250
  * A shell's profile can leave programs running that hold the shell's output open. Whoever reads the output would wait
  * for their end too, which may never come.
  */
-export function endOutputWithProcess(child: ChildProcess): void {
+function endOutputWithProcess(child: ChildProcess): void {
   const outputs = [child.stdout, child.stderr].filter(output => output !== null)
   const closeOutput = () => {
     // What has arrived but wasn't heard yet would be lost.

@@ -2,7 +2,6 @@ import type { AgentKind } from '../agents'
 
 /** Documents are read below it, each under a token of its own. */
 export const PHONE_DOC_PREFIX = '/doc/'
-export const PHONE_MAX_DOC_BYTES = 64 * 1024 * 1024
 /** The longest comment on a document, in UTF-16 code units. */
 export const PHONE_MAX_COMMENT_CHARS = 50_000
 /** The largest state of one page that a phone keeps, in UTF-8 bytes. */

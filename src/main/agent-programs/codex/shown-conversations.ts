@@ -94,7 +94,7 @@ interface ShownTerminal extends CodexTitle {
 }
 
 /** The conversation that a terminal shows, if there is only one that it can be. */
-export function conversationOn(
+function conversationOn(
   { name, place, message, cwd, last, startedAt }: ShownTerminal,
   served: readonly RunningConversation[],
   isShownElsewhere: (conversation: RunningConversation) => boolean,

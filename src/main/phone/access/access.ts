@@ -58,7 +58,7 @@ const DEVICE_OWNER = 'device:'
 export const ownerKey = (access: FullAccess): string =>
   access.via === 'device' ? deviceOwnerKey(access.deviceId) : `tailscale:${access.login}`
 
-export const deviceOwnerKey = (deviceId: string) => `${DEVICE_OWNER}${deviceId}`
+const deviceOwnerKey = (deviceId: string) => `${DEVICE_OWNER}${deviceId}`
 
 /** Whether an owner key is that of a device; null means any. */
 export const isDeviceOwner = (owner: string | undefined, deviceId: string | null): boolean =>

@@ -22,7 +22,7 @@ export function isTailnetAddress(text: string | null): boolean {
 }
 
 /** A host header's name in lower case, without its port; null when it is none. */
-export function hostName(host: string | undefined): string | null {
+function hostName(host: string | undefined): string | null {
   const name = HOST.exec(host ?? '')?.[1]
   return name ? name.toLowerCase().replace(/\.$/, '') : null
 }

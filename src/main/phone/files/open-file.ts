@@ -130,7 +130,7 @@ async function openFile(
   }
 }
 
-export const refusalFor = (error: unknown): PhoneFileRefusalReason =>
+const refusalFor = (error: unknown): PhoneFileRefusalReason =>
   ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code!) ? 'unreadable' : 'not_found'
 
 function usablePath(path: string): string | null {

@@ -75,7 +75,7 @@ export class PhoneMemos {
   }
 }
 
-export function memoWriteOf(body: JsonRecord | null): PhoneMemoWrite | null {
+function memoWriteOf(body: JsonRecord | null): PhoneMemoWrite | null {
   const { pages, revision } = body ?? {}
   const isWrite =
     typeof revision === 'string' &&

@@ -232,7 +232,7 @@ const askedByThePage = ({ request }: PhoneRequest) =>
   isFromPage(request) && sameOrigin(request.headers.origin, request.headers.host)
 
 /** What an agent asks is read from the screen, so it may hold secrets. */
-export function maskSnapshot<Snapshot extends { prompt: AgentPrompt | null }>(
+function maskSnapshot<Snapshot extends { prompt: AgentPrompt | null }>(
   snapshot: Snapshot,
   maskLine: (text: string) => string,
 ): Snapshot {

@@ -51,7 +51,7 @@ export async function answerFeedback(
   return once({ requestId: query.get('requestId') }, async () => ok(await feedback.relay(relayed)))
 }
 
-export function parseRelayRequest(bytes: Buffer): RelayRequest | null {
+function parseRelayRequest(bytes: Buffer): RelayRequest | null {
   const { url, method, headers, body } = parseRecord(bytes.toString()) ?? {}
   if (typeof url !== 'string' || typeof method !== 'string') return null
   if (body !== undefined && typeof body !== 'string') return null

@@ -55,7 +55,7 @@ export function agentOf({ cliToolName, remote }: TerminalSession): AgentKind | n
   return remote?.conversation?.agent ?? null
 }
 
-export function phoneSessionState(
+function phoneSessionState(
   hasTerminal: boolean,
   hasExited: boolean,
   status?: Pick<SessionScreenStatus, 'state'>,

@@ -126,7 +126,7 @@ exit 0`
 }
 
 /** Null when the script didn't run. */
-export function readHostCommands(output: Buffer, sentinel: string, home: string): ChatCommand[] | null {
+function readHostCommands(output: Buffer, sentinel: string, home: string): ChatCommand[] | null {
   const begin = output.indexOf(`${sentinel}\n`)
   if (begin < 0) return null
   const homes = [home]

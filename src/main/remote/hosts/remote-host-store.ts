@@ -116,7 +116,7 @@ function readAccountChoice(value: unknown): ClaudeAccountChoice | undefined | nu
 }
 
 /** The hosts of a stored list that can be used. */
-export function readRemoteHosts(value: unknown): RemoteHost[] {
+function readRemoteHosts(value: unknown): RemoteHost[] {
   const hosts = new Map<string, RemoteHost>()
   for (const entry of Array.isArray(value) ? value : []) {
     if (hosts.size === MAX_REMOTE_HOSTS) break

@@ -25,7 +25,7 @@ const RESIZE_HANDLES = {
   sw: [-1, 1],
 } as const
 
-export function savedSize(): PreviewSize | null {
+function savedSize(): PreviewSize | null {
   try {
     const { width, height } = JSON.parse(readStorage(FILE_PREVIEW_SIZE_KEY) ?? 'null') ?? {}
     if (!Number.isFinite(width) || !Number.isFinite(height)) return null

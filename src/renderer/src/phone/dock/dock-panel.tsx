@@ -43,7 +43,7 @@ function useDock() {
   return dock
 }
 
-export function statusText({ status, asOf }: Pick<PhoneDockList, 'status' | 'asOf'>): string | null {
+function statusText({ status, asOf }: Pick<PhoneDockList, 'status' | 'asOf'>): string | null {
   switch (status) {
     case 'live':
       return null

@@ -11,7 +11,7 @@ import { Sheet, SheetButtons, SheetTitle } from '../sheets/sheet'
 import styles from './end-sheet.module.css'
 
 /** What is lost with a session; null for nothing. */
-export function endWarning({ agent, state }: Pick<PhoneSessionRow, 'agent' | 'state'>): string | null {
+function endWarning({ agent, state }: Pick<PhoneSessionRow, 'agent' | 'state'>): string | null {
   const name = agent && AGENTS[agent].shortName
   if (state === 'waiting') {
     return `${name ?? 'The session'} is waiting for your answer — ending drops the question.`

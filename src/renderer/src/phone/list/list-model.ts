@@ -145,7 +145,7 @@ export function searchLines(data: PhoneSessionsResponse, query: string): ListLin
   return data.sessions.filter(isFound).map(session => rowLine(session))
 }
 
-export const boardStateOf = (state: PhoneSessionState): BoardState =>
+const boardStateOf = (state: PhoneSessionState): BoardState =>
   state === 'stopped' || state === 'exited' ? 'idle' : state
 
 export function phoneBoardGroups(data: PhoneSessionsResponse) {

@@ -24,7 +24,7 @@ const PROBLEMS: Readonly<Record<Extract<PhonePairingResponse, { status: 'rejecte
   disabled: `The phone connection is off on the ${computerWord}.`,
 }
 
-export function defaultLabel(userAgent: string): string {
+function defaultLabel(userAgent: string): string {
   const device = ['iPhone', 'iPad', 'Android'].find(name => userAgent.includes(name))
   return device === 'Android' ? 'Android phone' : (device ?? 'Browser')
 }

@@ -1,5 +1,5 @@
 /** A phone ends the connections of a page that was hidden for so long, without a word. */
-export const AWAY_MS = 5000
+const AWAY_MS = 5000
 
 type Listener = (wasAway: boolean) => void
 

@@ -63,7 +63,7 @@ export const showProblem = (error: string) => change({ error })
 
 let summaries = 0
 
-export async function loadSummary(): Promise<void> {
+async function loadSummary(): Promise<void> {
   const { workspaceId, base } = read()
   if (workspaceId === null) return
   const reading = ++summaries
