@@ -21,7 +21,7 @@ export function RelationFilter({ value, counts, onChange }: RelationFilterProps)
     event.currentTarget.querySelectorAll('button')[next]!.focus()
   }
   return (
-    <SegmentGroup label="Show relations" role="radiogroup" className={styles.filter} onKeyDown={step}>
+    <SegmentGroup label="Show relations" role="radiogroup" onKeyDown={step}>
       {RELATION_FILTERS.map(({ key, label, hint }) => (
         // biome-ignore lint/a11y/useSemanticElements: it looks like the other switches of the bar
         <button

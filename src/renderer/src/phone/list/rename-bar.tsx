@@ -3,7 +3,6 @@ import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
 import { PHONE_API } from '../../../../shared/phone/api'
 import { trimName } from '../../../../shared/text/clean-line'
 import { IconButton } from '../../ui/button'
-import { classes } from '../../ui/classes'
 import { FieldNote, TextField } from '../../ui/field'
 import { computerWord } from '../../ui/mac'
 import { PhoneApiError, sessionPath } from '../requests/client'
@@ -15,14 +14,12 @@ const MAX_NAME_LENGTH = 80
 interface PhoneRenameBarProps {
   sessionId: string
   name: string
-  /** It takes the place of a row. */
-  inline?: boolean
   /** With the name that the Mac has now. */
   onDone(name: string): void
   onCancel(): void
 }
 
-export function PhoneRenameBar({ sessionId, name, inline = false, onDone, onCancel }: PhoneRenameBarProps) {
+export function PhoneRenameBar({ sessionId, name, onDone, onCancel }: PhoneRenameBarProps) {
   const field = useRef<HTMLInputElement>(null)
   // Somebody else may rename it meanwhile, which stays when nothing was typed here.
   const [oldName] = useState(name)
@@ -51,7 +48,7 @@ export function PhoneRenameBar({ sessionId, name, inline = false, onDone, onCanc
     }
   }
   return (
-    <form className={classes(styles.bar, inline && styles.inline)} onSubmit={save}>
+    <form className={styles.bar} onSubmit={save}>
       <TextField
         ref={field}
         aria-label="Session name"

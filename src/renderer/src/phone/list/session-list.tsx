@@ -71,7 +71,6 @@ export function SessionList(props: SessionListProps) {
     renamingId === session.id ? (
       <PhoneRenameBar
         key={session.id}
-        inline
         sessionId={session.id}
         name={session.name}
         onDone={name => {
