@@ -258,6 +258,25 @@ test('a question with several answers goes off with what was ticked and typed', 
   )
 })
 
+test('a question that was answered, also by its number, takes no second answer while it is still in sight', async () => {
+  await show('permission')
+  await page.evaluate(() => {
+    const answerPrompt = async () => {
+      conversation.calls.push(['answered'])
+      return { status: 'answered' }
+    }
+    Object.assign(conversation, { answerPrompt })
+  })
+  await page.keyboard.type('1')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('::-p-text(Option 1 picked)')
+  await page.keyboard.press('Enter')
+  await eventually(async () => expect(await calls()).toContainEqual(['answered']))
+  await page.waitForSelector('::-p-text(Sending “)')
+  const card = '[aria-label="The agent\'s question"]'
+  expect(await page.$$(`${card} button:not([aria-expanded], [class*="quiet"]):enabled`)).toEqual([])
+})
+
 /** Clicks something the moment it is there, which a busy machine would keep a test from. */
 async function clickAsSoonAs(selector: string, { x, y }: Point): Promise<{ done(): Promise<void> }> {
   const click = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }

@@ -9,14 +9,7 @@ import {
   X,
 } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
-import type {
-  AgentPrompt,
-  PromptAnswer,
-  PromptOption,
-  PromptStep,
-} from '../../../../shared/conversation/agent-prompt'
-import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
-import { errorWords } from '../../../../shared/text/error-words'
+import type { AgentPrompt, PromptOption, PromptStep } from '../../../../shared/conversation/agent-prompt'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
 import { draftAt, writeDraft } from '../../ui/drafts'
@@ -26,6 +19,7 @@ import { Spinner } from '../../ui/measures'
 import { useOnePress } from '../../ui/one-press'
 import { inOrder } from '../markdown/in-order'
 import styles from './prompt-card.module.css'
+import type { Answering, AnswerWords } from './use-answering'
 
 const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: ShieldQuestionMark }
 
@@ -33,16 +27,11 @@ const ICONS = { plan: ClipboardList, permission: ShieldQuestionMark, trust: Shie
 const SHORT_CONTEXT = 4
 const NARROW_LINE_CHARS = 40
 
-type AnswerWords =
-  { optionIndex: number } | { optionIndices: number[]; customText?: string } | { customText: string }
-
 interface PromptCardProps {
   sessionId: string
   prompt: AgentPrompt
-  transport: Pick<ChatTransport, 'answerPrompt'>
+  answering: Answering
   onOpenTerminal(): void
-  /** Also after an answer that was refused. */
-  onAnswered(): void
   /** The number that was typed into the message box and waits to be confirmed. */
   picked: number | null
   onConfirmPick(): void
@@ -52,27 +41,15 @@ interface PromptCardProps {
 
 /** A question that the agent shows in its terminal. */
 export function PromptCard(props: PromptCardProps) {
-  const { sessionId, prompt, transport, onAnswered, readOnly } = props
-  const [sending, setSending] = useState<AnswerWords | null>(null)
-  const [error, setError] = useState<string | null>(null)
+  const { sessionId, prompt, answering, readOnly } = props
+  const { sending, error } = answering
   const [customText, setCustomText] = useOwnAnswer(sessionId, prompt.signature)
   const [isFolded, setIsFolded] = useState(false)
   const [ticks, setTicks] = useTicks(prompt)
   const onePress = useOnePress(prompt.signature)
 
   const answer = async (words: AnswerWords) => {
-    setSending(words)
-    setError(null)
-    try {
-      const whole = { signature: prompt.signature, ...words } as PromptAnswer
-      const result = await transport.answerPrompt(sessionId, whole)
-      if (result.status === 'rejected') setError(result.message)
-      else setCustomText('')
-    } catch (failure) {
-      setError(errorWords(failure))
-    }
-    setSending(null)
-    onAnswered()
+    if (await answering.answer(words)) setCustomText('')
   }
 
   const Icon = ICONS[prompt.kind as keyof typeof ICONS] ?? CircleQuestionMark
@@ -206,6 +183,8 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
   const hasText = customText.trim() !== ''
   const hasCustom = options.some(({ custom }) => custom)
   const count = ticks.length + Number(hasText)
+  const { sending } = props.answering
+  const sentIndex = sending && 'optionIndex' in sending ? sending.optionIndex : null
   const selected = options.find(option => option.selected)?.number ?? null
   const submit = () => {
     if (isBusy) return
@@ -235,7 +214,7 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
             key={option.index}
             option={option}
             isTicked={isMultiple && option.checked !== undefined ? ticks.includes(option.index) : null}
-            isPicked={props.picked !== null && option.number === props.picked}
+            isPicked={option.index === sentIndex || (props.picked !== null && option.number === props.picked)}
             disabled={isBusy || !answerable}
             onChoose={() =>
               isMultiple && option.checked !== undefined

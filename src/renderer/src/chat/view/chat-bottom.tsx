@@ -4,6 +4,7 @@ import type { SendOptions } from '../../../../shared/conversation/chat-transport
 import { computerWord } from '../../ui/mac'
 import { Composer, type ComposerHandle } from '../composer/composer'
 import { PromptCard } from '../question/prompt-card'
+import { useAnswering } from '../question/use-answering'
 import type { ChatViewProps } from './chat-props'
 import styles from './chat-view.module.css'
 import { StatusChips } from './status-chips'
@@ -34,16 +35,11 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
   const choices = prompt?.answerable && !prompt.multi ? prompt.options.filter(({ custom }) => !custom) : []
   const numbers = choices.flatMap(({ number }) => number ?? [])
   const cancelPick = () => setPick(null)
-  const confirmPick = async () => {
+  const answering = useAnswering({ sessionId, prompt, transport, onAnswered: refresh })
+  const confirmPick = () => {
     const option = prompt?.options.find(({ number }) => number !== null && number === picked)
     setPick(null)
-    if (!prompt || !option) return
-    const answer = { signature: prompt.signature, optionIndex: option.index }
-    await transport
-      .answerPrompt(sessionId, answer)
-      // The question as it stands then says it all.
-      .catch(error => console.warn('[chat] The question was not answered:', error))
-    refresh()
+    if (option) void answering.answer({ optionIndex: option.index })
   }
   return (
     <>
@@ -52,11 +48,10 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           <PromptCard
             sessionId={sessionId}
             prompt={prompt}
-            transport={transport}
+            answering={answering}
             onOpenTerminal={openTerminal}
-            onAnswered={refresh}
             picked={picked}
-            onConfirmPick={() => void confirmPick()}
+            onConfirmPick={confirmPick}
             onCancelPick={cancelPick}
             readOnly={view.readOnly ?? false}
           />
@@ -77,7 +72,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           promptOptions={prompt && numbers}
           pendingPick={picked !== null}
           onPick={number => prompt && setPick({ signature: prompt.signature, number })}
-          onConfirmPick={() => void confirmPick()}
+          onConfirmPick={confirmPick}
           onCancelPick={cancelPick}
           preferences={preferences}
           touch={touch}
