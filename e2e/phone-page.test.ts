@@ -214,6 +214,18 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
     const placeOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
     return placeOf('.xterm-cursor').top < placeOf('[aria-label="Keys"]').top
   })
+
+  await tap('Wrap to screen')
+  await type('Line for the terminal', String.raw`clear; seq 20; printf '\e[3;1HName %s: ' 42; read name`)
+  await tap('Send')
+  await shows('Name 42: ')
+  await phone.waitForFunction(() => {
+    const cursor = document.querySelector('.phone-fold-cursor')!
+    const { top, left } = cursor.getBoundingClientRect()
+    return cursor.contains(document.elementFromPoint(left + 1, top + 5))
+  })
+  await tap('Enter')
+  await tap('Wrap to screen')
   await phone.setViewport(UPRIGHT)
 })
 

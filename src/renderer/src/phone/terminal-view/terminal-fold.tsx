@@ -27,13 +27,23 @@ export function PhoneTerminalFold({ link }: { link: TerminalLink }) {
   useStore(link.state, state => state.screenVersion)
   const area = useRef<HTMLDivElement>(null)
   const followsEnd = useRef(true)
+  /** Where it has scrolled to itself. */
+  const ownTop = useRef(Number.NaN)
   const touchY = useRef<number | null>(null)
   useLayoutEffect(() => {
+    if (!followsEnd.current) return
     const { current } = area
-    if (followsEnd.current) current!.scrollTop = current!.scrollHeight
+    current!.scrollTop = current!.scrollHeight
+    // Some programs have their input far above the last row.
+    const cursor = current!.querySelector('.phone-fold-cursor')
+    const above = cursor && current!.getBoundingClientRect().top - cursor.getBoundingClientRect().top
+    if (above && above > 0) current!.scrollTop -= above + current!.clientHeight / 3
+    ownTop.current = current!.scrollTop
   })
   const noteEnd = () => {
     const { scrollTop, scrollHeight, clientHeight } = area.current!
+    if (Math.abs(scrollTop - ownTop.current) <= 1) return
+    ownTop.current = Number.NaN
     followsEnd.current = scrollHeight - clientHeight - scrollTop <= STICK_PX
   }
   /** At its edges, the finger goes on into the terminal's history. */
