@@ -321,7 +321,8 @@ test('a terminal takes keys, lines and passwords, also when the line breaks', as
 
   await type('Line for the terminal', 'read -sp "Password: " word; echo "[$word]"')
   await tap('Send')
-  await type('Password or PIN', 'tidal wave')
+  await phone.waitForSelector('[aria-label="Password or PIN"]:focus')
+  await phone.keyboard.type('tidal wave')
   await tap('Send')
   await onScreen('Server', '[tidal wave]')
   const kept = await phone.evaluate(() => JSON.stringify(Object.entries(localStorage)))

@@ -10,6 +10,7 @@ import { Key } from '../../ui/marks/labels'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { useOnePress } from '../../ui/one-press'
 import { keepKeyboard } from '../turns/copy-buttons'
+import { UserWords } from '../turns/user-text'
 import styles from './queued-messages.module.css'
 
 export interface QueueHandle {
@@ -201,7 +202,9 @@ function Message({ id, text, problem, isSending, isBusy, onEdit, onDiscard, chil
   const name = problem === undefined ? 'queued message' : 'message not sent'
   return (
     <li className={styles.message} data-failed={problem !== undefined || undefined}>
-      <div className={styles.bubble}>{text}</div>
+      <div className={styles.bubble}>
+        <UserWords text={text} />
+      </div>
       {problem !== undefined && (
         <p className={styles.reason}>
           <TriangleAlert size={14} />

@@ -28,23 +28,10 @@ const DRAWN_TYPES: Readonly<Record<string, string>> = {
 export function UserText({ text, children }: { text: string; children?: React.ReactNode }) {
   const folded = useMemo(() => foldUserMessage(text), [text])
   const [isOpen, setIsOpen] = useState(false)
-  const shown = folded && !isOpen ? folded.head : text
-  const pieces = useMemo(() => splitAppAttachments(shown), [shown])
-  const gallery = pieces.flatMap(piece => (typeof piece === 'string' ? [] : (drawnImage(piece) ?? [])))
   return (
     <div className={styles.bubble}>
       {children}
-      {inOrder(groupsOf(pieces), group =>
-        typeof group === 'string' ? (
-          <LinkedText text={group} />
-        ) : (
-          <div className={styles.files}>
-            {inOrder(group, file => (
-              <Attachment attachment={file} gallery={gallery} />
-            ))}
-          </div>
-        ),
-      )}
+      <UserWords text={folded && !isOpen ? folded.head : text} />
       {folded && (
         <div className={styles.fold}>
           <TextButton aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
@@ -54,6 +41,23 @@ export function UserText({ text, children }: { text: string; children?: React.Re
         </div>
       )}
     </div>
+  )
+}
+
+/** The words themselves, and in place of their paths the files that came with them. */
+export function UserWords({ text }: { text: string }) {
+  const pieces = useMemo(() => splitAppAttachments(text), [text])
+  const gallery = pieces.flatMap(piece => (typeof piece === 'string' ? [] : (drawnImage(piece) ?? [])))
+  return inOrder(groupsOf(pieces), group =>
+    typeof group === 'string' ? (
+      <LinkedText text={group} />
+    ) : (
+      <div className={styles.files}>
+        {inOrder(group, file => (
+          <Attachment attachment={file} gallery={gallery} />
+        ))}
+      </div>
+    ),
   )
 }
 

@@ -1,6 +1,5 @@
 import { Clock } from 'lucide-react'
-import { LinkedText } from '../markdown/links'
-import turnStyles from '../turns/turns.module.css'
+import { UserText } from '../turns/user-text'
 import styles from './chat-view.module.css'
 import type { SentMessage } from './use-sending'
 
@@ -11,8 +10,6 @@ export const SentMessages = ({ messages, now }: { messages: readonly SentMessage
   messages.map(({ id, text, at }) => (
     <div key={id} className={styles.sent} data-turn="">
       {now - at >= CLOCK_MS && <Clock size={12} role="img" aria-label="Not written yet" />}
-      <div className={turnStyles.bubble}>
-        <LinkedText text={text} />
-      </div>
+      <UserText text={text} />
     </div>
   ))

@@ -15,6 +15,8 @@ interface PhoneSecretInputProps {
 export function PhoneSecretInput({ prompt, connected, onSend }: PhoneSecretInputProps) {
   const field = useRef<HTMLInputElement>(null)
   const [problem, setProblem] = useState<string | null>(null)
+  /** The field that it takes the place of had it. Never the other way: half a password would be seen in the line. */
+  const [takesKeyboard] = useState(() => document.activeElement?.localName === 'input')
   // biome-ignore lint/correctness/useExhaustiveDependencies: a password is for one question, on one connection
   useEffect(() => {
     const empty = () => {
@@ -48,6 +50,8 @@ export function PhoneSecretInput({ prompt, connected, onSend }: PhoneSecretInput
       <div className={styles.line}>
         <input
           ref={field}
+          // biome-ignore lint/a11y/noAutofocus: the keyboard stays up
+          autoFocus={takesKeyboard}
           type="password"
           aria-label="Password or PIN"
           placeholder="Sent straight to the terminal, never kept"
