@@ -21,7 +21,7 @@ export function codexFiles(resumedId, server) {
   const home = codexHome()
   const sessions = join(home, 'sessions')
   const started = new Date()
-  const id = resumedId ?? randomUUID()
+  let id = resumedId ?? randomUUID()
   /** @type {{ path: string, descriptor: number | null } | null} */
   let rollout = null
   /** The records in the older files that this one goes on from. */
@@ -73,12 +73,22 @@ export function codexFiles(resumedId, server) {
     write('response_item', { type: `${kind}_output`, call_id, output })
   }
 
+  const lock = () => {
+    const locks = join(home, 'thread-writer-locks')
+    mkdirSync(locks, { recursive: true })
+    appendFileSync(join(locks, `${id}.lock`), '')
+  }
+
   return {
     conversationId: () => id,
-    start() {
-      const locks = join(home, 'thread-writer-locks')
-      mkdirSync(locks, { recursive: true })
-      appendFileSync(join(locks, `${id}.lock`), '')
+    start: lock,
+    // What it had before stays open.
+    clear() {
+      id = randomUUID()
+      resumedId = undefined
+      rollout = null
+      name = ''
+      lock()
     },
     title: () =>
       TITLE_SIGNS[state] + (name ? `${name} | ${basename(process.cwd())}` : basename(process.cwd())),

@@ -327,7 +327,7 @@ export class StandIn {
     this.#draft = ''
     if (text.trim() === '') return
     if (text === '/exit' || text === '/quit') return this.exit()
-    if (text === '/clear' && this.files.clear) return this.files.clear()
+    if (['/clear', '/new'].includes(text) && this.files.clear) return this.files.clear()
     const onMessage = this.#onMessage
     this.#onMessage = null
     if (onMessage) onMessage(text)

@@ -146,7 +146,7 @@ test('conversations started in terminals tie themselves to their sessions', asyn
   await eventually(() => expect(said('a')).toEqual(['Again', 'You said: Again']))
 })
 
-test('Codexes that begin together, with one name for all, keep their own conversations, and go on when the first is closed', async () => {
+test('Codexes that begin together, with one name for all, keep their own conversations, also new ones, and go on when the first is closed', async () => {
   const starts = { a: 'codex', b: 'codex', c: 'codex --no-daemon' }
   for (const id of Object.keys(starts)) await openTerminal(id)
   for (const [id, command] of Object.entries(starts)) type(id, `${command}\r`)
@@ -159,6 +159,12 @@ test('Codexes that begin together, with one name for all, keep their own convers
   for (const id of Object.keys(starts)) {
     const text = `Look at all of ${id}`
     await eventually(() => expect(said(id)).toEqual([text, `You said: ${text}`]))
+  }
+
+  for (const id of ['b', 'c']) {
+    type(id, '/new\r')
+    await say(id, `And now ${id}`)
+    await eventually(() => expect(said(id)).toEqual([`And now ${id}`, `You said: And now ${id}`]))
   }
 
   const table = (await readAgentProcesses())!

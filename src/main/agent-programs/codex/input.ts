@@ -31,8 +31,9 @@ export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
   if (!row) return null
 
   if (MORE_ABOVE.test(row.text())) {
-    const rows = lines.slice(lines.indexOf(row), screen.cursorRow() + 1).map(textIn)
-    const typed = collapseSpaces([rows[0]!.replace(MORE_ABOVE, ''), ...rows.slice(1)].join(' '))
+    // While it draws, the cursor may be anywhere.
+    const below = lines.slice(lines.indexOf(row) + 1, screen.cursorRow() + 1)
+    const typed = collapseSpaces([textIn(row).replace(MORE_ABOVE, ''), ...below.map(textIn)].join(' '))
     return { typed, suggestion: '', clipped: true }
   }
   const shell = row.text(0, 1) === SHELL_GLYPH ? SHELL_GLYPH : ''

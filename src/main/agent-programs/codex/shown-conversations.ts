@@ -19,8 +19,8 @@ interface CodexTerminals {
 }
 
 /**
- * A Codex that works by itself has the files of its conversation open once it has written to it. Where all share a server, that
- * has them, and a terminal tells by its title and the last message on its screen.
+ * A Codex that works by itself has the files of its conversation open once it has written to it, and those of the ones that it
+ * showed before. Where all share a server, that has them. Then a terminal tells by its title and the last message on its screen.
  */
 export class ShownCodexConversations implements OpenConversations {
   readonly startCommand = resumableCodexCommand
@@ -51,10 +51,11 @@ export class ShownCodexConversations implements OpenConversations {
       const id = before.get(pid) ?? parseCodexResumePosition(splitWords(argv))?.id
       if (id !== undefined) this.shown.set(pid, id)
     }
+    const isHeld = ({ id }: RunningConversation) => held.some(ids => ids.has(id))
     return running.map((agent, index) => {
-      const [id, ...others] = held[index]!
-      if (others.length > 0) return null
-      const shown = id ?? this.find(agent, running, served)
+      const ids = held[index]!
+      const possible = served.filter(one => (ids.size > 0 ? ids.has(one.id) : !isHeld(one)))
+      const shown = ids.size === 1 ? [...ids][0] : this.find(agent, running, possible)
       if (shown !== undefined) this.shown.set(agent.pid, shown)
       return this.shown.get(agent.pid) ?? null
     })
