@@ -637,14 +637,22 @@ test('memos are written once and reach the window, and what isn’t there says s
 })
 
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-  'another account on this computer can’t pass for the owner',
+  'another account on this computer can’t pass for the owner, nor for a browser that was paired here',
   async () => {
-    const { port } = await startPhone()
-    const code = `fetch('http://127.0.0.1:${port}${PHONE_API.me}', { headers: ${JSON.stringify(OWNER)} })
-    .then(answer => answer.text()).then(text => process.stdout.write(text))`
-    const ask = async (uid: number) =>
-      JSON.parse((await promisify(execFile)(process.execPath, ['-e', code], { uid, cwd: '/' })).stdout)
-    expect(await ask(0)).toMatchObject({ access: 'full' })
-    expect(await ask(65_534)).toEqual({ access: 'none', reason: 'pairing_required' })
+    const { port, pair } = await startPhone()
+    // Browsers bring it to every port of this computer.
+    const { cookie } = await pair('drive')
+    const ask = async (uid: number, headers: Record<string, string>) => {
+      const code = `fetch('http://127.0.0.1:${port}${PHONE_API.me}', { headers: ${JSON.stringify(headers)} })
+        .then(answer => answer.text()).then(text => process.stdout.write(text))`
+      return JSON.parse((await promisify(execFile)(process.execPath, ['-e', code], { uid, cwd: '/' })).stdout)
+    }
+    const refused = { access: 'none', reason: 'pairing_required' }
+    expect(await ask(0, OWNER)).toMatchObject({ access: 'full', via: 'tailscale' })
+    expect(await ask(65_534, OWNER)).toEqual(refused)
+    expect(await ask(0, { cookie })).toMatchObject({ access: 'full', via: 'device' })
+    expect(await ask(65_534, { cookie })).toEqual(refused)
+    // Over Tailscale, every account of this computer could bring it.
+    expect(await ask(0, { cookie, 'x-forwarded-for': '100.64.0.1' })).toEqual(refused)
   },
 )

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { type AccessQuestion, decidePhoneAccess } from './access'
 import { hostAllowed, isLoopbackAddress, isTailnetAddress, sameOrigin } from './addresses'
 import { describeBrowser } from './browser-words'
-import { accountsIn, mayBeTailscale } from './connecting-account'
+import { accountsIn, isFromOwnAccount } from './connecting-account'
 import { PhoneConnections, type Visit } from './connections'
 import { parseTailscaleStatus, TailscaleStatus } from './tailscale-status'
 
@@ -75,10 +75,12 @@ test('knows addresses, hosts and origins of its own', () => {
   expect(accepted(hostAllowed, [...hosts, ...foreign])).toEqual(hosts)
   expect(hostAllowed(undefined)).toBe(false)
 
-  expect(sameOrigin(undefined, 'a:1')).toBe(true)
-  expect(sameOrigin('https://mac.ts.net', 'MAC.ts.net')).toBe(true)
+  expect(sameOrigin({ host: 'a:1' })).toBe(true)
+  const overTailscale = { host: 'MAC.ts.net', 'x-forwarded-proto': 'https' }
+  expect(sameOrigin({ ...overTailscale, origin: 'https://mac.ts.net' })).toBe(true)
+  expect(sameOrigin({ ...overTailscale, origin: 'http://mac.ts.net' })).toBe(false)
   for (const origin of ['null', 'http://a:2', 'http://a', 'a:1', ''])
-    expect(sameOrigin(origin, 'a:1')).toBe(false)
+    expect(sameOrigin({ host: 'a:1', origin })).toBe(false)
 })
 
 test.runIf(process.platform === 'linux')('knows whose program connected', async () => {
@@ -94,7 +96,7 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
     const [socket] = (await once(server, 'connection')) as [Socket]
     socket.on('error', () => {})
     const { remotePort: localPort } = socket
-    const answer = mayBeTailscale(socket)
+    const answer = isFromOwnAccount(socket)
     if (isGone) socket.destroy()
     return { isAccepted: await answer, localPort }
   }

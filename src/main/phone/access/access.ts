@@ -14,6 +14,8 @@ export interface MatchedDevice {
   id: string
   label: string
   role: PhoneRole
+  /** It was paired on this computer itself. Its browser brings the cookie to whoever serves pages here, on any port. */
+  isLocal?: true
 }
 
 export interface AccessQuestion {

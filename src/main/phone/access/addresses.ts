@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http'
 import { BlockList, isIPv4, isIPv6 } from 'node:net'
 
 const TAILNET_V4 = new BlockList()
@@ -37,7 +38,11 @@ export function hostAllowed(host: string | undefined): boolean {
 }
 
 /** Whether a request comes from a page of this server, or from no page at all. */
-export function sameOrigin(origin: string | undefined, host: string | undefined): boolean {
+export function sameOrigin(headers: IncomingHttpHeaders): boolean {
+  const { origin, host, 'x-forwarded-proto': scheme } = headers
   if (origin === undefined) return true
-  return URL.canParse(origin) && new URL(origin).host === host?.toLowerCase()
+  if (!URL.canParse(origin)) return false
+  const page = new URL(origin)
+  // Without encryption, another program may serve pages under the same name.
+  return page.host === host?.toLowerCase() && !(scheme === 'https' && page.protocol === 'http:')
 }

@@ -14,10 +14,10 @@ type Accounts = ReadonlyMap<number, number>
 const known = new WeakMap<Socket, Promise<number | null>>()
 
 /**
- * Whether Tailscale's service may stand behind a connection from this computer. Any other account could send its headers
- * as well. Only Linux tells whose a connection is.
+ * Whether the person connected from this computer, or the system, as which Tailscale's service runs. Any other account could send
+ * its headers as well. Only Linux tells whose a connection is.
  */
-export async function mayBeTailscale(socket: Socket): Promise<boolean> {
+export async function isFromOwnAccount(socket: Socket): Promise<boolean> {
   if (process.platform !== 'linux') return true
   const asked = known.get(socket) ?? connectingAccount(socket)
   known.set(socket, asked)

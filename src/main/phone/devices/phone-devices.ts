@@ -78,7 +78,7 @@ export class PhoneDevices extends EventEmitter<DeviceEvents> {
     this.emit('changed')
   }
 
-  pair(typed: unknown, label: unknown): PairingResult {
+  pair(typed: unknown, label: unknown, isLocal = false): PairingResult {
     const { pending } = this
     if (!pending || this.now() > pending.expires) {
       this.pending = undefined
@@ -95,6 +95,7 @@ export class PhoneDevices extends EventEmitter<DeviceEvents> {
       id: randomBytes(8).toString('hex'),
       label: cleanLabel(label),
       role: pending.role,
+      ...(isLocal && { isLocal }),
       tokenHash: hashOf(token),
       createdAt: this.now(),
       lastSeenAt: this.now(),
@@ -168,7 +169,12 @@ function isDevice(value: unknown): value is PairedDevice {
 }
 
 const isTime = (value: unknown) => typeof value === 'number' && !Number.isNaN(new Date(value).getTime())
-const matched = ({ id, label, role }: PairedDevice): MatchedDevice => ({ id, label, role })
+const matched = ({ id, label, role, isLocal }: PairedDevice): MatchedDevice => ({
+  id,
+  label,
+  role,
+  ...(isLocal && { isLocal }),
+})
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
 
 function cleanLabel(label: unknown): string {

@@ -228,8 +228,7 @@ const limitOf = (limit: unknown) =>
   typeof limit === 'number' && Number.isFinite(limit) && limit > 0 ? limit : undefined
 
 /** Other sites could have a browser ask, too. */
-const askedByThePage = ({ request }: PhoneRequest) =>
-  isFromPage(request) && sameOrigin(request.headers.origin, request.headers.host)
+const askedByThePage = ({ request }: PhoneRequest) => isFromPage(request) && sameOrigin(request.headers)
 
 /** What an agent asks is read from the screen, so it may hold secrets. */
 function maskSnapshot<Snapshot extends { prompt: AgentPrompt | null }>(

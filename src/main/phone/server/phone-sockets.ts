@@ -70,9 +70,8 @@ export class PhoneSockets {
 
   /** Answers the status of a refusal; null when the socket is open. */
   private async admit(request: IncomingMessage, connection: Duplex, head: Buffer): Promise<number | null> {
-    const { host, origin } = request.headers
-    if (!hostAllowed(host)) return 421
-    if (!sameOrigin(origin, host)) return 403
+    if (!hostAllowed(request.headers.host)) return 421
+    if (!sameOrigin(request.headers)) return 403
     const decide = await this.deps.visitors.prepare(request)
     // No wait from here until the socket is held: a device that is disconnected meanwhile would keep it.
     const access = decide()

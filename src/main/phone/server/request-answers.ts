@@ -73,8 +73,7 @@ export class RequestAnswers {
 
   private async answerApi(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { visitors, routes, acted } = this.deps
-    const { host, origin } = request.headers
-    if (!isReading(request) && !sameOrigin(origin, host)) return send(response, failure(403, 'bad_origin'))
+    if (!isReading(request) && !sameOrigin(request.headers)) return send(response, failure(403, 'bad_origin'))
     const access = (await visitors.prepare(request))()
     const { path, query } = target(request)
     if (path === PHONE_API.me) return send(response, { status: 200, body: this.me(access) })
@@ -136,9 +135,10 @@ export class RequestAnswers {
     const isShort = Number(request.headers['content-length']) <= MAX_PAIRING_BYTES
     const { code, label, requestId } = (isShort && (await readJson(request, MAX_PAIRING_BYTES))) || {}
     const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
+    const isLocal = await visitors.isLocal(request)
     if (!visitors.isOn()) return reject(403, 'disabled')
     // The code was used up when its answer was lost. Who knows it and the phone's own id may have that answer again.
-    const paired = acted.once(`pairing:${code}`, proof, () => devices.pair(code, label), {
+    const paired = acted.once(`pairing:${code}`, proof, () => devices.pair(code, label, isLocal), {
       counts: result => 'token' in result,
     })
     if ('error' in paired) return reject(400, paired.error)

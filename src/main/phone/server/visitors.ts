@@ -10,7 +10,7 @@ import {
 } from '../access/access'
 import { isLoopbackAddress } from '../access/addresses'
 import { describeBrowser } from '../access/browser-words'
-import { mayBeTailscale } from '../access/connecting-account'
+import { isFromOwnAccount } from '../access/connecting-account'
 import { PhoneConnections } from '../access/connections'
 import type { TailscaleStatus } from '../access/tailscale-status'
 import type { PhoneDevices } from '../devices/phone-devices'
@@ -64,28 +64,38 @@ export class Visitors {
     return isOn() && (access.via === 'tailscale' || devices.has(access.deviceId))
   }
 
+  /** Whether the person's own account asks from this computer. */
+  async isLocal(request: IncomingMessage): Promise<boolean> {
+    return isDirect(request) && this.isFromOwnAccount(request)
+  }
+
+  private isFromOwnAccount({ socket }: IncomingMessage): Promise<boolean> {
+    return this.strangers.keepDuring(socket, isFromOwnAccount(socket))
+  }
+
   private async prepareToJudge(request: IncomingMessage): Promise<() => PhoneAccess> {
     const { owner, addresses: ownAddresses } = await this.deps.tailscale.read()
     const login = header(request, 'tailscale-user-login')
-    // A paired phone doesn't wait for it.
-    const isAsked = login !== null && !this.deviceOf(request)
-    const { socket } = request
-    const counts = isAsked && (await this.strangers.keepDuring(socket, mayBeTailscale(socket)))
-    const tailscaleLogin = counts ? login : null
-    return () => this.judge(request, { owner, ownAddresses, tailscaleLogin })
+    const device = this.deviceOf(request)
+    // Phones elsewhere don't wait for it.
+    const isAsked = device ? device.isLocal === true : login !== null
+    const isOwn = isAsked && (await this.isFromOwnAccount(request))
+    return () => this.judge(request, { owner, ownAddresses, tailscaleLogin: isOwn ? login : null }, isOwn)
   }
 
   private judge(
     request: IncomingMessage,
     ofTailscale: Pick<AccessQuestion, 'owner' | 'ownAddresses' | 'tailscaleLogin'>,
+    isOwn: boolean,
   ): PhoneAccess {
+    const device = this.deviceOf(request)
     const access = decidePhoneAccess({
       enabled: this.deps.isOn(),
       loopback: isLoopbackAddress(request.socket.remoteAddress),
       funnel: isFromInternet(request),
       ...ofTailscale,
       forwardedFor: header(request, 'x-forwarded-for'),
-      device: this.deviceOf(request),
+      device: device?.isLocal && !(isOwn && isDirect(request)) ? null : device,
     })
     if (access.level === 'full') this.strangers.letIn(request.socket)
     return access
@@ -99,13 +109,16 @@ export class Visitors {
     const visit = {
       label: access.via === 'device' ? access.deviceLabel : access.login,
       kind: access.via === 'device' ? 'device' : 'owner',
-      route: header(request, 'x-forwarded-for') === null ? 'local' : 'tailscale',
+      route: isDirect(request) ? 'local' : 'tailscale',
       browser: describeBrowser(header(request, 'user-agent')),
       role: access.role,
     } as const
     if (this.connections.seen(ownerKey(access), visit, Date.now())) this.deps.onChange()
   }
 }
+
+/** Nobody passed it on. */
+const isDirect = (request: IncomingMessage) => header(request, 'x-forwarded-for') === null
 
 /** Tailscale Funnel brings in the whole internet. */
 export const isFromInternet = (request: IncomingMessage) =>
