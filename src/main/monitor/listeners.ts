@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { open, readdir, readFile } from 'node:fs/promises'
 import type { ListeningPort } from '../../shared/listening-port'
 import { readOpenFiles, unescapeLsof } from '../agent-programs/processes/open-files'
 import { type CommandFailure, runProgram } from '../login-shell/run-command'
@@ -83,14 +83,21 @@ export class LinuxListeners {
   }
 }
 
-/** An IPv6 file is missing where that is off. */
+/** Listeners come first there, and behind them what may be a hundred thousand connections. */
 async function readSockets(protocol: 'tcp' | 'tcp6'): Promise<Socket[]> {
-  const table = await readFile(`/proc/net/${protocol}`, 'utf8').catch(() => '')
-  return table.split('\n').flatMap(line => {
+  // An IPv6 file is missing where that is off.
+  const table = await open(`/proc/net/${protocol}`).catch(() => null)
+  if (!table) return []
+  const sockets: Socket[] = []
+  let isHeader = true
+  for await (const line of table.readLines({ encoding: 'latin1' })) {
     const [, address = '', , state, , , , , , inode] = line.trim().split(/\s+/)
-    const port = state === LISTENS && LOCAL_HEX_ADDRESS.exec(address)?.[1]
-    return port ? { port: Number.parseInt(port, 16), name: `socket:[${inode}]` } : []
-  })
+    if (!isHeader && state !== LISTENS) break
+    isHeader = false
+    const port = LOCAL_HEX_ADDRESS.exec(address)?.[1]
+    if (port) sockets.push({ port: Number.parseInt(port, 16), name: `socket:[${inode}]` })
+  }
+  return sockets
 }
 
 /** One process after the other, so that the terminals are served in between. */
