@@ -61,6 +61,7 @@ const phoneSessions = ({ relations = [], recent = [], order = null, statuses = [
     statuses: () => statuses,
     hasTerminal: id => id !== 'stopped',
     hasExited: id => id === 'exited',
+    pendingAgent: id => (id === 'new' ? 'codex' : undefined),
     maskLine: text => text.replace('token', '***'),
   })
 const idsOf = ({ sessions }: { sessions: { id: string }[] }) => sessions.map(({ id }) => id).join()
@@ -153,6 +154,7 @@ test('a row says what its session does and shows, without secrets', () => {
         memoPages: ['x', '', 'y'],
       }),
       session('remote', { remote: { host: 'ada@box', conversation: { agent: 'claude', id: 'c' } } }),
+      session('new'),
     ]),
   ])
   const states = ['waiting', 'working', 'error', 'idle', 'done', 'done'] as const
@@ -170,5 +172,7 @@ test('a row says what its session does and shows, without secrets', () => {
   expect(['logo', 'ai', 'none', 'role'].map(id => row(id).icon)).toEqual(['logo', 'ai', undefined, 'role'])
   expect(row('role')).toMatchObject({ workRole: 'lead', agent: 'codex', memoPages: 2 })
   expect(row('remote')).toMatchObject({ host: 'box', agent: 'claude' })
+  // Its conversation begins with the first message.
+  expect([row('new').agent, row('none').agent]).toEqual(['codex', null])
   expect(templateLogos).toEqual({ fits: logo })
 })

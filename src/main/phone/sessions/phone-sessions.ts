@@ -36,6 +36,8 @@ export interface PhoneSessionDependencies {
   hasExited(id: string): boolean
   /** Missing as long as sessions run on this machine only. */
   remoteState?: (id: string) => RemoteConnectionState | undefined
+  /** One that waits for its first message. */
+  pendingAgent(id: string): AgentKind | undefined
   maskLine(text: string): string
 }
 
@@ -45,7 +47,7 @@ export class PhoneSessions {
 
   find(id: string): { name: string; agent: AgentKind | null } | null {
     const found = findSession(storedWorkspaces(this.deps.store), id)
-    return found ? { name: found.session.name, agent: agentOf(found.session) } : null
+    return found ? { name: found.session.name, agent: agentOf(found.session, this.deps) } : null
   }
 
   list(): PhoneSessionsResponse {

@@ -17,6 +17,7 @@ interface RowContext {
   hasTerminal(id: string): boolean
   hasExited(id: string): boolean
   remoteState?: (id: string) => RemoteConnectionState | undefined
+  pendingAgent(id: string): AgentKind | undefined
   folderIds: ReadonlySet<string>
   isThread(id: string): boolean
   hasLogo(templateId: string): boolean
@@ -34,7 +35,7 @@ export function phoneRow({ workspace, session }: SessionEntry, context: RowConte
     name,
     workspaceId: workspace.id,
     workspaceName: workspace.name,
-    agent: agentOf(session),
+    agent: agentOf(session, context),
     state,
     ...(state === 'waiting' && status?.question && { question: context.maskLine(status.question) }),
     ...(state === 'error' && status?.error && { error: context.maskLine(status.error) }),
@@ -50,9 +51,12 @@ export function phoneRow({ workspace, session }: SessionEntry, context: RowConte
 }
 
 /** The agent whose chat the session has. */
-export function agentOf({ cliToolName, remote }: TerminalSession): AgentKind | null {
+export function agentOf(
+  { id, cliToolName, remote }: TerminalSession,
+  { pendingAgent }: Pick<RowContext, 'pendingAgent'>,
+): AgentKind | null {
   if (cliToolName && AGENT_KINDS.includes(cliToolName)) return cliToolName
-  return remote?.conversation?.agent ?? null
+  return remote?.conversation?.agent ?? pendingAgent(id) ?? null
 }
 
 function phoneSessionState(
