@@ -114,7 +114,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       streamGap: (head: string[]) => this.emit('stream-gap', head),
       openOutside: (address: string) => this.emit('open-request', fromBrowserAddress(address)),
     }
-    this.channel = new PageChannel(listener, longTexts)
+    this.channel = new PageChannel(listener, longTexts, new URL(address).origin)
   }
 
   /** Takes a place in a browser, before the page there loads. */

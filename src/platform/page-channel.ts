@@ -48,6 +48,8 @@ export class PageChannel {
   constructor(
     private readonly listener: PageListener,
     private readonly longTexts: LongTexts,
+    /** Of the window's own page. No other is heard. */
+    private readonly origin: string,
   ) {
     this.streams = new TextStreams(
       (head, texts, taken) => this.pass({ kind: 'strings', values: head, texts }, taken),
@@ -59,7 +61,8 @@ export class PageChannel {
   async attach(session: DevtoolsSession, frameId: string, script: string): Promise<void> {
     this.session = session
     session.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.auxData?.isDefault && context.auxData.frameId === frameId) this.pageContext = context.id
+      if (!context.auxData?.isDefault || context.auxData.frameId !== frameId) return
+      this.pageContext = context.origin === this.origin ? context.id : undefined
     })
     session.on('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
       // Frames of the same process could call this too; only the page itself is heard.
