@@ -8,7 +8,8 @@ const short = text => JSON.stringify(text.length > 200 ? `${text.slice(0, 200)}â
 function wrongMessage({ text, refusal, isUnknown, waits, isPart, stops = 0, until }, heard, isOver) {
   const isUnderway = until === undefined
   if (isUnderway) return null
-  const times = heard.reduce((sum, one) => sum + one.times, 0)
+  const inEach = new Map(heard.map(({ conversation, times }) => [conversation, times]))
+  const times = [...inEach.values()].reduce((sum, one) => sum + one, 0)
   if (times > 1 + stops) return `arrived ${times} times`
   if (times === 0) {
     const isLost = refusal === null && !isUnknown && (isOver || (!waits && Date.now() - until > 60_000))

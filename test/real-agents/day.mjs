@@ -14,7 +14,7 @@ import { Phone } from './phone.mjs'
 import { Session, until } from './session.mjs'
 
 const [program, minutes = '60'] = process.argv.slice(2)
-const { panels, day, ownStates, stateInTitle } = await import(`./walks/${program}.mjs`)
+const { newConversation, panels, day, ownStates, stateInTitle } = await import(`./walks/${program}.mjs`)
 const trial = join(process.env.HOME, '..')
 const end = Date.now() + Number(minutes) * 60_000
 
@@ -203,6 +203,7 @@ const command = session =>
   withHands(session, async () => {
     if (Math.random() < 0.7) return
     const text = oneOf(day.commands)
+    if (text === newConversation[0]) begun[session.letter]++
     const way = oneOf(Object.keys(WAYS))
     log(session.letter, 'is commanded by', way, text, (await WAYS[way](session)(text)) ?? '')
   })
@@ -306,8 +307,13 @@ async function lookAtChat(session) {
       const { prompt, unsent, queued } = (await read(session, 1)) ?? {}
       session.waiting = queued?.length ?? 0
       for (const { id, text, reason } of unsent ?? []) {
-        const result = await desk.page.evaluate((...ids) => api.sendQueuedChatNow(...ids), session.id, id)
-        log(session.letter, 'had', /\([A-Z]-\d+\)/.exec(text)?.[0], 'left,', reason, '- now', result.status)
+        const message = messages.find(({ mark }) => text.includes(`(${mark})`))
+        log(session.letter, 'had', message?.mark, 'left:', reason)
+        // Nobody knows whether it was sent.
+        const isUnknown = reason === 'left_input'
+        if (isUnknown && message) message.isUnknown = true
+        const request = isUnknown ? 'discardQueuedChat' : 'sendQueuedChatNow'
+        const result = await desk.page.evaluate((name, ...ids) => api[name](...ids), request, session.id, id)
         if (result.status === 'rejected') await sleep(2000)
       }
       if (!prompt) continue
