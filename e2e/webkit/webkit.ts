@@ -23,7 +23,12 @@ export class WebKitPhone implements Phone {
     const failed = new Promise<never>((_, reject) => driver.once('error', reject))
     const address = `http://127.0.0.1:${port}/session`
     const open = () => ask<{ sessionId: string }>('POST', address, { capabilities: {} })
-    const { sessionId } = await Promise.race([eventually(() => open().catch(isNotThere)), failed])
+    const { sessionId } = await Promise.race([eventually(() => open().catch(isNotThere)), failed]).catch(
+      error => {
+        driver.kill()
+        throw error
+      },
+    )
     const phone = new WebKitPhone(driver, `${address}/${sessionId}`)
     await phone.do('window/rect', { width: 390, height: 844 })
     return phone
