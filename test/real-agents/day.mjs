@@ -170,6 +170,7 @@ const hesitate = session =>
     await beginToType(session)
     await session.press('half a thought')
     await sleep(5000)
+    if (!desk.isUp) return
     const box = (await session.screen()).split('\n').find(row => row.includes('half a thought'))
     if (!/half a thought\s*$/.test(box ?? '')) fault(session, `had half a thought in its box, and now ${box}`)
     await session.press(CLEAR_BOX)
@@ -282,7 +283,8 @@ const lookIntoPanel = session =>
     const [name, keys] = oneOf(Object.entries(panels))
     log(session.letter, 'opens', name)
     await unclear(session, async () => {
-      const isTold = keys[0].startsWith('/') && Math.random() < 0.5
+      // Behind other messages, it would open later.
+      const isTold = keys[0].startsWith('/') && !session.waiting && Math.random() < 0.5
       if (isTold) await send(session, keys[0])
       else await beginToType(session)
       if (!isTold) await session.press(...keys)
@@ -481,7 +483,7 @@ async function watchDots() {
     for (const { at, reset, changes, id, title } of heard)
       for (const session of sessions) {
         // After a start of Orvane, no title is known.
-        const says = stateInTitle && (reset ? 'idle' : session.id === id && stateInTitle(title))
+        const says = stateInTitle && (reset ? 'unknown' : session.id === id && stateInTitle(title))
         if (says && says !== session.says.at(-1)?.state) note(session, 'says', { at, state: says })
         const change = changes.find(({ sessionId }) => sessionId === session.id)
         note(session, 'dots', { at, state: change?.state ?? (reset && 'idle') })

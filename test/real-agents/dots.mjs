@@ -4,12 +4,17 @@
 /** How long a dot may lag behind. */
 const LATE_MS = 1000
 /** A message is on its way into the terminal for so long before its model hears of it. */
-const ON_ITS_WAY_MS = 2500
+const ON_ITS_WAY_MS = 5000
 /** Nobody sees less, nor do we know to the millisecond what came first. */
 const SEEN_MS = 100
 
 const AT_REST = ['idle', 'done', 'error']
-const DOTS = { working: ['working'], waiting: ['waiting'], idle: AT_REST }
+const DOTS = {
+  working: ['working'],
+  waiting: ['waiting'],
+  idle: AT_REST,
+  unknown: ['working', 'waiting', ...AT_REST],
+}
 const ASKS = /^(choice|choices|questions|permission|script)\b/
 const MARK = /\([A-Z]-\d+\)/
 

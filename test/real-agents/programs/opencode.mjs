@@ -32,7 +32,7 @@ export const settings = url => ({
       played: {
         npm: '@ai-sdk/openai-compatible',
         name: 'Played',
-        options: { baseURL: `${url}/v1`, apiKey: 'sk-test' },
+        options: { baseURL: `${url}/v1`, apiKey: 'sk-test', setCacheKey: true },
         models: { played: model },
       },
     },
@@ -68,8 +68,7 @@ export const tools = {
 const textOf = ({ content }) =>
   typeof content === 'string' ? content : (content ?? []).map(part => part.text ?? '').join('\n')
 
-/** Its requests don't name it. What was said first does, where each has other words. */
-export const conversationOf = ({ messages }) => textOf(messages.find(({ role }) => role === 'user') ?? {})
+export const conversationOf = body => body.promptCacheKey
 
 export const words = ({ messages }) => messages.filter(({ role }) => role === 'user').map(textOf)
 
