@@ -144,7 +144,10 @@ const turnsOf = session => {
   const turns = linesOf(`${trial}/model/turns.jsonl`)
   const isOwn = ({ said }) => said.includes(`(${session.letter}-`)
   const conversations = new Set(turns.filter(isOwn).map(({ conversation }) => conversation))
-  return turns.filter(one => conversations.has(one.conversation)).sort((a, b) => a.from - b.from)
+  const { openedAt, closedAt = Infinity } = session
+  return turns
+    .filter(({ conversation, from }) => conversations.has(conversation) && from > openedAt && from < closedAt)
+    .sort((a, b) => a.from - b.from)
 }
 
 /** While something else than its conversation may be on the screen, its dot has no meaning. */
@@ -437,7 +440,7 @@ async function open({ letter, folder = 'shop', command = program, keysBefore }) 
   const facts = { letter, folder, command, keysBefore, ...seen }
   Object.assign(session, facts, before >= 0 && { formerly: sessions[before] })
   begun[letter] = (begun[letter] ?? 0) + 1
-  session.begunAt = Date.now()
+  session.openedAt = session.begunAt = Date.now()
   sessions.splice(before < 0 ? sessions.length : before, before < 0 ? 0 : 1, session)
   session.lives = Promise.all([beTold(session), workByHand(session)])
   session.looks = lookAtChat(session)
@@ -503,7 +506,8 @@ async function checkConversations() {
 }
 
 /** What was still on its way to a session that is closed may have arrived or not. */
-function forget({ letter }) {
+function forget({ letter, closedAt, unclear }) {
+  unclear.push({ from: closedAt - 1000 })
   for (const message of messages) {
     const mayBeLost = message.waits || Date.now() - message.until < 5000
     if (message.mark.startsWith(`${letter}-`) && mayBeLost) message.isUnknown = true
@@ -539,10 +543,13 @@ async function closeAll() {
 
 const markedSoFar = () => linesOf(`${trial}/model/marked.jsonl`)
 
+/** With those that were closed before it. */
+const lives = session => [...(session.formerly ? lives(session.formerly) : []), session]
+
 /** What went wrong so far, in plain words. */
 function wrongs() {
   const found = [...faults, ...wrongMessages(messages, markedSoFar(), desk.isOver)]
-  for (const session of sessions) {
+  for (const session of sessions.flatMap(lives)) {
     const turns = turnsOf(session)
     const unclear = [...session.unclear, ...unclearForAll]
     found.push(...wrongDots({ ...session, name: session.letter, turns, unclear }))
