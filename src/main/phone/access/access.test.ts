@@ -113,12 +113,17 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
   const samePort = { localAddress: '127.0.0.2', localPort: first.localPort }
   expect(await connectAs(other, '127.0.0.1', samePort)).toEqual({ ...first, isAccepted: false })
 
-  const row =
-    '   4: 0100007F:C350 0100007F:BAD6 01 00000000:00000000 00:00000000 00000000  1000        0 1 1 0'
-  expect([...accountsIn(`${row}\n${row.replace('C350', 'C351')}`)]).toEqual([
-    [50_000, 1000],
-    [50_001, 1000],
+  const end = (from: number, to: number, whose: string) =>
+    `0      0      127.0.0.1:${from} 127.0.0.1:${to}  ${whose}ino:7 sk:2 cgroup:/ <->\n`
+  const ours = [1, 2, 3].map(from => end(80, from, 'uid:501 ')).join('')
+  const rows = `${ours}${end(1, 80, 'uid:502 ')}${end(2, 80, '')}${end(3, 80, 'timer:(keepalive,9sec,0) uid:501 ')}`
+  expect([...accountsIn(rows, 80, 501)]).toEqual([
+    [1, 502],
+    [2, 0],
+    [3, 501],
   ])
+  // Where accounts aren't named as we know it, nobody is root.
+  expect([...accountsIn(rows.replaceAll('uid:', 'user:'), 80, 501)]).toEqual([])
 })
 
 const STATUS = `{"BackendState":"Running","Self":{"UserID":9007199254740993,"DNSName":"mac.t.ts.net.","TailscaleIPs":["100.64.0.1"]},

@@ -1,12 +1,14 @@
 import type { Socket } from 'node:net'
-import { type CommandFailure, runProgram } from '../../login-shell/run-command'
+import { runProgram } from '../../login-shell/run-command'
 
-/** With IPv6, a program may reach this server through either table. */
-const TABLES = ['/proc/net/tcp', '/proc/net/tcp6']
-/** 127.0.0.1, as each of them writes it. */
-const HOST = '(0000000000000000FFFF0000)?0100007F'
-/** One row for each port that anybody could connect from. */
-const MAX_ROWS_BYTES = 16 * 1024 * 1024
+const HOST = '(?:127\\.0\\.0\\.1|\\[::ffff:127\\.0\\.0\\.1\\])'
+/** Both ends of a connection stand in a row each. Root isn't named. */
+const ROW = new RegExp(
+  `^\\d+\\s+\\d+\\s+${HOST}:(\\d+)\\s+${HOST}:(\\d+)(?=\\s)(?:.*\\suid:(\\d+))?.*\\sino:`,
+  'gm',
+)
+/** Two rows for each port that anybody could connect from. */
+const MAX_ROWS_BYTES = 32 * 1024 * 1024
 
 /** The account behind each connection, by the port that it comes from. */
 type Accounts = ReadonlyMap<number, number>
@@ -54,21 +56,28 @@ function accountsAt(port: number): Promise<Accounts> {
   return next
 }
 
-/** Anybody can make the tables so long that reading them here would hold everybody up, so another program does. */
+/**
+ * Asks the kernel for these connections alone. Anybody can make its table of all of them so long that it takes seconds to read.
+ */
 async function readAccounts(port: number): Promise<Accounts> {
-  const rows = `: ${HOST}:.... ${HOST}:${hex(port)} 01 `
-  const options = { env: { ...process.env, LC_ALL: 'C' }, maxOutputBytes: MAX_ROWS_BYTES }
-  // It also fails where there is only one of the tables, or no such row.
-  const { stdout } = await runProgram('grep', ['-Ehs', rows, ...TABLES], options).catch(
-    (error: CommandFailure) => error,
-  )
-  return accountsIn(stdout)
+  const env = { ...process.env, PATH: `${process.env['PATH']}:/usr/sbin:/sbin` }
+  const limits = { env, maxOutputBytes: MAX_ROWS_BYTES }
+  const ends = `( sport = :${port} or dport = :${port} )`
+  try {
+    return accountsIn((await runProgram('ss', ['-tneH', 'state', 'established', ends], limits)).stdout, port)
+  } catch (error) {
+    console.error('[phone] whose connections are, nobody tells:', error)
+    return new Map()
+  }
 }
 
-/** Reads rows of connections within this computer: what is local there is remote for us. */
-export function accountsIn(rows: string): Accounts {
-  const found = rows.matchAll(/: \w+:(\w{4}) \w+:\w{4} 01 \S+ \S+ \S+ +(\d+) /g)
-  return new Map([...found].map(([, port, account]) => [parseInt(port!, 16), Number(account)]))
+/** Believes only rows whose other end is said to be ours, as it is: what names nobody would otherwise pass for root's. */
+export function accountsIn(rows: string, port: number, own = process.getuid!()): Accounts {
+  const accounts = new Map<number, number>()
+  const ours = new Set<number>()
+  for (const [, from, to, account = 0] of rows.matchAll(ROW)) {
+    if (Number(to) === port) accounts.set(Number(from), Number(account))
+    else if (Number(account) === own) ours.add(Number(to))
+  }
+  return new Map([...accounts].filter(([from]) => ours.has(from)))
 }
-
-const hex = (port: number) => port.toString(16).toUpperCase().padStart(4, '0')
