@@ -10,3 +10,10 @@ test.each([
 ])('%s', (_, rowTop, height, place) => {
   expect(rowMenuPlace(AREA, rowTop, height)).toEqual(place)
 })
+
+test.each([
+  ['whole', 260, { top: 122, maxHeight: 260 }],
+  ['as high as the window', 420, { top: 8, maxHeight: 374 }],
+])('over its row on a phone that is held sideways, %s', (_, height, place) => {
+  expect(rowMenuPlace({ top: 212, bottom: 390 }, 272, height)).toEqual(place)
+})
