@@ -19,6 +19,7 @@ import { onConnectionReturn } from '../requests/page-return'
 import screenStyles from '../session/session-screen.module.css'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { onEdgeSwipe } from './edge-swipe'
+import { LatePart } from './late-part'
 import { lazyPart } from './lazy-part'
 import { lensOf } from './lenses'
 import { ListColumn } from './list-column'
@@ -157,7 +158,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
           <div className={styles.drawer}>{list}</div>
         </>
       )}
-      <Suspense>
+      <Suspense fallback={<LatePart />}>
         {panel === BOARD_ENTRY && <PhoneBoardPanel data={sessions} onClose={closePanel} onOpen={openRow} />}
         {panel === USAGE_ENTRY && <PhoneUsagePanel onClose={closePanel} />}
         {panel === DOCK_PANEL_ENTRY && me.dock && (

@@ -1,4 +1,5 @@
 import { Suspense } from 'react'
+import { LatePart } from '../app/late-part'
 import { lazyPart } from '../app/lazy-part'
 import { backAndThen, closeFile, closePanel, openFile, usePlace } from '../app/navigation'
 import { PhoneDockPanel } from './dock-panel'
@@ -26,7 +27,7 @@ export default function DockHost({ canOpen, onOpenSession }: DockHostProps) {
         }
       />
       {canOpen && file && (
-        <Suspense>
+        <Suspense fallback={<LatePart />}>
           <OpenedFile
             target={file}
             onClose={closeFile}

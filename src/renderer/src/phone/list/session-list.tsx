@@ -15,6 +15,7 @@ import { Menu, MenuHeading, MenuItem } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 import { computerWord } from '../../ui/mac'
 import { FilterPill } from '../../ui/marks/labels'
+import { LatePart } from '../app/late-part'
 import { lazyPart } from '../app/lazy-part'
 import { closeMemo, openMemo, usePlace } from '../app/navigation'
 import { PhoneEndSheet } from './end-sheet'
@@ -154,7 +155,7 @@ export function SessionList(props: SessionListProps) {
         <EmptyNote data={data} filter={filter} query={found ? query : null} isEmpty={lines.length === 0} />
       </div>
       {memoSession && (
-        <Suspense>
+        <Suspense fallback={<LatePart />}>
           <PhoneMemoPanel
             key={memoSession.id}
             sessionId={memoSession.id}

@@ -18,6 +18,7 @@ import { Button, IconButton } from '../../ui/button'
 import { Segments } from '../../ui/choices'
 import { Badge } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
+import { LatePart } from '../app/late-part'
 import { lazyPart } from '../app/lazy-part'
 import { rememberLens } from '../app/lenses'
 import {
@@ -219,18 +220,18 @@ export default function SessionScreen(props: SessionScreenProps) {
                 </IconButton>
               </div>
             )}
-            <Suspense>
+            <Suspense fallback={<LatePart />}>
               <PhoneTerminal sessionId={id} deviceRole={role} lensRow={lensRow} />
             </Suspense>
           </>
         )}
         {isMemoOpen && (
-          <Suspense>
+          <Suspense fallback={<LatePart />}>
             <PhoneMemoPanel sessionId={id} name={name} canWrite={isDriving} onClose={closeMemo} />
           </Suspense>
         )}
       </div>
-      <Suspense>
+      <Suspense fallback={<LatePart />}>
         {props.isRelatedOpen && (
           <PhoneRelatedSheet
             sessionId={id}
