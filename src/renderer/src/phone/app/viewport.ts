@@ -14,12 +14,16 @@ const isField = (element: EventTarget | null) => element instanceof Element && e
 export function installViewportFix(): void {
   const root = document.documentElement
   let settled = Infinity
+  /** The window as it is without the keyboard, as far as it was seen. */
+  let whole = { width: 0, height: 0 }
   let typedIn: Element | null = null
   const settle = () => {
     const height = Math.round(window.visualViewport?.height ?? window.innerHeight)
     root.style.setProperty('--phone-visible-height', `${height}px`)
     const isTyping = matchMedia('(pointer: coarse)').matches && isField(document.activeElement)
-    const isKeyboardOpen = isTyping && window.innerHeight - height > KEYBOARD_SHARE * window.innerHeight
+    const { innerWidth: width, innerHeight } = window
+    whole = { width, height: Math.max(innerHeight, width === whole.width ? whole.height : 0) }
+    const isKeyboardOpen = isTyping && whole.height - height > KEYBOARD_SHARE * whole.height
     root.toggleAttribute('data-keyboard', isKeyboardOpen)
     root.toggleAttribute('data-tight', isTyping && height < TIGHT_HEIGHT)
     typedIn?.removeAttribute('data-typed-in')
