@@ -2,12 +2,13 @@ import { execFile } from 'node:child_process'
 import { createECDH } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { connect } from 'node:net'
-import { homedir } from 'node:os'
+import os, { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import headless from '@xterm/headless'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { PHONE_API } from '../../shared/phone/api'
 import { screenMarks } from '../../shared/phone/screen-marks'
@@ -55,6 +56,17 @@ test('only the page is there for who was not let in, and nothing under another h
   })
   const labels = window.ask('cancelPhonePairing').connections.map(({ label, route }) => [label, route])
   expect(labels).toEqual([['Ada@example.com', 'tailscale']])
+
+  // Pages on other ports could have added a cookie before the phone's own.
+  const cookies = { cookie: `orvane_phone=${'0'.repeat(64)}; ${drive.cookie}` }
+  expect((await send('GET', PHONE_API.me, { headers: cookies })).body).toMatchObject({ via: 'device' })
+  // Every account of this computer would be the owner, and Tailscale has yet to tell us its address.
+  const here = { ...Object.values(os.networkInterfaces())[0]![0]!, address: OWNER['x-forwarded-for'] }
+  vi.spyOn(os, 'networkInterfaces').mockReturnValue({ tailscale0: [here] })
+  syncBuiltinESMExports()
+  expect((await send('GET', PHONE_API.me, { headers: OWNER })).body).toMatchObject({ access: 'none' })
+  vi.mocked(os.networkInterfaces).mockRestore()
+  syncBuiltinESMExports()
 })
 
 test('serves its own page, compressed, and no file of the windows', async () => {

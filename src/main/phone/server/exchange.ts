@@ -141,10 +141,10 @@ export async function readJson(request: IncomingMessage, limit = MAX_JSON_BYTES)
 export const header = ({ headersDistinct }: IncomingMessage, name: string): string | null =>
   headersDistinct[name]?.[0] ?? null
 
-export function readCookie(cookies: string | undefined, name: string): string | null {
-  for (const cookie of (cookies ?? '').split(';')) {
+/** All cookies of that name: pages on other ports of the same computer can add some, which may come first. */
+export function readCookies(cookies: string | undefined, name: string): string[] {
+  return (cookies ?? '').split(';').flatMap(cookie => {
     const [key = '', ...value] = cookie.trim().split('=')
-    if (key === name) return value.join('=')
-  }
-  return null
+    return key === name ? [value.join('=')] : []
+  })
 }

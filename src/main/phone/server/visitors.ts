@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { networkInterfaces } from 'node:os'
 import { Strangers } from '../../../platform/strangers'
 import {
   type AccessQuestion,
@@ -14,7 +15,7 @@ import { isFromOwnAccount } from '../access/connecting-account'
 import { PhoneConnections } from '../access/connections'
 import type { TailscaleStatus } from '../access/tailscale-status'
 import type { PhoneDevices } from '../devices/phone-devices'
-import { header, readCookie } from './exchange'
+import { header, readCookies } from './exchange'
 
 export const COOKIE = 'orvane_phone'
 const CONNECTED_WINDOW_MS = 60_000
@@ -74,13 +75,16 @@ export class Visitors {
   }
 
   private async prepareToJudge(request: IncomingMessage): Promise<() => PhoneAccess> {
-    const { owner, addresses: ownAddresses } = await this.deps.tailscale.read()
+    const { owner, addresses } = await this.deps.tailscale.read()
     const login = header(request, 'tailscale-user-login')
     const device = this.deviceOf(request)
     // Phones elsewhere don't wait for it.
     const isAsked = device ? device.isLocal === true : login !== null
     const isOwn = isAsked && (await this.isFromOwnAccount(request))
-    return () => this.judge(request, { owner, ownAddresses, tailscaleLogin: isOwn ? login : null }, isOwn)
+    const tailscaleLogin = isOwn ? login : null
+    // Tailscale may have started only since we asked it.
+    const ownAddresses = tailscaleLogin === null ? addresses : [...addresses, ...interfaceAddresses()]
+    return () => this.judge(request, { owner, ownAddresses, tailscaleLogin }, isOwn)
   }
 
   private judge(
@@ -102,7 +106,11 @@ export class Visitors {
   }
 
   private deviceOf({ headers }: IncomingMessage): MatchedDevice | null {
-    return this.deps.devices.match(readCookie(headers.cookie, COOKIE))
+    for (const token of readCookies(headers.cookie, COOKIE)) {
+      const device = this.deps.devices.match(token)
+      if (device) return device
+    }
+    return null
   }
 
   private remember(request: IncomingMessage, access: FullAccess): void {
@@ -116,6 +124,9 @@ export class Visitors {
     if (this.connections.seen(ownerKey(access), visit, Date.now())) this.deps.onChange()
   }
 }
+
+const interfaceAddresses = () =>
+  Object.values(networkInterfaces()).flatMap(all => (all ?? []).map(({ address }) => address))
 
 /** Nobody passed it on. */
 const isDirect = (request: IncomingMessage) => header(request, 'x-forwarded-for') === null
