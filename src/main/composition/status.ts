@@ -140,18 +140,17 @@ function createActivities(
   })
   const conversations = new LinkedConversations(store)
   const tails = new FileTails(lastTurnError)
-  const isShellInFront = (id: string) => programsInFront.isShell(id)
   const errors = new LastTurnApiErrors({
     conversations,
     locate: (...conversation) => transcripts.locate(...conversation),
     readError: file => tails.read(file),
     lastOutputAt: id => terminals().mirror.lastOutputAt(id),
-    isShellInFront,
+    isShellInFront: id => programsInFront.isShell(id),
   })
   const subAgents = new CodexSubAgents({
     conversations,
     locate: id => transcripts.locate('codex', id),
-    isShellInFront,
+    isInFront: id => programsInFront.agentIn(id) === 'codex',
   })
   return new AgentActivities({
     screens: () => terminals().mirror,

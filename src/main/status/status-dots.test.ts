@@ -405,14 +405,18 @@ describe('the API error that ended the last turn', () => {
 test('a Codex works until the last of its sub-agents has finished, also one that failed', () => {
   const folder = mkdtempSync(join(tmpdir(), 'rollouts-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
-  const note = (id: string, payload: object) =>
-    appendFileSync(join(folder, id), `${JSON.stringify({ type: 'event_msg', payload })}\n`)
+  let now = Date.parse('2026-03-01T12:00:00Z')
+  const note = (id: string, payload: object) => {
+    const record = { timestamp: new Date(now).toISOString(), type: 'event_msg', payload }
+    appendFileSync(join(folder, id), `${JSON.stringify(record)}\n`)
+  }
   const noteAgent = (kind: string, agent_thread_id: string) =>
     note('main', { type: 'item_completed', item: { type: 'SubAgentActivity', kind, agent_thread_id } })
   const { areAtWork } = new CodexSubAgents({
     conversations: { of: () => ({ agent: 'codex', id: 'main', folder }) },
     locate: id => [join(folder, id)],
-    isShellInFront: () => false,
+    isInFront: () => true,
+    now: () => now,
   })
   note('main', { type: 'task_started' })
   expect(areAtWork('s')).toBe(false)
@@ -430,4 +434,7 @@ test('a Codex works until the last of its sub-agents has finished, also one that
   note('one', { type: 'task_started' })
   noteAgent('interacted', 'one')
   expect(areAtWork('s')).toBe(true)
+  // It was killed.
+  now += 600_000
+  expect(areAtWork('s')).toBe(false)
 })
