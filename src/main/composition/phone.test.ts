@@ -125,8 +125,8 @@ test('two phones pair; whoever guesses loses the code, and whoever asks again ge
   }
 
   window.ask('startPhonePairing', 'drive')
-  for (let tries = 0; tries < 5; tries++) {
-    expect((await send('POST', PHONE_API.pair, { body: { code: '' } })).body.reason).toBe('wrong_code')
+  for (const wrong of ['', null, 1, [], { toString: 1 }]) {
+    expect((await send('POST', PHONE_API.pair, { body: { code: wrong } })).body.reason).toBe('wrong_code')
   }
   const state = await window.ask('getPhoneState')
   expect([state.pairing, state.devices.map(({ label }) => label)]).toEqual([null, ['Pixel', 'Mine']])

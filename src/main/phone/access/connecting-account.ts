@@ -9,6 +9,7 @@ const ROW = new RegExp(
 )
 /** Two rows for each port that anybody could connect from. */
 const MAX_ROWS_BYTES = 32 * 1024 * 1024
+const TIMEOUT_MS = 5000
 
 /** The account behind each connection, by the port that it comes from. */
 type Accounts = ReadonlyMap<number, number>
@@ -39,6 +40,8 @@ async function connectingAccount(socket: Socket): Promise<number | null> {
 
 const isHost = (address: string | undefined) => /^(?:::ffff:)?127\.0\.0\.1$/i.test(address ?? '')
 
+/** Strangers could have the log filled. */
+let hasComplained = false
 let reading: Promise<unknown> = Promise.resolve()
 /** By the port that is asked for. */
 const nextReadings = new Map<number, Promise<Accounts>>()
@@ -61,12 +64,13 @@ function accountsAt(port: number): Promise<Accounts> {
  */
 async function readAccounts(port: number): Promise<Accounts> {
   const env = { ...process.env, PATH: `${process.env['PATH']}:/usr/sbin:/sbin` }
-  const limits = { env, maxOutputBytes: MAX_ROWS_BYTES }
+  const limits = { env, timeoutMs: TIMEOUT_MS, maxOutputBytes: MAX_ROWS_BYTES }
   const ends = `( sport = :${port} or dport = :${port} )`
   try {
     return accountsIn((await runProgram('ss', ['-tneH', 'state', 'established', ends], limits)).stdout, port)
   } catch (error) {
-    console.error('[phone] whose connections are, nobody tells:', error)
+    if (!hasComplained) console.error('[phone] whose connections are, nobody tells:', error)
+    hasComplained = true
     return new Map()
   }
 }

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { ChatPreferences } from '../../../shared/conversation/preferences'
 import { PHONE_API, type PhoneMeResponse } from '../../../shared/phone/api'
 import { PHONE_DOC_PREFIX } from '../../../shared/phone/documents'
+import { textOf } from '../../disk/json-record'
 import { type FullAccess, ownerKey, type PhoneAccess } from '../access/access'
 import { hostAllowed, isLoopbackAddress, sameOrigin } from '../access/addresses'
 import type { PhonePush } from '../alerts/phone-push'
@@ -133,7 +134,9 @@ export class RequestAnswers {
     const isNear = isLoopbackAddress(request.socket.remoteAddress) && !isFromInternet(request)
     if (!isNear || !visitors.isOn()) return reject(403, 'disabled')
     const isShort = Number(request.headers['content-length']) <= MAX_PAIRING_BYTES
-    const { code, label, requestId } = (isShort && (await readJson(request, MAX_PAIRING_BYTES))) || {}
+    const asked = isShort ? await readJson(request, MAX_PAIRING_BYTES) : null
+    const { label, requestId } = asked ?? {}
+    const code = textOf(asked?.['code'])
     const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
     const isLocal = await visitors.isLocal(request)
     if (!visitors.isOn()) return reject(403, 'disabled')
