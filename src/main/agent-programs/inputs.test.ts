@@ -21,6 +21,11 @@ describe("Claude Code's input box", () => {
       lines('  the end of a draft', RULE),
       { typed: '', suggestion: '', clipped: true },
     ],
+    [
+      'the end of a draft in a former version, whose cursor stands below everything',
+      lines('  the end', '  of a draft', RULE, ''),
+      { typed: 'the end of a draft', suggestion: '', clipped: true },
+    ],
     ['a labelled upper rule', lines('── plan ──', '❯ go', RULE), holds('go', 1)],
     ['a space before the cursor', box(`❯ go ${inverse(' ')}`), { ...holds('go', 1), endsInSpace: true }],
     ['a letter before the cursor', box(`❯ go${inverse(' ')}`), holds('go', 1)],

@@ -1,5 +1,6 @@
 import type { TextPiece } from '../agent-program'
 import { isInputBoxRule, lowestRules, ruledBoxEnd } from '../screen/input-box'
+import { isCursorBelowAll } from '../screen/ruled-box'
 import type { TerminalScreen } from '../screen/terminal-screen'
 import { isBlank } from '../screen/text'
 import { asPaste } from '../text-pieces'
@@ -22,7 +23,7 @@ const STARTS_ANOTHER = /^❯\s+describe a task for a new session/
 export function hasCursorInClaudeBox(screen: TerminalScreen): boolean | null {
   const rows = screen.shown().map(line => line.text())
   const cursorRow = screen.cursorRow()
-  if (screen.cursorColumn() === 0 && rows.slice(cursorRow).every(isBlank)) {
+  if (isCursorBelowAll(screen)) {
     // Up to version 2.1.80, it always stands below everything. Since then, only below what has no place for it.
     return endsInBox(rows) ? null : false
   }

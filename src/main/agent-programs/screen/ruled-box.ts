@@ -19,7 +19,8 @@ export function readRuledBox(screen: TerminalScreen): InputBoxReading | null {
   if (bottom === undefined) return null
   if (isOpenBelow(lines, bottom)) return readRows(screen, lines.slice(bottom + 1))
   if (top !== undefined) return readRows(screen, lines.slice(top + 1, bottom))
-  const isTaller = screen.cursorRow() < bottom && lines.slice(1, bottom).every(isFurtherRow)
+  const hasCursor = screen.cursorRow() < bottom || isCursorBelowAll(screen)
+  const isTaller = hasCursor && lines.slice(1, bottom).every(isFurtherRow)
   const typed = isTaller ? filledRows(readBox(lines.slice(0, bottom)).typed, '').join(' ') : ''
   return { typed, suggestion: '', clipped: true }
 }
@@ -27,6 +28,14 @@ export function readRuledBox(screen: TerminalScreen): InputBoxReading | null {
 /** In a terminal of few rows, the lower rule is missing. */
 const isOpenBelow = (lines: readonly ScreenLine[], rule: number) =>
   lines[rule + 1]?.text(0, 1) === PROMPT_GLYPH
+
+/** Where former versions leave it, whatever they show. */
+export const isCursorBelowAll = (screen: TerminalScreen) =>
+  screen.cursorColumn() === 0 &&
+  screen
+    .shown()
+    .slice(screen.cursorRow())
+    .every(line => isBlank(line.text()))
 
 const isFurtherRow = (line: ScreenLine) => isBlank(line.text(0, 2))
 
