@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { createServer, type Socket } from 'node:net'
+import { connect, createServer, type Socket } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { type AccessQuestion, decidePhoneAccess } from './access'
 import { hostAllowed, isLoopbackAddress, isTailnetAddress, sameOrigin } from './addresses'
 import { describeBrowser } from './browser-words'
-import { accountsIn, isFromOwnAccount } from './connecting-account'
+import { callersIn, isFromOwnAccount } from './connecting-account'
 import { PhoneConnections, type Visit } from './connections'
 import { parseTailscaleStatus, TailscaleStatus } from './tailscale-status'
 
@@ -88,24 +88,19 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
   onTestFinished(() => void server.close())
   await once(server, 'listening')
   const { port } = server.address() as { port: number }
-  const connectAs = async (uid: number, host: string, from: object = {}, isGone = false) => {
+  const connectAs = async (uid: number, host: string, from: object = {}) => {
     const options = JSON.stringify({ port, host, ...from })
     const code = `require('net').connect(${options}).resume()`
     const client = spawn(process.execPath, ['-e', code], { uid, stdio: 'ignore', cwd: '/' })
     onTestFinished(() => void client.kill())
     const [socket] = (await once(server, 'connection')) as [Socket]
     socket.on('error', () => {})
-    const { remotePort: localPort } = socket
-    const answer = isFromOwnAccount(socket)
-    if (isGone) socket.destroy()
-    return { isAccepted: await answer, localPort }
+    return { isAccepted: await isFromOwnAccount(socket), localPort: socket.remotePort }
   }
   const own = process.getuid!()
   const first = await connectAs(own, '127.0.0.1')
   expect(first.isAccepted).toBe(true)
   expect(await connectAs(own, '::ffff:127.0.0.1')).toMatchObject({ isAccepted: true })
-  // Tailscale could have its port next.
-  expect(await connectAs(own, '127.0.0.1', {}, true)).toMatchObject({ isAccepted: false })
   // Only root may start a program as somebody else.
   const other = own === 0 ? 65_534 : own
   if (own === 0) expect(await connectAs(other, '127.0.0.1')).toMatchObject({ isAccepted: false })
@@ -117,14 +112,42 @@ test.runIf(process.platform === 'linux')('knows whose program connected', async 
     `0      0      127.0.0.1:${from} 127.0.0.1:${to}  ${whose}ino:7 sk:2 cgroup:/ <->\n`
   const ours = [1, 2, 3].map(from => end(80, from, 'uid:501 ')).join('')
   const rows = `${ours}${end(1, 80, 'uid:502 ')}${end(2, 80, '')}${end(3, 80, 'timer:(keepalive,9sec,0) uid:501 ')}`
-  expect([...accountsIn(rows, 80, 501)]).toEqual([
+  expect([...callersIn(rows, 80, 501)].map(([port, { account }]) => [port, account])).toEqual([
     [1, 502],
     [2, 0],
     [3, 501],
   ])
   // Where accounts aren't named as we know it, nobody is root.
-  expect([...accountsIn(rows.replaceAll('uid:', 'user:'), 80, 501)]).toEqual([])
+  expect([...callersIn(rows.replaceAll('uid:', 'user:'), 80, 501)]).toEqual([])
 })
+
+test.runIf(process.platform === 'linux')(
+  'a port that passes on to Tailscale takes nobody along',
+  async () => {
+    // As when more has come than we read, which hides that it has ended.
+    const server = createServer({ pauseOnConnect: true }).listen(0, '127.0.0.1')
+    onTestFinished(() => void server.close())
+    await once(server, 'listening')
+    const dial = async (localPort?: number) => {
+      const { port } = server.address() as { port: number }
+      const options = { port, host: '127.0.0.1', localAddress: '127.0.0.1' }
+      const client = connect(localPort === undefined ? options : { ...options, localPort })
+      const [[socket]] = (await Promise.all([once(server, 'connection'), once(client, 'connect')])) as [
+        [Socket],
+        [],
+      ]
+      onTestFinished(() => void client.destroy())
+      return { client, socket, port: socket.remotePort! }
+    }
+    const first = await dial()
+    first.client.resetAndDestroy()
+    await once(first.client, 'close')
+    const next = await dial(first.port)
+    expect(next.port).toBe(first.port)
+    expect(await isFromOwnAccount(next.socket)).toBe(true)
+    expect([first.socket.destroyed, await isFromOwnAccount(first.socket)]).toEqual([false, false])
+  },
+)
 
 const STATUS = `{"BackendState":"Running","Self":{"UserID":9007199254740993,"DNSName":"mac.t.ts.net.","TailscaleIPs":["100.64.0.1"]},
   "User":{"9007199254740992":{"LoginName":"eve"},"9007199254740993":{"LoginName":"ada"}}}`

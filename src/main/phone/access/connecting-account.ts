@@ -1,18 +1,25 @@
+import { fstatSync } from 'node:fs'
 import type { Socket } from 'node:net'
 import { runProgram } from '../../login-shell/run-command'
 
 const HOST = '(?:127\\.0\\.0\\.1|\\[::ffff:127\\.0\\.0\\.1\\])'
 /** Both ends of a connection stand in a row each. Root isn't named. */
 const ROW = new RegExp(
-  `^\\d+\\s+\\d+\\s+${HOST}:(\\d+)\\s+${HOST}:(\\d+)(?=\\s)(?:.*\\suid:(\\d+))?.*\\sino:`,
+  `^\\d+\\s+\\d+\\s+${HOST}:(\\d+)\\s+${HOST}:(\\d+)(?=\\s)(?:.*\\suid:(\\d+))?.*\\sino:(\\d+)`,
   'gm',
 )
 /** Two rows for each port that anybody could connect from. */
 const MAX_ROWS_BYTES = 32 * 1024 * 1024
 const TIMEOUT_MS = 5000
 
-/** The account behind each connection, by the port that it comes from. */
-type Accounts = ReadonlyMap<number, number>
+/** What is known of each connection, by the port that it comes from. */
+type Callers = ReadonlyMap<number, Caller>
+
+interface Caller {
+  account: number
+  /** By which the system knows our end of the connection. */
+  inode: number
+}
 
 const known = new WeakMap<Socket, Promise<number | null>>()
 
@@ -33,9 +40,15 @@ async function connectingAccount(socket: Socket): Promise<number | null> {
   const { remoteAddress, remotePort = 0, localAddress, localPort = 0 } = socket
   // Another of the loopback addresses could have the port of a connection of somebody else's.
   if (!isHost(remoteAddress) || !isHost(localAddress)) return null
-  const accounts = await accountsAt(localPort)
-  // Its port may have gone to somebody else by now.
-  return socket.destroyed ? null : (accounts.get(remotePort) ?? null)
+  const caller = (await callersAt(localPort)).get(remotePort)
+  // Its port may be somebody else's by now, and nobody hears of its end before all is read that came.
+  return caller && caller.inode === inodeOf(socket) ? caller.account : null
+}
+
+/** Null for one that has ended. */
+function inodeOf(socket: Socket): number | null {
+  const { _handle: handle } = socket as Socket & { _handle?: { fd: number } | null }
+  return handle ? fstatSync(handle.fd).ino : null
 }
 
 const isHost = (address: string | undefined) => /^(?:::ffff:)?127\.0\.0\.1$/i.test(address ?? '')
@@ -44,15 +57,15 @@ const isHost = (address: string | undefined) => /^(?:::ffff:)?127\.0\.0\.1$/i.te
 let hasComplained = false
 let reading: Promise<unknown> = Promise.resolve()
 /** By the port that is asked for. */
-const nextReadings = new Map<number, Promise<Accounts>>()
+const nextReadings = new Map<number, Promise<Callers>>()
 
 /** Many may connect at once: whoever comes during a reading shares the next one. */
-function accountsAt(port: number): Promise<Accounts> {
+function callersAt(port: number): Promise<Callers> {
   const coming = nextReadings.get(port)
   if (coming) return coming
   const next = reading.then(() => {
     nextReadings.delete(port)
-    return readAccounts(port)
+    return readCallers(port)
   })
   reading = next
   nextReadings.set(port, next)
@@ -62,12 +75,12 @@ function accountsAt(port: number): Promise<Accounts> {
 /**
  * Asks the kernel for these connections alone. Anybody can make its table of all of them so long that it takes seconds to read.
  */
-async function readAccounts(port: number): Promise<Accounts> {
+async function readCallers(port: number): Promise<Callers> {
   const env = { ...process.env, PATH: `${process.env['PATH']}:/usr/sbin:/sbin` }
   const limits = { env, timeoutMs: TIMEOUT_MS, maxOutputBytes: MAX_ROWS_BYTES }
   const ends = `( sport = :${port} or dport = :${port} )`
   try {
-    return accountsIn((await runProgram('ss', ['-tneH', 'state', 'established', ends], limits)).stdout, port)
+    return callersIn((await runProgram('ss', ['-tneH', 'state', 'established', ends], limits)).stdout, port)
   } catch (error) {
     if (!hasComplained) console.error('[phone] whose connections are, nobody tells:', error)
     hasComplained = true
@@ -76,12 +89,17 @@ async function readAccounts(port: number): Promise<Accounts> {
 }
 
 /** Believes only rows whose other end is said to be ours, as it is: what names nobody would otherwise pass for root's. */
-export function accountsIn(rows: string, port: number, own = process.getuid!()): Accounts {
+export function callersIn(rows: string, port: number, own = process.getuid!()): Callers {
   const accounts = new Map<number, number>()
-  const ours = new Set<number>()
-  for (const [, from, to, account = 0] of rows.matchAll(ROW)) {
+  const ours = new Map<number, number>()
+  for (const [, from, to, account = 0, inode] of rows.matchAll(ROW)) {
     if (Number(to) === port) accounts.set(Number(from), Number(account))
-    else if (Number(account) === own) ours.add(Number(to))
+    else if (Number(account) === own) ours.set(Number(to), Number(inode))
   }
-  return new Map([...accounts].filter(([from]) => ours.has(from)))
+  const callers = new Map<number, Caller>()
+  for (const [from, inode] of ours) {
+    const account = accounts.get(from)
+    if (account !== undefined) callers.set(from, { account, inode })
+  }
+  return callers
 }
