@@ -62,6 +62,8 @@ function startLoops(store: RecordStore) {
     inTypingLane: (_, work) => work(),
     push,
   })
+  // Its timers would write into a folder that is gone.
+  onTestFinished(() => loops.stop())
   const open = (workspace: string) => {
     const project = loops.promote(workspace).projects.find(({ name }) => name === workspace)!
     return loops.openTerminal(project.id)!
