@@ -17,7 +17,9 @@ function wrongMessage({ text, refusal, isUnknown, waits, isPart, stops = 0, unti
   }
   if (refusal !== null && !isUnknown) return `was refused, but arrived: ${refusal}`
   const [first] = heard
-  if (isPart ? first.text.includes(text) : first.text.trim() === text.trim()) return null
+  // Former versions of Claude Code send all that waited as one, each on lines of its own.
+  const parts = first.text.split(/(?<=\([A-Z]-\d+\))\n/)
+  if (isPart ? first.text.includes(text) : parts.some(part => part.trim() === text.trim())) return null
   const isJoined = first.text.includes(text.trim()) && first.text.match(new RegExp(MARK, 'g')).length > 1
   return `${isJoined ? 'arrived together with others' : 'was changed'}: ${short(first.text)}`
 }
@@ -40,6 +42,8 @@ export function wrongCards({ letter, turns, cards, answers }, questions) {
     const shown = cards.filter(({ at }) => at > to && at < next)
     const about = `${timeOf(to)} ${letter}: ${short(said)}`
     if (shown.length === 0) return `${about} had no card`
+    // Of several questions, some may not have been asked yet.
+    if (index === turns.length - 1) return []
     const missing = asked.filter(words => !shown.some(({ text }) => text.includes(words)))
     return missing.length === 0 ? [] : `${about} had a card without ${short(missing.join(', '))}`
   })

@@ -82,19 +82,25 @@ export const conversationOf = ({ metadata }) =>
   /session_(?:id"\s*:\s*")?([\w-]{36})/.exec(metadata?.user_id ?? '')?.[1]
 
 /** What comes while it works is in a note that says so. */
-const WHILE_IT_WORKS = /^[^\n]*while you were working:\n([\s\S]*)\n\n[^\n]*\s*$/
+const WHILE_IT_WORKS =
+  /^(?:<system-reminder>\n)?The user sent [^\n]*:\n([\s\S]*)\n\n[^\n]*(?:\n<\/system-reminder>)?\s*$/
 
 const resultsOf = ({ content }) =>
   (typeof content === 'string' ? [] : content)
     .filter(({ type }) => type === 'tool_result')
     .flatMap(({ content }) => (typeof content === 'string' ? content : textsOf({ content: content ?? [] })))
 
-/** All that it was told, by people, by notes and by its tools. */
-export const words = ({ messages }) =>
-  messages
+/** All that it was told, by people, by notes and by its tools. Former versions send what was in a note once more by itself. */
+export function words({ messages }) {
+  const texts = messages
     .filter(({ role }) => role !== 'assistant')
     .flatMap(message => [...textsOf(message), ...resultsOf(message)])
-    .map(text => WHILE_IT_WORKS.exec(text)?.[1] ?? text)
+  return texts.flatMap(text => {
+    const noted = WHILE_IT_WORKS.exec(text)?.[1]
+    if (noted === undefined) return text
+    return texts.some(other => other.trim() === noted.trim()) ? [] : noted
+  })
+}
 
 /** What the tools of its last step have answered. */
 export const results = ({ messages }) =>
