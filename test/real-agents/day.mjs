@@ -2,7 +2,7 @@
 // Several sessions hear things from everywhere at once, while people look into panels, answer questions and make windows narrow.
 // In the end each message must have arrived once and whole, in its own session's conversation, each question must have had its
 // card, and each dot must have been right.
-import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { wrongCards, wrongChat, wrongMessages } from './arrivals.mjs'
@@ -21,13 +21,18 @@ const end = Date.now() + Number(minutes) * 60_000
 const oneOf = list => list[Math.floor(Math.random() * list.length)]
 const time = () => new Date().toISOString().slice(11, 23)
 const log = (...words) => appendFileSync(`${trial}/day.log`, `${time()} ${words.join(' ')}\n`)
-const linesOf = file =>
-  existsSync(file)
-    ? readFileSync(file, 'utf8')
-        .split('\n')
-        .filter(Boolean)
-        .map(line => JSON.parse(line))
-    : []
+const known = new Map()
+/** Of a log that only grows. */
+function linesOf(file) {
+  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0
+  if (size === 0) return []
+  if (size !== known.get(file)?.size) {
+    const text = readFileSync(file, 'utf8')
+    const lines = text.split('\n').filter(Boolean)
+    known.set(file, { size, lines: lines.map(line => JSON.parse(line)) })
+  }
+  return known.get(file).lines
+}
 
 const PLAIN = [
   'Please have a look at the door',
@@ -481,6 +486,7 @@ async function watchDots() {
       const session = sessions.find(session => session.id === id)
       if (session) note(session, 'says', one)
     }
+    const askedAt = Date.now()
     const ids = stateInTitle ? sessions.map(({ id }) => id) : []
     const heard = desk.isUp ? await desk.page.evaluate(takeDots, ids).catch(() => []) : []
     for (const { at, reset, changes, id, title } of heard)
@@ -491,6 +497,7 @@ async function watchDots() {
         const change = changes.find(({ sessionId }) => sessionId === session.id)
         note(session, 'dots', { at, state: change?.state ?? (reset && 'idle') })
       }
+    desk.heardAt = askedAt
   }
 }
 
@@ -552,7 +559,7 @@ function wrongs() {
   for (const session of sessions.flatMap(lives)) {
     const turns = turnsOf(session)
     const unclear = [...session.unclear, ...unclearForAll]
-    found.push(...wrongDots({ ...session, name: session.letter, turns, unclear }))
+    found.push(...wrongDots({ ...session, name: session.letter, turns, unclear, heardAt: desk.heardAt }))
     found.push(...wrongCards({ ...session, turns }, QUESTIONS))
   }
   return [...found, ...mixedConversations(markedSoFar(), begun)]

@@ -41,13 +41,12 @@ function expected(turns, answeredAt) {
   return spans
 }
 
-const until = (list, index) => list[index + 1]?.at ?? Date.now()
-
 /**
  * Sentences about the dots of a session that were wrong. `dots` has each change, and so has `says` of what the program says that it
- * does; `unclear` are the times in which a person had something else open there or Orvane wasn't running.
+ * does, both until `heardAt`; `unclear` are the times in which a person had something else open there or Orvane wasn't running.
  */
-export function wrongDots({ name, turns, dots, says, answeredAt, unclear }) {
+export function wrongDots({ name, turns, dots, says, answeredAt, unclear, heardAt }) {
+  const until = (list, index) => list[index + 1]?.at ?? heardAt
   const own = says.map(({ at, state }, index) => ({
     said: `it says ${state} itself`,
     must: DOTS[state],
