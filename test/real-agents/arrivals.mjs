@@ -1,5 +1,6 @@
 // What became of the messages, the questions and the answers of a day: sentences about what went wrong with them.
 
+const CUT_MS = 100
 const MARK = /\([A-Z]-\d+\)/
 const timeOf = at => new Date(at).toISOString().slice(11, 23)
 const short = text => JSON.stringify(text.length > 200 ? `${text.slice(0, 200)}…` : text)
@@ -34,11 +35,13 @@ export function wrongMessages(messages, marked, isOver) {
 }
 
 /** Each question has a card with all that is asked, and what the person chooses there is what the model hears. */
-export function wrongCards({ letter, turns, cards, answers }, questions) {
+export function wrongCards({ letter, turns, cards, answers, unclear }, questions) {
   const wrongs = turns.flatMap(({ said, to, uses }, index) => {
     const asked = Object.entries(questions).find(([text]) => said.startsWith(text))?.[1]
     const next = turns[index + 1]?.from ?? Date.now()
     if (!asked || uses.length === 0 || next - to < 3000) return []
+    // It ended with Orvane.
+    if (unclear.some(span => span.from < to + 3000 && (span.to ?? Infinity) > to)) return []
     const shown = cards.filter(({ at }) => at > to && at < next)
     const about = `${timeOf(to)} ${letter}: ${short(said)}`
     if (shown.length === 0) return `${about} had no card`
@@ -73,11 +76,20 @@ export function wrongChat({ letter, turns }, snapshot) {
   const own = turns.filter(
     one => one.conversation === conversation && one.from > begin && MARK.test(one.said),
   )
-  const said = count(own.flatMap(({ texts, isWhole }) => (isWhole ? texts : []).map(text => text.trim())))
+  // What a message meets at its very end, a program may throw away.
+  const mayBeCut = ({ to, uses }, index) => uses.length === 0 && own[index + 1]?.from - to < CUT_MS
+  const textsThat = mayLack =>
+    count(
+      own
+        .filter((one, index) => one.isWhole && mayBeCut(one, index) === mayLack)
+        .flatMap(({ texts }) => texts.map(text => text.trim())),
+    )
+  const said = textsThat(false)
+  const doubtful = textsThat(true)
   const answers = count(textsOf('assistant'))
   const wrongs = [...said].flatMap(([text, times]) => {
     const seen = answers.get(text) ?? 0
-    return seen === times
+    return seen >= times && seen <= times + (doubtful.get(text) ?? 0)
       ? []
       : `${letter}'s chat has ${seen} times what was said ${times} times: ${short(text)}`
   })

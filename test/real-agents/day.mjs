@@ -560,7 +560,7 @@ function wrongs() {
     const turns = turnsOf(session)
     const unclear = [...session.unclear, ...unclearForAll]
     found.push(...wrongDots({ ...session, name: session.letter, turns, unclear, heardAt: desk.heardAt }))
-    found.push(...wrongCards({ ...session, turns }, QUESTIONS))
+    found.push(...wrongCards({ ...session, turns, unclear }, QUESTIONS))
   }
   return [...found, ...mixedConversations(markedSoFar(), begun)]
 }
