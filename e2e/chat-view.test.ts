@@ -274,7 +274,11 @@ test('a question that was answered, also by its number, takes no second answer w
   await eventually(async () => expect(await calls()).toContainEqual(['answered']))
   await page.waitForSelector('::-p-text(Sending “)')
   const card = '[aria-label="The agent\'s question"]'
-  expect(await page.$$(`${card} button:not([aria-expanded], [class*="quiet"]):enabled`)).toEqual([])
+  const options = () => page.$$(`${card} button:not([aria-expanded], [class*="quiet"]):enabled`)
+  expect(await options()).toEqual([])
+  // The agent hasn't taken it.
+  await say('Still waiting.')
+  await eventually(async () => expect(await options()).not.toEqual([]))
 })
 
 /** Clicks something the moment it is there, which a busy machine would keep a test from. */

@@ -1,9 +1,10 @@
-import { useState } from 'react'
-import type { AgentPrompt, PromptAnswer } from '../../../../shared/conversation/agent-prompt'
+import { useEffect, useRef, useState } from 'react'
+import type { PromptAnswer } from '../../../../shared/conversation/agent-prompt'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { errorWords } from '../../../../shared/text/error-words'
 
-/** A question that is still there so long after its answer takes another one. */
+/** A question that is read again after its answer, and still there so long afterwards, takes another one. */
 const LEAVES_MS = 5000
 
 export type AnswerWords =
@@ -12,11 +13,13 @@ export type AnswerWords =
 interface Answer {
   signature: string
   words: AnswerWords
+  /** What was known of the conversation when the answer was taken. */
+  seen?: ConversationSnapshot | null
 }
 
 interface AnsweringOptions {
   sessionId: string
-  prompt: AgentPrompt | null
+  snapshot: ConversationSnapshot | null
   transport: Pick<ChatTransport, 'answerPrompt'>
   /** Also after an answer that was refused. */
   onAnswered(): void
@@ -24,20 +27,29 @@ interface AnsweringOptions {
 
 export type Answering = ReturnType<typeof useAnswering>
 
-/** Answers the agent's question. On a slow line, the question stays in sight for a while after it was answered. */
-export function useAnswering({ sessionId, prompt, transport, onAnswered }: AnsweringOptions) {
+/** Answers the agent's question. On a bad line, the question stays in sight for a while after it was answered. */
+export function useAnswering({ sessionId, snapshot, transport, onAnswered }: AnsweringOptions) {
   const [sent, setSent] = useState<Answer | null>(null)
   const [problem, setProblem] = useState<{ signature: string; message: string } | null>(null)
-  const signature = prompt?.signature
+  const signature = snapshot?.prompt?.signature
+  const latest = useRef(snapshot)
+  latest.current = snapshot
+  const isReadSince = sent?.seen !== undefined && sent.seen !== snapshot
+  useEffect(() => {
+    if (!isReadSince) return
+    const timer = setTimeout(setSent, LEAVES_MS, null)
+    return () => clearTimeout(timer)
+  }, [isReadSince])
 
   /** Answers whether it was taken. */
   const answer = async (words: AnswerWords): Promise<boolean> => {
     if (signature === undefined) return false
-    const own = { signature, words }
-    const forget = () => setSent(sent => (sent === own ? null : sent))
+    const own: Answer = { signature, words }
+    // The next question may have been answered meanwhile.
+    const becomes = (next: Answer | null) => setSent(sent => (sent === own ? next : sent))
     const fail = (message: string) => {
       setProblem({ signature, message })
-      forget()
+      becomes(null)
     }
     setSent(own)
     setProblem(null)
@@ -46,7 +58,7 @@ export function useAnswering({ sessionId, prompt, transport, onAnswered }: Answe
       const result = await transport.answerPrompt(sessionId, { signature, ...words } as PromptAnswer)
       isTaken = result.status !== 'rejected'
       if (result.status === 'rejected') fail(result.message)
-      else setTimeout(forget, LEAVES_MS)
+      else becomes({ ...own, seen: latest.current })
     } catch (failure) {
       fail(errorWords(failure))
     }

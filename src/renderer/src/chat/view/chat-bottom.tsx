@@ -35,7 +35,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
   const choices = prompt?.answerable && !prompt.multi ? prompt.options.filter(({ custom }) => !custom) : []
   const numbers = choices.flatMap(({ number }) => number ?? [])
   const cancelPick = () => setPick(null)
-  const answering = useAnswering({ sessionId, prompt, transport, onAnswered: refresh })
+  const answering = useAnswering({ sessionId, snapshot, transport, onAnswered: refresh })
   const confirmPick = () => {
     const option = prompt?.options.find(({ number }) => number !== null && number === picked)
     setPick(null)
