@@ -1,7 +1,8 @@
+import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
-import { readJson, send } from './exchange'
+import { CutOff, readBody, readJson, send } from './exchange'
 
 async function serve(body: object, mayHave?: () => boolean) {
   const server = createServer((_, response) => void send(response, { status: 200, body }, mayHave))
@@ -57,4 +58,16 @@ test.each([
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const body = JSON.stringify({ a: 'x'.repeat(bytes - 8) })
   expect(await (await fetch(address, { method: 'POST', body })).json()).toEqual({ isRead })
+})
+
+test('what a broken line has cut off counts as nothing, and not as too long', async () => {
+  const server = createServer()
+  onTestFinished(() => void server.close())
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const phone = connect((server.address() as AddressInfo).port, '127.0.0.1')
+  phone.write('POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 50\r\n\r\nhalf')
+  const [request] = await once(server, 'request')
+  const body = readBody(request, 100)
+  phone.destroy()
+  await expect(body).rejects.toBeInstanceOf(CutOff)
 })

@@ -106,9 +106,13 @@ function* jsonParts(body: object): Generator<string> {
   yield before === '{' ? '{}' : '}'
 }
 
-/** The whole body; null when it is longer than that, or was cut off. What is too long is read to its end, unseen. */
+/** The line broke within a request. Nobody waits for an answer, and what did arrive says nothing. */
+export class CutOff extends Error {}
+
+/** The whole body; null when it is longer than that. What is too long is read to its end, unseen. */
 export function readBody(request: IncomingMessage, limit: number): Promise<Buffer | null> {
-  return new Promise(resolve => {
+  return new Promise((resolve, reject) => {
+    const cutOff = () => reject(new CutOff())
     const chunks: Buffer[] = []
     let recent: Buffer[] = []
     let size = 0
@@ -127,8 +131,8 @@ export function readBody(request: IncomingMessage, limit: number): Promise<Buffe
     request
       .on('data', take)
       .once('end', () => resolve(Buffer.concat([...chunks, ...recent])))
-      .on('error', () => resolve(null))
-      .once('close', () => resolve(null))
+      .on('error', cutOff)
+      .once('close', cutOff)
   })
 }
 

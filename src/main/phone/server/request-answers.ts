@@ -10,7 +10,7 @@ import type { PhoneDevices } from '../devices/phone-devices'
 import type { PhoneDocuments } from '../documents/phone-documents'
 import type { PhoneRoutes } from '../routes/phone-routes'
 import { type ActedRequests, isLate } from './acted-requests'
-import { failure, header, type Reply, readJson, send, TOO_LATE } from './exchange'
+import { CutOff, failure, header, type Reply, readJson, send, TOO_LATE } from './exchange'
 import type { PageFiles } from './page-files'
 import { type PagePreferences, pagePreferences } from './page-preferences'
 import { target } from './target'
@@ -50,6 +50,7 @@ export class RequestAnswers {
     try {
       await this.answer(request, response)
     } catch (error) {
+      if (error instanceof CutOff) return void response.destroy()
       console.error('[phone] request failed:', error)
       if (response.headersSent) response.end()
       else await send(response, failure(500, 'internal'))
