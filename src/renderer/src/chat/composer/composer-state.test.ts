@@ -395,3 +395,16 @@ test.each([
   const event = { ctrlKey: false, metaKey: false, altKey: false, ...press }
   expect([writesText(event, true), writesText(event, false)]).toEqual([onMac, elsewhere])
 })
+
+test('stops the agent once, and says so until it has an answer', async () => {
+  const { box, contents } = chat.open()
+  let answer = (_refusal: string | null) => {}
+  const onInterrupt = vi.fn(() => new Promise<string | null>(resolve => (answer = resolve)))
+  chat.host.onInterrupt = onInterrupt
+  const stopping = box.stopAgent()
+  await box.stopAgent()
+  expect([onInterrupt.mock.calls.length, contents().isStopping]).toEqual([1, true])
+  answer('The agent is not working.')
+  await stopping
+  expect(contents()).toMatchObject({ isStopping: false, notice: { text: 'The agent is not working.' } })
+})

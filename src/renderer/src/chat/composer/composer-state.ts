@@ -57,6 +57,8 @@ interface ComposerContents {
   busy: { draft: string; reply?: string } | null
   /** How many messages are on their way. */
   sending: number
+  /** The agent was asked to stop and hasn't answered. */
+  isStopping: boolean
   /** The one quick reply that is on its way. */
   quickReply: string | null
   /** Escape closed the menu; it may open again when the text changes. */
@@ -96,6 +98,7 @@ export class ComposerState {
       notice: lateNotices.get(sessionId) ?? null,
       busy: null,
       sending: 0,
+      isStopping: false,
       quickReply: null,
       isMenuClosed: false,
     }))
@@ -307,7 +310,10 @@ export class ComposerState {
   }
 
   async stopAgent(): Promise<void> {
+    if (this.get().isStopping) return
+    this.set({ isStopping: true })
     const refusal = await this.host().onInterrupt().catch(errorWords)
+    this.set({ isStopping: false })
     if (refusal === null) this.set({ notice: null })
     else this.showError(refusal)
   }

@@ -105,7 +105,7 @@ function SessionComposer(props: ComposerProps) {
       ),
   )
   const contents = useStore(state.contents)
-  const { text, caretWanted, attachments, notice, busy, sending, quickReply } = contents
+  const { text, caretWanted, attachments, notice, busy, sending, isStopping, quickReply } = contents
   const { available: canDictate, phase } = useStore(state.dictation.state)
   const isDictating = phase !== 'idle'
 
@@ -361,7 +361,7 @@ function SessionComposer(props: ComposerProps) {
             <DictationButton phase={phase} keys={props.dictationKeys} onToggle={toggleDictation} />
           )}
           {working && isEmpty ? (
-            <StopButton onStop={() => void state.stopAgent()} />
+            <StopButton isStopping={isStopping} onStop={() => void state.stopAgent()} />
           ) : (
             <button
               type="button"
@@ -389,7 +389,7 @@ function SessionComposer(props: ComposerProps) {
 }
 
 /** Comes where Send was a moment ago. */
-const StopButton = ({ onStop }: { onStop(): void }) => (
+const StopButton = ({ isStopping, onStop }: { isStopping: boolean; onStop(): void }) => (
   <button
     {...useOnePress<HTMLButtonElement>()}
     type="button"
@@ -399,7 +399,7 @@ const StopButton = ({ onStop }: { onStop(): void }) => (
     onMouseDown={keepKeyboard}
     onClick={onStop}
   >
-    <i className={styles.square} />
+    {isStopping ? <Spinner label="Stopping" /> : <i className={styles.square} />}
   </button>
 )
 

@@ -120,7 +120,7 @@ function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & 
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu
-    <div role="group" aria-busy={isBusy}>
+    <div role="group" aria-busy={isBusy} className={styles.entries}>
       <MenuItem icon={<Pencil size={18} />} onChoose={() => props.onRename(session)}>
         Rename
       </MenuItem>
