@@ -1,6 +1,7 @@
 import { BookOpen, Gauge, LayoutGrid, MessageSquareWarning } from 'lucide-react'
 import { useStore } from 'zustand'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
+import logo from '../../../public/icon.svg?inline'
 import { Button, IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import { Spinner } from '../../ui/measures'
@@ -13,7 +14,8 @@ import styles from './list-column.module.css'
 import type { Mac } from './mac'
 import { BOARD_ENTRY, DOCK_PANEL_ENTRY, USAGE_ENTRY, type ViewEntry } from './navigation'
 
-export const APP_LOGO = '/phone/icon-180.png'
+// Part of the code: a line that breaks may keep whatever comes by itself.
+export const APP_LOGO = logo
 
 interface ListColumnProps {
   mac: Mac
