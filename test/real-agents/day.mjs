@@ -50,6 +50,8 @@ const QUESTIONS = { 'permission: touch made-by-day': ['touch made-by-day'], ...d
 
 /** Whoever sees so many messages wait sends no more. */
 const MANY = 5
+/** With so much going on, a session that hears nothing for so long is stuck. */
+const LONGEST_SILENCE_MS = 120_000
 
 /** Choices after which it would ask no more, or end, or hear no answer. */
 const LASTING = /always|don't ask again|auto mode|exit|during this session|^cancel/i
@@ -345,6 +347,8 @@ async function answer(session, { signature, kind, options, multi, answerable }) 
   const way = answerable && choice ? oneOf(['card', 'phone', ...(multi ? [] : ['terminal'])]) : 'terminal'
   const at = Date.now()
   session.answeredAt.push(at)
+  // Somebody has opened a panel and left it there.
+  if (kind === 'menu' && !/^yes/i.test(choice?.label)) return session.press('\x1b')
   if (way === 'terminal') return answerByKeys(session, signature, choice, at)
   const own =
     kind === 'question' && options.some(({ custom }) => custom) && Math.random() < 0.3
@@ -561,6 +565,9 @@ function wrongs() {
     const unclear = [...session.unclear, ...unclearForAll]
     found.push(...wrongDots({ ...session, name: session.letter, turns, unclear, heardAt: desk.heardAt }))
     found.push(...wrongCards({ ...session, turns, unclear }, QUESTIONS))
+    const lastAt = Math.max(session.begunAt, turns.at(-1)?.to ?? 0)
+    if (!desk.isOver && !session.closedAt && Date.now() - lastAt > LONGEST_SILENCE_MS)
+      found.push(`${session.letter} has heard nothing since ${new Date(lastAt).toISOString().slice(11, 19)}`)
   }
   return [...found, ...mixedConversations(markedSoFar(), begun)]
 }

@@ -61,9 +61,11 @@ export function wrongDots({ name, turns, dots, says, answeredAt, unclear, heardA
   return [...expected(turns, answeredAt), ...own].flatMap(span =>
     dots.flatMap(({ at, state }, index) => {
       const to = Math.min(until(dots, index), span.to)
+      // Most are nowhere near each other, and a day has thousands of both.
+      if (to - Math.max(at, span.from + LATE_MS) < SEEN_MS || span.must.includes(state)) return []
       const since = Math.max(span.from, saidUntil(state, to))
       const from = Math.max(at, since + LATE_MS)
-      if (to - from < SEEN_MS || span.must.includes(state)) return []
+      if (to - from < SEEN_MS) return []
       if (unclear.some(one => one.from < to && (one.to ?? Infinity) > from)) return []
       const time = new Date(from).toISOString().slice(11, 23)
       const after = span.said.slice(0, 30).replaceAll('\n', ' ')
