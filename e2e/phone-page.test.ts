@@ -9,6 +9,7 @@ import puppeteer, {
 } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
+import { eventually } from '../test/eventually'
 import type { TestApplication } from './application'
 import { hindrances } from './hindrances'
 import { answerAndFindBack, MIGRATING, type Phone, pair, startForPhones } from './phone-way'
@@ -227,6 +228,29 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   await tap('Enter')
   await tap('Wrap to screen')
   await phone.setViewport(UPRIGHT)
+})
+
+test('who comes back to a chat finds the line that was read, also in its last answer', async () => {
+  const scroller = '[data-turn-group]'
+  const belowEnd = () =>
+    phone.$eval(scroller, group => {
+      const { scrollHeight, scrollTop, clientHeight } = group.parentElement!.parentElement!
+      return Math.round(scrollHeight - scrollTop - clientHeight)
+    })
+  await openSession('Refunds', 'Chat')
+  await tap('Message Claude')
+  await phone.keyboard.sendCharacter('One more line.\n\n'.repeat(60))
+  await tap('Send')
+  await phone.waitForSelector('[aria-label="Copy answer as Markdown"]')
+  await phone.$eval(scroller, group => group.parentElement!.parentElement!.scrollBy(0, -1000))
+  await phone.waitForSelector('[aria-label="Jump to the latest message"]')
+  const left = await belowEnd()
+  await tap('Sessions')
+  await tapWords('Prices')
+  await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
+  await phone.goBack()
+  await phone.waitForSelector(scroller)
+  await eventually(async () => expect(Math.abs((await belowEnd()) - left)).toBeLessThan(3))
 })
 
 test('a message goes with a picture', async () => {

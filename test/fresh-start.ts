@@ -11,6 +11,8 @@ const before = process.env['HOME']
 const home = mkdtempSync(join(tmpdir(), 'orvane-home-'))
 process.env['HOME'] = home
 afterAll(() => {
+  // The next file would load its modules with what the last test here has put in place of the page.
+  vi.unstubAllGlobals()
   process.env['HOME'] = before
   // A killed shell may write its history for a moment longer.
   rmSync(home, { recursive: true, force: true, maxRetries: 10 })

@@ -15,9 +15,15 @@ export class ReadingPlace {
   /** Where it has scrolled to itself: whatever else moves the chat is the person. */
   private ownTop = Number.NaN
 
+  /** Whether it is where it has scrolled to itself, or where its end has become since, when turns turned out shorter. */
+  isKept({ scrollTop, scrollHeight, clientHeight }: Element): boolean {
+    const isAtEnd = scrollHeight - clientHeight - scrollTop <= 1
+    return Math.abs(scrollTop - this.ownTop) <= 1 || (isAtEnd && scrollTop < this.ownTop)
+  }
+
   /** The chat was scrolled: what the person sees now is what stays. */
   note(area: Element, column: Element): void {
-    if (Math.abs(area.scrollTop - this.ownTop) <= 1) return
+    if (this.isKept(area)) return
     this.ownTop = Number.NaN
     // What stands above the turns stays there, also when earlier ones come.
     const what = area.scrollTop <= 0 ? firstRow(column) : firstRead(column, topOf(area))
@@ -27,6 +33,7 @@ export class ReadingPlace {
   /** Brings something to a height below the upper edge. */
   put(area: Element, what: Held['what'], top: number): void {
     this.held = { what, top }
+    this.ownTop = area.scrollTop
     this.keep(area)
   }
 

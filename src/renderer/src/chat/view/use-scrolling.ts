@@ -41,6 +41,8 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   const column = useRef<HTMLDivElement>(null)
   const isPinned = useRef(places.get(placeKey)?.isPinned ?? true)
   const isPlaced = useRef(false)
+  /** The chat came back to where it was left, and nobody has scrolled it since. */
+  const isRestored = useRef(false)
   /** Where the end was when the chat went there itself. */
   const endTop = useRef(Number.NaN)
   const [reading] = useState(() => new ReadingPlace())
@@ -56,7 +58,9 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     const below = area.scrollHeight - area.scrollTop - area.clientHeight
     // Turns that are drawn only now have made it longer, and nobody has left its end.
     const hasGrown = isPinned.current && !isHeld() && Math.abs(area.scrollTop - endTop.current) <= 1
-    isPinned.current = hasGrown || below < STICK_PX
+    // Until the turns there are drawn, the place where it was left may seem to be the end.
+    isRestored.current &&= reading.isKept(area)
+    isPinned.current = hasGrown || (below < STICK_PX && !isRestored.current)
     setIsAtEnd(isPinned.current)
     places.set(placeKey, {
       isPinned: isPinned.current,
@@ -84,8 +88,10 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     if (firstTurn === null) return
     const isNew = !isPlaced.current
     isPlaced.current = true
-    if (isNew && !isPinned.current) restore(area, reading, places.get(placeKey)!)
-    else if (isNew) goToEnd(area)
+    if (isNew && !isPinned.current) {
+      restore(area, reading, places.get(placeKey)!)
+      isRestored.current = true
+    } else if (isNew) goToEnd(area)
     else follow()
   }, [content, firstTurn, placeKey])
 
