@@ -248,9 +248,13 @@ test('who comes back to a chat finds the line that was read, also in its last an
   await tap('Sessions')
   await tapWords('Prices')
   await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
+  await phone.waitForSelector('[aria-label="Message Claude"]')
+  // What was read is there in a tunnel, too.
+  await phone.setOfflineMode(true)
   await phone.goBack()
   await phone.waitForSelector(scroller)
   await eventually(async () => expect(Math.abs((await belowEnd()) - left)).toBeLessThan(3))
+  await phone.setOfflineMode(false)
 })
 
 test('a message goes with a picture', async () => {

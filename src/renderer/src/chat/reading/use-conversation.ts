@@ -12,7 +12,10 @@ interface Held {
 
 /** A session's conversation as it stands; null until it was read. `refresh` reads it once more. */
 export function useConversation(transport: ChatTransport, sessionId: string, limit: number) {
-  const [held, setHeld] = useState<Held | null>(null)
+  const [held, setHeld] = useState<Held | null>(() => {
+    const snapshot = transport.lastConversation?.(sessionId)
+    return snapshot ? { transport, sessionId, snapshot } : null
+  })
   const reader = useRef<ConversationReader | null>(null)
   useEffect(() => {
     const isOwn = (held: Held | null) => held?.transport === transport && held.sessionId === sessionId

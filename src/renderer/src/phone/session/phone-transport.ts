@@ -1,6 +1,7 @@
 import type { ConversationChanges } from '../../../../shared/conversation/changes'
 import type { AttachResult } from '../../../../shared/conversation/chat-result'
 import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../shared/conversation/chat-transport'
+import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import type { PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
@@ -56,6 +57,17 @@ const or =
   () =>
     value
 
+/** The conversations that were on screen last: whoever comes back to one in a tunnel still finds it. */
+const lastShown = new Map<string, ConversationSnapshot>()
+const MAX_LAST_SHOWN = 8
+
+function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
+  lastShown.delete(sessionId)
+  lastShown.set(sessionId, snapshot)
+  const [oldest] = lastShown.keys()
+  if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
+}
+
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
 /** How the phone's chats reach their conversations. */
@@ -77,6 +89,12 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
     getConversation: async (sessionId, limit) => {
       const snapshot = (await reads.read(sessionId, limit))!
       shown.set(sessionId, snapshot.conversation)
+      keepShown(sessionId, snapshot)
+      return snapshot
+    },
+    lastConversation: sessionId => {
+      const snapshot = lastShown.get(sessionId)
+      if (snapshot) shown.set(sessionId, snapshot.conversation)
       return snapshot
     },
     subscribe(sessionId, onChange) {
