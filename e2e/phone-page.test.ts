@@ -230,33 +230,6 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   await phone.setViewport(UPRIGHT)
 })
 
-test('who comes back to a chat finds the line that was read, also in its last answer', async () => {
-  const scroller = '[data-turn-group]'
-  const belowEnd = () =>
-    phone.$eval(scroller, group => {
-      const { scrollHeight, scrollTop, clientHeight } = group.parentElement!.parentElement!
-      return Math.round(scrollHeight - scrollTop - clientHeight)
-    })
-  await openSession('Refunds', 'Chat')
-  await tap('Message Claude')
-  await phone.keyboard.sendCharacter('One more line.\n\n'.repeat(60))
-  await tap('Send')
-  await phone.waitForSelector('[aria-label="Copy answer as Markdown"]')
-  await phone.$eval(scroller, group => group.parentElement!.parentElement!.scrollBy(0, -1000))
-  await phone.waitForSelector('[aria-label="Jump to the latest message"]')
-  const left = await belowEnd()
-  await tap('Sessions')
-  await tapWords('Prices')
-  await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
-  await phone.waitForSelector('[aria-label="Message Claude"]')
-  // What was read is there in a tunnel, too.
-  await phone.setOfflineMode(true)
-  await phone.goBack()
-  await phone.waitForSelector(scroller)
-  await eventually(async () => expect(Math.abs((await belowEnd()) - left)).toBeLessThan(3))
-  await phone.setOfflineMode(false)
-})
-
 test('a message goes with a picture', async () => {
   const picture = join(home, 'receipt.png')
   const pixel =
@@ -543,4 +516,26 @@ test('an alert leads into its session', async () => {
   expect(title).toBe('Prices needs you')
   await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
   await phone.waitForSelector('.chat-view')
+})
+
+test('who comes back to a chat finds the line that was read, also in its last answer and in a tunnel', async () => {
+  const lastTurn = '[data-turn-group]:last-of-type [data-turn-role="assistant"]'
+  const top = () => phone.$$eval(lastTurn, all => Math.round(all.at(-1)!.getBoundingClientRect().top))
+  await openSession('Refunds', 'Chat')
+  await tap('Message Claude')
+  await phone.keyboard.sendCharacter('One more line.\n\n'.repeat(60))
+  await tap('Send')
+  await shows('You said: One more line.')
+  await phone.$eval('[data-turn-group]', group => group.parentElement!.parentElement!.scrollBy(0, -1000))
+  await phone.waitForSelector('[aria-label="Jump to the latest message"]')
+  const read = await top()
+  await tap('Sessions')
+  await tapWords('Prices')
+  await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
+  await phone.waitForSelector('[aria-label="Message Claude"]')
+  await phone.setOfflineMode(true)
+  await phone.goBack()
+  await phone.waitForSelector(lastTurn)
+  await eventually(async () => expect(Math.abs((await top()) - read)).toBeLessThan(3))
+  await phone.setOfflineMode(false)
 })
