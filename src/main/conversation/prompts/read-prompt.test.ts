@@ -214,6 +214,11 @@ test.each([
     `❯ /config\n${PANEL}\n  Settings  Status   Config   Usage\n\n  Theme    dark\n\n  ↓ to navigate · esc to go back`,
     { kind: 'menu', question: 'Settings', context: [], options: [], answerable: false },
   ],
+  [
+    'a list that a command has opened, which asks nothing',
+    `❯ /memory\n${PANEL}\n  Memory\n\n  ❯ 1. Mine\n    2. Ours\n\n  enter to select · esc to close`,
+    { kind: 'menu', question: 'Memory', options: ['*Mine', 'Ours'] },
+  ],
   ['nothing asked', `⏺ Done\n${RULE}\n❯ \n${RULE}\n  ? for shortcuts`, null],
 ])('reads %s', (_, screen, card) => {
   const found = read(screen)

@@ -167,7 +167,8 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
     if (hasEdge) return explanation(above.slice(edge + 1, question.firstRow))
     return agent === 'claude' && edge < 0 ? [CUT_OFF, ...explanation(above.slice(0, question.firstRow))] : []
   }
-  const kind = isReview ? 'review' : isPlan ? 'plan' : kindOf(text, options)
+  const isOpened = title !== null
+  const kind = isReview ? 'review' : isPlan ? 'plan' : isOpened ? 'menu' : kindOf(text, options)
   const steps = readSteps(above, question.lastRow)
   const prompt = {
     agent,
