@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, {
   type Browser,
@@ -230,16 +230,23 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   await phone.setViewport(UPRIGHT)
 })
 
-test('a message goes with a picture', async () => {
+test('a message goes with a picture, and a file that can not go says why', async () => {
   const picture = join(home, 'receipt.png')
   const pixel =
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
   writeFileSync(picture, Buffer.from(pixel, 'base64'))
   await openSession('Refunds', 'Chat')
   await phone.waitForSelector('.chat-view textarea')
-  const chooser = phone.waitForFileChooser()
-  await tap('Attach files')
-  await (await chooser).accept([picture])
+  const film = join(home, 'film.mov')
+  writeFileSync(film, '')
+  truncateSync(film, 33 * 1024 * 1024)
+  for (const file of [film, picture]) {
+    const chooser = phone.waitForFileChooser()
+    await tap('Attach files')
+    await (await chooser).accept([file])
+  }
+  await shows('Files are limited to 32 MB.')
+  await tap('Remove film.mov')
   await type('Message Claude', 'What is this?')
   await phone.waitForSelector('button[aria-label="Send"]:enabled')
   await tap('Send')

@@ -17,7 +17,8 @@ import { Visitors } from './visitors'
 
 const HOST = '127.0.0.1'
 const HEADERS_TIMEOUT_MS = 15_000
-const REQUEST_TIMEOUT_MS = 120_000
+/** A photo takes minutes on a slow line. */
+const REQUEST_TIMEOUT_MS = 600_000
 /** Who takes nothing of an answer for so long gets no more of it. */
 const STALLED_MS = 60_000
 const TAILSCALE_RECHECK_MS = 60_000

@@ -23,6 +23,7 @@ export const AttachmentChips = ({ attachments, onRemove }: AttachmentChipsProps)
         >
           <Mark attachment={attachment} />
           <span className="truncate">{name}</span>
+          {error && <span className={styles.reason}>{error}</span>}
           <IconButton
             size="tiny"
             title="Remove"

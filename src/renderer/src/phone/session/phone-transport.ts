@@ -20,6 +20,8 @@ import { sendMessage, takeDraft } from './outbox'
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
 /** What may be large takes its time on a slow line. */
 const LARGE_MS = 120_000
+/** Slower than this is no line. */
+const SLOW_BYTES_PER_MS = 15
 const forLarge = (): RequestInit => ({ signal: AbortSignal.timeout(LARGE_MS) })
 
 /** Does something in a chat once, and asks again until the Mac answers. */
@@ -205,7 +207,7 @@ async function attachFile(sessionId: string, file: ChatFile): Promise<AttachResu
     return await repeatUntilAnswered(
       signal => askFor<AttachResult>(`${chatPath(sessionId, 'attach')}?${query}`, { ...request, signal }),
       Date.now() + REMEMBERED_MS,
-      LARGE_MS,
+      Math.max(LARGE_MS, file.size / SLOW_BYTES_PER_MS),
     )
   } catch (error) {
     return { status: 'rejected', reason: 'unreadable', message: errorWords(error) }
