@@ -20,16 +20,21 @@ export function mixedConversations(marked, begun) {
   return [...found]
 }
 
+/** Orvane looks so often which conversation an agent shows. What kills it sooner has it go on with the one before. */
+const LOOK_MS = 2500
+
 /**
  * Sessions that aren't linked to the conversation that their model heard from last, or whose chat shows something else, each with a
  * sentence about it. `look` answers a session's link and the texts of its chat.
  */
-export async function strangers(sessions, marked, look) {
+export async function strangers(sessions, marked, look, diedAt) {
   const found = []
   for (const session of sessions) {
     const { letter, begunAt } = session
     const last = marked.findLast(({ mark }) => mark.startsWith(`${letter}-`))
     if (!last || last.at < begunAt) continue
+    const { at } = marked.find(({ conversation }) => conversation === last.conversation)
+    if (at < diedAt && at > diedAt - LOOK_MS) continue
     const { link, chat } = await look(session)
     const other = [...chat.matchAll(/\(([A-Z])-\d+\)/g)].find(([, owner]) => owner !== letter)
     if (other) found.push([session, `shows ${other[0]} in its chat`])

@@ -192,6 +192,8 @@ const stop = session =>
     if ((await session.dot()) !== 'working') return
     const way = oneOf(['chat', 'phone', 'terminal'])
     log(session.letter, 'is stopped by', way)
+    // Its model may not have heard of it yet.
+    session.unclear.push({ from: Date.now() - 1000, to: Date.now() })
     if (way === 'chat') await desk.page.evaluate(id => api.interruptChat(id), session.id)
     else if (way === 'phone') await desk.phone.ask(session.id, 'interrupt', {})
     else await session.press('\x1b')
@@ -511,7 +513,7 @@ async function checkConversations() {
     link: await linkOf(session.id),
     chat: JSON.stringify(await read(session, 50)),
   })
-  const find = () => strangers(sessions, markedSoFar(), look)
+  const find = () => strangers(sessions, markedSoFar(), look, desk.diedAt)
   if (await until(async () => (await find()).length === 0, 3)) return
   for (const [session, what] of await find()) fault(session, what)
 }

@@ -12,6 +12,7 @@ async function startAgain({ desk, sessions, log, unclearForAll, checkConversatio
   const span = { from: Date.now() - 2000 }
   unclearForAll.push(span)
   desk.isUp = false
+  if (dies) desk.diedAt = Date.now()
   for (let more = Math.random() < 0.3 ? 2 : 1; more > 0; more--) {
     log(dies ? 'Orvane dies' : 'Orvane is quit')
     await restart({ dies })
