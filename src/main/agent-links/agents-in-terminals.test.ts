@@ -185,6 +185,21 @@ test('Codexes that begin together, with one name for all, keep their own convers
   await eventually(() => expect(said(other).slice(2)).toEqual(['Go on', 'You said: Go on']))
 })
 
+test('what was sent has the next look come at once', async () => {
+  await openTerminal('a')
+  type('a', 'codex\r')
+  await shows('a', 'context left')
+  type('a', 'Hello\r')
+  await eventually(() => expect(said('a')).toEqual(['Hello', 'You said: Hello']))
+  syncs.stop()
+  type('a', '/new\r')
+  type('a', 'Again\r')
+  await shows('a', 'You said: Again')
+  expect(said('a')[0]).toBe('Hello')
+  syncs.noteSent()
+  await eventually(() => expect(said('a')).toEqual(['Again', 'You said: Again']))
+})
+
 test('a Codex from the history is linked, and resumed in the folder where it ran', async () => {
   const folder = join(home, 'the app')
   mkdirSync(folder)

@@ -65,7 +65,7 @@ export function composeSessionSyncs({
   agents,
   terminals,
 }: Pick<Services, 'app' | 'store' | 'agents' | 'terminals'>): SessionSyncs {
-  return createSessionSyncs({
+  const syncs = createSessionSyncs({
     store,
     links: agents.links,
     captures: agents.captures,
@@ -76,6 +76,10 @@ export function composeSessionSyncs({
     title: id => terminals.mirror.title(id),
     messages: (id, agent) => terminals.mirror.messages(id, agent),
   })
+  terminals.host.events.on('typed', (_id, data) => {
+    if (data.endsWith('\r')) syncs.noteSent()
+  })
+  return syncs
 }
 
 /** Links conversations by hand. */

@@ -35,6 +35,8 @@ export interface SessionSyncs {
   stop(): void
   /** Looks once more before the terminals end, so that what was begun a moment ago is gone on with next time. */
   look(): Promise<void>
+  /** The person, or somebody for them, has sent something: it may have begun a conversation. */
+  noteSent(): void
   /** Whatever the session's agent has open is to be linked again, also what was linked before. */
   forget(sessionId: string): void
 }
@@ -49,6 +51,9 @@ const INTERVALS_MS: Readonly<Record<AgentKind, number>> = {
   agy: 5_000,
   opencode: 5_000,
 }
+
+/** So long an agent takes to write down what was sent. */
+const WRITTEN_MS = 300
 
 /** What links the conversations that agents have open in the terminals, for as long as the application runs. */
 export function createSessionSyncs(dependencies: SessionSyncsDependencies): SessionSyncs {
@@ -93,15 +98,24 @@ export function createSessionSyncs(dependencies: SessionSyncsDependencies): Sess
     }),
   }
   const syncs = Object.values(byAgent)
+  const look = async () => {
+    await Promise.all(syncs.map(sync => sync.look()))
+  }
+  let nextLook: NodeJS.Timeout | undefined
   return {
     start() {
       for (const sync of syncs) sync.start()
     },
     stop() {
+      clearTimeout(nextLook)
       for (const sync of syncs) sync.stop()
     },
-    async look() {
-      await Promise.all(syncs.map(sync => sync.look()))
+    look,
+    noteSent() {
+      nextLook ??= setTimeout(() => {
+        nextLook = undefined
+        void look()
+      }, WRITTEN_MS).unref()
     },
     forget(sessionId) {
       for (const sync of syncs) sync.forget(sessionId)
