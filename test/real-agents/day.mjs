@@ -284,6 +284,7 @@ const typeByHand = session =>
       // An Enter right behind keys may count as a line of what is pasted.
       await sleep(500)
       await session.press('\r')
+      if (!desk.isUp) throw new Error('Orvane ended meanwhile')
       return null
     })
   })
