@@ -30,7 +30,7 @@ export default async agent => {
     const text = await agent.message()
     appendFileSync('heard', text + '\\n')
     if (text === 'Watch') writeFileSync(isWatching, '')
-    else agent.answer('You said: ' + text)
+    else if (!text.startsWith('Slowly') || (await agent.work(1500))) agent.answer('You said: ' + text)
   }
   for (;;) {
     const next = question()
@@ -262,6 +262,72 @@ async function play(plan: Plan, number: number): Promise<string> {
   expect(answer !== '0' || isSeen, `answered unseen: ${what}`).toBe(true)
   return `message ${heard}${isBack ? ' back' : ''}, line ${run}${typed ? ' back' : ''}, answer ${answer}`
 }
+
+/** How often the chat shows a message, from now on, each time that this changes. */
+async function countsOf(message: string): Promise<() => Promise<number[]>> {
+  await phones.chat.evaluate(message => {
+    const counts: number[] = []
+    const look = () => {
+      let shown = 0
+      const texts = document.createTreeWalker(
+        document.querySelector('.chat-view') ?? document,
+        NodeFilter.SHOW_TEXT,
+      )
+      for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+        if (text.textContent?.trim() === message && !text.parentElement!.closest('textarea, [aria-hidden]'))
+          shown++
+      }
+      if (counts.at(-1) !== shown) counts.push(shown)
+    }
+    look()
+    new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true })
+    Object.assign(window, { counts })
+  }, message)
+  return () => phones.chat.evaluate(() => (window as unknown as { counts: number[] }).counts)
+}
+
+test('a message that waits for the agent stays in sight, and stands there once for who comes back later', async () => {
+  const shows = (text: string) => phones.chat.waitForSelector(`::-p-text(${text})`)
+  const open = async (name: Name) => {
+    await phones.chat.$eval('[title="Sessions"]', button => (button as HTMLElement).click())
+    // The list may be drawn anew at any moment.
+    await phones.chat.waitForFunction(
+      name => {
+        const rows = [...document.querySelectorAll<HTMLElement>('[data-session-list] button')]
+        const row = rows.find(({ textContent }) => textContent.includes(name))
+        row?.click()
+        return row !== undefined
+      },
+      {},
+      name,
+    )
+  }
+  const toChat = (text: string) => send(phones.chat, MESSAGE, text, '.chat-view [aria-label="Send"]')
+  await toChat('Slowly')
+  await shows('Claude is working')
+  const counts = await countsOf('After that')
+  await toChat('After that')
+  await shows('Sends when Claude finishes')
+  expect(await counts()).toEqual([0, 1])
+
+  await open('Server')
+  await app.until(() => count('heard', 'After that') === 1, 'the message')
+  await sleep(500)
+  await open('Prices')
+  await shows('You said: After that')
+  await sleep(500)
+  expect(await counts()).toEqual([0, 1, 0, 1])
+})
+
+test('who leaves a terminal hears of a key that was lost on the way', async () => {
+  line.hold()
+  await press('Down', '')
+  await phones.keys.waitForSelector('::-p-text(Sending…)')
+  await phones.keys.$eval('::-p-aria([name="Chat"])', button => (button as HTMLElement).click())
+  await phones.keys.waitForSelector('[data-notice]::-p-text(did not answer)')
+  line.restore()
+  await show('keys', 'Refunds')
+})
 
 test('what is sent while the line breaks or Orvane ends arrives once or stays, and answers nothing unseen', async () => {
   const page = await app.page()

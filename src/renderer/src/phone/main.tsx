@@ -3,6 +3,7 @@ import { FRAME_MESSAGE_EVENT, mayHear } from '../../../shared/documents'
 import { keepDraftsInPage } from '../ui/drafts'
 import { registerWorker } from './alerts/push'
 import { Mac } from './app/mac'
+import { usePlace } from './app/navigation'
 import { PhoneApp } from './app/phone-app'
 import { installViewportFix } from './app/viewport'
 import { getMe, getSessions } from './requests/client'
@@ -33,4 +34,12 @@ installViewportFix()
 registerWorker()
 keepDraftsInPage()
 
-createRoot(document.getElementById('root')!).render(<PhoneApp mac={new Mac({ getMe, getSessions })} />)
+/** The Board, the memo and a file lie over it. */
+const sessionInSight = () => {
+  const { sessionId, panel, memo, file } = usePlace.getState()
+  return panel === null && memo === null && file === null ? sessionId : null
+}
+
+createRoot(document.getElementById('root')!).render(
+  <PhoneApp mac={new Mac({ getMe, getSessions }, sessionInSight)} />,
+)

@@ -47,7 +47,9 @@ export const ToolRow = memo(function ToolRow({ tool }: { tool: ToolPart }) {
           {tool.state === 'pending' ? <Spinner label="Running" /> : <Icon size={14} />}
           <span>{tool.name}</span>
           {tool.summary !== '' && tool.summary !== tool.name && (
-            <code className="truncate">{tool.summary}</code>
+            <code className={classes('truncate', tool.summary === file && styles.path)}>
+              <bdi>{tool.summary}</bdi>
+            </code>
           )}
           {tool.error && <CircleAlert size={14} className={styles.failed} role="img" aria-label="Failed" />}
         </button>

@@ -3,6 +3,7 @@ import {
   type ReactNode,
   type RefObject,
   type UIEvent,
+  useEffect,
   useLayoutEffect,
   useRef,
 } from 'react'
@@ -35,6 +36,16 @@ export function MessageText({ box, value, pieces, className, children, ...props 
   useLayoutEffect(() => {
     backdrop.current!.scrollTop = box.current!.scrollTop
   })
+  // After a turn of the phone the end of the text may lie below the box, with the cursor in it.
+  useEffect(() => {
+    const field = box.current!
+    const sizes = new ResizeObserver(() => {
+      const isAtEnd = field.selectionEnd === field.value.length
+      if (document.activeElement === field && isAtEnd) field.scrollTop = field.scrollHeight
+    })
+    sizes.observe(field)
+    return () => sizes.disconnect()
+  }, [box])
   const isPainted = pieces.some(({ kind }) => kind)
   const copy = isPainted ? pieces : [{ text: value.slice(0, MORE_THAN_TEN_LINES) }]
   return (

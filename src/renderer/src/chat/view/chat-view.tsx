@@ -242,7 +242,7 @@ function SessionChat(props: ChatViewProps) {
             </div>
           </div>
           <div className={styles.bottom}>
-            {!scrolling.isAtEnd && (
+            {!scrolling.isAtEnd && !scrolling.isAllInSight && (
               <button
                 type="button"
                 className={classes(over.jump, styles.jump)}

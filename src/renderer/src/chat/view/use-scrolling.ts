@@ -48,6 +48,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
   const [reading] = useState(() => new ReadingPlace())
   const isHeld = useHands(scroller)
   const [isAtEnd, setIsAtEnd] = useState(isPinned.current)
+  const [isAllInSight, setIsAllInSight] = useState(false)
   /** A turn that the person is led to. It may be drawn only now. */
   const [lit, setLit] = useState<{ turn: number } | null>(null)
 
@@ -55,6 +56,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     const area = scroller.current
     if (!area || !isPlaced.current) return
     reading.note(area, column.current!)
+    setIsAllInSight(area.scrollHeight <= area.clientHeight)
     const below = area.scrollHeight - area.scrollTop - area.clientHeight
     // Turns that are drawn only now have made it longer, and nobody has left its end.
     const hasGrown = isPinned.current && !isHeld() && Math.abs(area.scrollTop - endTop.current) <= 1
@@ -76,7 +78,9 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     const area = scroller.current
     if (!area || !isPlaced.current) return
     // All of a conversation that begins anew is in sight, wherever the person was in the one before.
-    if (!isPinned.current && area.scrollHeight > area.clientHeight) reading.keep(area)
+    const isLonger = area.scrollHeight > area.clientHeight
+    setIsAllInSight(!isLonger)
+    if (!isPinned.current && isLonger) reading.keep(area)
     // Whoever selects or opens something there doesn't want it to move away.
     else if (!isPinned.current || isHeld()) note()
     else goToEnd(area)
@@ -135,6 +139,7 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     scroller,
     column,
     isAtEnd,
+    isAllInSight,
     litTurn: lit?.turn ?? null,
     note: () => note(),
     toTurn,

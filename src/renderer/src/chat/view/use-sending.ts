@@ -17,6 +17,8 @@ export interface SentMessage {
   at: number
   /** So long it is shown at most. */
   waitMs: number
+  /** What waited for the agent already, by id: the same words may. */
+  queuedBefore: readonly string[]
 }
 
 let sentCount = 0
@@ -26,7 +28,7 @@ interface SendingOptions {
   transport: ChatTransport
   turns: readonly ConversationTurn[]
   /** Null before the first. */
-  snapshot: Pick<ConversationSnapshot, 'queued' | 'unsent'> | null
+  snapshot: Pick<ConversationSnapshot, 'queued' | 'unsent' | 'turns' | 'totalTurns'> | null
   onOpenTerminal(command: string): void
   refresh(): void
 }
@@ -37,13 +39,17 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
   const [now, setNow] = useState(Date.now)
   const lastSentText = useRef('')
   const waiting = sent.filter(
-    message => now - message.at < message.waitMs && !isWritten(message.text, message.at, turns),
+    message =>
+      now - message.at < message.waitMs &&
+      !isWritten(message.text, message.at, turns) &&
+      !isInQueue(message, snapshot),
   )
   useEffect(() => {
     if (waiting.length < sent.length) setSent(waiting)
   })
   const show = (texts: string[], waitMs: number): number[] => {
-    const messages = texts.map(text => ({ id: ++sentCount, text, at: Date.now(), waitMs }))
+    const queuedBefore = queueOf(snapshot).map(({ id }) => id)
+    const messages = texts.map(text => ({ id: ++sentCount, text, at: Date.now(), waitMs, queuedBefore }))
     setNow(Date.now())
     setSent(sent => [...sent, ...messages])
     return messages.map(({ id }) => id)
@@ -63,9 +69,10 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
     const drop = () => setSent(messages => messages.filter(({ id }) => !shown.includes(id)))
     try {
       const result = await transport.send(sessionId, text, options)
-      if (result.status !== 'sent') drop()
+      if (result.status === 'sent') lastSentText.current = text
+      if (result.status === 'rejected') drop()
       else {
-        lastSentText.current = text
+        // The queue or the conversation that has it may come later than this answer, on a connection of its own.
         const end = Date.now() + SENT_WAIT_MS
         setSent(messages =>
           messages.map(message =>
@@ -88,22 +95,34 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
   return { waiting, now, send, lastSentText, queue }
 }
 
+const queueOf = (snapshot: SendingOptions['snapshot']) =>
+  snapshot ? [...snapshot.queued, ...snapshot.unsent] : []
+
+const isInQueue = ({ text, queuedBefore }: SentMessage, snapshot: SendingOptions['snapshot']) =>
+  queueOf(snapshot).some(queued => queued.text.trim() === text.trim() && !queuedBefore.includes(queued.id))
+
 /** Tells of messages that have left the queue for the agent: until they are in the conversation, nobody else shows them. */
 function useQueueWatch(
   transport: ChatTransport,
   snapshot: SendingOptions['snapshot'],
   onLeft: (texts: string[]) => void,
 ): Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'> {
-  const before = useRef<ConversationSnapshot['queued']>([])
+  const before = useRef<Pick<ConversationSnapshot, 'queued' | 'totalTurns'>>({ queued: [], totalTurns: 0 })
   const takenBack = useRef(new Set<string>())
   useLayoutEffect(() => {
     if (!snapshot) return
-    const { queued, unsent } = snapshot
-    const stays = new Set([...queued, ...unsent].map(({ id }) => id))
-    const left = before.current.filter(
-      ({ id, text }) => !stays.has(id) && !takenBack.current.has(id) && !isCommandText(text),
+    const { turns, totalTurns } = snapshot
+    const newTurns = turns.slice(Math.max(0, before.current.totalTurns - (totalTurns - turns.length)))
+    const stays = new Set(queueOf(snapshot).map(({ id }) => id))
+    const left = before.current.queued.filter(
+      ({ id, text }) =>
+        !stays.has(id) &&
+        !takenBack.current.has(id) &&
+        !isCommandText(text) &&
+        // A chat that was closed meanwhile may hear of both long after.
+        !isWritten(text, 0, newTurns),
     )
-    before.current = queued
+    before.current = snapshot
     if (left.length > 0) onLeft(left.map(({ text }) => text))
   })
   return useMemo(

@@ -107,3 +107,26 @@ test('a phone that was disconnected learns why', async () => {
   expect(mac.state.getState().me).toEqual({ access: 'none', reason: 'pairing_required' })
   expect(getSessions).toHaveBeenCalledOnce()
 })
+
+test('a session that finished in sight here is not new, until it has worked again', async () => {
+  let state = 'done'
+  const getSessions = async () => ({ ...list('a'), sessions: [{ id: 'a', state }] }) as PhoneSessionsResponse
+  let inSight: string | null = null
+  const mac = new Mac({ getMe: async () => ME, getSessions }, () => inSight)
+  const states: string[] = []
+  const look = async (next: string, shown: string | null) => {
+    state = next
+    inSight = shown
+    await mac.readSessions()
+    states.push(mac.state.getState().sessions!.sessions[0]!.state)
+  }
+  await look('done', null)
+  page.hidden = true
+  await look('done', 'a')
+  page.hidden = false
+  await look('done', 'a')
+  await look('done', null)
+  await look('working', null)
+  await look('done', null)
+  expect(states).toEqual(['done', 'done', 'idle', 'idle', 'working', 'done'])
+})

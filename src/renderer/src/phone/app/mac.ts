@@ -4,6 +4,7 @@ import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/
 import { PhoneApiError } from '../requests/client'
 import { onPageReturn, tellConnectionBack } from '../requests/page-return'
 import { reconnectDelay } from '../requests/repeating'
+import { SeenHere } from './seen-here'
 
 const LIST_POLL_MS = 3000
 const REFRESH_MIN_MS = 600
@@ -44,7 +45,15 @@ export class Mac {
   private timer: ReturnType<typeof setTimeout> | undefined
   private stopListening = () => {}
 
-  constructor(private readonly requests: MacRequests) {}
+  private readonly seen: SeenHere
+
+  /** `inSight` is the session that the page shows. */
+  constructor(
+    private readonly requests: MacRequests,
+    inSight: () => string | null = () => null,
+  ) {
+    this.seen = new SeenHere(inSight)
+  }
 
   start(): void {
     this.stopListening = onPageReturn(wasAway => {
@@ -84,12 +93,13 @@ export class Mac {
     const number = ++this.issued
     const { firstList } = this
     this.firstList = null
-    const sessions = await (firstList ?? this.requests.getSessions())
+    const answer = await (firstList ?? this.requests.getSessions())
     // A newer one is on screen.
     if (number < this.shown) return null
     this.shown = number
-    this.answered({ sessions })
-    return sessions.sessions
+    const rows = this.seen.apply(answer.sessions)
+    this.answered({ sessions: { ...answer, sessions: rows } })
+    return rows
   }
 
   /** Changes the list at once, as the Mac now has it. Readings that are on their way may not know of it yet. */

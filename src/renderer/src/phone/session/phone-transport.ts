@@ -1,3 +1,4 @@
+import { create } from 'zustand'
 import type { ConversationChanges } from '../../../../shared/conversation/changes'
 import type { AttachResult } from '../../../../shared/conversation/chat-result'
 import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../shared/conversation/chat-transport'
@@ -70,6 +71,11 @@ function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
   if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
 }
 
+const MOMENT_MS = 500
+
+/** The conversation that is shown as it was when the page last had it, for longer than a moment now. */
+export const useOldConversation = create<{ sessionId: string | null }>(() => ({ sessionId: null }))
+
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
 /** How the phone's chats reach their conversations. */
@@ -83,20 +89,31 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
   )
   /** The conversations that the page shows. */
   const shown = new Map<string, string | undefined>()
+  /** Those that it shows from memory until they are read. */
+  const old = new Set<string>()
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {
     for (const listener of [...(threadListeners.get(sessionId) ?? [])]) listener()
   }
   return {
     getConversation: async (sessionId, limit) => {
-      const snapshot = (await reads.read(sessionId, limit))!
+      const sign = setTimeout(
+        () => old.has(sessionId) && useOldConversation.setState({ sessionId }),
+        MOMENT_MS,
+      )
+      const snapshot = (await reads.read(sessionId, limit).finally(() => clearTimeout(sign)))!
+      old.delete(sessionId)
+      useOldConversation.setState(state => (state.sessionId === sessionId ? { sessionId: null } : state))
       shown.set(sessionId, snapshot.conversation)
       keepShown(sessionId, snapshot)
       return snapshot
     },
     lastConversation: sessionId => {
       const snapshot = lastShown.get(sessionId)
-      if (snapshot) shown.set(sessionId, snapshot.conversation)
+      if (snapshot) {
+        shown.set(sessionId, snapshot.conversation)
+        old.add(sessionId)
+      }
       return snapshot
     },
     subscribe(sessionId, onChange) {

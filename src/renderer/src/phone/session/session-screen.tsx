@@ -37,7 +37,7 @@ import {
 } from '../app/navigation'
 import { PhoneRenameBar } from '../list/rename-bar'
 import { PhoneHostTag, SessionDot } from '../list/session-marks'
-import { createPhoneChatTransport, PHONE_CHAT_TURN_PAGE } from './phone-transport'
+import { createPhoneChatTransport, PHONE_CHAT_TURN_PAGE, useOldConversation } from './phone-transport'
 import styles from './session-screen.module.css'
 
 const PhoneTerminal = lazyPart(() => import('../terminal-view/phone-terminal'))
@@ -80,6 +80,7 @@ export default function SessionScreen(props: SessionScreenProps) {
       ),
     [],
   )
+  const isOld = useOldConversation(({ sessionId }) => sessionId === id) && view === 'chat'
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
   const [isRenaming, setIsRenaming] = useState(false)
   /** The command that the chat opened the terminal for. */
@@ -144,7 +145,7 @@ export default function SessionScreen(props: SessionScreenProps) {
           )}
           {session.host && <PhoneHostTag host={session.host} state={session.hostState} />}
           {props.isOffline && <small role="status">· Reconnecting…</small>}
-          {props.isRefreshing && !props.isOffline && (
+          {(props.isRefreshing || isOld) && !props.isOffline && (
             <small role="status">
               <Spinner /> Refreshing…
             </small>

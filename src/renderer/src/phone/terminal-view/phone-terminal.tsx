@@ -51,7 +51,10 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
 }
 
 function StatusWords({ link }: { link: TerminalLink }) {
-  const words = STATUS_WORDS[useStore(link.state, state => state.status)]
+  const words = useStore(
+    link.state,
+    ({ status, isSending }) => STATUS_WORDS[status] ?? (isSending ? 'Sending…' : null),
+  )
   return (
     words && (
       <p className={styles.status} role="status">

@@ -11,6 +11,7 @@ import { PHONE_API, type PhoneTerminalInput, type PhoneTerminalMessage } from '.
 import { screenMarks } from '../../../../shared/phone/screen-marks'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { computerWord } from '../../ui/mac'
+import { showToast } from '../../ui/notices/toast'
 import { LiveSocket } from '../requests/live-socket'
 import { macTime } from '../requests/mac-clock'
 import { newRequestId } from '../requests/repeating'
@@ -26,9 +27,17 @@ const NOTICE_MS = 4000
 const FRESH_MS = 3000
 /** The Mac confirms each key. */
 const CONFIRMATION_MS = 5000
+/** What takes longer than a moment is seen to be on its way. */
+const MOMENT_MS = 800
 const NOT_CONFIRMED = `The ${computerWord} did not answer. Look at the terminal before you type it again.`
 const RESET = '\x1bc'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
+
+interface Unconfirmed {
+  timers: ReturnType<typeof setTimeout>[]
+  /** Whether the person must be told when it is lost. A line tells it itself, in its field. */
+  isKey: boolean
+}
 
 export interface TerminalState {
   status: 'connecting' | 'live' | 'closed' | 'exited'
@@ -36,6 +45,8 @@ export interface TerminalState {
   size: { cols: number; rows: number } | null
   /** What the Mac lets this connection do. */
   role: PhoneRole | null
+  /** Something typed has been on its way for longer than a moment. */
+  isSending: boolean
   /** What it refused just now. */
   notice: string | null
   /** Grows when the letters change. */
@@ -50,6 +61,7 @@ export class TerminalLink {
     status: 'connecting',
     size: null,
     role: null,
+    isSending: false,
     notice: null,
     fontVersion: 0,
     screenVersion: 0,
@@ -64,7 +76,7 @@ export class TerminalLink {
 
   private readonly feed: OutputFeed
   private readonly socket: LiveSocket
-  private readonly unconfirmed = new Map<string, ReturnType<typeof setTimeout>>()
+  private readonly unconfirmed = new Map<string, Unconfirmed>()
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private hasEnded = false
@@ -87,12 +99,14 @@ export class TerminalLink {
     this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
       stableMs: STABLE_MS,
       onOpening: () => {
+        if (this.hasEnded) return this.loseKeys()
         this.forgetUnconfirmed()
         // A shell that has ended is asked for again and again. Nothing of that is to be seen.
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'connecting' })
       },
       onMessage: message => this.hear(message as PhoneTerminalMessage),
       onClosed: () => {
+        if (this.hasEnded) return this.loseKeys()
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'closed' })
       },
     })
@@ -104,18 +118,17 @@ export class TerminalLink {
    * new one is opened: the screen then shows what has arrived.
    */
   type(data: string): boolean {
-    return data !== '' && this.send(this.inputOf(data), () => this.say(NOT_CONFIRMED))
+    return data !== '' && this.send(this.inputOf(data), true)
   }
 
   /** Types a text and sends it with Enter. `requestId` is for whoever asks later what became of it. */
   typeLine(text: string, requestId?: string): boolean {
-    const onLost = () => requestId === undefined && this.say(NOT_CONFIRMED)
-    return this.send({ ...this.inputOf(text, requestId), enter: true }, onLost)
+    return this.send({ ...this.inputOf(text, requestId), enter: true }, requestId === undefined)
   }
 
   /** Asks whether a line was typed. If it wasn't, it won't be. */
   askFor(requestId: string): void {
-    this.send({ type: 'ask', requestId })
+    this.send({ type: 'ask', requestId }, false)
   }
 
   private inputOf(data: string, requestId: string = newRequestId()) {
@@ -132,34 +145,51 @@ export class TerminalLink {
     this.drawn = Array.from({ length: emulator.rows }, (_, row) => screenRowText(emulator, row))
   }
 
-  private send(input: PhoneTerminalInput, onLost?: () => void): boolean {
+  private send(input: PhoneTerminalInput, isKey: boolean): boolean {
     if (!this.socket.send(input)) return false
     const { requestId } = input
     const renew = () => {
       this.socket.renew()
-      onLost?.()
+      if (isKey && !this.hasEnded) this.say(NOT_CONFIRMED)
     }
-    clearTimeout(this.unconfirmed.get(requestId))
-    this.unconfirmed.set(requestId, setTimeout(renew, CONFIRMATION_MS))
+    this.confirmed(requestId)
+    const timers = [
+      setTimeout(() => this.state.setState({ isSending: true }), MOMENT_MS),
+      setTimeout(renew, CONFIRMATION_MS),
+    ]
+    this.unconfirmed.set(requestId, { timers, isKey })
     return true
   }
 
   say(notice: string): void {
+    if (this.hasEnded) {
+      showToast({ tone: 'failed', text: notice })
+      return
+    }
     clearTimeout(this.noticeTimer)
     this.state.setState({ notice })
     this.noticeTimer = setTimeout(() => this.state.setState({ notice: null }), NOTICE_MS)
   }
 
+  /** Keys that are on their way are still heard of: whoever has left the terminal believes them typed. */
   end(): void {
     this.hasEnded = true
-    this.socket.end()
-    this.forgetUnconfirmed()
+    for (const [requestId, { isKey }] of this.unconfirmed) if (!isKey) this.confirmed(requestId)
+    if (this.unconfirmed.size === 0) this.socket.end()
     clearTimeout(this.noticeTimer)
     cancelAnimationFrame(this.frame)
     this.emulator.dispose()
   }
 
+  private loseKeys(): void {
+    this.forgetUnconfirmed()
+    this.say(NOT_CONFIRMED)
+    // It may be opening just now.
+    queueMicrotask(() => this.socket.end())
+  }
+
   private hear(message: PhoneTerminalMessage): void {
+    if (this.hasEnded && !('requestId' in message || message.type === 'error')) return
     switch (message.type) {
       case 'snapshot': {
         const { cols, rows, data, role } = message
@@ -204,13 +234,15 @@ export class TerminalLink {
   }
 
   private confirmed(requestId: string): void {
-    clearTimeout(this.unconfirmed.get(requestId))
+    for (const timer of this.unconfirmed.get(requestId)?.timers ?? []) clearTimeout(timer)
     this.unconfirmed.delete(requestId)
+    if (this.unconfirmed.size > 0) return
+    this.state.setState({ isSending: false })
+    if (this.hasEnded) this.socket.end()
   }
 
   private forgetUnconfirmed(): void {
-    for (const timer of this.unconfirmed.values()) clearTimeout(timer)
-    this.unconfirmed.clear()
+    for (const requestId of [...this.unconfirmed.keys()]) this.confirmed(requestId)
   }
 
   private readonly screenChanged = () => {
