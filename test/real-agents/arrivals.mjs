@@ -73,23 +73,18 @@ export function wrongChat({ letter, turns }, snapshot) {
     for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1)
     return counts
   }
-  const own = turns.filter(
-    one => one.conversation === conversation && one.from > begin && MARK.test(one.said),
-  )
+  const inThis = turns.filter(one => one.conversation === conversation && one.from > begin)
+  const own = inThis.filter(({ said }) => MARK.test(said))
   // What a message meets at its very end, a program may throw away.
   const mayBeCut = ({ to, uses }, index) => uses.length === 0 && own[index + 1]?.from - to < CUT_MS
-  const textsThat = mayLack =>
-    count(
-      own
-        .filter((one, index) => one.isWhole && mayBeCut(one, index) === mayLack)
-        .flatMap(({ texts }) => texts.map(text => text.trim())),
-    )
-  const said = textsThat(false)
-  const doubtful = textsThat(true)
+  const textsOfThose = list => count(list.flatMap(({ texts }) => texts.map(text => text.trim())))
+  const said = textsOfThose(own.filter((one, index) => one.isWhole && !mayBeCut(one, index)))
+  // What follows a summary has no mark, nor has what sub-agents say.
+  const most = textsOfThose(inThis)
   const answers = count(textsOf('assistant'))
   const wrongs = [...said].flatMap(([text, times]) => {
     const seen = answers.get(text) ?? 0
-    return seen >= times && seen <= times + (doubtful.get(text) ?? 0)
+    return seen >= times && seen <= most.get(text)
       ? []
       : `${letter}'s chat has ${seen} times what was said ${times} times: ${short(text)}`
   })
