@@ -296,11 +296,14 @@ const lookIntoPanel = session =>
     const [name, keys] = oneOf(Object.entries(panels))
     log(session.letter, 'opens', name)
     await unclear(session, async () => {
-      // Behind other messages, it would open later.
-      const isTold = keys[0].startsWith('/') && !session.waiting && Math.random() < 0.5
-      if (isTold) await send(session, keys[0])
-      else await beginToType(session)
-      if (!isTold) await session.press(...keys)
+      const isTold = keys[0].startsWith('/') && Math.random() < 0.5
+      if (!isTold) {
+        await beginToType(session)
+        await session.press(...keys)
+      } else if ((await send(session, keys[0])).status === 'queued') {
+        // It opens once the messages before it have gone.
+        await until(async () => (await read(session, 1)).queued.length === 0, 60)
+      }
       await sleep(2000)
       await tell(session, 'api', 'said into a panel', WAYS.api(session))
       for (let presses = 0; presses < 4 && !(await isFree(session)); presses++) {

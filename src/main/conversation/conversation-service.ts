@@ -134,6 +134,7 @@ export class ConversationService {
 
   stop(): void {
     this.rounds.stop()
+    this.messages.stop()
   }
 
   getConversation(sessionId: string, limit?: number) {

@@ -61,6 +61,7 @@ export class Messages {
   private lastNumber = Date.now()
 
   private readonly arrivals = new TypingLanes()
+  private hasStopped = false
 
   constructor(private readonly deps: MessagesDependencies) {}
 
@@ -112,8 +113,17 @@ export class Messages {
     }
   }
 
+  /**
+   * Orvane ends, and what waits is kept for its next start. No phone counts as allowed from now on, but none was disconnected by
+   * the person.
+   */
+  stop(): void {
+    this.hasStopped = true
+  }
+
   /** Types the next waiting message if the agent's turn is over. */
   async drain(sessionId: string): Promise<void> {
+    if (this.hasStopped) return
     const { agents, watches, mirror, pace = 1 } = this.deps
     const watch = watches.find(sessionId)
     if (!watch || watch.queue.length === 0 || watch.sending) return
@@ -286,17 +296,20 @@ export class Messages {
   private async sendNextInLane(sessionId: string): Promise<void> {
     const { agents, watches } = this.deps
     const watch = await agents.refresh(sessionId, { force: true })
+    if (this.hasStopped) return
     if (this.whyGone(sessionId)) return this.giveBack(sessionId, watch)
     if (watch.queue.length === 0 || watch.working) return
     const front = await this.sortOut(sessionId, watch)
+    if (this.hasStopped) return
     const [next, ...rest] = watch.queue
     if (!next) return watches.release(sessionId)
     if (this.whyAway(sessionId) || agents.refusalToType(sessionId, watch, front)) return
     this.setQueue(sessionId, watch, rest)
     const isUntyped = this.untypedSince(sessionId)
     await this.typeQueued(sessionId, watch, next, [next.sender], code => {
-      const waits = code === 'awaiting_input' || code === 'input_busy'
-      if (code === 'revoked') logDropped(sessionId)
+      const isInterrupted = code === 'revoked' && this.hasStopped
+      const waits = code === 'awaiting_input' || code === 'input_busy' || isInterrupted
+      if (code === 'revoked' && !isInterrupted) logDropped(sessionId)
       else if (waits || (code === 'remote_disconnected' && isUntyped())) watch.queue = [next, ...watch.queue]
       else return false
       return true
@@ -307,7 +320,7 @@ export class Messages {
   private async sortOut(sessionId: string, watch: Watch): Promise<InFront> {
     const front = await this.deps.agents.inFront(sessionId)
     // Then the screen tells nothing of the agent.
-    if (this.whyAway(sessionId)) return front
+    if (this.whyAway(sessionId) || this.hasStopped) return front
     const left: QueuedMessage[] = []
     for (const message of watch.queue) {
       const reason = this.whyOutdated(sessionId, message, front)

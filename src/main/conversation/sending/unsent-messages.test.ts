@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../../test/eventually'
 import type { ChatSender } from '../../../shared/conversation/chat-result'
@@ -164,6 +165,23 @@ test('what waits when Orvane ends stands in the chat afterwards, and is typed by
   expect(heard()).toEqual(['first'])
   chats.cancelQueued(id)
   expect((await (await nextStart()).getConversation(id)).unsent).toEqual([])
+})
+
+test('what waits from a phone is kept although no phone is allowed any more while Orvane ends', async () => {
+  const { chats, open, host, mirror, nextStart } = startChats()
+  const { id, shows } = await open('codex', `await agent.message(); await agent.work(60_000)`)
+  await chats.send(id, 'first')
+  await shows({ working: true })
+  let isOn = true
+  await chats.send(id, 'from the phone', { origin: 'device:1', allowed: () => isOn })
+  isOn = false
+  chats.stop()
+  host.killTerminal(id)
+  await eventually(() => expect(mirror.hasExited(id) || !host.hasTerminal(id)).toBe(true))
+  // A window may still open its chat.
+  chats.subscribe(id)
+  await sleep(1000)
+  expect((await (await nextStart()).getConversation(id)).unsent).toMatchObject([{ text: 'from the phone' }])
 })
 
 test('a message that is being typed when Orvane ends is either in the conversation or not sent', async () => {
