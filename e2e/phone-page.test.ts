@@ -412,6 +412,9 @@ test('whatever the keyboard leaves of the window, what is typed and what it is a
   await open({ width: 844, height: 390 }, 182)
   await isInSight('[aria-label="Line for the terminal"]', 182)
   await isInSight('.xterm-cursor', 182)
+  await phone.setOfflineMode(true)
+  await phone.waitForSelector('main > div > p[role="status"]::-p-text(Reconnecting…)', { visible: true })
+  await phone.setOfflineMode(false)
 
   await phone.evaluate(() => (document.activeElement as HTMLElement).blur())
   await tap('More for Server')

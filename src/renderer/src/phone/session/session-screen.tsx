@@ -187,6 +187,11 @@ export default function SessionScreen(props: SessionScreenProps) {
       )}
       {!props.isWide && lens}
       <div className={styles.body}>
+        {props.isOffline && (
+          <p className={styles.offline} role="status">
+            Reconnecting…
+          </p>
+        )}
         {view === 'chat' ? (
           <div className={styles.chat}>
             <ChatView
