@@ -281,6 +281,31 @@ test('a question that was answered, also by its number, takes no second answer w
   await eventually(async () => expect(await options()).not.toEqual([]))
 })
 
+test('the next question begins at its beginning, wherever the last one was scrolled to', async () => {
+  await show('permission')
+  const size = page.viewport()
+  await page.setViewport({ width: 800, height: 260 })
+  /** How far the parts of the question are scrolled. */
+  const scrolled = () =>
+    page.$$eval('[aria-label="The agent\'s question"] *', parts =>
+      parts.reduce((sum, { scrollTop }) => sum + scrollTop, 0),
+    )
+  await page.$$eval('[aria-label="The agent\'s question"] *', parts => {
+    for (const part of parts) part.scrollTop = 1000
+  })
+  expect(await scrolled()).toBeGreaterThan(0)
+  await page.evaluate(async () => {
+    const source = conversation as unknown as {
+      getConversation(id: string, limit: number): Promise<ConversationSnapshot>
+    }
+    const { prompt } = await source.getConversation('any', 1)
+    conversation.change({ prompt: { ...prompt!, signature: 'next', question: 'Delete the database?' } })
+  })
+  await page.waitForSelector('::-p-text(Delete the database?)')
+  expect(await scrolled()).toBe(0)
+  await page.setViewport(size)
+})
+
 /** Clicks something the moment it is there, which a busy machine would keep a test from. */
 async function clickAsSoonAs(selector: string, { x, y }: Point): Promise<{ done(): Promise<void> }> {
   const click = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y }

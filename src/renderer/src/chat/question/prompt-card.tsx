@@ -71,6 +71,8 @@ export function PromptCard(props: PromptCardProps) {
       {prompt.steps && prompt.steps.length > 0 && <Steps steps={prompt.steps} />}
       {!isFolded && (
         <Body
+          // Another question begins at its beginning, wherever the last one was scrolled to.
+          key={prompt.signature}
           {...props}
           isBusy={sending !== null || readOnly}
           ticks={ticks}

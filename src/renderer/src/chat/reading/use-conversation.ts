@@ -8,13 +8,15 @@ interface Held {
   transport: ChatTransport
   sessionId: string
   snapshot: ConversationSnapshot
+  /** As it was when it was last shown. */
+  isOld?: boolean
 }
 
 /** A session's conversation as it stands; null until it was read. `refresh` reads it once more. */
 export function useConversation(transport: ChatTransport, sessionId: string, limit: number) {
   const [held, setHeld] = useState<Held | null>(() => {
     const snapshot = transport.lastConversation?.(sessionId)
-    return snapshot ? { transport, sessionId, snapshot } : null
+    return snapshot ? { transport, sessionId, snapshot, isOld: true } : null
   })
   const reader = useRef<ConversationReader | null>(null)
   useEffect(() => {
@@ -30,5 +32,5 @@ export function useConversation(transport: ChatTransport, sessionId: string, lim
   }, [transport, sessionId, limit])
   const refresh = useCallback(() => reader.current?.read(), [])
   const isCurrent = held?.transport === transport && held.sessionId === sessionId
-  return { snapshot: isCurrent ? held.snapshot : null, refresh }
+  return { snapshot: isCurrent ? held.snapshot : null, isOld: held?.isOld === true, refresh }
 }

@@ -26,7 +26,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     if (isWriting) setWaitingCommand(command)
     else props.onOpenTerminal(command)
   })!
-  const { snapshot: whole, refresh } = useConversation(base, sessionId, limit)
+  const { snapshot: whole, isOld, refresh } = useConversation(base, sessionId, limit)
   const snapshot = useMemo(
     () =>
       whole && forkedAt !== undefined
@@ -57,7 +57,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     transport,
     refresh,
     agentName: agentName(agent),
-    working: useWorking(snapshot),
+    working: useWorking(snapshot, isOld),
     sending,
     stopping,
     waitingCommand,
