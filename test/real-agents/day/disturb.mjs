@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { openPage, restart } from './orvane.mjs'
+import { openPage, restart } from '../orvane.mjs'
 
 const oneOf = list => list[Math.floor(Math.random() * list.length)]
 
