@@ -549,3 +549,18 @@ test('who comes back to a chat finds the line that was read, also in its last an
   await eventually(async () => expect(Math.abs((await top()) - read)).toBeLessThan(3))
   await phone.setOfflineMode(false)
 })
+
+test('an option that was chosen by its number says what it is before it is confirmed', async () => {
+  await openSession('Refunds', 'Chat')
+  await type('Message Claude', 'Migrate once more')
+  await tap('Send')
+  await shows('npm run migrate')
+  await type('Message Claude', '1')
+  await tap('Send')
+  await shows('Option 1 picked')
+  await phone.waitForSelector('[aria-label="The agent\'s question"] [role="status"] span::-p-text(— Yes)', {
+    visible: true,
+  })
+  await tap('Confirm')
+  await shows('Migrated, see')
+})

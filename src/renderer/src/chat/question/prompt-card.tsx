@@ -260,6 +260,10 @@ function Body({ prompt, isBusy, ticks, customText, onAnswer, ...props }: BodyPro
         <div ref={scrollIntoSight} className={styles.picked} role="status">
           <span>
             Option {props.picked} picked
+            <span className={styles.words}>
+              {' — '}
+              {options.find(({ number }) => number === props.picked)?.label}
+            </span>
             <span className={styles.keys}>
               {' — '}
               <Key>Enter</Key> confirms · <Key>Esc</Key> cancels
