@@ -109,7 +109,7 @@ async function startPhone(folder: string) {
       listen() {},
       broadcast() {},
     },
-    agents: {},
+    agents: { pending: { agentIn: () => undefined } },
     terminals: { host, mirror, eventLog: { record() {} } },
     status: { poller: { snapshot: () => ({ changes: [] }) }, setPhoneOn() {} },
     usage: {},
