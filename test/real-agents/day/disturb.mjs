@@ -37,8 +37,13 @@ async function endWhileSending(day, dies) {
   const message = await day.withHands(session, async () => {
     await session.showChat()
     return day.tell(session, 'window', 'sent while Orvane ends', async text => {
+      const { keyboard } = day.desk.page
       await day.desk.page.focus(box)
-      await day.desk.page.keyboard.sendCharacter(text)
+      // What was left there the last time must not go along.
+      await keyboard.down('Control')
+      await keyboard.press('a')
+      await keyboard.up('Control')
+      await keyboard.sendCharacter(text)
       await sleep(500)
       await day.desk.page.click(`[data-session-id="${session.id}"] [aria-label="Send"]`)
       return null
