@@ -8,7 +8,7 @@ interface LinkedConversation {
   folder: string
 }
 
-/** The conversations that sessions are linked to, for whoever asks for every session once a second. */
+/** The conversations that sessions are linked to, for whoever asks for every session again and again. */
 export class LinkedConversations {
   private links: Map<string, LinkedConversation> | null = null
 
