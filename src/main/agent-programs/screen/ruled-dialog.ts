@@ -13,8 +13,8 @@ export const QUESTION_HEADER = /^(?:[☐☒☑✔]\s+\S|Ask · \S)/
 /** What the last page of several questions asks, in these words or without any. */
 export const SUBMIT_QUESTION = 'Ready to submit your answers?'
 const SUBMIT_OPTION = /1\.\s+Submit answers$/
-/** An arrow stands in front where the list goes on beyond what it shows. */
-export const NUMBERED_OPTION = /^\s*[❯›>↑↓]?\s*\d{1,2}\.\s/
+/** Highlight, number, label. An arrow stands in front where the list goes on beyond what it shows. */
+export const NUMBERED_OPTION = /^\s*(?:([❯›>])|[↑↓])?\s*(\d{1,2})\.\s+(\S.*)$/
 
 /** Such a dialog from its upper edge on; null where nothing has one, or where that has left the screen. */
 export function ruledDialog(rows: readonly string[]): readonly string[] | null {

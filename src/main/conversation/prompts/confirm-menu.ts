@@ -1,6 +1,7 @@
 import type { PromptOption } from '../../../shared/conversation/agent-prompt'
+import { NUMBERED_OPTION } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
-import { DIVIDER, ENDS_ASKING, ENTER_TO_CONFIRM, HIGHLIGHTED, NUMBERED_OPTION } from './patterns'
+import { DIVIDER, ENDS_ASKING, ENTER_TO_CONFIRM, HIGHLIGHTED } from './patterns'
 import { CONTEXT_MAX_LINES, MENU_REGION_LINES } from './rows'
 
 export interface ConfirmMenu {

@@ -1,4 +1,5 @@
 import type { AgentPrompt, PromptOption } from '../../../shared/conversation/agent-prompt'
+import { NUMBERED_OPTION } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
 import {
   CHECKBOX_LABEL,
@@ -7,7 +8,6 @@ import {
   CUSTOM_OPTION,
   FOOTER,
   MORE_OPTIONS,
-  NUMBERED_OPTION,
   SEPARATOR,
   SUBMIT_ROW,
 } from './patterns'

@@ -24,8 +24,6 @@ export const FOOTER =
   /Enter to confirm|Enter to select|Esc to cancel|to navigate|Tab to amend|Press enter to continue|tab to add notes|ctrl[+-]g to edit/i
 export const ENTER_TO_CONFIRM = /Enter to confirm/i
 
-/** Glyph, number, label. An arrow stands there where the list goes on beyond what it shows. */
-export const NUMBERED_OPTION = /^(?:([❯›>])|[↑↓])?\s*(\d{1,2})\.\s+(\S.*)$/
 export const HIGHLIGHTED = /^[❯›>]\s*/
 export const CHECKBOX = /^(?:\[[ x✔✓]\]|[☐☑☒◯◉●○])\s/i
 /** Mark, label. */
