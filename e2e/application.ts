@@ -50,7 +50,6 @@ export class TestApplication {
   private constructor(
     readonly userData: string,
     private readonly process: ChildProcess,
-    private readonly devtoolsPort: number,
   ) {
     this.loggedBefore = readLog(userData).length
     const note = (chunk: Buffer) => {
@@ -62,7 +61,8 @@ export class TestApplication {
 
   static async start(options: StartOptions = {}): Promise<TestApplication> {
     const userData = options.userData ?? newUserData()
-    const port = await freePort()
+    // An earlier run's port may be another application's by now.
+    rmSync(devtoolsPortFile(userData), { force: true })
     const child = spawn(
       options.program ?? process.execPath,
       options.program ? [] : ['--import', LIFELINE, ENTRY],
@@ -71,12 +71,12 @@ export class TestApplication {
           ...process.env,
           ORVANE_TEST_USERDATA: userData,
           ORVANE_TEST_HEADLESS: '1',
-          ORVANE_TEST_DEVTOOLS_PORT: String(port),
+          ORVANE_TEST_DEVTOOLS_PORT: '0',
           ...options.env,
         },
       },
     )
-    const app = new TestApplication(userData, child, port)
+    const app = new TestApplication(userData, child)
     try {
       // To ask a browser that isn't there yet, twenty times a second, costs far more than a look at a file.
       await app.until(() => app.hasEnded || existsSync(channelIn(userData)), 'the browser')
@@ -96,27 +96,43 @@ export class TestApplication {
   }
 
   private connection: Promise<Browser> | undefined
+  private connectedAt = 0
 
   /** The pages of all windows, the oldest first. */
   async pages(): Promise<Page[]> {
-    this.connection ??= puppeteer.connect({
-      browserURL: `http://127.0.0.1:${this.devtoolsPort}`,
-      defaultViewport: null,
-      // No test asks for them, and each load of a page has hundreds.
-      networkEnabled: false,
-      issuesEnabled: false,
-    })
+    this.connection ??= this.connect()
     try {
       const browser = await this.connection
       if (!browser.connected) throw new Error('The browser has ended')
-      const pages = await browser.pages()
-      return pages.filter(page => page.url().startsWith('https://app.orvane.internal'))
+      const all = await browser.pages()
+      const pages = all.filter(page => page.url().startsWith('https://app.orvane.internal'))
+      // A page that went to its address just as the client came may keep its former one there.
+      if (pages.length === 0 && Date.now() - this.connectedAt > 2000) await this.disconnect()
+      return pages
     } catch (error) {
       // It does not listen yet, or another one takes its place.
       this.connection = undefined
       if (this.hasEnded) throw new Error(`The application ended: ${this.output}`, { cause: error })
       return []
     }
+  }
+
+  private async connect(): Promise<Browser> {
+    const [port] = readFileSync(devtoolsPortFile(this.userData), 'utf8').split('\n')
+    this.connectedAt = Date.now()
+    return puppeteer.connect({
+      browserURL: `http://127.0.0.1:${port}`,
+      defaultViewport: null,
+      // No test asks for them, and each load of a page has hundreds.
+      networkEnabled: false,
+      issuesEnabled: false,
+    })
+  }
+
+  private async disconnect(): Promise<void> {
+    const { connection } = this
+    this.connection = undefined
+    await (await connection)?.disconnect()
   }
 
   /** The main window's page, with the sessions of the last run and their rows. */
@@ -208,7 +224,7 @@ export class TestApplication {
     }, 100)
     await ended
     clearInterval(timer)
-    await (await this.connection)?.disconnect()
+    await this.disconnect()
   }
 
   /** Ends it without giving it the time to do anything about it. */
@@ -218,7 +234,7 @@ export class TestApplication {
     const ended = new Promise(resolve => this.process.once('exit', resolve))
     this.process.kill('SIGKILL')
     await ended
-    await (await this.connection)?.disconnect()
+    await this.disconnect()
   }
 
   /** Quits and removes everything it kept. */
@@ -261,6 +277,9 @@ const readLog = (userData: string) => {
   const log = join(userData, 'orvane.log')
   return existsSync(log) ? readFileSync(log, 'utf8') : ''
 }
+
+/** Where its browser writes on which port it lets a client attach. */
+const devtoolsPortFile = (userData: string) => join(userData, 'browser', 'DevToolsActivePort')
 
 /** The test channel of the application with this user-data folder, which stands once its browser does. */
 const channelIn = (folder: string) => join(folder, 'test.sock')

@@ -529,15 +529,18 @@ test('an alert leads into its session', async () => {
 })
 
 test('who comes back to a chat finds the line that was read, also in its last answer and in a tunnel', async () => {
-  const lastTurn = '[data-turn-group]:last-of-type [data-turn-role="assistant"]'
-  const top = () => phone.$$eval(lastTurn, all => Math.round(all.at(-1)!.getBoundingClientRect().top))
+  const answers = '[data-turn-group] [data-turn-role="assistant"]'
+  const top = () => phone.$$eval(answers, all => Math.round(all.at(-1)!.getBoundingClientRect().top))
   await openSession('Refunds', 'Chat')
   await tap('Message Claude')
   await phone.keyboard.sendCharacter('One more line.\n\n'.repeat(60))
   await tap('Send')
   await shows('You said: One more line.')
-  await phone.$eval('[data-turn-group]', group => group.parentElement!.parentElement!.scrollBy(0, -1000))
-  await phone.waitForSelector('[aria-label="Jump to the latest message"]')
+  await eventually(async () => {
+    // While the answer is still drawn, its end is followed.
+    await phone.$eval('[data-turn-group]', group => group.parentElement!.parentElement!.scrollBy(0, -1000))
+    await phone.waitForSelector('[aria-label="Jump to the latest message"]', { timeout: 1000 })
+  })
   const read = await top()
   await tap('Sessions')
   await tapWords('Prices')
@@ -545,7 +548,7 @@ test('who comes back to a chat finds the line that was read, also in its last an
   await phone.waitForSelector('[aria-label="Message Claude"]')
   await phone.setOfflineMode(true)
   await phone.goBack()
-  await phone.waitForSelector(lastTurn)
+  await phone.waitForSelector(answers)
   await eventually(async () => expect(Math.abs((await top()) - read)).toBeLessThan(3))
   await phone.setOfflineMode(false)
 })

@@ -16,8 +16,8 @@ export interface BrowserOptions {
   headless: boolean
   /** It comes up with a window, which somebody must take. */
   withWindow?: boolean
-  /** Lets an outside client attach to the pages. */
-  devtoolsPort?: number
+  /** Lets an outside client attach to the pages. With "0" the browser finds a port, and writes it into its profile. */
+  devtoolsPort?: string
 }
 
 const START_TIMEOUT_MS = 30_000

@@ -174,6 +174,6 @@ async function startBrowser(
     profileFolder,
     withWindow,
     headless: isHidden || hasNoScreen(app),
-    devtoolsPort: app.isTest ? Number(process.env.ORVANE_TEST_DEVTOOLS_PORT) || undefined : undefined,
+    devtoolsPort: app.isTest ? process.env.ORVANE_TEST_DEVTOOLS_PORT : undefined,
   })
 }
