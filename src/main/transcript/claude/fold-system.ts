@@ -30,7 +30,9 @@ export function foldSystem(state: ClaudeParseState, record: JsonRecord): void {
         Number.isFinite(durationMs) &&
         durationMs >= 0
       ) {
-        turn.done = { at: ts, ms: durationMs }
+        // The time that a question waited for the person isn't counted, though the turn took it.
+        const sinceStart = Date.parse(ts) - Date.parse(turn.ts ?? ts) || 0
+        turn.done = { at: ts, ms: Math.max(durationMs, sinceStart) }
       }
       return
     }

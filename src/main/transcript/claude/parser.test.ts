@@ -338,6 +338,8 @@ describe('notices', () => {
     const answer = answered('end_turn', words('ok'))
     expect(turnsOf(answer, printed('note', 0), duration)[0]!.done).toEqual({ at: at(0), ms: 5 })
     expect(turnsOf(answer, said('next'), duration)[0]).not.toHaveProperty('done')
+    const asked = { ...answered('tool_use', call('a', 'AskUserQuestion')), timestamp: at(0) }
+    expect(turnsOf(asked, answer, { ...duration, timestamp: at(30_000) })[0]!.done!.ms).toBe(30_000)
   })
 
   test('a message of another session shows once, however often it is delivered', () => {

@@ -189,12 +189,14 @@ function Foot({ turn, place, agentName, isSettled, onFork, ...props }: FootProps
 
 function FinishMark({ done: { at, ms, started } }: { done: TurnDone }) {
   const date = new Date(at).toLocaleString()
+  // As the work above it, which would say a second more.
+  const seconds = ms !== undefined && Math.round(ms / 1000)
   const note = started ? ' — when the last answer started (the agent records no end time)' : ''
   return (
     <>
       {' · '}
       <span title={date + note}>
-        {ms !== undefined && `Took ${formatElapsed(ms)} · `}
+        {seconds !== false && `Took ${formatElapsed(seconds * 1000)} · `}
         {started ? 'last answer' : 'done'} {clockTime(at)}
       </span>
     </>
