@@ -85,6 +85,8 @@ export default function SessionScreen(props: SessionScreenProps) {
   const [isRenaming, setIsRenaming] = useState(false)
   /** The command that the chat opened the terminal for. */
   const [peek, setPeek] = useState<string | null>(null)
+  /** The chat led there for something that only the terminal takes. */
+  const [isForTyping, setIsForTyping] = useState(false)
   /** Where the terminal puts what it has to choose. */
   const [lensRow, setLensRow] = useState<HTMLElement | null>(null)
   const file = usePlace(place => place.file)
@@ -98,6 +100,7 @@ export default function SessionScreen(props: SessionScreenProps) {
   }
   const switchTo = (next: SessionView) => {
     if (isDriving) carryDraft(transport, id, view, next)
+    setIsForTyping(false)
     choose(next)
   }
   const lens = (
@@ -209,6 +212,7 @@ export default function SessionScreen(props: SessionScreenProps) {
               layOver={layOver}
               onOpenTerminal={command => {
                 setPeek(command ?? null)
+                setIsForTyping(true)
                 choose('terminal')
               }}
             />
@@ -227,7 +231,7 @@ export default function SessionScreen(props: SessionScreenProps) {
               </div>
             )}
             <Suspense fallback={<LatePart />}>
-              <PhoneTerminal sessionId={id} deviceRole={role} lensRow={lensRow} />
+              <PhoneTerminal sessionId={id} deviceRole={role} lensRow={lensRow} startsTyping={isForTyping} />
             </Suspense>
           </>
         )}

@@ -28,6 +28,7 @@ interface PhoneTerminalProps {
   deviceRole: PhoneRole
   /** Beside the choice of the view, where the choice to type has its place. */
   lensRow: HTMLElement | null
+  startsTyping: boolean
 }
 
 /** A session's terminal under a thumb. */
@@ -65,11 +66,12 @@ function StatusWords({ link }: { link: TerminalLink }) {
 }
 
 /** What the Mac refused, and what types into the terminal. */
-function Controls({ sessionId, deviceRole, lensRow, link }: PhoneTerminalProps & { link: TerminalLink }) {
+function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
+  const { sessionId, deviceRole, lensRow, link } = props
   const notice = useStore(link.state, state => state.notice)
   const role = useStore(link.state, state => state.role)
   const canType = deviceRole === 'drive' && role !== 'watch'
-  const [isTyping, setIsTyping] = useState(false)
+  const [isTyping, setIsTyping] = useState(props.startsTyping)
   const [line, lines] = useLine(sessionId, link, canType)
   return (
     <>
