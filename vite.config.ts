@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
@@ -16,10 +16,27 @@ const hoverUnderPointersOnly = {
   },
 }
 
+/**
+ * The phone's page says at once that it is opening. A style in its head would keep that from being drawn, so a script in the page
+ * takes style and code from a template.
+ */
+const phonePartsLater: Plugin = {
+  name: 'phone-parts-later',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html, { filename }) {
+      if (!filename.endsWith('phone.html')) return html
+      const parts = html.match(/ *<(?:link rel="stylesheet"|script type="module").*\n/g) ?? []
+      const rest = parts.reduce((rest, part) => rest.replace(part, ''), html)
+      return rest.replace(/(?= *<\/body>)/, `<template>\n${parts.join('')}</template>\n`)
+    },
+  },
+}
+
 /** The pages: the desktop window and the phone. */
 export default defineConfig({
   root: path('src/renderer'),
-  plugins: [react()],
+  plugins: [react(), phonePartsLater],
   // The pages have an address of their own, at which no server listens.
   css: { postcss: { plugins: [hoverUnderPointersOnly] } },
   server: { hmr: { protocol: 'ws', host: 'localhost' } },

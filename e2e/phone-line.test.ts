@@ -286,6 +286,23 @@ async function countsOf(message: string): Promise<() => Promise<number[]>> {
   return () => phones.chat.evaluate(() => (window as unknown as { counts: number[] }).counts)
 }
 
+test('a page whose code or style was cut off says so, and opens once they come', async () => {
+  for (const lost of ['.js', '.css']) {
+    const phone = await openPhone()
+    let isCut = true
+    await phone.setRequestInterception(true)
+    phone.on('request', request =>
+      isCut && request.url().endsWith(lost) ? request.abort() : request.continue(),
+    )
+    await phone.goto(address())
+    await phone.waitForSelector('::-p-text(Opening Orvane…)', { visible: true })
+    isCut = false
+    await phone.waitForSelector('::-p-text(Opening Orvane…)', { hidden: true })
+    await phone.waitForSelector('::-p-text(All sessions)', { visible: true })
+    await phone.close()
+  }
+})
+
 test('a message that waits for the agent stays in sight, and stands there once for who comes back later', async () => {
   const shows = (text: string) => phones.chat.waitForSelector(`::-p-text(${text})`)
   const open = async (name: Name) => {

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { createECDH } from 'node:crypto'
+import { createECDH, createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
@@ -76,8 +76,10 @@ test('serves its own page, compressed, and no file of the windows', async () => 
     return { status, text: text.trim(), headers }
   }
   const page = await load('/?session=a')
-  expect([page.text, page.headers['content-encoding']]).toEqual(['<p>phone</p>', 'gzip'])
-  expect(page.headers['content-security-policy']).toContain("script-src 'self';")
+  expect([page.text, page.headers['content-encoding']]).toEqual(['<script>own()</script>', 'gzip'])
+  expect(page.headers['content-security-policy']).toContain(
+    `script-src 'self' 'sha256-${createHash('sha256').update('own()').digest('base64')}';`,
+  )
   expect((await load('/sw.js')).headers['service-worker-allowed']).toBe('/')
   expect((await load('/assets/chat-1.js')).headers['cache-control']).toContain('immutable')
   expect((await load('/assets/chat-1.css')).text).toBe('style')

@@ -117,7 +117,7 @@ export async function startPhone() {
 
 const BUILT = {
   'platform/phone-document.js': 'bridge()',
-  'renderer/phone.html': `<p>phone</p>${' '.repeat(9000)}`,
+  'renderer/phone.html': `<script>own()</script>${' '.repeat(9000)}`,
   'renderer/phone/sw.js': 'worker',
   'renderer/phone/icon-192.png': 'icon',
   'renderer/assets/phone-1.js': 'own',

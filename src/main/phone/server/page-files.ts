@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
@@ -37,21 +38,33 @@ const FILES: Readonly<Record<string, string>> = {
 const ICON = /^\/phone\/[a-z0-9-]+\.png$/
 const ASSETS = 'assets/'
 
-const CSP = [
-  "default-src 'self'",
-  "script-src 'self'",
-  "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob:",
-  "font-src 'self' data:",
-  "connect-src 'self'",
-  "worker-src 'self'",
-  "manifest-src 'self'",
-  "base-uri 'none'",
-  "frame-ancestors 'none'",
-  "form-action 'self'",
-].join('; ')
+/** The few lines that stand in the page itself may run, too. */
+const policyOf = (page: string) =>
+  [
+    "default-src 'self'",
+    [
+      "script-src 'self'",
+      ...Array.from(page.matchAll(/<script>(.*?)<\/script>/gs), ([, code]) => hashOf(code!)),
+    ].join(' '),
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    "font-src 'self' data:",
+    "connect-src 'self'",
+    "worker-src 'self'",
+    "manifest-src 'self'",
+    "base-uri 'none'",
+    "frame-ancestors 'none'",
+    "form-action 'self'",
+  ].join('; ')
+
+const hashOf = (code: string) => `'sha256-${createHash('sha256').update(code).digest('base64')}'`
 
 const compress = promisify(gzip)
+
+interface Content {
+  bytes: Buffer
+  policy: string | null
+}
 
 /** The page itself, which everybody may load who can reach the server, and nothing else of what was built. */
 export class PageFiles {
@@ -60,7 +73,7 @@ export class PageFiles {
    * By name and encoding. Many may ask for a file at once and take nothing of it, so all get the same copy. Assets never change
    * under one name, and the others are small.
    */
-  private readonly keptAssets = new Map<string, Promise<Buffer>>()
+  private readonly keptAssets = new Map<string, Promise<Content>>()
   private readonly turns = new EventLoopTurns()
 
   /** The folder of the built pages. */
@@ -84,14 +97,14 @@ export class PageFiles {
     }
     response.writeHead(200, {
       'Content-Type': TYPES[type] ?? 'application/octet-stream',
-      'Content-Length': content.length,
+      'Content-Length': content.bytes.length,
       'Cache-Control': isAsset ? 'public, max-age=31536000, immutable' : 'no-cache',
       ...(isZipped && { 'Content-Encoding': 'gzip' }),
       ...(COMPRESSED_TYPES.has(type) && { Vary: 'Accept-Encoding' }),
-      ...(name === PAGE && { 'Content-Security-Policy': CSP }),
+      ...(content.policy && { 'Content-Security-Policy': content.policy }),
       ...(name === WORKER && { 'Service-Worker-Allowed': '/' }),
     })
-    response.end(content)
+    response.end(content.bytes)
   }
 
   private async fileFor(path: string): Promise<string | null> {
@@ -103,12 +116,14 @@ export class PageFiles {
     return (await this.assets).has(name) ? name : null
   }
 
-  private content(name: string, isZipped: boolean): Promise<Buffer> {
+  private content(name: string, isZipped: boolean): Promise<Content> {
     const key = `${name}${isZipped ? ' zipped' : ''}`
     const known = this.keptAssets.get(key)
     if (known) return known
-    const plain = contentOf(name, join(this.folder, name))
-    const content = isZipped ? plain.then(bytes => compress(bytes)) : plain
+    const content = contentOf(name, join(this.folder, name)).then(async plain => ({
+      bytes: isZipped ? await compress(plain) : plain,
+      policy: name === PAGE ? policyOf(plain.toString()) : null,
+    }))
     if (name.startsWith(ASSETS)) {
       this.keptAssets.set(key, content)
       content.catch(() => this.keptAssets.delete(key))
