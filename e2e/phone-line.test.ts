@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import puppeteer, { type Browser, type Page } from 'puppeteer-core'
+import puppeteer, { type Browser, type HTTPRequest, type Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../src/platform/browser-location'
 import { freePort, type TestApplication } from './application'
@@ -301,6 +301,36 @@ test('a page whose code or style was cut off says so, and opens once they come',
     await phone.waitForSelector('::-p-text(All sessions)', { visible: true })
     await phone.close()
   }
+})
+
+test('who has gone on while a part of the page was lost stays there, and gets it when it is wanted again', async () => {
+  const phone = await openPhone()
+  await phone.goto(`${address()}?session=${idOf('Prices')}&view=chat`)
+  await phone.waitForSelector(MESSAGE)
+  const lost: HTTPRequest[] = []
+  await phone.setRequestInterception(true)
+  phone.on('request', request =>
+    request.url().includes('/phone-terminal-') && lost.length === 0
+      ? void lost.push(request)
+      : void request.continue(),
+  )
+  const choose = (view: string) =>
+    phone.$eval(`::-p-aria([name="${view}"])`, button => (button as HTMLElement).click())
+  await choose('Terminal')
+  await phone.waitForSelector('::-p-text(Loading…)')
+  await choose('Chat')
+  await phone.waitForSelector(MESSAGE)
+  await phone.evaluate(() => Object.assign(window, { isSamePage: true }))
+  const asked = phone.waitForRequest(request => request.url().endsWith('/api/phone/me'))
+  await lost[0]!.abort()
+  await (await asked).response()
+  await sleep(300)
+  expect(await phone.evaluate(() => 'isSamePage' in window)).toBe(true)
+  await choose('Terminal')
+  await phone.waitForSelector('.xterm-rows')
+  // Others open it as it was seen last.
+  await choose('Chat')
+  await phone.close()
 })
 
 test('a message that waits for the agent stays in sight, and stands there once for who comes back later', async () => {

@@ -1,4 +1,5 @@
-import { type ComponentType, createElement, lazy, useState } from 'react'
+import { type ComponentType, createElement, lazy, useEffect, useState } from 'react'
+import { createStore } from 'zustand/vanilla'
 import { getMe, NoAnswer } from '../requests/client'
 import { onConnectionReturn } from '../requests/page-return'
 import { repeatUntilAnswered } from '../requests/repeating'
@@ -8,7 +9,31 @@ const RELOADED_LATELY_MS = 30_000
 
 type Part<Props> = ComponentType<Props>
 
-/** A part of the page that comes when it is needed. */
+/** How many places on screen wait for their part. */
+const awaited = createStore(() => 0)
+
+/** Stands wherever a part is awaited. Whoever has gone on elsewhere meanwhile keeps the page as it is. */
+export function Awaited(): null {
+  useEffect(() => {
+    awaited.setState(count => count + 1, true)
+    return () => awaited.setState(count => count - 1, true)
+  }, [])
+  return null
+}
+
+function untilAwaited(): Promise<void> {
+  return new Promise(resolve => {
+    const look = () => {
+      if (awaited.getState() === 0) return
+      stop()
+      resolve()
+    }
+    const stop = awaited.subscribe(look)
+    look()
+  })
+}
+
+/** A part of the page that comes when it is needed. It must be `Awaited` until it is there. */
 export function lazyPart<Props extends object>(load: () => Promise<{ default: Part<Props> }>) {
   let loaded: Part<Props> | null = null
   const fetchAhead = async () => {
@@ -16,7 +41,9 @@ export function lazyPart<Props extends object>(load: () => Promise<{ default: Pa
     loaded = part.default
     return part
   }
-  const later = lazy(() => Promise.race([fetchAhead(), lineBreak()]).catch(loadPageAnew))
+  const later = lazy(() =>
+    Promise.race([fetchAhead(), lineBreak()]).catch(error => loadAgain(error, () => loaded)),
+  )
   const pick = () => loaded ?? later
   return Object.assign((props: Props) => createElement(Picked<Props>, { pick, props }), { fetchAhead })
 }
@@ -38,9 +65,18 @@ function lineBreak(): Promise<never> {
   })
 }
 
-/** The connection was gone, or Orvane was updated since this page came: its parts have other names then. */
-async function loadPageAnew(error: unknown): Promise<never> {
+/**
+ * The connection was gone, or Orvane was updated since this page came: its parts have other names then. So all of the page is
+ * loaded, unless the part has come after all.
+ */
+async function loadAgain<Props>(
+  error: unknown,
+  lateComer: () => Part<Props> | null,
+): Promise<{ default: Part<Props> }> {
   await repeatUntilAnswered(getMe, Infinity)
+  await untilAwaited()
+  const part = lateComer()
+  if (part) return { default: part }
   const wasLately = Date.now() - Number(sessionStorage.getItem(RELOADED_KEY)) < RELOADED_LATELY_MS
   if (wasLately) throw error
   sessionStorage.setItem(RELOADED_KEY, String(Date.now()))

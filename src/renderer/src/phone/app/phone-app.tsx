@@ -20,7 +20,7 @@ import screenStyles from '../session/session-screen.module.css'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { onEdgeSwipe } from './edge-swipe'
 import { LatePart } from './late-part'
-import { lazyPart } from './lazy-part'
+import { Awaited, lazyPart } from './lazy-part'
 import { lensOf } from './lenses'
 import { ListColumn } from './list-column'
 import type { Mac } from './mac'
@@ -196,6 +196,7 @@ const SessionOnItsWay = ({ name, onMenu }: { name: string; onMenu: (() => void) 
     <div className={styles.empty}>
       <span className={styles.late}>
         <Spinner />
+        <Awaited />
       </span>
     </div>
   </main>

@@ -1,5 +1,5 @@
 import { Suspense } from 'react'
-import { lazyPart } from '../app/lazy-part'
+import { Awaited, lazyPart } from '../app/lazy-part'
 import type { SessionView } from '../app/navigation'
 import type { MeWithAccess } from '../settings/phone-chat-settings'
 
@@ -16,7 +16,7 @@ const PhoneFeedbackWidget = lazyPart(() => import('./phone-feedback-widget'))
 /** The feedback button, while the Mac's window has one too and this phone may do more than watch. */
 export const PhoneFeedback = (view: PhoneFeedbackView) =>
   view.me.feedback && (
-    <Suspense>
+    <Suspense fallback={<Awaited />}>
       <PhoneFeedbackWidget {...view} endpoint={view.me.feedback.endpoint} />
     </Suspense>
   )
