@@ -366,14 +366,17 @@ test('a message that waits for the agent stays in sight, and stands there once f
   expect(await counts()).toEqual([0, 1, 0, 1])
 })
 
-test('who leaves a terminal hears of a key that was lost on the way', async () => {
-  line.hold()
-  await press('Down', '')
-  await phones.keys.waitForSelector('::-p-text(Sending…)')
-  await phones.keys.$eval('::-p-aria([name="Chat"])', button => (button as HTMLElement).click())
-  await phones.keys.waitForSelector('[data-notice]::-p-text(did not answer)')
-  line.restore()
-  await show('keys', 'Refunds')
+test('who leaves a terminal hears of a key or a line that was lost on the way', async () => {
+  const { keys } = phones
+  for (const type of [() => press('Down', ''), () => send(keys, LINE, 'Hello', `${LINE} + button`)]) {
+    line.hold()
+    await type()
+    await keys.waitForSelector('::-p-text(Sending…)')
+    await keys.$eval('::-p-aria([name="Chat"])', button => (button as HTMLElement).click())
+    await keys.waitForSelector('[data-notice]::-p-text(did not answer)')
+    line.restore()
+    await show('keys', 'Refunds')
+  }
 })
 
 test('what is sent while the line breaks or Orvane ends arrives once or stays, and answers nothing unseen', async () => {

@@ -1,4 +1,5 @@
 import { BookOpen, Gauge, LayoutGrid, MessageSquareWarning } from 'lucide-react'
+import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { PhoneSessionRow } from '../../../../shared/phone/sessions'
 import logo from '../../../public/icon.svg?inline'
@@ -34,6 +35,10 @@ export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel, onGiveFeedb
   const isDriving = me.role === 'drive'
   const name = me.via === 'tailscale' ? me.login : me.deviceLabel
   const readAgain = () => void mac.readSessions().catch(() => {})
+  useEffect(() => {
+    // Whoever opens the list sees what is so now, not at the last regular reading.
+    if (mac.state.getState().sessions) mac.readSessions().catch(() => {})
+  }, [mac])
   return (
     <div className={styles.column}>
       <header className={styles.head}>

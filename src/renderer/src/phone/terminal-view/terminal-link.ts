@@ -33,12 +33,6 @@ const NOT_CONFIRMED = `The ${computerWord} did not answer. Look at the terminal 
 const RESET = '\x1bc'
 const LEAVE_OTHER_SCREEN = '\x1b[?47l'
 
-interface Unconfirmed {
-  timers: ReturnType<typeof setTimeout>[]
-  /** Whether the person must be told when it is lost. A line tells it itself, in its field. */
-  isKey: boolean
-}
-
 export interface TerminalState {
   status: 'connecting' | 'live' | 'closed' | 'exited'
   /** That of the terminal on the Mac. */
@@ -76,7 +70,8 @@ export class TerminalLink {
 
   private readonly feed: OutputFeed
   private readonly socket: LiveSocket
-  private readonly unconfirmed = new Map<string, Unconfirmed>()
+  /** What is on its way, with its timers. */
+  private readonly unconfirmed = new Map<string, ReturnType<typeof setTimeout>[]>()
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private hasEnded = false
@@ -99,14 +94,14 @@ export class TerminalLink {
     this.socket = new LiveSocket(`${PHONE_API.terminal}?${new URLSearchParams({ session: sessionId })}`, {
       stableMs: STABLE_MS,
       onOpening: () => {
-        if (this.hasEnded) return this.loseKeys()
+        if (this.hasEnded) return this.loseUnconfirmed()
         this.forgetUnconfirmed()
         // A shell that has ended is asked for again and again. Nothing of that is to be seen.
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'connecting' })
       },
       onMessage: message => this.hear(message as PhoneTerminalMessage),
       onClosed: () => {
-        if (this.hasEnded) return this.loseKeys()
+        if (this.hasEnded) return this.loseUnconfirmed()
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'closed' })
       },
     })
@@ -145,6 +140,7 @@ export class TerminalLink {
     this.drawn = Array.from({ length: emulator.rows }, (_, row) => screenRowText(emulator, row))
   }
 
+  /** A line that is lost tells it itself, in its field. */
   private send(input: PhoneTerminalInput, isKey: boolean): boolean {
     if (!this.socket.send(input)) return false
     const { requestId } = input
@@ -153,11 +149,10 @@ export class TerminalLink {
       if (isKey && !this.hasEnded) this.say(NOT_CONFIRMED)
     }
     this.confirmed(requestId)
-    const timers = [
+    this.unconfirmed.set(requestId, [
       setTimeout(() => this.state.setState({ isSending: true }), MOMENT_MS),
       setTimeout(renew, CONFIRMATION_MS),
-    ]
-    this.unconfirmed.set(requestId, { timers, isKey })
+    ])
     return true
   }
 
@@ -171,17 +166,16 @@ export class TerminalLink {
     this.noticeTimer = setTimeout(() => this.state.setState({ notice: null }), NOTICE_MS)
   }
 
-  /** Keys that are on their way are still heard of: whoever has left the terminal believes them typed. */
+  /** What is on its way is still heard of: whoever has left the terminal believes it typed. */
   end(): void {
     this.hasEnded = true
-    for (const [requestId, { isKey }] of this.unconfirmed) if (!isKey) this.confirmed(requestId)
     if (this.unconfirmed.size === 0) this.socket.end()
     clearTimeout(this.noticeTimer)
     cancelAnimationFrame(this.frame)
     this.emulator.dispose()
   }
 
-  private loseKeys(): void {
+  private loseUnconfirmed(): void {
     this.forgetUnconfirmed()
     this.say(NOT_CONFIRMED)
     // It may be opening just now.
@@ -234,7 +228,7 @@ export class TerminalLink {
   }
 
   private confirmed(requestId: string): void {
-    for (const timer of this.unconfirmed.get(requestId)?.timers ?? []) clearTimeout(timer)
+    for (const timer of this.unconfirmed.get(requestId) ?? []) clearTimeout(timer)
     this.unconfirmed.delete(requestId)
     if (this.unconfirmed.size > 0) return
     this.state.setState({ isSending: false })
