@@ -136,15 +136,19 @@ async function pressIn(frame: Frame, selector: string): Promise<void> {
   await (await frame.waitForSelector(selector))!.click()
 }
 
-/** Only a press gives a frame the keyboard. Until the browser has drawn it, a press reaches the page around it. */
+/**
+ * Only a press gives a frame the keyboard. Until the browser has drawn it, a press reaches the page around it. That page hears a
+ * moment later who has the keyboard, and until then it may give it back to the message box.
+ */
 async function turnTo(frame: Frame, selector: string): Promise<void> {
-  for (let hasKeyboard = false; !hasKeyboard; ) {
+  const hasKeyboard = async () =>
+    (await page.evaluate(() => document.activeElement?.localName === 'iframe')) &&
+    (await frame.evaluate(() => document.hasFocus()))
+  do {
     await pressIn(frame, selector)
-    hasKeyboard = await frame
-      .waitForFunction(() => document.hasFocus(), { timeout: 2000 })
-      .then(() => true)
-      .catch(() => false)
-  }
+    for (const end = Date.now() + 2000; !(await hasKeyboard()) && Date.now() < end; )
+      await new Promise(resolve => setTimeout(resolve, 50))
+  } while (!(await hasKeyboard()))
 }
 
 test('one key finds a file by its name or by what stands in it, shows it, and opens it at its line', async () => {
