@@ -48,6 +48,19 @@ export function lazyPart<Props extends object>(load: () => Promise<{ default: Pa
   return Object.assign((props: Props) => createElement(Picked<Props>, { pick, props }), { fetchAhead })
 }
 
+const smallParts: (() => Promise<unknown>)[] = []
+
+/** One of a few kilobytes. It comes before anybody opens it: on a busy line it would wait behind all else. */
+export function smallPart<Props extends object>(load: () => Promise<{ default: Part<Props> }>) {
+  const part = lazyPart(load)
+  smallParts.push(part.fetchAhead)
+  return part
+}
+
+export async function fetchSmallParts(): Promise<void> {
+  for (const fetchAhead of smallParts) await fetchAhead()
+}
+
 /** React lets whatever it waits for appear 300 ms later, even when it is there already. */
 function Picked<Props extends object>({ pick, props }: { pick(): Part<Props>; props: Props }) {
   const [part] = useState(pick)

@@ -20,7 +20,7 @@ import screenStyles from '../session/session-screen.module.css'
 import { chatPreferences, type MeWithAccess, usePhoneChatSettings } from '../settings/phone-chat-settings'
 import { onEdgeSwipe } from './edge-swipe'
 import { LatePart } from './late-part'
-import { Awaited, lazyPart } from './lazy-part'
+import { Awaited, fetchSmallParts, lazyPart, smallPart } from './lazy-part'
 import { lensOf } from './lenses'
 import { ListColumn } from './list-column'
 import type { Mac } from './mac'
@@ -44,9 +44,9 @@ import { useWide } from './use-wide'
 /** The list is drawn first. */
 const AHEAD_DELAY_MS = 200
 const SessionScreen = lazyPart(() => import('../session/session-screen'))
-const PhoneBoardPanel = lazyPart(() => import('../panels/board-panel'))
-const PhoneUsagePanel = lazyPart(() => import('../panels/usage-panel'))
-const DockHost = lazyPart(() => import('../dock/dock-host'))
+const PhoneBoardPanel = smallPart(() => import('../panels/board-panel'))
+const PhoneUsagePanel = smallPart(() => import('../panels/usage-panel'))
+const DockHost = smallPart(() => import('../dock/dock-host'))
 
 /** The phone's page. */
 export function PhoneApp({ mac }: { mac: Mac }) {
@@ -248,6 +248,7 @@ function useStartedPage(mac: Mac, me: MeWithAccess): void {
       await SessionScreen.fetchAhead()
       const { resumeOutbox } = await import('../session/outbox')
       await Promise.all([resumeOutbox(), saveMemos()])
+      await fetchSmallParts()
     }
     const timer = setTimeout(() => {
       fetchAhead().catch(error => console.warn('[phone] not everything was fetched ahead:', error))

@@ -1,10 +1,10 @@
 import { Suspense } from 'react'
 import { LatePart } from '../app/late-part'
-import { lazyPart } from '../app/lazy-part'
+import { smallPart } from '../app/lazy-part'
 import { backAndThen, closeFile, closePanel, openFile, usePlace } from '../app/navigation'
 import { PhoneDockPanel } from './dock-panel'
 
-const OpenedFile = lazyPart(() => import('../files/opened-file'))
+const OpenedFile = smallPart(() => import('../files/opened-file'))
 
 interface DockHostProps {
   /** A device that only watches opens no documents. */

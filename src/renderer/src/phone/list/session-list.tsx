@@ -16,7 +16,7 @@ import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 import { computerWord } from '../../ui/mac'
 import { FilterPill } from '../../ui/marks/labels'
 import { LatePart } from '../app/late-part'
-import { lazyPart } from '../app/lazy-part'
+import { smallPart } from '../app/lazy-part'
 import { closeMemo, openMemo, usePlace } from '../app/navigation'
 import { PhoneEndSheet } from './end-sheet'
 import {
@@ -34,7 +34,7 @@ import { SessionRowMenu } from './row-menu'
 import styles from './session-list.module.css'
 import { SessionRow } from './session-row'
 
-const PhoneMemoPanel = lazyPart(() => import('../memo/memo-panel'))
+const PhoneMemoPanel = smallPart(() => import('../memo/memo-panel'))
 
 interface SessionListProps {
   /** Null before the first answer. */

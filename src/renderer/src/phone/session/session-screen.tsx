@@ -19,7 +19,7 @@ import { Segments } from '../../ui/choices'
 import { Badge } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
 import { LatePart } from '../app/late-part'
-import { lazyPart } from '../app/lazy-part'
+import { lazyPart, smallPart } from '../app/lazy-part'
 import { rememberLens } from '../app/lenses'
 import {
   backAndThen,
@@ -41,9 +41,9 @@ import { createPhoneChatTransport, PHONE_CHAT_TURN_PAGE, useOldConversation } fr
 import styles from './session-screen.module.css'
 
 const PhoneTerminal = lazyPart(() => import('../terminal-view/phone-terminal'))
-const PhoneMemoPanel = lazyPart(() => import('../memo/memo-panel'))
-const PhoneRelatedSheet = lazyPart(() => import('../panels/related-sheet'))
-const OpenedFile = lazyPart(() => import('../files/opened-file'))
+const PhoneMemoPanel = smallPart(() => import('../memo/memo-panel'))
+const PhoneRelatedSheet = smallPart(() => import('../panels/related-sheet'))
+const OpenedFile = smallPart(() => import('../files/opened-file'))
 
 const CHAT_FONT_SIZE = 15
 
