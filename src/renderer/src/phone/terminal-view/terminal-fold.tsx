@@ -25,11 +25,16 @@ function readScreen({ emulator, theme }: TerminalLink): FoldedLine[] {
 /** The screen with its lines folded to the phone's width, in letters that can be read. */
 export function PhoneTerminalFold({ link }: { link: TerminalLink }) {
   useStore(link.state, state => state.screenVersion)
+  const endings = useStore(link.state, state => state.endings)
   const area = useRef<HTMLDivElement>(null)
   const followsEnd = useRef(true)
   /** Where it has scrolled to itself. */
   const ownTop = useRef(Number.NaN)
   const touchY = useRef<number | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the person went to the end
+  useLayoutEffect(() => {
+    followsEnd.current = true
+  }, [endings])
   useLayoutEffect(() => {
     if (!followsEnd.current) return
     const { current } = area

@@ -103,7 +103,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
         <IconButton title="Page down" onClick={() => link?.emulator.scrollPages(1)}>
           <ChevronsDown size={20} />
         </IconButton>
-        <IconButton title="Scroll to the end" onClick={() => link?.emulator.scrollToBottom()}>
+        <IconButton title="Scroll to the end" onClick={() => link?.scrollToEnd()}>
           <ArrowDownToLine size={20} />
         </IconButton>
       </div>
@@ -231,7 +231,8 @@ function useFollowedCursor(
     const { buffer, cols, rows } = link.emulator
     const { viewportY, baseY, cursorX, cursorY } = buffer.active
     const view = area.current!
-    const cell = `${cursorX} ${cursorY} ${scale} ${view.clientHeight} ${view.scrollHeight}`
+    const { endings } = link.state.getState()
+    const cell = `${cursorX} ${cursorY} ${scale} ${view.clientHeight} ${view.scrollHeight} ${endings}`
     if (viewportY !== baseY || cell === last.current) return
     last.current = cell
     const width = (natural.width / cols) * scale

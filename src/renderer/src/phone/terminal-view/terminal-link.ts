@@ -47,6 +47,8 @@ export interface TerminalState {
   fontVersion: number
   /** Grows at most once a frame, when something on the screen has changed. */
   screenVersion: number
+  /** How often the person went to the end. Where the screen is larger than its place, that moves, too. */
+  endings: number
 }
 
 /** A session's terminal as the Mac has it, drawn here at its own size. */
@@ -59,6 +61,7 @@ export class TerminalLink {
     notice: null,
     fontVersion: 0,
     screenVersion: 0,
+    endings: 0,
   }))
   readonly emulator: Terminal
   /** Called with the id of a line that was typed. */
@@ -126,9 +129,14 @@ export class TerminalLink {
     this.send({ type: 'ask', requestId }, false)
   }
 
+  scrollToEnd(): void {
+    this.emulator.scrollToBottom()
+    this.state.setState(({ endings }) => ({ endings: endings + 1 }))
+  }
+
   private inputOf(data: string, requestId: string = newRequestId()) {
     // As every terminal does. What the person hasn't seen yet, they see now.
-    this.emulator.scrollToBottom()
+    this.scrollToEnd()
     const until = macTime(Date.now() + FRESH_MS)
     return { type: 'input', data, requestId, until, seen: screenMarks(this.drawn) } as const
   }
