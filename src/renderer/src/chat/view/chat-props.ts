@@ -22,6 +22,8 @@ export interface ChatViewProps {
   /** The device has a coarse pointer. */
   touch?: boolean
   readOnly?: boolean
+  /** The line to the computer is broken, which the page says elsewhere. */
+  isOffline?: boolean
   /** Back closes a picture that lies over everything. It is told how, and answers what goes back. */
   layOver?(close: () => void): () => void
   canOpenFiles?: boolean

@@ -77,7 +77,7 @@ function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) 
   const { snapshot, hasEarlier, sending } = chat
   const { embedded = false, forkedAt, preferences } = view
   const openTerminal = () => view.onOpenTerminal()
-  if (!snapshot) return <ReadingNote />
+  if (!snapshot) return <ReadingNote isOffline={view.isOffline} />
   const { unavailable, agent } = snapshot
   if (embedded && unavailable && unavailable !== 'read-failed') {
     return <ThreadStarting hasEarlier={hasEarlier} onShowEarlier={onShowEarlier} />

@@ -10,7 +10,7 @@ import styles from './chat-view.module.css'
 const SLOW_READ_MS = 4000
 
 /** While the conversation is read for the first time. */
-export function ReadingNote() {
+export function ReadingNote({ isOffline = false }: { isOffline?: boolean | undefined }) {
   const [isSlow, setIsSlow] = useState(false)
   useEffect(() => {
     const timer = setTimeout(setIsSlow, SLOW_READ_MS, true)
@@ -21,7 +21,9 @@ export function ReadingNote() {
       <Spinner label="Reading" />
       <p>
         Reading the conversation…
-        {isSlow && <small>Taking longer than usual — the {computerWord} may be busy with other work.</small>}
+        {isSlow && !isOffline && (
+          <small>Taking longer than usual — the {computerWord} may be busy with other work.</small>
+        )}
       </p>
     </div>
   )

@@ -204,6 +204,7 @@ export default function SessionScreen(props: SessionScreenProps) {
               touch={isTouch}
               preferences={props.preferences}
               readOnly={!isDriving}
+              isOffline={props.isOffline}
               canOpenFiles={isDriving}
               turnPage={PHONE_CHAT_TURN_PAGE}
               isThread={session.thread === true}
