@@ -17,6 +17,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { emulatorInternals } from '../../../../shared/emulator/internals'
 import { IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import styles from './phone-terminal.module.css'
@@ -240,7 +241,9 @@ function useFollowedCursor(
     const [x, y] = [cursorX * width, cursorY * height]
     const margin = CURSOR_MARGIN_CELLS * width
     const isBeside = x - view.scrollLeft < margin || x + width > view.scrollLeft + view.clientWidth - margin
-    if (isBeside) view.scrollLeft = Math.max(0, x - view.clientWidth / 3)
+    // Programs that ask something hide it at the end of any row.
+    const isHidden = emulatorInternals(link.emulator)?.cursorHidden === true
+    if (isBeside && !isHidden) view.scrollLeft = Math.max(0, x - view.clientWidth / 3)
     if (y < view.scrollTop || y + height > view.scrollTop + view.clientHeight) {
       view.scrollTop = Math.max(0, y - view.clientHeight / 2)
     }
