@@ -11,6 +11,7 @@ import { Segments } from '../../ui/choices'
 import { computerWord } from '../../ui/mac'
 import { Panel } from '../panels/panel'
 import { askFor } from '../requests/client'
+import { onConnectionReturn } from '../requests/page-return'
 import styles from './file-panel.module.css'
 import { formatSize, formatTime, lastSegment, nextStretch, stretchOf, stretchStart } from './file-words'
 
@@ -116,13 +117,16 @@ export const FileNote = ({ children }: { children: ReactNode }) => (
   <div className={styles.note}>{children}</div>
 )
 
-export const Offline = ({ what, onRetry }: { what: string; onRetry(): void }) => (
-  <FileNote>
-    <strong>The {computerWord} is not answering</strong>
-    <p>{what}</p>
-    <Button onClick={onRetry}>Retry</Button>
-  </FileNote>
-)
+export function Offline({ what, onRetry }: { what: string; onRetry(): void }) {
+  useEffect(() => onConnectionReturn(onRetry), [onRetry])
+  return (
+    <FileNote>
+      <strong>The {computerWord} is not answering</strong>
+      <p>{what}</p>
+      <Button onClick={onRetry}>Retry</Button>
+    </FileNote>
+  )
+}
 
 interface RefusedProps {
   refusal: Pick<PhoneFileRefusal, 'reason' | 'message'>
