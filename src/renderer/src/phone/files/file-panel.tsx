@@ -37,6 +37,7 @@ async function fetchFile({ sessionId, path }: PhoneFileTarget): Promise<Load> {
 /** A file of the Mac that a chat names. */
 export function PhoneFilePanel({ target, onClose }: { target: PhoneFileTarget; onClose(): void }) {
   const [load, setLoad] = useState<Load>({ status: 'loading' })
+  const [isDrawn, setIsDrawn] = useState(false)
   const loadAgain = useCallback(async () => {
     setLoad({ status: 'loading' })
     setLoad(await fetchFile(target))
@@ -71,7 +72,7 @@ export function PhoneFilePanel({ target, onClose }: { target: PhoneFileTarget; o
       {load.status === 'refused' && <Refused refusal={load} what={target.path} />}
       {info?.kind === 'image' && (
         <div className={styles.picture}>
-          <img src={info.rawUrl} alt={info.name} onError={pictureFailed} />
+          <img src={info.rawUrl} alt={info.name} onLoad={() => setIsDrawn(true)} onError={pictureFailed} />
         </div>
       )}
       {info?.kind === 'download' && <DownloadBody info={info} />}
@@ -79,6 +80,7 @@ export function PhoneFilePanel({ target, onClose }: { target: PhoneFileTarget; o
       {info && info.kind !== 'download' && (
         <footer className={styles.foot}>
           {formatSize(info.size)} · {formatTime(info.modifiedAt)}
+          {info.kind === 'image' && !isDrawn && ' · Reading…'}
         </footer>
       )}
     </Panel>
