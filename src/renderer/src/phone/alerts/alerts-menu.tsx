@@ -19,10 +19,11 @@ export function AlertsMenu({ publicKey }: { publicKey: string }) {
   useEffect(() => {
     alertsState().then(setState, () => setState('unsupported'))
   }, [])
-  const change = async (step: () => Promise<AlertsState>) => {
-    setResult('')
+  const change = async (next: 'on' | 'off', step: () => Promise<AlertsState>) => {
+    setResult(`Turning alerts ${next}…`)
     try {
       setState(await step())
+      setResult('')
     } catch (error) {
       setResult(errorWords(error))
     }
@@ -37,12 +38,16 @@ export function AlertsMenu({ publicKey }: { publicKey: string }) {
     <HeadMenu title="Alerts" icon={<Icon size={20} />}>
       {note && <MenuNote>{note}</MenuNote>}
       {state === 'off' && (
-        <MenuItem icon={<BellRing size={18} />} stays onChoose={() => change(() => enableAlerts(publicKey))}>
+        <MenuItem
+          icon={<BellRing size={18} />}
+          stays
+          onChoose={() => change('on', () => enableAlerts(publicKey))}
+        >
           Turn alerts on
         </MenuItem>
       )}
       {state === 'on' && (
-        <MenuItem icon={<BellOff size={18} />} stays onChoose={() => change(disableAlerts)}>
+        <MenuItem icon={<BellOff size={18} />} stays onChoose={() => change('off', disableAlerts)}>
           Turn alerts off
         </MenuItem>
       )}
