@@ -230,6 +230,24 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   await phone.setViewport(UPRIGHT)
 })
 
+test('a terminal larger than the phone shows its question, not where its cursor is hidden', async () => {
+  await openSession('Server', 'Terminal')
+  await tap('Type')
+  await tap('Zoom in')
+  await tap('Zoom in')
+  const ask = String.raw`clear; sleep 0.3; printf '\e[?25lAllow %s?\e[1;70H' it; read; printf '\e[?25h'`
+  await type('Line for the terminal', ask)
+  await tap('Send')
+  await shows('Allow it?')
+  const left = await phone.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    return document.querySelector('.xterm-screen')!.getBoundingClientRect().left
+  })
+  expect(left).toBeGreaterThanOrEqual(0)
+  await tap('Enter')
+  await tap('Fit width')
+})
+
 test('a message goes with a picture, and a file that can not go says why', async () => {
   const picture = join(home, 'receipt.png')
   const pixel =
@@ -306,7 +324,8 @@ test('a part of the page that the line kept comes once the line is back', async 
   phone.on('request', request => {
     const keeps = !isKept && request.url().includes('/phone-terminal-')
     if (keeps) isKept = true
-    else void request.continue()
+    // What was under way before is heard of twice.
+    else if (!request.isInterceptResolutionHandled()) void request.continue()
   })
   await tapWords('Server')
   await app.until(() => isKept, 'the request for the terminal')
