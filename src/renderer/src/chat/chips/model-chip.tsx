@@ -55,7 +55,7 @@ export function ModelChip({ agent, meta, working, onCommand, onOpenTerminal }: M
   }
   const close = () => setOpening(null)
   return (
-    <div>
+    <div className={styles.place}>
       <StatusChip
         title={`${model ?? 'Model not recorded yet'}${reasoning} — change model or effort`}
         aria-haspopup="dialog"
