@@ -58,18 +58,20 @@ export function wrongDots({ name, turns, dots, says, answeredAt, unclear, heardA
     const index = says.findLastIndex(({ at, state }) => at < end && DOTS[state].includes(dot))
     return index < 0 ? 0 : until(says, index)
   }
-  return [...expected(turns, answeredAt), ...own].flatMap(span =>
-    dots.flatMap(({ at, state }, index) => {
+  return [...expected(turns, answeredAt), ...own].flatMap(span => {
+    let rightUntil = span.from
+    return dots.flatMap(({ at, state }, index) => {
       const to = Math.min(until(dots, index), span.to)
+      if (span.must.includes(state)) rightUntil = Math.max(rightUntil, to)
       // Most are nowhere near each other, and a day has thousands of both.
-      if (to - Math.max(at, span.from + LATE_MS) < SEEN_MS || span.must.includes(state)) return []
-      const since = Math.max(span.from, saidUntil(state, to))
+      if (to - Math.max(at, rightUntil + LATE_MS) < SEEN_MS || span.must.includes(state)) return []
+      const since = Math.max(rightUntil, saidUntil(state, to))
       const from = Math.max(at, since + LATE_MS)
       if (to - from < SEEN_MS) return []
       if (unclear.some(one => one.from < to && (one.to ?? Infinity) > from)) return []
       const time = new Date(from).toISOString().slice(11, 23)
       const after = span.said.slice(0, 30).replaceAll('\n', ' ')
       return `${time} ${name}'s dot says "${state}", not "${span.must[0]}", ${((to - since) / 1000).toFixed(1)} s after it should ("${after}")`
-    }),
-  )
+    })
+  })
 }
