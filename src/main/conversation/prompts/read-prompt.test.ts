@@ -252,6 +252,16 @@ test.each([
     },
   ],
   [
+    'a question of its own in several rows, without a question mark',
+    '• Shall I?\n\n  Question 2/2 (1 unanswered)\n  Tick the pages that get it, and leave out those\n  that are new.\n\n  › 1. Start  The first page\n    2. None of the above\n\n  tab to add notes | enter to submit all | esc to interrupt',
+    {
+      kind: 'question',
+      question: 'Tick the pages that get it, and leave out those that are new.',
+      context: ['Question 2 of 2'],
+      answerable: true,
+    },
+  ],
+  [
     'where to go on, to be answered in the terminal',
     `• Done\n\n  Where should the new conversation run?\n\n› 1. Here\n  2. There\n\n  ${MENU_KEYS}`,
     { kind: 'menu', question: 'Where should the new conversation run?', answerable: false },

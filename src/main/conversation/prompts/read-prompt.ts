@@ -225,11 +225,13 @@ function findQuestion(
   const asksThroughHeader = agent === 'claude' && !menu && rows.length > 0
   const header = asksThroughHeader ? rowUnderHeader(rows) : -1
   const reviewHeading = agent === 'claude' && !menu ? findReviewHeading(rows, options) : -1
+  const asksItself = agent === 'codex' && approvalEnd < 0
+  const progress = asksItself ? rows.findLastIndex(row => CODEX_ASK_PROGRESS.test(row)) : -1
 
   const lastRow = [
     reviewHeading,
     approvalEnd,
-    header < 0 ? -1 : rows.length - 1,
+    header < 0 && progress < 0 ? -1 : rows.length - 1,
     rows.findLastIndex(row => ENDS_ASKING.test(row)),
     rows.findLastIndex(row => MENU_MARKERS.test(row)),
   ].find(row => row >= 0)
@@ -238,6 +240,7 @@ function findQuestion(
 
   let firstRow = lastRow
   if (header >= 0 && reviewHeading < 0) firstRow = header
+  else if (progress >= 0 && progress < lastRow) firstRow = progress + 1
   else if (approvalEnd > approval) firstRow = approval
   const from = (first: number) => joinRows(rows.slice(first, lastRow + 1))
   for (let more = 1; more < QUESTION_WRAP_ROWS && !PLAN_QUESTION.test(from(firstRow)); more++) {
