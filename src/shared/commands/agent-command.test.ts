@@ -34,6 +34,7 @@ describe('a start command that is understood', () => {
     ['codex', "node /lib/codex.js -c a=b 'do $5'", 'node /lib/codex.js -c a=b'],
     ['codex', 'codex-aarch64-apple-darwin --full-auto', 'codex-aarch64-apple-darwin --full-auto'],
     ['codex', 'codex --no-daemon --approve-for-me "go"', 'codex --no-daemon --approve-for-me'],
+    ['codex', 'codex --worktree --approve-for-me "go"', 'codex --approve-for-me'],
     ['claude', 'cc --model opus', 'cc --model opus'],
     ['claude', 'a1 --verbose', 'a1 --verbose'],
   ])('%s: %j', (agent, command, kept) => {

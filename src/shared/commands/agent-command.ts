@@ -1,6 +1,6 @@
 import { CONVERSATION_ID } from '../conversation-ids'
 import type { CustomTemplate } from '../records/workspaces'
-import { BOOLEAN, type CommandAgent, MANY_VALUES, NONINTERACTIVE, ONE_VALUE } from './agent-flags'
+import { BOOLEAN, type CommandAgent, MANY_VALUES, NONINTERACTIVE, ONE_START, ONE_VALUE } from './agent-flags'
 import { type CommandToken, lex } from './shell-lexer'
 
 /** The expansion of a shell alias, if the name is one. */
@@ -67,7 +67,7 @@ export interface AgentCommandDecision {
   recognized: boolean
   /** Every part of it was understood. */
   confident: boolean
-  /** A conversation id, a prompt or a subcommand was left out. */
+  /** A conversation id, a prompt, a subcommand or what else was for one start was left out. */
   stripped: boolean
 }
 
@@ -157,6 +157,10 @@ function keptFlags(
       return { kept, stripped: true }
     }
 
+    if (ONE_START[agent].has(word)) {
+      stripped = true
+      continue
+    }
     if (BOOLEAN[agent].has(flag)) {
       if (joinedValue !== null) return null
       kept.push(token)

@@ -95,6 +95,12 @@ export const BOOLEAN: FlagTable = {
   ]),
 }
 
+/** Flags for one start alone: a conversation goes on where that has brought it. */
+export const ONE_START: FlagTable = {
+  codex: new Set(['--worktree']),
+  claude: new Set(),
+}
+
 /** Subcommands that hold no conversation. */
 export const NONINTERACTIVE: FlagTable = {
   codex: new Set([
@@ -124,6 +130,9 @@ export const NONINTERACTIVE: FlagTable = {
     'archive',
     'unarchive',
     'delete',
+    'exec-server',
+    'migrate-rollouts',
+    'migrate-nfs-db',
   ]),
   claude: new Set(['install', 'uninstall', 'update', 'config', 'mcp', 'doctor', 'api-key']),
 }
