@@ -168,7 +168,9 @@ export class StandIn {
     const finished = await new Promise(resolve => {
       Promise.resolve(typeof time === 'number' ? sleep(time) : time).then(() => resolve(true))
       this.#onKey = key => {
-        if (key !== '\x1b') return this.#edit(key)
+        const isCodexWriting = this.name === 'codex' && state?.writes
+        if (isCodexWriting && key === '\r' && this.#draft) resolve(false)
+        if (key !== '\x1b') return this.#edit(isCodexWriting && key === '\t' ? '\r' : key)
         const needed = 'ESCAPES_TO_STOP' in this.draw ? this.draw.ESCAPES_TO_STOP : 1
         if (++escapes >= needed) resolve(false)
         this.refresh()

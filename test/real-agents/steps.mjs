@@ -48,6 +48,22 @@ async function checkDot(walk, session, state, when) {
   if (!isRight) await walk.wrong(`${when}, its dot says "${dot}", not "${state[0]}".`, session)
 }
 
+/** The message arrives, and the answer is whole. */
+async function tellWhileItWrites(walk, session, where, tell) {
+  const text = `This comes from ${where} while it writes`
+  await checkArrival(walk, session, { text, refusal: await tell(text), where: 'While it writes' })
+  await rest(walk, session)
+  const isWhole = async () => {
+    const turns = (await session.turns()).map(turn => JSON.stringify(turn))
+    return turns
+      .slice(turns.findLastIndex(turn => turn.includes('long: 6')))
+      .join()
+      .includes('Line 60 of a long')
+  }
+  if (!(await until(isWhole, 3)))
+    await walk.wrong(`A message from ${where} that came while it wrote cut its answer off.`)
+}
+
 /** Ctrl+U, which removes a line in each of their input boxes. */
 const CLEAR_BOX = '\x15'
 
@@ -188,16 +204,10 @@ export const STEPS = {
     await session.tell('long: 6')
     await checkDot(walk, session, ['working'], 'While it writes')
     await session.showChat()
-    const refusal = await session.write('This comes while it writes')
-    await checkArrival(walk, session, {
-      text: 'This comes while it writes',
-      refusal,
-      where: 'While it writes',
-    })
-    await rest(walk, session)
-    if (!(await until(async () => (await session.chat()).includes('Line 60 of a long answer'), 3))) {
-      await walk.wrong('A message that came while it wrote cut its answer off.')
-    }
+    await tellWhileItWrites(walk, session, 'the chat', text => session.write(text))
+    await session.tell('long: 6')
+    await checkDot(walk, session, ['working'], 'While it writes again')
+    await tellWhileItWrites(walk, session, 'the API', text => session.tell(text))
   },
 
   'is stopped from the chat': async walk => {

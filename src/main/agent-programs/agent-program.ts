@@ -26,6 +26,11 @@ export interface AgentProgram {
   hasCursorInBox(screen: TerminalScreen): boolean | null
   /** In what pieces it takes a text, one after another. `hasCursor` is what `hasCursorInBox` has just said. */
   piecesOf(text: string, hasCursor: boolean | null): readonly TextPiece[]
+  /**
+   * What sends a text behind the answer that it writes, while Enter would cut that off. Null while it wouldn't, undefined while
+   * the screen doesn't tell.
+   */
+  queueKey?(screen: TerminalScreen): string | null | undefined
   /** Of a text with several lines, only the first one is read. */
   readsFirstLine?: true
   /** The messages to it that its screen shows, the latest one last. There may be other texts among them. */

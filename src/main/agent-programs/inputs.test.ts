@@ -58,6 +58,8 @@ describe("Codex's composer", () => {
     ['only earlier prompts', lines(`${dim('›')} earlier`, 'Done.'), null],
     ['an indented glyph', lines('  › 1. Yes', '    2. No'), null],
     ['text under the composer', lines('› fix it', '', '  100% context left'), holds('fix it', 1)],
+    ['a placeholder', `› ${dim('Ask')}\x1b[1;3H`, holds('', 0)],
+    ['a text that GNU screen draws dim', `› ${dim('fix it   ')}\x1b[1;9H`, holds('fix it', 1)],
   ])('%s', async (_case, text, reading) => {
     expect(readCodexInput(await terminalScreen(text))).toEqual(reading)
   })

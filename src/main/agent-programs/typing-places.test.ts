@@ -38,6 +38,7 @@ test.each<[where: string, expected: boolean, rows: string[]]>([
   ['the composer of a former version', true, ['', `› ${HERE}Ask`, '', '  100% context left']],
   ['a field for a name', false, ['  Name it', '', `› ${HERE}`, '', '  enter submit · esc back']],
   ['the notes to an answer', false, ['  1. Yes', `› ${HERE}`, '  tab to add notes | enter to submit answer']],
+  ['a search in earlier messages', false, ['', '› Ask', '', `  reverse-i-search: a${HERE}`]],
   ['a list, where it is hidden', false, ['  Models', '', `› ${HERE}One${HIDDEN}`, '', '  esc back']],
 ])("Codex's cursor in %s", async (_, expected, rows) => {
   expect(await hasCursor('codex', rows)).toBe(expected)

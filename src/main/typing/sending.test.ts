@@ -94,6 +94,23 @@ test.each([
   await forEachAgent(`await agent.message(); ${script}`, run, pace)
 })
 
+test.each([
+  ['one line', 'Next'],
+  ['a text that covers the keys', Array.from({ length: 25 }, (_, index) => `Point ${index + 1}`).join('\n')],
+])('Codex finishes the answer that it writes before it hears %s', async (_, text) => {
+  const { service, mirror, openAgent } = startService()
+  const { id, heard, tell } = await openAgent(
+    'codex',
+    'await agent.message(); hear(await agent.work(told(), { writes: true })); hear(await agent.message())',
+  )
+  await service.work.sendInput(id, { text: 'Go on' })
+  await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
+  expect(await service.work.sendInput(id, { text })).not.toHaveProperty('submitted')
+  expect(heard()).toEqual([])
+  tell()
+  await eventually(() => expect(heard()).toEqual([true, text]))
+})
+
 test('a message is sent, and answers nothing, when the agent asks at once below one that was killed at work', async () => {
   const { hands, host, mirror, openAgent, agentCommand } = startService()
   const { id } = await openAgent('claude', 'await agent.message(); await agent.work(60_000)')

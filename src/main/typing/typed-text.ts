@@ -53,6 +53,7 @@ interface Tools {
     TerminalMirror,
     | 'inputBox'
     | 'hasCursorInBox'
+    | 'queueKey'
     | 'flush'
     | 'screen'
     | 'textUpToCursor'
@@ -74,6 +75,8 @@ export class TypedText {
   private readonly box: TextInBox
   private readonly pace: number
   private written = ''
+  /** The text may cover what tells of it. */
+  private readonly queueKeyBefore: string | null | undefined
 
   constructor(
     private readonly tools: Tools,
@@ -86,6 +89,7 @@ export class TypedText {
     const { agent } = front
     this.pace = tools.pace ?? 1
     this.box = new TextInBox(text, agent, () => agent && tools.mirror.inputBox(terminalId, agent))
+    this.queueKeyBefore = agent && tools.mirror.queueKey(terminalId, agent)
   }
 
   /** Types the text and leaves it where it is. */
@@ -131,8 +135,15 @@ export class TypedText {
     await keyboard.settleAfterEscape(this.terminalId)
     if (await this.isCovered()) return false
     if (this.typist.allowed?.() === false) throw revoked()
-    keyboard.write(this.terminalId, ENTER)
+    keyboard.write(this.terminalId, this.sendKey())
     return true
+  }
+
+  /** Enter would cut off the answer that an agent writes, if it has a key for that. */
+  private sendKey(): string {
+    const { agent } = this.front
+    const now = agent && this.tools.mirror.queueKey(this.terminalId, agent)
+    return (now === undefined ? this.queueKeyBefore : now) ?? ENTER
   }
 
   private encode({ text, as }: TextPiece): string {

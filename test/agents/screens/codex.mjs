@@ -3,7 +3,8 @@
 // idle        "›" in the first column, then the draft, long drafts on indented rows. An empty composer shows a dim
 //             placeholder. It has the cursor. Below: a row with the model and what is left of the context.
 // busy        "Working" with the time and "esc to interrupt" in brackets, above the composer
-// answering   while it writes an answer, only the last row says "esc to interrupt"
+// answering   while it writes an answer, only the last row says "esc to interrupt". An Enter cuts that answer off; Tab sends
+//             the draft after it.
 // question    in place of the composer: how many questions there are, the question, a numbered menu with the
 //             descriptions beside the options, key hints that name "esc to interrupt" as well
 // permission  in place of the composer: "Would you like to run …", the command, a numbered menu, a key hint
@@ -52,7 +53,7 @@ export function busy(width, { seconds = 3, writes = false, ...input } = {}) {
  * @param {ComposerState} [state]
  */
 export function answering(width, state = {}) {
-  return screen(composer(width, state, 'esc to interrupt'))
+  return screen(composer(width, state, 'esc to interrupt', 'tab to queue message'))
 }
 
 /**
@@ -147,11 +148,22 @@ export function answer(width, text) {
  * @param {number} width
  * @param {ComposerState} state
  */
-function composer(width, { draft, placeholder = 'Ask for a change' }, keys = '? for shortcuts') {
+function composer(
+  width,
+  { draft, placeholder = 'Ask for a change' },
+  keys = '? for shortcuts',
+  keysOfDraft = '← for agents',
+) {
   const rows = draft ? wrap(draft, width - 2) : [`${CURSOR}${dim(placeholder)}`]
   if (draft) rows[rows.length - 1] += CURSOR
   const shown = rows.slice(-MOST_ROWS).map((row, index) => `${index === 0 ? bold('›') : ' '} ${row}`)
   if (rows.length > MOST_ROWS)
     return ['', `${shown[0]}${' '.repeat(width - 1 - textWidth(shown[0]))}↑`, ...shown.slice(1)]
-  return ['', ...shown, '', dim('  gpt-5 · 100% context left'), dim(`  ← for agents · ${keys}`)]
+  return [
+    '',
+    ...shown,
+    '',
+    dim('  gpt-5 · 100% context left'),
+    dim(`  ${draft ? keysOfDraft : '← for agents'} · ${keys}`),
+  ]
 }

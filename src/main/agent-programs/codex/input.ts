@@ -1,8 +1,9 @@
 import { codexBuiltins } from '../../../shared/conversation/builtin-commands'
 import type { TextPiece } from '../agent-program'
-import { isCodexAskHint } from '../screen/busy'
+import { codexLastRows, isCodexAskHint } from '../screen/busy'
 import { type InputBoxReading, isInputBoxRule } from '../screen/input-box'
 import { endsInPanelKeys } from '../screen/key-hints'
+import { screenRows } from '../screen/rows'
 import type { ScreenLine, TerminalScreen } from '../screen/terminal-screen'
 import { collapseSpaces, isBlank } from '../screen/text'
 import { asPaste, withoutList } from '../text-pieces'
@@ -13,6 +14,12 @@ const SHELL_GLYPH = '!'
 /** Dots that drift through an empty composer after the start. */
 const DRIFTING_DOT = /^[\u2801-\u28ff]$/
 const COMMAND = /^\/([a-z][\w:-]*)(?=\s|$)/
+
+/** Says that something is looked for in earlier messages, by what is typed now. */
+const SEARCH = /^\s*reverse-i-search:/
+/** Among the keys while it writes an answer. While it does something else, the key stands beside the time. */
+const WRITES_ANSWER = /\besc to interrupt\b/
+const QUEUE_KEY = '\t'
 
 /** Stands behind the first row of a text whose beginning has no room in the composer. */
 const MORE_ABOVE = /\s↑\s*$/
@@ -25,26 +32,30 @@ const MORE_ABOVE = /\s↑\s*$/
 export function readCodexInput(screen: TerminalScreen): InputBoxReading | null {
   const lines = screen.shown()
   // Earlier prompts of the conversation have the same glyph, but dim.
+  const withCursor = rowWithCursor(screen, lines)
   const row =
-    rowWithCursor(screen, lines) ??
-    lines.findLast(line => line.text(0, 1) === CODEX_PROMPT_GLYPH && !line.cells()[0]?.dim)
+    withCursor ?? lines.findLast(line => line.text(0, 1) === CODEX_PROMPT_GLYPH && !line.cells()[0]?.dim)
   if (!row) return null
 
   if (MORE_ABOVE.test(row.text())) {
     // While it draws, the cursor may be anywhere.
     const below = lines.slice(lines.indexOf(row) + 1, screen.cursorRow() + 1)
-    const typed = collapseSpaces([textIn(row).replace(MORE_ABOVE, ''), ...below.map(textIn)].join(' '))
+    const typed = collapseSpaces(
+      [textIn(row).replace(MORE_ABOVE, ''), ...below.map(line => textIn(line))].join(' '),
+    )
     return { typed, suggestion: '', clipped: true }
   }
   const shell = row.text(0, 1) === SHELL_GLYPH ? SHELL_GLYPH : ''
-  const typed = shell + collapseSpaces(textIn(row))
+  const hasCursor = withCursor !== undefined && lines[screen.cursorRow()] === withCursor
+  const typed = shell + collapseSpaces(textIn(row, hasCursor ? screen.cursorColumn() : undefined))
   return { typed, typedRows: typed === '' ? 0 : 1, suggestion: '' }
 }
 
-/** Behind the prompt's column. */
-function textIn(row: ScreenLine): string {
-  const cells = row.cells(1)
-  return cells.map(cell => (cell.dim || isEmpty(cell.text) ? ' ' : cell.text)).join('')
+/** Behind the prompt's column. What stands before the cursor was typed, though GNU screen may draw all of it dim. */
+function textIn(row: ScreenLine, cursor = 1): string {
+  const typed = row.cells(1, cursor)
+  const further = row.cells(Math.max(1, cursor)).map(cell => (cell.dim ? { ...cell, text: ' ' } : cell))
+  return [...typed, ...further].map(({ text }) => (isEmpty(text) ? ' ' : text)).join('')
 }
 
 /** Codex shows the cursor in its composer. While something else has the keys, it is hidden or elsewhere. */
@@ -56,7 +67,16 @@ export function hasCursorInCodexComposer(screen: TerminalScreen): boolean {
   // Former versions draw no rules around it. Names and notes are written in such a row, too, above other keys.
   const below = lines.slice(screen.cursorRow() + 1).map(line => line.text())
   const keys = below.filter(row => !isBlank(row))
-  return !isCodexAskHint(keys.at(-1) ?? '') && !endsInPanelKeys(keys)
+  // The cursor stands in the last row then.
+  const isSearching = SEARCH.test(lines[screen.cursorRow()]!.text())
+  return !isSearching && !isCodexAskHint(keys.at(-1) ?? '') && !endsInPanelKeys(keys)
+}
+
+/** At rest, the key sends a text as well. */
+export function codexQueueKey(screen: TerminalScreen): string | null | undefined {
+  // A long text covers the keys.
+  if (readCodexInput(screen)?.clipped) return undefined
+  return codexLastRows(screenRows(screen)).some(row => WRITES_ANSWER.test(row)) ? QUEUE_KEY : null
 }
 
 /** A command is one only at the very start, and so would be a path. */

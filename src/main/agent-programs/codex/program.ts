@@ -1,6 +1,6 @@
 import type { AgentProgram } from '../agent-program'
 import { isCodexOnScreen } from './arguments'
-import { codexPieces, hasCursorInCodexComposer, readCodexInput } from './input'
+import { codexPieces, codexQueueKey, hasCursorInCodexComposer, readCodexInput } from './input'
 import { codexConversations, codexHome } from './rollouts'
 import { readCodexMessages } from './shown-message'
 import { stateInTitle } from './title'
@@ -12,6 +12,7 @@ export const codex: AgentProgram = {
   readBox: readCodexInput,
   hasCursorInBox: hasCursorInCodexComposer,
   piecesOf: codexPieces,
+  queueKey: codexQueueKey,
   readsFirstLine: true,
   readMessages: readCodexMessages,
   stateInTitle,

@@ -7,8 +7,10 @@ import {
 } from './input-box'
 import { isBlank, lastNonBlank } from './text'
 
+/** Below the row with Codex's keys, tmux has one of its own. */
+const CODEX_LAST_ROWS = 2
 const ESC_TO_INTERRUPT = /esc to interrupt/i
-/** In Codex's last row while it writes an answer, or has yet to take a message up. */
+/** Among Codex's keys while it writes an answer, or has yet to take a message up. */
 const CODEX_BUSY_KEYS = /\besc to interrupt\b|^\s*Waiting for startup\b/
 /** The key beside the time that a turn has taken, as in "(1m 2s • esc to interrupt)". Agents write of the key alone, too. */
 const TIMED_ROW = /\((?:\d+\s?[hms]\s*)+[•·].*\besc to interrupt\b/i
@@ -43,11 +45,18 @@ export function isBusyRow(row: string): boolean {
   return TIMED_ROW.test(row) || CLAUDE_SPINNER_ROW.test(row)
 }
 
-/** Claude Code may name the key among its status rows, and Codex in its last one. */
+/** Claude Code may name the key among its status rows, and Codex in its row of keys. */
 function namesKeyUnderBox(rows: readonly string[]): boolean {
   const end = ruledBoxEnd(rows)
   if (end >= 0 && rows.slice(end + 1).some(row => ESC_TO_INTERRUPT.test(row))) return true
-  return codexComposerEnd(rows) >= 0 && CODEX_BUSY_KEYS.test(lastNonBlank(rows)!)
+  return codexLastRows(rows).some(row => CODEX_BUSY_KEYS.test(row))
+}
+
+/** Under Codex's composer, one of them says what keys do. None without a composer. */
+export function codexLastRows(rows: readonly string[]): string[] {
+  const end = codexComposerEnd(rows)
+  const below = end < 0 ? [] : rows.slice(end + 1)
+  return below.filter(row => !isBlank(row)).slice(-CODEX_LAST_ROWS)
 }
 
 /** The row under a question of Codex. */

@@ -32,6 +32,11 @@ test.each<[string, boolean, string[]]>([
     ],
   ],
   [
+    'Codex that writes its answer in tmux',
+    true,
+    ['• Line 1', RULE, '› ', RULE, '  gpt-5', '  ← for agents · esc to interrupt', '[0] 0:node*   12:00'],
+  ],
+  [
     'Codex at rest',
     false,
     ['• It says "esc to interrupt"', '', '› ', '', '  ← for agents · ? for shortcuts'],

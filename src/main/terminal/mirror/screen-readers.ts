@@ -69,6 +69,12 @@ export abstract class ScreenReaders {
     return this.read(id, AGENT_PROGRAMS[agent].hasCursorInBox, null)
   }
 
+  /** As `AgentProgram.queueKey`. */
+  queueKey(id: string, agent: AgentKind): string | null | undefined {
+    const { queueKey } = AGENT_PROGRAMS[agent]
+    return queueKey ? this.read(id, queueKey, undefined) : null
+  }
+
   /** As `openedTitle`. */
   openedTitle(id: string, agent: AgentKind): string | null {
     return openedTitle(this.agentRows(id), agent)
