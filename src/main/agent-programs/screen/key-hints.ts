@@ -5,8 +5,8 @@ const KEY = [
   '[a-z/]',
 ].join('|')
 const HINT = new RegExp(`^(?:press\\s+)?(?:${KEY})\\s+to\\s+[a-z][a-z +/-]*$`, 'i')
-/** The file of a plan stands among them, and how vim's keys act. */
-const NO_HINT = /\.md$|^-- [A-Z ]+ --$/
+/** The file of a plan stands among them, how vim's keys act, and one that a narrow terminal cuts. */
+const NO_HINT = /\.md$|^-- [A-Z ]+ --$|…$/
 
 /** The last row while something else than the input box has the keys. */
 const PANEL_KEYS = /\besc (?:to )?(?:go )?(?:back|close|clear|cancel|exit)\b(?! shell mode)|\^c quit$/i

@@ -30,6 +30,8 @@ const AWAITING_INPUT_PATTERNS = [
 const BOX_BORDER = /[│┃╭╮╰╯─━┌┐└┘]/g
 const FIRST_OPTION = /^[❯›>]?\s*1\.\s/
 const QUESTION_END = /[?？]$/
+const QUESTION_START = /^(?:Do you want|Would you like) to\b/i
+const MOST_QUESTION_ROWS = 4
 /** What a frame and the space within it take from a row. */
 const FRAME_WIDTH = 4
 
@@ -59,24 +61,33 @@ export function questionIn(rows: readonly string[]): string {
 function questionLine(region: readonly string[]): string {
   const panel = openPanel(region)
   if (panel) return panelQuestion(panel)
-  const lines = region.map(row => collapseSpaces(row.replace(BOX_BORDER, ' ')))
+  const lines = region.map(lineOf)
   const firstOption = lines.findLastIndex(line => FIRST_OPTION.test(line))
   const above = firstOption < 0 ? lines : lines.slice(0, firstOption)
 
   const end = above.findLastIndex(line => QUESTION_END.test(line))
-  const asked = end < 0 ? undefined : above.slice(startOfSentence(region, lines, end), end + 1).join(' ')
+  const asked = end < 0 ? undefined : above.slice(startOfQuestion(region, end), end + 1).join(' ')
   const matched = lines.find((line, index) => !isAgyCancelFooter(region[index]!) && hasDialogWords(line))
   const heading = firstOption > 0 ? above.findLast(line => line !== '') : undefined
   return asked ?? matched ?? heading ?? lines.at(-1) ?? ''
 }
 
-/** The first row of a sentence that the agent wrapped: its rows are full, and the next ones begin within it. */
-function startOfSentence(region: readonly string[], lines: readonly string[], end: number): number {
+const lineOf = (row: string) => collapseSpaces(row.replace(BOX_BORDER, ' '))
+
+/**
+ * The first row of a question that the agent wrapped: it begins as all of its kind do, or its rows are full, and the next ones
+ * begin within a sentence.
+ */
+export function startOfQuestion(region: readonly string[], end: number): number {
+  const top = Math.max(0, end - MOST_QUESTION_ROWS + 1)
+  const begun = region.slice(top, end + 1).findLastIndex(row => QUESTION_START.test(lineOf(row)))
+  if (begun >= 0) return top + begun
+
   const width = Math.max(...region.map(row => row.trimEnd().length)) - FRAME_WIDTH
   let start = end
-  while (start > 0 && /^[\p{Ll}\d]/u.test(lines[start]!)) {
+  while (start > 0 && /^[\p{Ll}\d]/u.test(lineOf(region[start]!))) {
     const before = region[start - 1]!.replace(BOX_BORDER, ' ').trimEnd()
-    const [firstWord = ''] = lines[start]!.split(' ')
+    const [firstWord = ''] = lineOf(region[start]!).split(' ')
     if (before === '' || before.length + 1 + firstWord.length <= width) break
     start--
   }

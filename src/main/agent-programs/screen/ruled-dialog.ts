@@ -5,6 +5,9 @@ import { isBlank } from './text'
 const UPPER_EDGE = /^[─━▔]{8,}$/
 const COMMAND = /^❯ (\/[a-z].*)$/
 const PLAN_TITLE = /^Ready to code\?$/i
+/** In plan mode, the file of the plan stands above the agent's own questions. */
+const PLAN_FILE = /^Planning:/
+const PLAN_FILE_ROWS = 5
 
 /** The tabs of a question in several steps: "← ☒ Colour  ☐ Pages  ✔ Submit →", or "Ask  Colour ✔   Pages   Submit". */
 export const TAB_BAR = /^(?:←\s+[☐☒☑✔]|Ask\s{2,}\S.*\s{2,}Submit$)/
@@ -23,7 +26,15 @@ export function ruledDialog(rows: readonly string[]): readonly string[] | null {
   )
   const command = rows.findLastIndex(row => /^\S/.test(row))
   const top = command > edge && isCommandOpen(rows.slice(command)) ? command : edge
-  return top < 0 ? null : top === 0 ? rows : rows.slice(top)
+  return top < 0 ? null : withoutPlanFile(top === 0 ? rows : rows.slice(top))
+}
+
+function withoutPlanFile(dialog: readonly string[]): readonly string[] {
+  const first = dialog.findIndex((row, index) => index > 0 && !isBlank(row))
+  if (first < 0 || !PLAN_FILE.test(dialog[first]!.trim())) return dialog
+  const rows = dialog.slice(first, first + PLAN_FILE_ROWS)
+  const header = rows.findIndex(row => TAB_BAR.test(row.trim()) || QUESTION_HEADER.test(row.trim()))
+  return header < 0 ? dialog : [dialog[0]!, ...dialog.slice(first + header)]
 }
 
 const isCommandOpen = ([command = '', ...below]: readonly string[]) =>

@@ -1,7 +1,8 @@
 import type { PromptOption } from '../../../shared/conversation/agent-prompt'
 import { NUMBERED_OPTION } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
-import { DIVIDER, ENDS_ASKING, ENTER_TO_CONFIRM, HIGHLIGHTED } from './patterns'
+import type { OptionScan } from './option-scan'
+import { DIVIDER, ENDS_ASKING, ENTER_TO_CONFIRM, FOOTER, HIGHLIGHTED, PERMISSION } from './patterns'
 import { CONTEXT_MAX_LINES, MENU_REGION_LINES } from './rows'
 
 export interface ConfirmMenu {
@@ -21,10 +22,25 @@ export function readConfirmMenu(lines: readonly string[]): ConfirmMenu | 'unsure
   let start = end
   while (start > 0 && !endsBlock(lines[start - 1]!)) start--
 
-  const block = lines.slice(start, end + 1)
+  const options = readOptions(lines, start, end)
+  if (options === 'unsure' || !options) return options
+  return { options, ...readPanel(lines.slice(Math.max(0, start - MENU_REGION_LINES), start)) }
+}
+
+/** A permission's answers without numbers, between its question and the key hints. */
+export function scanUnnumbered(dialog: readonly string[]): OptionScan | null {
+  const asked = dialog.findLastIndex(row => PERMISSION.test(row.trim()))
+  const firstRow = dialog.findIndex((row, index) => index >= asked && ENDS_ASKING.test(row.trim())) + 1
+  const lastRow = dialog.findIndex((row, index) => index > firstRow && FOOTER.test(row)) - 1
+  if (asked < 0 || firstRow === 0 || lastRow < firstRow) return null
+  const options = readOptions(dialog, firstRow, lastRow)
+  return options && options !== 'unsure' ? { options, firstRow, lastRow } : null
+}
+
+function readOptions(lines: readonly string[], start: number, end: number): PromptOption[] | 'unsure' | null {
   const outside = [...lines.slice(0, start), ...lines.slice(end + 1)]
   const width = Math.max(0, ...outside.map(line => line.trimEnd().length))
-  const labels = readLabels(block, width)
+  const labels = readLabels(lines.slice(start, end + 1), width)
   if (labels === 'unsure') return 'unsure'
   const isMenu =
     labels.length >= 2 &&
@@ -33,8 +49,7 @@ export function readConfirmMenu(lines: readonly string[]): ConfirmMenu | 'unsure
     labels.every(({ label }) => label !== '' && !NUMBERED_OPTION.test(label))
   // Something is highlighted that is no option as we know them.
   if (!isMenu) return labels.some(({ selected }) => selected) ? 'unsure' : null
-  const options = labels.map(({ label, selected }, index) => ({ index, number: null, label, selected }))
-  return { options, ...readPanel(lines.slice(Math.max(0, start - MENU_REGION_LINES), start)) }
+  return labels.map(({ label, selected }, index) => ({ index, number: null, label, selected }))
 }
 
 const endsBlock = (line: string) => line.trim() === '' || DIVIDER.test(line) || ENDS_ASKING.test(line.trim())

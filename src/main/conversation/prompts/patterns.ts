@@ -45,6 +45,8 @@ export const MORE_ABOVE = /^↑ \d+ more lines?$/
 
 export const ENDS_ASKING = /[?？]$/
 
+export const PERMISSION = /^Do you want to\b/i
+
 export const REVIEW_QUESTION = /^Ready to submit your answers\?$/i
 export const REVIEW_HEADING = /^Review your answers$/i
 /** For whole screens. */

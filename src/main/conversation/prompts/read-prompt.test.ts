@@ -219,6 +219,43 @@ test.each([
     `❯ /memory\n${PANEL}\n  Memory\n\n  ❯ 1. Mine\n    2. Ours\n\n  enter to select · esc to close`,
     { kind: 'menu', question: 'Memory', options: ['*Mine', 'Ours'] },
   ],
+  [
+    'a request of a sub-agent, with a key hint that a narrow terminal cuts',
+    `${RULE}\n Bash command · from the small agent\n${THIN}\n touch new\n${THIN}\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n tab to amend · ctrl+x ctrl+k t… · esc to cancel`,
+    { kind: 'permission', question: 'Do you want to proceed?', options: ['*Yes', 'No'], answerable: true },
+  ],
+  [
+    'a request whose question a narrow terminal breaks before a name',
+    `${RULE}\n Edit file\n Cart.tsx\n${THIN}\n 1 +line\n${THIN}\n Do you want to make this edit to\n Cart.tsx?\n ❯ 1. Yes\n   2. No\n\n tab to amend · esc to cancel`,
+    { question: 'Do you want to make this edit to Cart.tsx?', context: ['Edit file', 'Cart.tsx', '1 +line'] },
+  ],
+  [
+    'a request whose answers have no numbers',
+    `${RULE}\n Fetch                       1 of 2\n${THIN}\n url: https://example.com\n${THIN}\n Nobody could check this\n Do you want to allow this?\n ❯ No\n   Yes\n\n tab to amend · esc to cancel`,
+    {
+      kind: 'permission',
+      question: 'Do you want to allow this?',
+      context: ['Fetch · 1 of 2', 'url: https://example.com', 'Nobody could check this'],
+      options: ['*No', 'Yes'],
+      answerable: true,
+    },
+  ],
+  [
+    'such a request that is taller than the screen',
+    ` touch part-8\n${THIN}\n Do you want to proceed?\n ❯ No\n   Yes\n ↑ 8 more lines\n tab to amend · esc to cancel`,
+    { context: ['…', 'touch part-8'], options: ['*No', 'Yes'], answerable: true },
+  ],
+  [
+    'a question in plan mode, below the file of the plan',
+    `${RULE}\n  Planning:\n  /home/me/.claude/pl\n  ans/a.md\n  Ask  Colour   Pages   Submit\n\n  │ Which one shall it be\n  ❯ 1. Blue\n    2. Type something else\n\n  enter to select · esc to cancel`,
+    {
+      kind: 'question',
+      question: 'Which one shall it be',
+      context: [],
+      options: ['*Blue', 'Type something else+'],
+      answerable: true,
+    },
+  ],
   ['nothing asked', `⏺ Done\n${RULE}\n❯ \n${RULE}\n  ? for shortcuts`, null],
 ])('reads %s', (_, screen, card) => {
   const found = read(screen)

@@ -3,6 +3,7 @@ import type { AgentPrompt, PromptOption, PromptStep } from '../../../shared/conv
 import { isBusyRow } from '../../agent-programs/screen/busy'
 import { INPUT_BOX_RULE, linesUnderInputBox } from '../../agent-programs/screen/input-box'
 import { endsInKeyHints } from '../../agent-programs/screen/key-hints'
+import { startOfQuestion } from '../../agent-programs/screen/question'
 import {
   agentQuestion,
   panelTitle,
@@ -13,7 +14,7 @@ import {
 } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
 import { readCodexMenu } from './codex-menu'
-import { type ConfirmMenu, readConfirmMenu } from './confirm-menu'
+import { type ConfirmMenu, readConfirmMenu, scanUnnumbered } from './confirm-menu'
 import { readMcpConfirm } from './mcp-confirm'
 import {
   CUT_OFF,
@@ -67,6 +68,8 @@ const SHORT_ANSWER = /^(\S[^:]*:\s{2,}\S.*)$/
 const PLAN_MAX_LINES = 40
 const PAGE_END = /\s+↓$/
 const CONTEXT_MAX_ROWS = 2000
+/** Stands at the right edge of the heading. */
+const OF_SEVERAL = /\s{2,}(\d+ of \d+)$/
 const IS_NO_EXPLANATION = [SEPARATOR, TAB_BAR, /^Tip:/, /^\(ctrl\+\S+ to [a-z ]+\)$/]
 /** So many rows a question may take. */
 const QUESTION_WRAP_ROWS = 4
@@ -110,7 +113,9 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
   const isMarked = MENU_MARKERS.test(text) || isAgentsOwn
   if (!isMarked && !(REVIEW_HEADING_ROW.test(text) && REVIEW_SUBMIT_ROW.test(text))) return null
 
-  const shown = scanOptions(region)
+  const numbered = scanOptions(region)
+  const hasAnswers = numbered.options.length > 0 || !(dialog || isCut)
+  const shown = hasAnswers ? numbered : (scanUnnumbered(region) ?? numbered)
   const below = region.slice(shown.lastRow + 1)
   const scan = isAgentsOwn ? withHiddenOptions(shown, below) : shown
   const isCodexQuestion = agent === 'codex' && CODEX_ASK_HINT.test(joinRows(below))
@@ -238,7 +243,7 @@ function findQuestion(
   const found = { reviewHeading, isCodexApproval: approvalEnd >= 0 }
   if (lastRow === undefined) return { ...found, text: menu?.question ?? '', firstRow: -1, lastRow: -1 }
 
-  let firstRow = lastRow
+  let firstRow = ENDS_ASKING.test(rows[lastRow]!) ? startOfQuestion(above, lastRow) : lastRow
   if (header >= 0 && reviewHeading < 0) firstRow = header
   else if (progress >= 0 && progress < lastRow) firstRow = progress + 1
   else if (approvalEnd > approval) firstRow = approval
@@ -299,7 +304,10 @@ function explanation(rows: readonly string[]): string[] {
     return text !== '' && !IS_NO_EXPLANATION.some(pattern => pattern.test(text))
   })
   const indent = Math.min(...more.map(row => row.search(/\S/)))
-  const first = heading.trim().replace(/^Ask · /, '')
+  const first = heading
+    .trim()
+    .replace(/^Ask · /, '')
+    .replace(OF_SEVERAL, ' · $1')
   return [...(first ? [first] : []), ...more.map(row => row.slice(indent))].slice(0, CONTEXT_MAX_ROWS)
 }
 
