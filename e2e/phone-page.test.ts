@@ -516,6 +516,25 @@ async function deliverAlert(payload: object): Promise<WebWorker> {
   return worker
 }
 
+test('the phone’s own Back closes a menu and stays where that was opened', async () => {
+  await openSession('Server', 'Terminal')
+  await phone.evaluate(() => {
+    const Watcher = CloseWatcher
+    globalThis.CloseWatcher = class extends Watcher {
+      constructor() {
+        super()
+        addEventListener('phone-back', () => this.requestClose(), { once: true })
+      }
+    }
+  })
+  await tap('Sessions')
+  await tap('More for Server')
+  await phone.waitForSelector('[role="menu"]')
+  await phone.evaluate(() => dispatchEvent(new Event('phone-back')))
+  await phone.waitForSelector('[role="menu"]', { hidden: true })
+  await phone.waitForSelector('[data-session-list]')
+})
+
 test('a double tap opens a sheet, and only a tap of its own beside it closes it', async () => {
   await openSession('Prices', 'Terminal')
   const related = await phone.waitForSelector('::-p-aria([name="Related sessions"])')

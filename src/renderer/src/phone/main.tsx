@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client'
 import { FRAME_MESSAGE_EVENT, mayHear } from '../../../shared/documents'
 import { keepDraftsInPage } from '../ui/drafts'
 import { registerWorker } from './alerts/push'
+import { installBackButton } from './app/back-button'
 import { Mac } from './app/mac'
 import { usePlace } from './app/navigation'
 import { PhoneApp } from './app/phone-app'
@@ -31,6 +32,7 @@ const noteTap = (isTap: boolean) => () => document.documentElement.toggleAttribu
 window.addEventListener('pointerdown', noteTap(true), { capture: true, passive: true })
 window.addEventListener('keydown', noteTap(false), { capture: true, passive: true })
 installViewportFix()
+installBackButton()
 registerWorker()
 keepDraftsInPage()
 

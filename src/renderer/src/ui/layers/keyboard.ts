@@ -2,6 +2,12 @@ import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 
 /** What lies over the page and hears keys before it, the newest last. */
 const layers: object[] = []
+let hearLayers = () => {}
+
+/** Called whenever something comes over the page that has the keys first, or goes. */
+export function onLayersChange(listener: () => void): void {
+  hearLayers = listener
+}
 
 /**
  * Hands every key to `take` before any element of the page gets it, for as long as the component is shown and nothing
@@ -19,9 +25,11 @@ export function useKeyLayer(take: (event: KeyboardEvent) => boolean): () => bool
       event.stopPropagation()
     }
     layers.push(layer)
+    hearLayers()
     window.addEventListener('keydown', hear, true)
     return () => {
       layers.splice(layers.indexOf(layer), 1)
+      hearLayers()
       window.removeEventListener('keydown', hear, true)
     }
   }, [])
