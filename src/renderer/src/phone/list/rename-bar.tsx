@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react'
-import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { PHONE_API } from '../../../../shared/phone/api'
 import { trimName } from '../../../../shared/text/clean-line'
 import { IconButton } from '../../ui/button'
@@ -31,6 +31,13 @@ export function PhoneRenameBar({ sessionId, name, onDone, onCancel }: PhoneRenam
     field.current!.focus()
     field.current!.select()
   }, [])
+
+  // It has the name after all: only the answer was lost.
+  const isRenamed = problem !== null && name !== oldName && typed === name
+  const done = useEffectEvent(() => onDone(name))
+  useEffect(() => {
+    if (isRenamed) done()
+  }, [isRenamed])
 
   const save = async (event: FormEvent) => {
     event.preventDefault()

@@ -99,6 +99,10 @@ function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & 
     return () => clearTimeout(timer)
   }, [copied, onClose])
 
+  // Only the answer was lost.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what a change changes
+  useEffect(() => setProblem(null), [pinned, sessionFolderId])
+
   const change = async (route: string, body: object, field: string, what: string) => {
     if (isBusy) return
     setIsBusy(true)

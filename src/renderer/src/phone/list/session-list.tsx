@@ -165,7 +165,8 @@ export function SessionList(props: SessionListProps) {
           />
         </Suspense>
       )}
-      {ending && (
+      {/* The list may know that it has ended before the answer comes, or in its place. */}
+      {ending && data?.sessions.some(({ id }) => id === ending.id) && (
         <PhoneEndSheet
           session={ending}
           onCancel={() => setEnding(null)}
