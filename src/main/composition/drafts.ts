@@ -25,6 +25,7 @@ export function composeDrafts({
     thread: sessionIds,
     answer: sessionIds,
     waiting: sessionIds,
+    typed: sessionIds,
     review: () => storedWorkspaces(store).map(({ id }) => id),
     inbox: () => idsIn('inbox'),
     checklist: () => [NEW_OWNER, ...idsIn('checklists')],

@@ -41,6 +41,7 @@ export function composeWindows({
     terminals: terminals.host,
     waitingMessages: () => chats.waitingCount(),
     saveHistory: async () => {
+      chats.keepTypedDrafts()
       await Promise.all([terminals.scrollback.saveDirty(), sessionSyncs.look()])
     },
     ask: options => desktop.dialogs.messageBox(options),

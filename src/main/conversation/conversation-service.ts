@@ -73,7 +73,7 @@ export class ConversationService {
     this.transcripts = new Transcripts(deps, this.watches)
     this.snapshots = new Snapshots(deps, this.agents, this.watches, this.unsent, this.transcripts)
     this.commands = new Commands(deps)
-    this.drafts = new DraftMoves(mirror, this.agents, this.watches, deps.typing)
+    this.drafts = new DraftMoves(mirror, this.agents, this.watches, deps.typing, deps.keeper)
     this.stops = new Stops(mirror, this.agents, this.watches)
     this.answers = new PromptAnswers(mirror, this.agents, this.watches, cards)
     this.files = new SessionFiles(deps, this.transcripts)
@@ -126,6 +126,7 @@ export class ConversationService {
   forget(sessionId: string): void {
     this.watches.forget(sessionId)
     this.unsent.forget(sessionId)
+    this.drafts.forget(sessionId)
     this.answers.forget(sessionId)
     this.briefs.forget(sessionId)
     this.files.forget(sessionId)
@@ -188,6 +189,12 @@ export class ConversationService {
   /** `returned` is a message that a stop may have put back into the agent's input box. */
   takeTerminalDraft(sessionId: string, sender?: ChatSender, returned?: string) {
     return this.drafts.take(sessionId, sender, returned)
+  }
+
+  /** To be called before the terminals end with Orvane. On other machines they go on. */
+  keepTypedDrafts(): void {
+    const { mirror, session } = this.deps
+    this.drafts.keepTyped(mirror.ids().filter(id => !session(id)?.remoteHost))
   }
 
   commandsFor(sessionId: string) {

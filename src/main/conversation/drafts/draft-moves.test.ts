@@ -34,6 +34,18 @@ test('a draft goes to the terminal and back with the space behind which the pers
   expect(await chats.takeTerminalDraft(id)).toEqual({ status: 'moved', text: 'Mend ' })
 })
 
+test('a draft whose input box ended with Orvane comes back to its chat, once', async () => {
+  const { chats, open, nextStart, host } = startChats()
+  const { id } = await open('claude')
+  const long = `Mend it ${'and all that is like it '.repeat(10)}`.trim()
+  await chats.placeDraftInTerminal(id, long)
+  chats.keepTypedDrafts()
+  const next = await nextStart()
+  host.writeInput(id, '\x0b\x15'.repeat(8))
+  expect(await next.takeTerminalDraft(id)).toEqual({ status: 'moved', text: long })
+  expect(await next.takeTerminalDraft(id)).toEqual({ status: 'empty' })
+})
+
 test('a draft is taken with its last letters, also from an agent that is slow to draw them', async () => {
   const { chats, open, host, mirror } = startChats()
   const { id } = await open(

@@ -8,6 +8,7 @@ import {
   type TakeDraftResult,
 } from '../../../shared/conversation/chat-result'
 import { withThreadBrief } from '../../../shared/conversation/thread-brief'
+import { joinTexts } from '../../../shared/drafts'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { countPlaceholders, whatShows } from '../../typing/text-in-box'
 import type { ConversationDependencies } from '../dependencies'
@@ -26,14 +27,37 @@ const RETURNED_CLEAR_ROUNDS = 12
 const DRAW_WAIT_MS = 1500
 const DRAW_POLL_MS = 50
 
+/** Where a draft waits whose input box ended with Orvane. */
+const lostPlace = (sessionId: string) => `typed:${sessionId}`
+
 /** Moves what a person has begun to write between the chat and Claude Code's input box. */
 export class DraftMoves {
+  /** As the chat had them: a box shows no more than rows. */
+  private readonly placed = new Map<string, string>()
+
   constructor(
     private readonly mirror: ConversationDependencies['mirror'],
     private readonly agents: AgentTerminals,
     private readonly watches: Watches,
     private readonly typing: Pick<ConversationDependencies['typing'], 'leaveDraft'>,
+    private readonly keeper: Pick<ConversationDependencies['keeper'], 'read' | 'write' | 'remove'>,
   ) {}
+
+  /** The agents are about to end, and what stands in their input boxes with them. The next `take` brings it back. */
+  keepTyped(sessionIds: readonly string[]): void {
+    for (const id of sessionIds) {
+      if (!can(this.agents.agentOf(id), 'moveDrafts') || !this.agents.isRunning(id)) continue
+      const box = this.mirror.asksQuestion(id) ? null : this.mirror.inputBox(id)
+      const placed = this.placed.get(id)
+      const isAsPlaced = box && placed !== undefined && whatShows(box.typed) === whatShows(placed)
+      const text = isAsPlaced ? placed : clearableDraft(box)
+      if (text) this.keeper.write(lostPlace(id), text)
+    }
+  }
+
+  forget(sessionId: string): void {
+    this.placed.delete(sessionId)
+  }
 
   /** Puts a draft of the chat into the input box, without sending it. */
   async place(sessionId: string, draft: string, sender?: ChatSender): Promise<PlaceDraftResult> {
@@ -69,6 +93,7 @@ export class DraftMoves {
       const typed = this.mirror.inputBox(sessionId)?.typed ?? ''
       return whatShows(typed) === whatShows(text) || countPlaceholders(typed) > 0
     })
+    this.placed.set(sessionId, text)
     return { status: 'placed' }
   }
 
@@ -89,7 +114,11 @@ export class DraftMoves {
   /** Takes a draft out of the input box. `returned` is a message that a stop may have put back there. */
   async take(sessionId: string, sender?: ChatSender, returned = ''): Promise<TakeDraftResult> {
     if (!can(this.agents.agentOf(sessionId), 'moveDrafts')) return { status: 'unsupported' }
-    return this.agents.inLane(sessionId, () => this.takeNow(sessionId, sender, returned))
+    const taken = await this.agents.inLane(sessionId, () => this.takeNow(sessionId, sender, returned))
+    const lost = returned === '' && taken.status !== 'left' && this.keeper.read(lostPlace(sessionId))
+    if (typeof lost !== 'string') return taken
+    this.keeper.remove(lostPlace(sessionId))
+    return { status: 'moved', text: taken.status === 'moved' ? joinTexts(lost, taken.text) : lost }
   }
 
   private async takeNow(
