@@ -80,6 +80,8 @@ test('serves its own page, compressed, and no file of the windows', async () => 
   expect(page.headers['content-security-policy']).toContain(
     `script-src 'self' 'sha256-${createHash('sha256').update('own()').digest('base64')}';`,
   )
+  // Tailscale keeps its connections for 90 s. Sent over one that just ends here, a request would be lost.
+  expect(Number(/timeout=(\d+)/.exec(String(page.headers['keep-alive']))?.[1])).toBeGreaterThan(90)
   expect((await load('/sw.js')).headers['service-worker-allowed']).toBe('/')
   expect((await load('/assets/chat-1.js')).headers['cache-control']).toContain('immutable')
   expect((await load('/assets/chat-1.css')).text).toBe('style')

@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { extname, join, normalize } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { COMPUTER_WORD } from '../../computer-word'
@@ -35,6 +37,7 @@ const FILES: Readonly<Record<string, string>> = {
   '/manifest.webmanifest': MANIFEST,
   '/phone/manifest.webmanifest': MANIFEST,
 }
+const PIECE_BYTES = 64 * 1024
 const ICON = /^\/phone\/[a-z0-9-]+\.png$/
 const ASSETS = 'assets/'
 
@@ -104,7 +107,16 @@ export class PageFiles {
       ...(content.policy && { 'Content-Security-Policy': content.policy }),
       ...(name === WORKER && { 'Service-Worker-Allowed': '/' }),
     })
-    response.end(content.bytes)
+    // Who has gone needs no more of it.
+    await pipeline(Readable.from(this.pieces(content.bytes)), response).catch(() => response.destroy())
+  }
+
+  /** To write a large file at once takes as long as hundreds of other requests. */
+  private async *pieces(content: Buffer): AsyncGenerator<Buffer> {
+    for (let start = 0; start < content.length; start += PIECE_BYTES) {
+      if (start > 0) await this.turns.next()
+      yield content.subarray(start, start + PIECE_BYTES)
+    }
   }
 
   private async fileFor(path: string): Promise<string | null> {

@@ -21,6 +21,8 @@ const HEADERS_TIMEOUT_MS = 15_000
 const REQUEST_TIMEOUT_MS = 600_000
 /** Who takes nothing of an answer for so long gets no more of it. */
 const STALLED_MS = 60_000
+/** Tailscale ends them sooner, after 90 s. Whoever needs a new one may wait behind all that strangers open. */
+const KEPT_CONNECTION_MS = 120_000
 const TAILSCALE_RECHECK_MS = 60_000
 
 export interface PhoneServerDependencies {
@@ -187,7 +189,11 @@ export class PhoneServer {
   private listen(port: number): Promise<{ server: Server; port: number }> {
     return new Promise((resolve, reject) => {
       const { strangers } = this.visitors
-      const timeouts = { headersTimeout: HEADERS_TIMEOUT_MS, requestTimeout: REQUEST_TIMEOUT_MS }
+      const timeouts = {
+        headersTimeout: HEADERS_TIMEOUT_MS,
+        requestTimeout: REQUEST_TIMEOUT_MS,
+        keepAliveTimeout: KEPT_CONNECTION_MS,
+      }
       // Who sends no host is told so by us, as all others are that we refuse.
       const server = createServer(
         { requireHostHeader: false, ...timeouts },
