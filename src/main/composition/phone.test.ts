@@ -653,13 +653,18 @@ test('memos are written once and reach the window, and what isn’t there says s
 })
 
 test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-  'another account on this computer can’t pass for the owner, nor for a browser that was paired here',
+  'another account on this computer can’t pass for the owner or a browser that was paired here, nor use up a code',
   async () => {
-    const { port, pair } = await startPhone()
+    const { port, pair, window } = await startPhone()
     // Browsers bring it to every port of this computer.
     const { cookie } = await pair('drive')
-    const ask = async (uid: number, headers: Record<string, string>) => {
-      const code = `fetch('http://127.0.0.1:${port}${PHONE_API.me}', { headers: ${JSON.stringify(headers)} })
+    const ask = async (
+      uid: number,
+      headers: Record<string, string>,
+      path: string = PHONE_API.me,
+      more = {},
+    ) => {
+      const code = `fetch('http://127.0.0.1:${port}${path}', ${JSON.stringify({ headers, ...more })})
         .then(answer => answer.text()).then(text => process.stdout.write(text))`
       return JSON.parse((await promisify(execFile)(process.execPath, ['-e', code], { uid, cwd: '/' })).stdout)
     }
@@ -670,5 +675,11 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     expect(await ask(65_534, { cookie })).toEqual(refused)
     // Over Tailscale, every account of this computer could bring it.
     expect(await ask(0, { cookie, 'x-forwarded-for': '100.64.0.1' })).toEqual(refused)
+
+    const { pairing } = window.ask('startPhonePairing', 'drive')
+    const guess = { method: 'POST', body: '{"code":""}' }
+    const guesses = Array.from({ length: 6 }, () => ask(65_534, {}, PHONE_API.pair, guess))
+    expect((await Promise.all(guesses)).map(({ reason }) => reason)).toContain('no_code')
+    expect((await window.ask('getPhoneState')).pairing).toEqual(pairing)
   },
 )

@@ -1,6 +1,6 @@
 import type { PhoneRefusalReason } from '../../../shared/phone/api'
 import type { PhoneRole } from '../../../shared/phone/state'
-import { isTailnetAddress } from './addresses'
+import { isAmong, isTailnetAddress } from './addresses'
 
 /** What a request may do, and why. Everything that is started under it carries it along. */
 export type PhoneAccess = { level: 'none'; reason: PhoneRefusalReason } | FullAccess
@@ -47,7 +47,7 @@ export function decidePhoneAccess(question: AccessQuestion): PhoneAccess {
   const login = question.tailscaleLogin?.trim()
   const isOwner = login && owner && login.toLowerCase() === owner.toLowerCase()
   // Of all accounts on this computer, Tailscale says that they are its owner.
-  const isFromHere = ownAddresses.includes(forwardedFor?.trim().toLowerCase() ?? '')
+  const isFromHere = isAmong(forwardedFor, ownAddresses)
   if (isOwner && isTailnetAddress(forwardedFor) && !isFromHere) {
     return { level: 'full', role: 'drive', via: 'tailscale', login }
   }

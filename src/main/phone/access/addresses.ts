@@ -22,6 +22,10 @@ export function isTailnetAddress(text: string | null): boolean {
   return isIPv6(address) && !address.includes('%') && TAILNET_V6.check(address, 'ipv6')
 }
 
+/** Whether a header names one of these, which are in lower case. */
+export const isAmong = (text: string | null, addresses: readonly string[]): boolean =>
+  addresses.includes(text?.trim().toLowerCase() ?? '')
+
 /** A host header's name in lower case, without its port; null when it is none. */
 function hostName(host: string | undefined): string | null {
   const name = HOST.exec(host ?? '')?.[1]

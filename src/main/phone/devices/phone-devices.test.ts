@@ -62,6 +62,9 @@ test('guessing ends the code, and so does time', () => {
 
   devices.startPairing('drive')
   const { code } = devices.activePairing()!
+  const tryFromOtherAccount = (typed: string) => devices.pair(typed, '', 'another account')
+  for (let tries = 0; tries < 5; tries++) expect(tryFromOtherAccount('')).toEqual({ error: 'wrong_code' })
+  expect(tryFromOtherAccount(code)).toEqual({ error: 'no_code' })
   now += 10 * MINUTE
   expect(devices.activePairing()).not.toBeNull()
   now += 1

@@ -21,6 +21,18 @@ interface PairedDevice extends MatchedDevice {
   lastSeenAt: number | null
 }
 
+interface PendingPairing {
+  code: string
+  role: PhoneRole
+  expires: number
+  attempts: number
+  /** Other accounts have their own, so that they can't use up the code before the person's phone has it. */
+  othersAttempts: number
+}
+
+/** Who types a code: the person here, a phone, or whoever else has an account on this computer. */
+export type PairingFrom = 'here' | 'phone' | 'another account'
+
 export type PairingResult = { token: string; device: MatchedDevice } | { error: 'no_code' | 'wrong_code' }
 
 interface DeviceEvents {
@@ -34,7 +46,7 @@ interface DeviceEvents {
 export class PhoneDevices extends EventEmitter<DeviceEvents> {
   private readonly file: PrivateList<PairedDevice>
   private devices: PairedDevice[]
-  private pending: { code: string; role: PhoneRole; expires: number; attempts: number } | undefined
+  private pending: PendingPairing | undefined
 
   constructor(
     path: string,
@@ -68,7 +80,7 @@ export class PhoneDevices extends EventEmitter<DeviceEvents> {
   /** A code that waits already stops working. */
   startPairing(role: PhoneRole): void {
     const code = String(randomInt(1_000_000)).padStart(6, '0')
-    this.pending = { code, role, expires: this.now() + PAIRING_CODE_TTL_MS, attempts: 0 }
+    this.pending = { code, role, expires: this.now() + PAIRING_CODE_TTL_MS, attempts: 0, othersAttempts: 0 }
     this.emit('changed')
   }
 
@@ -78,15 +90,18 @@ export class PhoneDevices extends EventEmitter<DeviceEvents> {
     this.emit('changed')
   }
 
-  pair(typed: unknown, label: unknown, isLocal = false): PairingResult {
+  pair(typed: unknown, label: unknown, from: PairingFrom = 'phone'): PairingResult {
     const { pending } = this
     if (!pending || this.now() > pending.expires) {
       this.pending = undefined
       return { error: 'no_code' }
     }
+    const isOther = from === 'another account'
+    if (isOther && pending.othersAttempts >= PAIRING_CODE_ATTEMPTS) return { error: 'no_code' }
     const code = typeof typed === 'string' ? typed.replace(/[^0-9]/g, '') : ''
     if (!isSameSecret(code, pending.code)) {
-      if (++pending.attempts >= PAIRING_CODE_ATTEMPTS) this.cancelPairing()
+      if (isOther) pending.othersAttempts++
+      else if (++pending.attempts >= PAIRING_CODE_ATTEMPTS) this.cancelPairing()
       return { error: 'wrong_code' }
     }
     this.pending = undefined
@@ -95,7 +110,7 @@ export class PhoneDevices extends EventEmitter<DeviceEvents> {
       id: randomBytes(8).toString('hex'),
       label: cleanLabel(label),
       role: pending.role,
-      ...(isLocal && { isLocal }),
+      ...(from === 'here' && { isLocal: true }),
       tokenHash: hashOf(token),
       createdAt: this.now(),
       lastSeenAt: this.now(),

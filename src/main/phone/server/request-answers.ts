@@ -139,10 +139,10 @@ export class RequestAnswers {
     const { label, requestId } = asked ?? {}
     const code = textOf(asked?.['code'])
     const proof = typeof requestId === 'string' && requestId.length >= MIN_PROOF_LENGTH ? requestId : null
-    const isLocal = await visitors.isLocal(request)
+    const from = await visitors.pairingFrom(request)
     if (!visitors.isOn()) return reject(403, 'disabled')
     // The code was used up when its answer was lost. Who knows it and the phone's own id may have that answer again.
-    const paired = acted.once(`pairing:${code}`, proof, () => devices.pair(code, label, isLocal), {
+    const paired = acted.once(`pairing:${code}`, proof, () => devices.pair(code, label, from), {
       counts: result => 'token' in result,
     })
     if ('error' in paired) return reject(400, paired.error)

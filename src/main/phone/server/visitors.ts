@@ -9,12 +9,12 @@ import {
   ownerKey,
   type PhoneAccess,
 } from '../access/access'
-import { isLoopbackAddress } from '../access/addresses'
+import { isAmong, isLoopbackAddress } from '../access/addresses'
 import { describeBrowser } from '../access/browser-words'
 import { isFromOwnAccount } from '../access/connecting-account'
 import { PhoneConnections } from '../access/connections'
 import type { TailscaleStatus } from '../access/tailscale-status'
-import type { PhoneDevices } from '../devices/phone-devices'
+import type { PairingFrom, PhoneDevices } from '../devices/phone-devices'
 import { header, readCookies } from './exchange'
 
 export const COOKIE = 'orvane_phone'
@@ -65,9 +65,13 @@ export class Visitors {
     return isOn() && (access.via === 'tailscale' || devices.has(access.deviceId))
   }
 
-  /** Whether the person's own account asks from this computer. */
-  async isLocal(request: IncomingMessage): Promise<boolean> {
-    return isDirect(request) && this.isFromOwnAccount(request)
+  async pairingFrom(request: IncomingMessage): Promise<PairingFrom> {
+    const { addresses } = await this.deps.tailscale.read()
+    if (!(await this.isFromOwnAccount(request))) return 'another account'
+    if (isDirect(request)) return 'here'
+    // Every account may go the way through Tailscale.
+    const isFromHere = isAmong(header(request, 'x-forwarded-for'), [...addresses, ...interfaceAddresses()])
+    return isFromHere ? 'another account' : 'phone'
   }
 
   private isFromOwnAccount({ socket }: IncomingMessage): Promise<boolean> {
