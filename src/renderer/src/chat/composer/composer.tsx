@@ -126,8 +126,9 @@ function SessionComposer(props: ComposerProps) {
     return () => clearTimeout(timer)
   }, [])
 
-  /** That a message waits is true only as long as one does. */
-  const shownNotice = notice?.tone === 'info' && queuedCount === 0 ? null : notice
+  /** That a message waits for the end of the work is true only as long as one does, and as there is work. */
+  const waits = queuedCount > 0 && working && promptOptions === null
+  const shownNotice = notice?.tone === 'info' && !waits ? null : notice
   const isEmpty = isBlank(text) && attachments.length === 0
   const tellEmpty = useEffectEvent((empty: boolean) => props.onEmptyChange?.(empty))
   useEffect(() => tellEmpty(isEmpty), [isEmpty])
