@@ -24,7 +24,7 @@ interface StoppingOptions {
   snapshot: ConversationSnapshot | null
   /** The last message that reached the agent. */
   lastSentText: { readonly current: string }
-  refresh(): void
+  refresh(): Promise<void> | undefined
 }
 
 /** Stops the agent, and brings a prompt back that it hadn't begun to answer. */
@@ -62,15 +62,22 @@ export function useStopping({ sessionId, transport, snapshot, lastSentText, refr
       if (outcome === 'moved') keep(latchOf(latest.current?.turns ?? [], text))
     }, delay)
   }
+  /** Ends once the chat shows what became of it. */
   const stop = async (): Promise<string | null> => {
     endLooking()
     const own = attempt.current
-    const result = await transport.interrupt(sessionId).finally(refresh)
+    let isShown: Promise<void> | undefined
+    const result = await transport.interrupt(sessionId).finally(() => {
+      isShown = refresh()
+    })
     if (result.status !== 'stopped') return result.message
     const text = lastSentText.current
     if (own === attempt.current && can(latest.current?.agent, 'returnPrompts') && text) {
       lookAfter(own, text, STOP_DRAFT_LOOKS)
     }
+    await isShown
+    // Some agents take a moment.
+    if (latest.current?.working) await refresh()
     return null
   }
   return { returned: settled, stop, endLooking }
