@@ -161,6 +161,8 @@ test('reads what Tailscale tells', () => {
     stopped: false,
   }
   expect(parseTailscaleStatus(STATUS)).toEqual(info)
+  expect(parseTailscaleStatus(STATUS.replace('{', '{"TUN":true,'))).toEqual(info)
+  expect(parseTailscaleStatus(STATUS.replace('{', '{"TUN":false,'))).toEqual({ ...info, owner: null })
   const tagged = STATUS.replace('"DNSName"', '"Tags":["tag:x"],"DNSName"').replace('Running', 'Stopped')
   expect(parseTailscaleStatus(tagged)).toEqual({ ...info, owner: null, stopped: true })
   expect(parseTailscaleStatus('{')).toEqual({

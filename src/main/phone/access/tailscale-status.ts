@@ -18,7 +18,7 @@ const CANDIDATES = [
 
 export interface TailscaleInfo {
   found: boolean
-  /** The login that this computer belongs to; null also when it belongs to no person. */
+  /** The login that this computer belongs to; null also when it belongs to no person, or when anybody could pass for them. */
   owner: string | null
   dnsName: string | null
   /** Of this computer, in Tailscale's network. */
@@ -70,9 +70,11 @@ export function parseTailscaleStatus(status: string | null): TailscaleInfo {
   const isTagged = Array.isArray(self['Tags']) && self['Tags'].length > 0
   const user = asRecord(asRecord(record['User'])[textOf(self['UserID'])])
   const state = textOf(record['BackendState'])
+  // Without a network interface, as in containers, it connects other people to every port here. They could send its headers.
+  const letsOthersIn = record['TUN'] === false
   return {
     found: Boolean(status),
-    owner: isTagged ? null : textOf(user['LoginName']) || null,
+    owner: isTagged || letsOthersIn ? null : textOf(user['LoginName']) || null,
     dnsName: textOf(self['DNSName']).replace(/\.$/, '') || null,
     addresses: Array.isArray(self['TailscaleIPs']) ? self['TailscaleIPs'].map(textOf) : [],
     stopped: state !== '' && state !== 'Running',
