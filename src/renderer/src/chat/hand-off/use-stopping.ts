@@ -13,6 +13,11 @@ import { draftBackAfterStop } from './carry-draft'
 /** When a stopped message is looked for in the agent's input box: after the stop, and after each look in vain. */
 const STOP_DRAFT_LOOKS = [400, 800, 1500]
 
+/** Agents take a moment, and so does a phone's line. What still works then may have begun with the next message. */
+const STOPS_WITHIN_MS = 4000
+const LOOK_MS = 100
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+
 /** The prompts that came back into message boxes. They outlive their chats, but not the session's place in the window. */
 const returnedPrompts = new Map<string, ReturnedPrompt>()
 
@@ -24,7 +29,7 @@ interface StoppingOptions {
   snapshot: ConversationSnapshot | null
   /** The last message that reached the agent. */
   lastSentText: { readonly current: string }
-  refresh(): Promise<void> | undefined
+  refresh(): void
 }
 
 /** Stops the agent, and brings a prompt back that it hadn't begun to answer. */
@@ -62,22 +67,18 @@ export function useStopping({ sessionId, transport, snapshot, lastSentText, refr
       if (outcome === 'moved') keep(latchOf(latest.current?.turns ?? [], text))
     }, delay)
   }
-  /** Ends once the chat shows what became of it. */
+  /** Ends once the chat shows that it has stopped. */
   const stop = async (): Promise<string | null> => {
     endLooking()
     const own = attempt.current
-    let isShown: Promise<void> | undefined
-    const result = await transport.interrupt(sessionId).finally(() => {
-      isShown = refresh()
-    })
+    const result = await transport.interrupt(sessionId).finally(refresh)
     if (result.status !== 'stopped') return result.message
     const text = lastSentText.current
     if (own === attempt.current && can(latest.current?.agent, 'returnPrompts') && text) {
       lookAfter(own, text, STOP_DRAFT_LOOKS)
     }
-    await isShown
-    // Some agents take a moment.
-    if (latest.current?.working) await refresh()
+    const end = Date.now() + STOPS_WITHIN_MS
+    while (latest.current?.working && Date.now() < end) await pause(LOOK_MS)
     return null
   }
   return { returned: settled, stop, endLooking }

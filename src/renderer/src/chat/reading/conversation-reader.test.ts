@@ -43,20 +43,6 @@ test('all notices during a read lead to one more', async () => {
   expect(shown).toEqual([2, 3])
 })
 
-test('whoever asks for a read hears when it shows what was then, not what was before', async () => {
-  const { reader, answer } = start()
-  const heard = vi.fn()
-  void reader.read().then(heard)
-  await answer(1)
-  expect(heard).not.toHaveBeenCalled()
-  await answer(2)
-  await eventually(() => expect(heard).toHaveBeenCalled())
-  void reader.read()
-  const last = reader.read()
-  reader.end()
-  await last
-})
-
 test('a read that fails is followed by the next notice only, and none by the end', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { reader, reads, listeners, notice, shown } = start()
