@@ -27,18 +27,23 @@ interface StoppingOptions {
   sessionId: string
   transport: ChatTransport
   snapshot: ConversationSnapshot | null
+  /** As the chat says. */
+  working: boolean
   /** The last message that reached the agent. */
   lastSentText: { readonly current: string }
   refresh(): void
 }
 
 /** Stops the agent, and brings a prompt back that it hadn't begun to answer. */
-export function useStopping({ sessionId, transport, snapshot, lastSentText, refresh }: StoppingOptions) {
+export function useStopping(options: StoppingOptions) {
+  const { sessionId, transport, snapshot, working, lastSentText, refresh } = options
   const [returned, setReturned] = useState(() => returnedPrompts.get(sessionId) ?? null)
   const attempt = useRef(0)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const latest = useRef(snapshot)
   latest.current = snapshot
+  const isWorking = useRef(working)
+  isWorking.current = working
 
   const keep = (prompt: ReturnedPrompt | null) => {
     if (prompt) returnedPrompts.set(sessionId, prompt)
@@ -78,7 +83,7 @@ export function useStopping({ sessionId, transport, snapshot, lastSentText, refr
       lookAfter(own, text, STOP_DRAFT_LOOKS)
     }
     const end = Date.now() + STOPS_WITHIN_MS
-    while (latest.current?.working && Date.now() < end) await pause(LOOK_MS)
+    while (isWorking.current && Date.now() < end) await pause(LOOK_MS)
     return null
   }
   return { returned: settled, stop, endLooking }

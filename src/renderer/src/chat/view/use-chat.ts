@@ -41,7 +41,8 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
 
   const sending = useSending({ sessionId, transport, turns, snapshot, onOpenTerminal, refresh })
   const { lastSentText } = sending
-  const stopping = useStopping({ sessionId, transport, snapshot, lastSentText, refresh })
+  const working = useWorking(snapshot, isOld)
+  const stopping = useStopping({ sessionId, transport, snapshot, working, lastSentText, refresh })
   const hidden = useMemo(
     () => hiddenTurnsOf({ turns, agent }, stopping.returned),
     [turns, agent, stopping.returned],
@@ -57,7 +58,7 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     transport,
     refresh,
     agentName: agentName(agent),
-    working: useWorking(snapshot, isOld),
+    working,
     sending,
     stopping,
     waitingCommand,

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { onlyInterruptMarker } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import { endedOnAnswer } from '../../../../shared/conversation/work'
 
@@ -10,7 +11,9 @@ export function useWorking(snapshot: ConversationSnapshot | null, isOld: boolean
   const isWorking = snapshot?.working === true && snapshot.prompt === null
   const last = snapshot?.turns.at(-1)
   const hasEnded =
-    !snapshot || snapshot.prompt !== null || (last?.role === 'assistant' && endedOnAnswer(last))
+    !snapshot ||
+    snapshot.prompt !== null ||
+    (last !== undefined && (last.role === 'assistant' ? endedOnAnswer(last) : onlyInterruptMarker(last)))
   useEffect(() => {
     if (isWorking) setIsHeld(!isOld)
     else if (hasEnded) setIsHeld(false)
