@@ -222,6 +222,8 @@ function useNotices(mac: Mac, openId: string | null) {
   useEffect(() => {
     if (!isOn) setDroplet(null)
   }, [isOn])
+  // Whoever has gone there in another way needs it no more.
+  useEffect(() => setDroplet(shown => (shown?.sessionId === openId ? null : shown)), [openId])
   return [droplet, setDroplet] as const
 }
 
