@@ -17,6 +17,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { screenRowText } from '../../../../shared/emulator/emulator'
 import { emulatorInternals } from '../../../../shared/emulator/internals'
 import { IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
@@ -233,22 +234,30 @@ function useFollowedCursor(
     const { viewportY, baseY, cursorX, cursorY } = buffer.active
     const view = area.current!
     const { endings } = link.state.getState()
-    const cell = `${cursorX} ${cursorY} ${scale} ${view.clientHeight} ${view.scrollHeight} ${endings}`
-    if (viewportY !== baseY || cell === last.current) return
-    last.current = cell
+    // Programs that ask something leave it anywhere. What they ask stands at the end.
+    const isHidden = emulatorInternals(link.emulator)?.cursorHidden === true
+    const row = isHidden ? lastWrittenRow(link.emulator) : cursorY
+    const place = isHidden ? `${row}` : `${row} ${cursorX}`
+    const seen = `${place} ${scale} ${view.clientHeight} ${view.scrollHeight} ${endings}`
+    if (viewportY !== baseY || seen === last.current) return
+    last.current = seen
     const width = (natural.width / cols) * scale
     const height = (natural.height / rows) * scale
-    const [x, y] = [cursorX * width, cursorY * height]
+    const [x, y] = [cursorX * width, row * height]
     const margin = CURSOR_MARGIN_CELLS * width
     const isBeside = x - view.scrollLeft < margin || x + width > view.scrollLeft + view.clientWidth - margin
-    // Programs that ask something hide it at the end of any row.
-    const isHidden = emulatorInternals(link.emulator)?.cursorHidden === true
     if (isBeside && !isHidden) view.scrollLeft = Math.max(0, x - view.clientWidth / 3)
     if (y < view.scrollTop || y + height > view.scrollTop + view.clientHeight) {
-      view.scrollTop = Math.max(0, y - view.clientHeight / 2)
+      view.scrollTop = Math.max(0, y - (isHidden ? view.clientHeight - height : view.clientHeight / 2))
     }
   })
   // The phone's keyboard has come, or the person has turned the phone.
   useLayoutEffect(() => follow())
   useEffect(() => link?.state.subscribe(() => follow()), [link])
+}
+
+function lastWrittenRow(emulator: TerminalLink['emulator']): number {
+  let row = emulator.rows - 1
+  while (row > 0 && screenRowText(emulator, row).trim() === '') row--
+  return row
 }
