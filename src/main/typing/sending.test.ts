@@ -98,17 +98,38 @@ test.each([
   ['one line', 'Next'],
   ['a text that covers the keys', Array.from({ length: 25 }, (_, index) => `Point ${index + 1}`).join('\n')],
 ])('Codex finishes the answer that it writes before it hears %s', async (_, text) => {
-  const { service, mirror, openAgent } = startService()
+  const { service, hands, mirror, openAgent } = startService()
   const { id, heard, tell } = await openAgent(
     'codex',
     'await agent.message(); hear(await agent.work(told(), { writes: true })); hear(await agent.message())',
   )
   await service.work.sendInput(id, { text: 'Go on' })
   await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
-  expect(await service.work.sendInput(id, { text })).not.toHaveProperty('submitted')
+  expect(await hands.typing.typeForClient(id, { text })).toBe(true)
   expect(heard()).toEqual([])
   tell()
   await eventually(() => expect(heard()).toEqual([true, text]))
+})
+
+test('a message of another agent is typed once Codex has written its answer, unless the person takes the session back', async () => {
+  const { service, mirror, openAgent } = startService()
+  const { id, heard, tell } = await openAgent(
+    'codex',
+    'for (;;) { hear(await agent.message()); await agent.work(told(), { writes: true }) }',
+  )
+  await service.work.sendInput(id, { text: 'One' })
+  await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
+  const sent = ['Two', 'Three'].map(text => service.work.sendInput(id, { text }))
+  await new Promise(done => setTimeout(done, 500))
+  expect(mirror.screen(id).join('\n')).not.toContain('Two')
+  tell()
+  await sent[0]
+  await eventually(() => expect(heard()).toEqual(['One', 'Two']))
+
+  service.aiControl.releaseSession(id)
+  tell()
+  await expect(sent[1]).rejects.toMatchObject({ code: 'disconnected' })
+  expect(heard()).toEqual(['One', 'Two'])
 })
 
 test('a message is sent, and answers nothing, when the agent asks at once below one that was killed at work', async () => {

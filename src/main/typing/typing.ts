@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { AGENT_KINDS } from '../../shared/agents'
 import { cleanTerminalText } from '../../shared/text/terminal-input'
 import type { SessionRecords } from '../records/session-records'
 import { Refusal } from '../refusal'
@@ -13,6 +14,9 @@ import { revoked, TypedText, type Typist } from './typed-text'
 import { TypingLanes } from './typing-lanes'
 
 const KEY_GAP_MS = 60
+/** So long a message waits for an answer to be written. Many clients give up after a minute. */
+const ANSWER_AWAITED_MS = 30_000
+const ANSWER_LOOK_MS = 300
 export const MAX_TEXT_LENGTH = 100_000
 
 export interface TypingInput {
@@ -76,6 +80,24 @@ export class Typing {
 
   readonly isTyping = (terminalId: string): boolean => this.lanes.isBusy(terminalId)
 
+  /** As the screen looks, which an agent may have left behind. */
+  readonly seemsToWriteAnswer = (sessionId: string): boolean =>
+    AGENT_KINDS.some(agent => this.deps.mirror.queueKey(sessionId, agent))
+
+  /**
+   * Resolves once no agent there writes an answer that an Enter would cut off, or after a while. Such an agent would also queue a
+   * text itself, but loses it when it ends before that.
+   */
+  readonly answerWritten = async (sessionId: string, signal?: AbortSignal): Promise<void> => {
+    const { terminals, inFront, mirror, pace = 1 } = this.deps
+    const end = performance.now() + ANSWER_AWAITED_MS * pace
+    while (terminals.hasTerminal(sessionId) && performance.now() < end && !signal?.aborted) {
+      const { agent } = await inFront.read(sessionId)
+      if (!agent || !mirror.queueKey(sessionId, agent)) return
+      await sleep(ANSWER_LOOK_MS * pace)
+    }
+  }
+
   /** Types for an agent or a script. Answers false when the text surely was not sent. */
   readonly typeForClient = async (
     sessionId: string,
@@ -84,8 +106,7 @@ export class Typing {
     const at = Date.now()
     const client = JSON.stringify([input.client, input.caller])
     const isSubmitted = await this.type(sessionId, input, { client, signal })
-    const isMessage = input.text?.trim() && input.submit !== false && !input.force
-    if (isMessage && isSubmitted) this.deps.noteApiInput(sessionId, input.text!, input, at)
+    if (isMessage(input) && isSubmitted) this.deps.noteApiInput(sessionId, input.text!, input, at)
     return isSubmitted
   }
 
@@ -233,6 +254,10 @@ export class Typing {
     return front
   }
 }
+
+/** Whether the agent is to hear a text now. */
+export const isMessage = ({ text, submit, force }: TypingInput): boolean =>
+  Boolean(text?.trim()) && submit !== false && !force
 
 interface CheckedInput {
   text: string | undefined

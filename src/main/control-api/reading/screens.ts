@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SessionRecords } from '../../records/session-records'
-import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
-import type { AiMarks } from '../sessions/ai-marks'
+import { type AiMarks, disconnected } from '../sessions/ai-marks'
 import type { Descriptions, SessionDescription } from '../sessions/descriptions'
 import { DEFAULT_QUIET_MS, type SessionStates } from '../sessions/session-states'
 
@@ -108,10 +107,4 @@ export class Screens {
 function within(value: number | undefined, usual: number, least: number, most: number): number {
   const known = value !== undefined && Number.isFinite(value) ? value : usual
   return Math.min(Math.max(Math.trunc(known), least), most)
-}
-
-function disconnected(): Refusal {
-  const message =
-    'This session was handed to the user while you were waiting. Stop working in it unless the user asks you to continue.'
-  return new Refusal('disconnected', message)
 }

@@ -1,5 +1,6 @@
 import type { SessionEntry } from '../../../shared/records/lists'
 import type { SessionRecords } from '../../records/session-records'
+import { Refusal } from '../../refusal'
 import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 
 /** Marks the sessions in which somebody else than the person works, so that the person sees which ones. */
@@ -31,4 +32,11 @@ export class AiMarks {
     this.records.requireSession(sessionId)
     this.clearAiControl(sessionId)
   }
+}
+
+/** For whoever waited in a session meanwhile. */
+export function disconnected(): Refusal {
+  const message =
+    'This session was handed to the user while you were waiting. Stop working in it unless the user asks you to continue.'
+  return new Refusal('disconnected', message)
 }

@@ -4,9 +4,10 @@ import type { OpenedSession, OpenSessionInput, SessionOpener } from '../../new-s
 import type { SessionRecords } from '../../records/session-records'
 import { Refusal } from '../../refusal'
 import { CLIENT_START_MS } from '../../typing/terminal-starts'
-import { MAX_TEXT_LENGTH, type Typing, type TypingInput, tooLarge } from '../../typing/typing'
+import { isMessage, MAX_TEXT_LENGTH, type Typing, type TypingInput, tooLarge } from '../../typing/typing'
+import { TypingLanes } from '../../typing/typing-lanes'
 import { Conflict } from '../conflict'
-import type { AiMarks } from './ai-marks'
+import { type AiMarks, disconnected } from './ai-marks'
 import type { Descriptions, SessionDescription, WorkspaceDescription } from './descriptions'
 import type { Orchestrators } from './orchestrators'
 
@@ -28,7 +29,7 @@ interface ClientWorkDependencies {
   aiControl: AiMarks
   descriptions: Descriptions
   orchestrators: Orchestrators
-  typing: Pick<Typing, 'typeForClient'>
+  typing: Pick<Typing, 'typeForClient' | 'seemsToWriteAnswer' | 'answerWritten'>
   opener: Pick<SessionOpener, 'openSession'>
   /** Missing as long as nobody can fork. */
   forkConversation?:
@@ -38,6 +39,9 @@ interface ClientWorkDependencies {
 
 /** What agents and scripts do in sessions: marked for the person to see, and answered with the sessions as they are then. */
 export class ClientWork {
+  /** Messages that wait for an answer to be written are heard in the order in which they came. */
+  private readonly waiting = new TypingLanes()
+
   constructor(private readonly deps: ClientWorkDependencies) {}
 
   /** `submitted` is there only when the text surely was not sent. */
@@ -45,9 +49,16 @@ export class ClientWork {
     sessionId: string,
     input: TypingInput & { client?: string; caller?: string; signal?: AbortSignal },
   ): Promise<SessionDescription & { submitted?: false }> => {
-    const { aiControl, descriptions, typing } = this.deps
+    const { records, aiControl, descriptions, typing } = this.deps
     aiControl.connect(sessionId, input.client)
-    const isSubmitted = await typing.typeForClient(sessionId, input)
+    const type = () => typing.typeForClient(sessionId, input)
+    const typeLater = async () => {
+      await typing.answerWritten(sessionId, input.signal)
+      if (!records.requireSession(sessionId).session.aiControl) throw disconnected()
+      return type()
+    }
+    const waits = this.waiting.isBusy(sessionId) || typing.seemsToWriteAnswer(sessionId)
+    const isSubmitted = await (waits && isMessage(input) ? this.waiting.run(sessionId, typeLater) : type())
     return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
   }
 
