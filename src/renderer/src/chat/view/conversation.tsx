@@ -1,4 +1,6 @@
 import type { Ref } from 'react'
+import { onlyInterruptMarker } from '../../../../shared/conversation/own-words'
+import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
 import { Elapsed } from '../activity/elapsed'
 import { sendKeyName } from '../composer/keys'
@@ -27,6 +29,8 @@ interface ConversationProps
 export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }: ConversationProps) {
   const { snapshot, sending, agentName } = chat
   const { preferences = {}, touch = false, readOnly = false, inPanel = false } = view
+  const last = chat.turns.at(-1)
+  const hasStopped = last !== undefined && onlyInterruptMarker(last)
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   return (
     <>
@@ -53,7 +57,7 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
         </p>
       )}
       {chat.working && (
-        <div className={styles.working} role="status">
+        <div className={classes(styles.working, hasStopped && styles.hasStopped)} role="status">
           <Spinner label="Working" />
           <span>
             {snapshot?.retries
