@@ -34,10 +34,9 @@ export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel, onGiveFeedb
   const preferences = chatPreferences(me, usePhoneChatSettings())
   const isDriving = me.role === 'drive'
   const name = me.via === 'tailscale' ? me.login : me.deviceLabel
-  const readAgain = () => void mac.readSessions().catch(() => {})
   useEffect(() => {
     // Whoever opens the list sees what is so now, not at the last regular reading.
-    if (mac.state.getState().sessions) mac.readSessions().catch(() => {})
+    if (mac.state.getState().sessions) mac.readAgain()
   }, [mac])
   return (
     <div className={styles.column}>
@@ -101,7 +100,7 @@ export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel, onGiveFeedb
         onOpen={onOpen}
         onRenamed={mac.renamed}
         onEnded={id => mac.change(rows => rows.filter(row => row.id !== id))}
-        onChanged={readAgain}
+        onChanged={mac.readAgain}
       />
     </div>
   )

@@ -102,6 +102,9 @@ export class Mac {
     return rows
   }
 
+  /** For whoever can do without it: the next regular reading comes soon. */
+  readonly readAgain = (): void => void this.readSessions().catch(() => {})
+
   /** Changes the list at once, as the Mac now has it. Readings that are on their way may not know of it yet. */
   change(change: (rows: PhoneSessionRow[]) => PhoneSessionRow[]): void {
     this.shown = ++this.issued

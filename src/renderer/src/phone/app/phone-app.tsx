@@ -93,7 +93,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   }
   const openThread = (childId: string) => {
     openSession(childId, 'chat')
-    if (!findLinked([childId.toLowerCase()])) void mac.readSessions().catch(() => null)
+    if (!findLinked([childId.toLowerCase()])) mac.readAgain()
   }
   const openFromDroplet = () => {
     const session = sessions?.sessions.find(({ id }) => id === droplet?.sessionId)
@@ -142,6 +142,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
               isRelatedOpen={panel === RELATED_ENTRY}
               stateOf={id => sessions!.sessions.find(row => row.id === id)?.state}
               onMenu={() => openPanel(DRAWER_ENTRY)}
+              onStateChange={mac.readAgain}
               onRenamed={mac.renamed}
               onSessionLink={link => void openLink(link)}
               onOpenThread={openThread}

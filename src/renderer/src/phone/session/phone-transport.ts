@@ -78,8 +78,11 @@ export const useOldConversation = create<{ sessionId: string | null }>(() => ({ 
 
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
-/** How the phone's chats reach their conversations. */
-export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport {
+/** The list of sessions says what an agent does a moment after its chat. */
+const LIST_DELAY_MS = 500
+
+/** How the phone's chats reach their conversations. `onStateChange`: an agent has begun, finished or asked something. */
+export function createPhoneChatTransport(onOpenFile: FileOpener, onStateChange: () => void): ChatTransport {
   const reads = new ConversationReads((sessionId, limit, known) =>
     read<ConversationChanges>(
       chatPath(sessionId, 'conversation'),
@@ -91,6 +94,13 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
   const shown = new Map<string, string | undefined>()
   /** Those that it shows from memory until they are read. */
   const old = new Set<string>()
+  const states = new Map<string, string>()
+  const noteState = (sessionId: string, { working, prompt }: ConversationSnapshot) => {
+    const state = `${working} ${prompt !== null}`
+    const hasChanged = states.has(sessionId) && states.get(sessionId) !== state
+    states.set(sessionId, state)
+    if (hasChanged) setTimeout(onStateChange, LIST_DELAY_MS)
+  }
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {
     for (const listener of [...(threadListeners.get(sessionId) ?? [])]) listener()
@@ -106,6 +116,7 @@ export function createPhoneChatTransport(onOpenFile: FileOpener): ChatTransport 
       useOldConversation.setState(state => (state.sessionId === sessionId ? { sessionId: null } : state))
       shown.set(sessionId, snapshot.conversation)
       keepShown(sessionId, snapshot)
+      noteState(sessionId, snapshot)
       return snapshot
     },
     lastConversation: sessionId => {

@@ -60,6 +60,8 @@ interface SessionScreenProps {
   isRelatedOpen: boolean
   stateOf(sessionId: string): PhoneSessionState | undefined
   onMenu(): void
+  /** The list may be out of date. It stays the same function. */
+  onStateChange(): void
   onRenamed(id: string, name: string): void
   onSessionLink(link: string): void
   onOpenSession(sessionId: string): void
@@ -68,17 +70,18 @@ interface SessionScreenProps {
 
 /** One session, as a chat or as its terminal, with what belongs to it. */
 export default function SessionScreen(props: SessionScreenProps) {
-  const { session, role } = props
+  const { session, role, onStateChange } = props
   const { id, name, agent } = session
   const isDriving = role === 'drive'
   const view = agent ? props.lens : 'terminal'
   const isTouch = useMemo(() => matchMedia('(pointer: coarse)').matches, [])
   const transport = useMemo(
     () =>
-      createPhoneChatTransport((sessionId, path, line) =>
-        openFile({ sessionId, path, ...(line !== undefined && { line }) }),
+      createPhoneChatTransport(
+        (sessionId, path, line) => openFile({ sessionId, path, ...(line !== undefined && { line }) }),
+        onStateChange,
       ),
-    [],
+    [onStateChange],
   )
   const isOld = useOldConversation(({ sessionId }) => sessionId === id) && view === 'chat'
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
