@@ -128,5 +128,11 @@ test('a session that finished in sight here is not new, until it has worked agai
   await look('done', null)
   await look('working', null)
   await look('done', null)
-  expect(states).toEqual(['done', 'done', 'idle', 'idle', 'working', 'done'])
+  expect(states.splice(0)).toEqual(['done', 'done', 'idle', 'idle', 'working', 'done'])
+
+  // Its chat shows the end first, and the person goes to the list.
+  await look('working', 'a')
+  mac.agentChanged('a', true)
+  await look('done', null)
+  expect(states).toEqual(['working', 'idle'])
 })

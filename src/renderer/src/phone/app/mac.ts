@@ -7,6 +7,8 @@ import { reconnectDelay } from '../requests/repeating'
 import { SeenHere } from './seen-here'
 
 const LIST_POLL_MS = 3000
+/** It says what an agent does a moment after the chat. */
+const LIST_DELAY_MS = 500
 const REFRESH_MIN_MS = 600
 /** The first retry comes after a second. */
 const FIRST_RETRY = 2
@@ -104,6 +106,11 @@ export class Mac {
 
   /** For whoever can do without it: the next regular reading comes soon. */
   readonly readAgain = (): void => void this.readSessions().catch(() => {})
+
+  readonly agentChanged = (sessionId: string, isAtRest: boolean): void => {
+    if (isAtRest) this.seen.noteEnd(sessionId)
+    setTimeout(this.readAgain, LIST_DELAY_MS)
+  }
 
   /** Changes the list at once, as the Mac now has it. Readings that are on their way may not know of it yet. */
   change(change: (rows: PhoneSessionRow[]) => PhoneSessionRow[]): void {

@@ -142,7 +142,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
               isRelatedOpen={panel === RELATED_ENTRY}
               stateOf={id => sessions!.sessions.find(row => row.id === id)?.state}
               onMenu={() => openPanel(DRAWER_ENTRY)}
-              onStateChange={mac.readAgain}
+              onAgentChange={mac.agentChanged}
               onRenamed={mac.renamed}
               onSessionLink={link => void openLink(link)}
               onOpenThread={openThread}

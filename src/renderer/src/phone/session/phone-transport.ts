@@ -78,11 +78,14 @@ export const useOldConversation = create<{ sessionId: string | null }>(() => ({ 
 
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
-/** The list of sessions says what an agent does a moment after its chat. */
-const LIST_DELAY_MS = 500
+/** A chat that is shown tells that its agent has begun, asked something or come to rest. */
+export type AgentListener = (sessionId: string, isAtRest: boolean) => void
 
-/** How the phone's chats reach their conversations. `onStateChange`: an agent has begun, finished or asked something. */
-export function createPhoneChatTransport(onOpenFile: FileOpener, onStateChange: () => void): ChatTransport {
+/** How the phone's chats reach their conversations. */
+export function createPhoneChatTransport(
+  onOpenFile: FileOpener,
+  onAgentChange: AgentListener,
+): ChatTransport {
   const reads = new ConversationReads((sessionId, limit, known) =>
     read<ConversationChanges>(
       chatPath(sessionId, 'conversation'),
@@ -99,7 +102,7 @@ export function createPhoneChatTransport(onOpenFile: FileOpener, onStateChange: 
     const state = `${working} ${prompt !== null}`
     const hasChanged = states.has(sessionId) && states.get(sessionId) !== state
     states.set(sessionId, state)
-    if (hasChanged) setTimeout(onStateChange, LIST_DELAY_MS)
+    if (hasChanged) onAgentChange(sessionId, !working && prompt === null)
   }
   const threadListeners = new Map<string, Set<() => void>>()
   const tellThreads = (sessionId: string) => {

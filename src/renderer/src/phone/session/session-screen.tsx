@@ -37,7 +37,12 @@ import {
 } from '../app/navigation'
 import { PhoneRenameBar } from '../list/rename-bar'
 import { PhoneHostTag, SessionDot } from '../list/session-marks'
-import { createPhoneChatTransport, PHONE_CHAT_TURN_PAGE, useOldConversation } from './phone-transport'
+import {
+  type AgentListener,
+  createPhoneChatTransport,
+  PHONE_CHAT_TURN_PAGE,
+  useOldConversation,
+} from './phone-transport'
 import styles from './session-screen.module.css'
 
 const PhoneTerminal = lazyPart(() => import('../terminal-view/phone-terminal'))
@@ -60,8 +65,8 @@ interface SessionScreenProps {
   isRelatedOpen: boolean
   stateOf(sessionId: string): PhoneSessionState | undefined
   onMenu(): void
-  /** The list may be out of date. It stays the same function. */
-  onStateChange(): void
+  /** It stays the same function. */
+  onAgentChange: AgentListener
   onRenamed(id: string, name: string): void
   onSessionLink(link: string): void
   onOpenSession(sessionId: string): void
@@ -70,7 +75,7 @@ interface SessionScreenProps {
 
 /** One session, as a chat or as its terminal, with what belongs to it. */
 export default function SessionScreen(props: SessionScreenProps) {
-  const { session, role, onStateChange } = props
+  const { session, role, onAgentChange } = props
   const { id, name, agent } = session
   const isDriving = role === 'drive'
   const view = agent ? props.lens : 'terminal'
@@ -79,9 +84,9 @@ export default function SessionScreen(props: SessionScreenProps) {
     () =>
       createPhoneChatTransport(
         (sessionId, path, line) => openFile({ sessionId, path, ...(line !== undefined && { line }) }),
-        onStateChange,
+        onAgentChange,
       ),
-    [onStateChange],
+    [onAgentChange],
   )
   const isOld = useOldConversation(({ sessionId }) => sessionId === id) && view === 'chat'
   const isMemoOpen = usePlace(({ memo }) => memo?.sessionId === id && !memo.isInList)
