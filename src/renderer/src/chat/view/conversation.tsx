@@ -30,7 +30,7 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
   const { snapshot, sending, agentName } = chat
   const { preferences = {}, touch = false, readOnly = false, inPanel = false } = view
   const last = chat.turns.at(-1)
-  const hasStopped = last !== undefined && onlyInterruptMarker(last)
+  const hasEnded = last !== undefined && (last.done !== undefined || onlyInterruptMarker(last))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   return (
     <>
@@ -57,7 +57,7 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
         </p>
       )}
       {chat.working && (
-        <div className={classes(styles.working, hasStopped && styles.hasStopped)} role="status">
+        <div className={classes(styles.working, hasEnded && styles.hasEnded)} role="status">
           <Spinner label="Working" />
           <span>
             {snapshot?.retries
