@@ -30,7 +30,8 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
   const { snapshot, sending, agentName } = chat
   const { preferences = {}, touch = false, readOnly = false, inPanel = false } = view
   const last = chat.turns.at(-1)
-  const hasEnded = last !== undefined && (last.done !== undefined || onlyInterruptMarker(last))
+  const hasEnded =
+    chat.isTakenBack || (last !== undefined && (last.done !== undefined || onlyInterruptMarker(last)))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   return (
     <>

@@ -48,6 +48,9 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     [turns, agent, stopping.returned],
   )
 
+  /** The last message was stopped before an answer began, and is in the message box again. */
+  const isTakenBack = hidden.has(turns.length - 1)
+
   const isHidingAgents = useHidesAgents()
   const neverShowsAgents = preferences?.otherSessionMessages === 'hide'
   return {
@@ -58,7 +61,9 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
     transport,
     refresh,
     agentName: agentName(agent),
-    working,
+    // It may seem to go on between two steps, but none comes after that.
+    working: working && (!isTakenBack || snapshot?.working === true),
+    isTakenBack,
     sending,
     stopping,
     waitingCommand,
