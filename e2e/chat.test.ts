@@ -130,6 +130,11 @@ test('a person does a whole task without the terminal', async () => {
   await shows('is working')
   await page.keyboard.press('Escape')
   await app.until(async () => (await boxText()) === 'Wait for me', 'the stopped message in the box')
+  await page.reload()
+  await shows('You said: Two')
+  expect(await boxText()).toBe('Wait for me')
+  expect(await page.$$eval('[data-turn-role="user"]', turns => turns.at(-1)!.textContent)).toBe('Two')
+  await page.focus('.chat-view textarea')
   await page.keyboard.type(' no longer')
   expect(await boxText()).toBe('Wait for me no longer')
 

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { can } from '../../../../shared/agents'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import { isPersonTurn } from '../../../../shared/conversation/own-words'
@@ -8,6 +8,7 @@ import {
   returnedPromptTurns,
   settleReturnedDraft,
 } from '../../../../shared/conversation/stopped-prompts'
+import { readDraft } from '../composer/drafts'
 import { draftBackAfterStop } from './carry-draft'
 
 /** When a stopped message is looked for in the agent's input box: after the stop, and after each look in vain. */
@@ -55,6 +56,16 @@ export function useStopping(options: StoppingOptions) {
   useEffect(() => {
     if (settled !== returned) keep(settled)
   })
+  const findInBox = useEffectEvent(() => {
+    const text = readDraft(sessionId)
+    const mayBeBack = returned === null && !snapshot!.working && can(snapshot!.agent, 'returnPrompts')
+    if (mayBeBack && returnedPromptTurns(snapshot!.turns, text)) keep(latchOf(snapshot!.turns, text))
+  })
+  const isRead = snapshot !== null
+  // After a new start of the page, the message box alone still has it.
+  useLayoutEffect(() => {
+    if (isRead) findInBox()
+  }, [isRead])
   /** A look that is under way comes to nothing. */
   const endLooking = () => {
     attempt.current++
