@@ -217,14 +217,20 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   })
 
   await tap('Wrap to screen')
+  const cursorIsInSight = () =>
+    phone.waitForFunction(() => {
+      const cursor = document.querySelector('.phone-fold-cursor')!
+      const { top, left } = cursor.getBoundingClientRect()
+      return cursor.contains(document.elementFromPoint(left + 1, top + 5))
+    })
+  await cursorIsInSight()
+  await phone.$eval('div:has(> div > .phone-fold-cursor)', screen => screen.scrollTo(0, 0))
+  await tap('Scroll to the end')
+  await cursorIsInSight()
   await type('Line for the terminal', String.raw`clear; seq 20; printf '\e[3;1HName %s: ' 42; read name`)
   await tap('Send')
   await shows('Name 42: ')
-  await phone.waitForFunction(() => {
-    const cursor = document.querySelector('.phone-fold-cursor')!
-    const { top, left } = cursor.getBoundingClientRect()
-    return cursor.contains(document.elementFromPoint(left + 1, top + 5))
-  })
+  await cursorIsInSight()
   await tap('Enter')
   await tap('Wrap to screen')
   await phone.setViewport(UPRIGHT)

@@ -1,4 +1,4 @@
-import { type TouchEvent, useLayoutEffect, useRef } from 'react'
+import { type RefObject, type TouchEvent, useLayoutEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import { emulatorInternals } from '../../../../shared/emulator/internals'
 import { inOrder } from '../../chat/markdown/in-order'
@@ -23,10 +23,15 @@ function readScreen({ emulator, theme }: TerminalLink): FoldedLine[] {
 }
 
 /** The screen with its lines folded to the phone's width, in letters that can be read. */
-export function PhoneTerminalFold({ link }: { link: TerminalLink }) {
+export function PhoneTerminalFold({
+  link,
+  area,
+}: {
+  link: TerminalLink
+  area: RefObject<HTMLDivElement | null>
+}) {
   useStore(link.state, state => state.screenVersion)
   const endings = useStore(link.state, state => state.endings)
-  const area = useRef<HTMLDivElement>(null)
   const followsEnd = useRef(true)
   /** Where it has scrolled to itself. */
   const ownTop = useRef(Number.NaN)

@@ -43,6 +43,7 @@ interface TerminalGridProps {
 /** The terminal as large as the person wants it, with what changes that. */
 export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   const area = useRef<HTMLDivElement>(null)
+  const fold = useRef<HTMLDivElement>(null)
   const natural = useNaturalSize(link, host)
   const room = useInnerSize(area)
   const [zoom, setZoom] = useState(readZoom)
@@ -66,6 +67,17 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
     onScroll: rows => link?.emulator.scrollLines(rows),
   })
   useFollowedCursor(link, area, natural, wraps ? null : scale)
+  /** A screen that doesn't fit here is read through before the history goes on. */
+  const turnPage = (direction: 1 | -1) => {
+    const view = fold.current ?? area.current!
+    const before = view.scrollTop
+    view.scrollTop += direction * view.clientHeight
+    if (view.scrollTop !== before || !link) return
+    const { active } = link.emulator.buffer
+    const { viewportY } = active
+    link.emulator.scrollPages(direction)
+    if (active.viewportY !== viewportY) view.scrollTop = direction < 0 ? view.scrollHeight : 0
+  }
 
   return (
     <>
@@ -99,10 +111,10 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
           </>
         )}
         <i />
-        <IconButton title="Page up" onClick={() => link?.emulator.scrollPages(-1)}>
+        <IconButton title="Page up" onClick={() => turnPage(-1)}>
           <ChevronsUp size={20} />
         </IconButton>
-        <IconButton title="Page down" onClick={() => link?.emulator.scrollPages(1)}>
+        <IconButton title="Page down" onClick={() => turnPage(1)}>
           <ChevronsDown size={20} />
         </IconButton>
         <IconButton title="Scroll to the end" onClick={() => link?.scrollToEnd()}>
@@ -121,7 +133,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
             <div ref={host} className={styles.host} style={{ transform: `scale(${scale})` }} />
           </div>
         </div>
-        {link && wraps && isDrawn && <PhoneTerminalFold link={link} />}
+        {link && wraps && isDrawn && <PhoneTerminalFold area={fold} link={link} />}
         {children}
       </div>
     </>
