@@ -572,29 +572,41 @@ test('an alert leads into its session', async () => {
   await phone.waitForSelector('.chat-view')
 })
 
-test('who comes back to a chat finds the line that was read, also in its last answer and in a tunnel', async () => {
+test('who comes back to a chat finds the line that was read, also in a long answer and in a tunnel', async () => {
   const answers = '[data-turn-group] [data-turn-role="assistant"]'
-  const top = () => phone.$$eval(answers, all => Math.round(all.at(-1)!.getBoundingClientRect().top))
+  const top = () =>
+    phone.$$eval(answers, all => {
+      const long = all.findLast(({ textContent }) => textContent.includes('One more line.'))
+      return Math.round(long!.getBoundingClientRect().top)
+    })
   await openSession('Refunds', 'Chat')
   await tap('Message Claude')
   await phone.keyboard.sendCharacter('One more line.\n\n'.repeat(60))
   await tap('Send')
   await shows('You said: One more line.')
-  await eventually(async () => {
-    // While the answer is still drawn, its end is followed.
-    await phone.$eval('[data-turn-group]', group => group.parentElement!.parentElement!.scrollBy(0, -1000))
-    await phone.waitForSelector('[aria-label="Jump to the latest message"]', { timeout: 1000 })
-  })
-  const read = await top()
-  await tap('Sessions')
-  await tapWords('Prices')
-  await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
-  await phone.waitForSelector('[aria-label="Message Claude"]')
-  await phone.setOfflineMode(true)
-  await phone.goBack()
-  await phone.waitForSelector(answers)
-  await eventually(async () => expect(Math.abs((await top()) - read)).toBeLessThan(3))
-  await phone.setOfflineMode(false)
+  for (const isLast of [true, false]) {
+    for (const text of isLast ? [] : ['One', 'Two', 'Three', 'Four', 'Five']) {
+      await type('Message Claude', text)
+      await tap('Send')
+      await shows(`You said: ${text}`)
+    }
+    await eventually(async () => {
+      // While the answer is still drawn, its end is followed.
+      await phone.$eval('[data-turn-group]', group => group.parentElement!.parentElement!.scrollBy(0, -1000))
+      await phone.waitForSelector('[aria-label="Jump to the latest message"]', { timeout: 1000 })
+      expect(await top()).toBeLessThan(0)
+    })
+    const read = await top()
+    await tap('Sessions')
+    await tapWords('Prices')
+    await phone.waitForFunction(id => location.search.includes(id), {}, idOf('Prices'))
+    await phone.waitForSelector('[aria-label="Message Claude"]')
+    await phone.setOfflineMode(true)
+    await phone.goBack()
+    await phone.waitForSelector(answers)
+    await eventually(async () => expect(Math.abs((await top()) - read)).toBeLessThan(3))
+    await phone.setOfflineMode(false)
+  }
 })
 
 test('an option that was chosen by its number says what it is before it is confirmed', async () => {

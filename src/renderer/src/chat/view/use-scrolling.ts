@@ -216,6 +216,9 @@ function upperTurn(area: Element, column: Element): Pick<ScrollPlace, 'turn' | '
 }
 
 function restore(area: HTMLElement, reading: ReadingPlace, { turn, offset }: ScrollPlace): void {
-  const row = turn === null ? null : area.querySelector(`[data-turn="${turn}"]`)
-  if (row) reading.put(area, row, -offset)
+  const row = turn === null ? null : area.querySelector<HTMLElement>(`[data-turn="${turn}"]`)
+  if (!row) return
+  // With a guessed height, a long turn would end before the line that was read, and never be drawn.
+  for (const element of [row.parentElement!, row]) element.style.contentVisibility = 'visible'
+  reading.put(area, row, -offset)
 }
