@@ -493,7 +493,20 @@ test('a message that left the queue stays in sight until it is in the conversati
     page.evaluate(text => document.querySelector('.chat-view')!.textContent.includes(text), text)
   await page.evaluate(() => conversation.change({ queued: [], unsent: [], working: false }))
   await page.waitForFunction(() => !document.querySelector('[aria-label="Queued messages"]'))
+  await page.evaluate(() => {
+    const example = conversation as unknown as { getConversation(): Promise<unknown>; restore(): void }
+    const { getConversation } = example
+    example.getConversation = () =>
+      new Promise(resolve => {
+        example.restore = () => {
+          Object.assign(example, { getConversation })
+          resolve(example.getConversation())
+        }
+      })
+  })
+  await pause(4500)
   expect(await isInSight()).toBe(true)
+  await page.evaluate(() => (conversation as unknown as { restore(): void }).restore())
   // Elsewhere it may have been taken back.
   await eventually(async () => expect(await isInSight()).toBe(false))
 })

@@ -15,7 +15,7 @@ export interface SentMessage {
   id: number
   text: string
   at: number
-  /** So long it is shown at most. */
+  /** It is shown until the conversation is read so much later, and doesn't have it. */
   waitMs: number
   /** What waited for the agent already, by id: the same words may. */
   queuedBefore: readonly string[]
@@ -38,9 +38,11 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
   const [sent, setSent] = useState<readonly SentMessage[]>([])
   const [now, setNow] = useState(Date.now)
   const lastSentText = useRef('')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading brings another one
+  const readAt = useMemo(Date.now, [snapshot])
   const waiting = sent.filter(
     message =>
-      now - message.at < message.waitMs &&
+      readAt - message.at < message.waitMs &&
       !isWritten(message.text, message.at, turns) &&
       !isInQueue(message, snapshot),
   )
@@ -55,6 +57,10 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
     return messages.map(({ id }) => id)
   }
   const queue = useQueueWatch(transport, snapshot, texts => show(texts, LEFT_WAIT_MS))
+  const isOverdue = waiting.some(({ at, waitMs }) => now - at >= waitMs)
+  useEffect(() => {
+    if (isOverdue) refresh()
+  }, [isOverdue, refresh])
   const isWaiting = waiting.length > 0
   useEffect(() => {
     if (!isWaiting) return
