@@ -88,20 +88,24 @@ export class Visitors {
     const tailscaleLogin = isOwn ? login : null
     // Tailscale may have started only since we asked it.
     const ownAddresses = tailscaleLogin === null ? addresses : [...addresses, ...interfaceAddresses()]
-    return () => this.judge(request, { owner, ownAddresses, tailscaleLogin }, isOwn)
+    return () => {
+      // Anybody may send a hundred cookies, so they are looked through once.
+      const stillPaired = device && this.deps.devices.has(device.id) ? device : null
+      return this.judge(request, { owner, ownAddresses, tailscaleLogin, device: stillPaired }, isOwn)
+    }
   }
 
   private judge(
     request: IncomingMessage,
-    ofTailscale: Pick<AccessQuestion, 'owner' | 'ownAddresses' | 'tailscaleLogin'>,
+    known: Pick<AccessQuestion, 'owner' | 'ownAddresses' | 'tailscaleLogin' | 'device'>,
     isOwn: boolean,
   ): PhoneAccess {
-    const device = this.deviceOf(request)
+    const { device } = known
     const access = decidePhoneAccess({
       enabled: this.deps.isOn(),
       loopback: isLoopbackAddress(request.socket.remoteAddress),
       funnel: isFromInternet(request),
-      ...ofTailscale,
+      ...known,
       forwardedFor: header(request, 'x-forwarded-for'),
       device: device?.isLocal && !(isOwn && isDirect(request)) ? null : device,
     })
