@@ -35,7 +35,7 @@ const SIX_DIGITS = /^\s*(?:\d\s*){6}$/
 interface PairScreenProps {
   /** Why the Mac keeps this phone out. */
   reason: PhoneRefusalReason
-  onPaired(): void
+  onPaired(): Promise<void>
 }
 
 export function PairScreen({ reason, onPaired }: PairScreenProps) {
@@ -51,7 +51,7 @@ export function PairScreen({ reason, onPaired }: PairScreenProps) {
   )
 }
 
-function PairForm({ onPaired }: { onPaired(): void }) {
+function PairForm({ onPaired }: Pick<PairScreenProps, 'onPaired'>) {
   const [code, setCode] = useState('')
   const [label, setLabel] = useState(() => defaultLabel(navigator.userAgent))
   const [problem, setProblem] = useState<string | null>(null)
@@ -70,7 +70,7 @@ function PairForm({ onPaired }: { onPaired(): void }) {
     try {
       const { requestId } = attempt.current
       const answer = await repeatUntilAnswered(() => pair(code, label, requestId), Date.now() + AT_ONCE_MS)
-      if (answer.status === 'paired') onPaired()
+      if (answer.status === 'paired') await onPaired()
       else setProblem(PROBLEMS[answer.reason] ?? PROBLEMS.disabled)
     } catch (error) {
       setProblem(errorWords(error))
@@ -100,7 +100,7 @@ function PairForm({ onPaired }: { onPaired(): void }) {
       />
       {problem && <FieldNote isProblem>{problem}</FieldNote>}
       <Button type="submit" kind="primary" disabled={isBusy || !isComplete}>
-        Pair
+        {isBusy ? 'Pairing…' : 'Pair'}
       </Button>
     </form>
   )
