@@ -27,6 +27,16 @@ test.each<[where: string, expected: boolean | null, rows: string[]]>([
   ['the row below an answer in place of the box', false, [RULE, '❯ /btw why', '', '  c to copy', HERE]],
   ['the row below the transcript', false, ['● Done.', '', RULE, '  Showing detailed transcript', HERE]],
   ['the row below a former version', null, [RULE, '> ', RULE, '  ? for shortcuts', HERE]],
+  [
+    'a panel above the box',
+    false,
+    [`  Settings${HERE}  Usage`, '  esc to close', '', RULE, '❯ ', RULE, '  12%'],
+  ],
+  [
+    'the row below a panel above the box',
+    false,
+    ['● Done.', '', '  /btw why', '  c to copy · esc to close', '', RULE, '❯ ', RULE, '  12%', HERE],
+  ],
   ['a text that is taller than the terminal', null, ['  four', `  five${HERE}`, RULE, '  ? for shortcuts']],
 ])("Claude Code's cursor in %s", async (_, expected, rows) => {
   expect(await hasCursor('claude', rows)).toBe(expected)

@@ -1,5 +1,5 @@
 import type { TextPiece } from '../agent-program'
-import { isInputBoxRule, lowestRules, ruledBoxEnd } from '../screen/input-box'
+import { isInputBoxRule, lowestRules, panelAboveBox, ruledBoxEnd } from '../screen/input-box'
 import { isCursorBelowAll } from '../screen/ruled-box'
 import type { TerminalScreen } from '../screen/terminal-screen'
 import { isBlank } from '../screen/text'
@@ -25,16 +25,17 @@ export function hasCursorInClaudeBox(screen: TerminalScreen): boolean | null {
   const cursorRow = screen.cursorRow()
   if (isCursorBelowAll(screen)) {
     // Up to version 2.1.80, it always stands below everything. Since then, only below what has no place for it.
-    return endsInBox(rows) ? null : false
+    return endsInBox(rows) && !panelAboveBox(rows) ? null : false
   }
 
   const first = rows.findLastIndex((row, index) => index <= cursorRow && !FURTHER_ROW.test(row))
   const above = rows[first - 1]?.trim()
   const row = rows[first] ?? ''
-  // A box that is taller than the terminal looks like some panels that are.
+  // A box that is taller than the terminal looks like some panels that are. While it works, others stand above the box.
   if (above === undefined && (first < 0 || FIRST_ROW.test(row))) {
-    const below = rows.slice(cursorRow).find(row => !FURTHER_ROW.test(row)) ?? ''
-    return isInputBoxRule(below.trim()) ? null : false
+    const below = rows.slice(cursorRow)
+    const edge = below.find(row => !FURTHER_ROW.test(row)) ?? ''
+    return isInputBoxRule(edge.trim()) && ruledBoxEnd(below) < 0 ? null : false
   }
   if (!FIRST_ROW.test(row)) return first < cursorRow && SCROLLED_RULE.test(row.trim())
   return isInputBoxRule(above ?? '') && !STARTS_ANOTHER.test(row)

@@ -1,4 +1,4 @@
-import { endsInPanelKeys } from './key-hints'
+import { endsInKeyHints, endsInPanelKeys } from './key-hints'
 import { NUMBERED_OPTION } from './ruled-dialog'
 import { isBlank } from './text'
 
@@ -75,6 +75,13 @@ export function ruledBoxEnd(rows: readonly string[]): number {
   if (top === undefined) return -1
   const inBox = rows.slice(top + 1, bottom)
   return holdsPrompt(inBox) && inBox.slice(1).every(isFurtherRow) ? bottom! : -1
+}
+
+/** The rows above Claude Code's box that end in a panel, which has the keys then; null without one. It opens some so at work. */
+export function panelAboveBox(rows: readonly string[]): readonly string[] | null {
+  const top = ruledBoxEnd(rows) < 0 ? null : inputBoxTop(rows)
+  const above = top === null ? [] : rows.slice(0, top)
+  return endsInKeyHints(above.filter(row => !isBlank(row))) ? above : null
 }
 
 /**

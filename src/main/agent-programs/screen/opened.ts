@@ -1,5 +1,5 @@
 import type { AgentKind } from '../../../shared/agents'
-import { isInputBoxRule } from './input-box'
+import { isInputBoxRule, panelAboveBox, ruledBoxEnd } from './input-box'
 import { collapseSpaces, isBlank } from './text'
 
 /** Claude Code's panels begin below a rule of their own. */
@@ -14,8 +14,9 @@ const LONGEST_TITLE = 60
 
 const TITLE_ROWS: Partial<Record<AgentKind, (rows: readonly string[]) => string | undefined>> = {
   claude: rows => {
-    const top = rows.findLastIndex(row => PANEL_TOP.test(row.trim()) || isInputBoxRule(row.trim()))
-    return top < 0 ? undefined : rows.slice(top + 1).find(row => !isBlank(row))
+    const opened = ruledBoxEnd(rows) < 0 ? rows : (panelAboveBox(rows) ?? [])
+    const top = opened.findLastIndex(row => PANEL_TOP.test(row.trim()) || isInputBoxRule(row.trim()))
+    return top < 0 ? undefined : opened.slice(top + 1).find(row => !isBlank(row))
   },
   codex: rows =>
     rows.findLast(
