@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
 import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { NoAnswer, PhoneApiError } from '../requests/client'
-import { onConnectionReturn } from '../requests/page-return'
+import { onConnectionReturn, tellAnswer } from '../requests/page-return'
 import { Mac } from './mac'
 
 const ME = { access: 'full', role: 'drive', via: 'device' } as PhoneMeResponse
@@ -93,6 +93,26 @@ test('a reading that fails behind a newer one tells of a connection, not of the 
   await pass(0)
   expect(mac.state.getState().isOffline).toBe(false)
   expect(renewed).toHaveBeenCalledOnce()
+})
+
+test('a slow list is no broken line while the Mac answers others', async () => {
+  const slow = () =>
+    new Promise<never>((_, reject) => {
+      setTimeout(reject, 9000, new NoAnswer())
+    })
+  const getSessions = vi.fn<() => Promise<PhoneSessionsResponse>>(slow).mockResolvedValueOnce(list('a'))
+  const mac = new Mac({ getMe: async () => ME, getSessions })
+  const isOffline = () => mac.state.getState().isOffline
+  mac.start()
+  await pass(4000)
+  tellAnswer()
+  await pass(8500)
+  expect(isOffline()).toBe(false)
+  await pass(3000)
+  expect(isOffline()).toBe(true)
+  tellAnswer()
+  expect(isOffline()).toBe(false)
+  mac.stop()
 })
 
 test('a phone that was disconnected learns why', async () => {

@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla'
 import type { PhoneMeResponse } from '../../../../shared/phone/api'
 import type { PhoneSessionRow, PhoneSessionsResponse } from '../../../../shared/phone/sessions'
-import { PhoneApiError } from '../requests/client'
-import { onPageReturn, tellConnectionBack } from '../requests/page-return'
+import { NoAnswer, PhoneApiError } from '../requests/client'
+import { onAnswer, onPageReturn, tellConnectionBack } from '../requests/page-return'
 import { reconnectDelay } from '../requests/repeating'
 import { SeenHere } from './seen-here'
 
@@ -46,6 +46,8 @@ export class Mac {
   private retries = 0
   private timer: ReturnType<typeof setTimeout> | undefined
   private stopListening = () => {}
+  /** When it last answered anything. */
+  private answeredAt = 0
 
   private readonly seen: SeenHere
 
@@ -58,11 +60,19 @@ export class Mac {
   }
 
   start(): void {
-    this.stopListening = onPageReturn(wasAway => {
+    const stopReturns = onPageReturn(wasAway => {
       if (!this.isIn()) void this.readMe()
       else if (wasAway) void this.refresh()
       else void this.poll()
     })
+    const stopAnswers = onAnswer(() => {
+      this.answeredAt = Date.now()
+      if (this.isIn() && this.state.getState().isOffline) this.answered({})
+    })
+    this.stopListening = () => {
+      stopReturns()
+      stopAnswers()
+    }
     // Whoever is let in has the list a moment earlier.
     this.firstList = this.requests.getSessions()
     this.firstList.catch(() => {})
@@ -159,6 +169,7 @@ export class Mac {
 
   private async readOrNote(): Promise<PhoneSessionRow[] | null> {
     const number = this.issued + 1
+    const begin = Date.now()
     try {
       return await this.readSessions()
     } catch (error) {
@@ -166,6 +177,8 @@ export class Mac {
       if (isShutOut) await this.readMe()
       // What was asked later got through: only this connection has died, and others may have with it.
       else if (number < this.shown) tellConnectionBack()
+      // It is only slow: something larger is on its way as well.
+      else if (error instanceof NoAnswer && this.answeredAt > begin) return null
       else this.state.setState({ isOffline: true })
       return null
     }

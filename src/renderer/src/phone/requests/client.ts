@@ -7,6 +7,7 @@ import {
 import type { PhoneSessionsResponse } from '../../../../shared/phone/sessions'
 import { computerWord } from '../../ui/mac'
 import { noteMacClock } from './mac-clock'
+import { tellAnswer } from './page-return'
 
 /** The Mac answered, and refused. Whatever else a request fails with means that the Mac did not answer. */
 export class PhoneApiError extends Error {
@@ -45,8 +46,10 @@ async function exchange(path: string, init?: RequestInit): Promise<Exchange> {
   const response = await fetch(path, { ...init, signal, credentials: 'same-origin' }).catch(error => {
     throw signal.aborted ? new NoAnswer() : error
   })
-  noteMacClock(Number(response.headers.get(PHONE_CLOCK_HEADER) ?? NaN), askedAt)
+  const clock = response.headers.get(PHONE_CLOCK_HEADER)
+  noteMacClock(Number(clock ?? NaN), askedAt)
   const body: unknown = await response.json().catch(() => null)
+  if (clock !== null && body !== null) tellAnswer()
   return {
     status: response.status,
     isGood: response.ok,

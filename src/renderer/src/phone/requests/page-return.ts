@@ -47,3 +47,15 @@ export function onConnectionReturn(listener: Listener): () => void {
 export function tellConnectionBack(): void {
   for (const listener of [...connections]) listener(true)
 }
+
+const answers = new Set<() => void>()
+
+/** Tells of each answer of the Mac, whoever asked. */
+export function onAnswer(listener: () => void): () => void {
+  answers.add(listener)
+  return () => void answers.delete(listener)
+}
+
+export function tellAnswer(): void {
+  for (const listener of answers) listener()
+}
