@@ -426,6 +426,19 @@ test('whoever writes isn’t taken to the terminal by a command that waited', as
   await page.waitForFunction(() => document.body.textContent.includes('Terminal /model'))
 })
 
+test('nobody is sent to the terminal for a panel that was closed there', async () => {
+  await show('queue')
+  await page.keyboard.type('And then')
+  await page.evaluate(() => {
+    const rest = { context: [], options: [], multi: false, answerable: false, signature: '1' }
+    const prompt = { agent: 'claude', kind: 'menu', question: '/btw why', ...rest } as const
+    conversation.change({ terminalOpened: { id: '9', command: '/btw' }, prompt })
+  })
+  await page.waitForFunction(() => document.body.textContent.includes('/btw waits in the terminal.'))
+  await page.evaluate(() => conversation.change({ prompt: null }))
+  await eventually(async () => expect(await chatText()).not.toContain('waits in the terminal'))
+})
+
 test('a list of files stays where the person has scrolled it while the agent goes on', async () => {
   await show('long')
   await page.evaluate(() => {

@@ -38,6 +38,9 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
   const turns = snapshot?.turns ?? NO_TURNS
   const transport = useMemo(() => (remoteHost ? remoteTransport(base, remoteHost) : base), [base, remoteHost])
   useOpenedTerminal(snapshot, setWaitingCommand)
+  const isAsking = Boolean(snapshot?.prompt)
+  // What it had opened there is closed.
+  useEffect(() => (isAsking ? () => setWaitingCommand(null) : undefined), [isAsking])
 
   const sending = useSending({ sessionId, transport, turns, snapshot, onOpenTerminal, refresh })
   const { lastSentText } = sending
