@@ -45,7 +45,7 @@ export function PromptCard(props: PromptCardProps) {
   const { sending, error } = answering
   const [customText, setCustomText] = useOwnAnswer(sessionId, prompt.signature)
   const [isFolded, setIsFolded] = useState(false)
-  const [ticks, setTicks] = useTicks(prompt)
+  const [ticks, setTicks] = useTicks(sessionId, prompt)
   const onePress = useOnePress(prompt.signature)
 
   const answer = async (words: AnswerWords) => {
@@ -136,16 +136,20 @@ function useOwnAnswer(sessionId: string, signature: string) {
   return [text, write] as const
 }
 
+/** By session. Whoever has looked into the terminal meanwhile finds them again. */
+const lastTicked = new Map<string, { key: string; ticks: number[] }>()
+
 /** The options that are ticked here. They follow the screen whenever it changes. */
-function useTicks({ signature, options }: AgentPrompt) {
+function useTicks(sessionId: string, { signature, options }: AgentPrompt) {
   const key = `${signature}:${options.map(({ checked }) => (checked ? 1 : 0)).join('')}`
   const onScreen = () => options.flatMap(({ index, checked }) => (checked ? index : []))
-  const [ticked, setTicked] = useState(() => ({ key, ticks: onScreen() }))
-  const current = ticked.key === key ? ticked.ticks : onScreen()
+  const [ticked, setTicked] = useState(() => lastTicked.get(sessionId))
+  const current = ticked?.key === key ? ticked.ticks : onScreen()
   const toggle = (index: number) => {
     const ticks = current.includes(index)
       ? current.filter(tick => tick !== index)
       : [...current, index].sort((a, b) => a - b)
+    lastTicked.set(sessionId, { key, ticks })
     setTicked({ key, ticks })
   }
   return [current, toggle] as const
