@@ -22,3 +22,10 @@ test('a picture that could not be read is asked for again', async () => {
   const load = () => loadChatImage(transport, 'a', 'ref')
   expect([await load(), await load(), await load(), await load()]).toEqual([null, null, 'data:,', 'data:,'])
 })
+
+test('a picture that is on its way is asked for once', async () => {
+  const getImage = vi.fn(async () => 'data:,b')
+  const load = () => loadChatImage({ getImage }, 'b', 'ref')
+  expect(await Promise.all([load(), load()])).toEqual(['data:,b', 'data:,b'])
+  expect(getImage).toHaveBeenCalledOnce()
+})

@@ -33,19 +33,34 @@ const keyOf = (sessionId: string, ref: string) => `${sessionId}\0${ref}`
 
 export const cachedChatImage = (sessionId: string, ref: string) => cache.get(keyOf(sessionId, ref))
 
-/** Null when there is none; then the next one who asks looks again. */
-export async function loadChatImage(
+const underway = new Map<string, Promise<string | null>>()
+
+/**
+ * Null when there is none; then the next one who asks looks again. Whoever comes back to a chat waits for what is on its way: the
+ * same picture twice would keep all else from a slow line.
+ */
+export function loadChatImage(
   transport: Pick<ChatTransport, 'getImage'>,
   sessionId: string,
   ref: string,
 ): Promise<string | null> {
   const key = keyOf(sessionId, ref)
   const known = cache.get(key)
-  if (known !== null) return known
+  if (known !== null) return Promise.resolve(known)
+  const loading = underway.get(key) ?? load(transport, sessionId, ref).finally(() => underway.delete(key))
+  underway.set(key, loading)
+  return loading
+}
+
+async function load(
+  transport: Pick<ChatTransport, 'getImage'>,
+  sessionId: string,
+  ref: string,
+): Promise<string | null> {
   const image = await transport.getImage(sessionId, ref).catch(error => {
     console.warn('[chat] A picture could not be read:', error)
     return null
   })
-  if (image !== null) cache.add(key, image)
+  if (image !== null) cache.add(keyOf(sessionId, ref), image)
   return image
 }
