@@ -97,7 +97,7 @@ test.each([
 test.each([
   ['one line', 'Next'],
   ['a text that covers the keys', Array.from({ length: 25 }, (_, index) => `Point ${index + 1}`).join('\n')],
-])('Codex finishes the answer that it writes before it hears %s', async (_, text) => {
+])('Codex queues %s behind the answer that it writes', async (_, text) => {
   const { service, hands, mirror, openAgent } = startService()
   const { id, heard, tell } = await openAgent(
     'codex',
@@ -105,7 +105,7 @@ test.each([
   )
   await service.work.sendInput(id, { text: 'Go on' })
   await eventually(() => expect(mirror.showsBusy(id)).toBe(true))
-  expect(await hands.typing.typeForClient(id, { text })).toBe(true)
+  expect(await hands.typing.typeForClient(id, { text, queues: true })).toBe(true)
   expect(heard()).toEqual([])
   tell()
   await eventually(() => expect(heard()).toEqual([true, text]))

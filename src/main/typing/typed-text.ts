@@ -44,6 +44,8 @@ export interface Typist {
   asks?: ((terminalId: string) => boolean) | undefined
   /** Types and sends whatever is in front. */
   force?: boolean | undefined
+  /** An agent that writes an answer queues the text. It gives that back when it is stopped, and loses it when it ends. */
+  queues?: boolean | undefined
 }
 
 interface Tools {
@@ -139,9 +141,9 @@ export class TypedText {
     return true
   }
 
-  /** Enter would cut off the answer that an agent writes, if it has a key for that. */
   private sendKey(): string {
     const { agent } = this.front
+    if (!this.typist.queues) return ENTER
     const now = agent && this.tools.mirror.queueKey(this.terminalId, agent)
     return (now === undefined ? this.queueKeyBefore : now) ?? ENTER
   }

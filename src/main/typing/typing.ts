@@ -84,28 +84,30 @@ export class Typing {
   readonly seemsToWriteAnswer = (sessionId: string): boolean =>
     AGENT_KINDS.some(agent => this.deps.mirror.queueKey(sessionId, agent))
 
-  /**
-   * Resolves once no agent there writes an answer that an Enter would cut off, or after a while. Such an agent would also queue a
-   * text itself, but loses it when it ends before that.
-   */
-  readonly answerWritten = async (sessionId: string, signal?: AbortSignal): Promise<void> => {
+  /** Resolves once no agent there writes an answer that an Enter would cut off, or with false after a while. */
+  readonly answerWritten = async (sessionId: string, signal?: AbortSignal): Promise<boolean> => {
     const { terminals, inFront, mirror, pace = 1 } = this.deps
     const end = performance.now() + ANSWER_AWAITED_MS * pace
     while (terminals.hasTerminal(sessionId) && performance.now() < end && !signal?.aborted) {
       const { agent } = await inFront.read(sessionId)
-      if (!agent || !mirror.queueKey(sessionId, agent)) return
+      if (!agent || !mirror.queueKey(sessionId, agent)) return true
       await sleep(ANSWER_LOOK_MS * pace)
     }
+    return false
   }
 
   /** Types for an agent or a script. Answers false when the text surely was not sent. */
   readonly typeForClient = async (
     sessionId: string,
-    { signal, ...input }: TypingInput & { client?: string; caller?: string; signal?: AbortSignal },
+    {
+      signal,
+      queues,
+      ...input
+    }: TypingInput & { client?: string; caller?: string; signal?: AbortSignal; queues?: boolean },
   ): Promise<boolean> => {
     const at = Date.now()
     const client = JSON.stringify([input.client, input.caller])
-    const isSubmitted = await this.type(sessionId, input, { client, signal })
+    const isSubmitted = await this.type(sessionId, input, { client, signal, queues })
     if (isMessage(input) && isSubmitted) this.deps.noteApiInput(sessionId, input.text!, input, at)
     return isSubmitted
   }

@@ -51,14 +51,15 @@ export class ClientWork {
   ): Promise<SessionDescription & { submitted?: false }> => {
     const { records, aiControl, descriptions, typing } = this.deps
     aiControl.connect(sessionId, input.client)
-    const type = () => typing.typeForClient(sessionId, input)
     const typeLater = async () => {
-      await typing.answerWritten(sessionId, input.signal)
+      const isWritten = await typing.answerWritten(sessionId, input.signal)
       if (!records.requireSession(sessionId).session.aiControl) throw disconnected()
-      return type()
+      return typing.typeForClient(sessionId, { ...input, queues: !isWritten })
     }
     const waits = this.waiting.isBusy(sessionId) || typing.seemsToWriteAnswer(sessionId)
-    const isSubmitted = await (waits && isMessage(input) ? this.waiting.run(sessionId, typeLater) : type())
+    const isSubmitted = await (waits && isMessage(input)
+      ? this.waiting.run(sessionId, typeLater)
+      : typing.typeForClient(sessionId, input))
     return { ...descriptions.getSession(sessionId), ...(isSubmitted ? {} : { submitted: false }) }
   }
 
