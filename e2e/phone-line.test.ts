@@ -333,22 +333,32 @@ test('who has gone on while a part of the page was lost stays there, and gets it
   await phone.close()
 })
 
+const shows = (text: string) => phones.chat.waitForSelector(`::-p-text(${text})`)
+
+async function open(name: Name): Promise<void> {
+  await phones.chat.$eval('[title="Sessions"]', button => (button as HTMLElement).click())
+  // The list may be drawn anew at any moment.
+  await phones.chat.waitForFunction(
+    name => {
+      const rows = [...document.querySelectorAll<HTMLElement>('[data-session-list] button')]
+      const row = rows.find(({ textContent }) => textContent.includes(name))
+      row?.click()
+      return row !== undefined
+    },
+    {},
+    name,
+  )
+}
+
+/** From then on, the agent asks what the test wants it to. */
+async function letItWatch(): Promise<void> {
+  if (count('heard', 'Watch') > 0) return
+  const page = await app.page()
+  await page.evaluate(id => api.sendChatMessage(id, 'Watch'), idOf('Refunds'))
+  await onScreen(app, 'Refunds', 'esc to interrupt')
+}
+
 test('a message that waits for the agent stays in sight, and stands there once for who comes back later', async () => {
-  const shows = (text: string) => phones.chat.waitForSelector(`::-p-text(${text})`)
-  const open = async (name: Name) => {
-    await phones.chat.$eval('[title="Sessions"]', button => (button as HTMLElement).click())
-    // The list may be drawn anew at any moment.
-    await phones.chat.waitForFunction(
-      name => {
-        const rows = [...document.querySelectorAll<HTMLElement>('[data-session-list] button')]
-        const row = rows.find(({ textContent }) => textContent.includes(name))
-        row?.click()
-        return row !== undefined
-      },
-      {},
-      name,
-    )
-  }
   const toChat = (text: string) => send(phones.chat, MESSAGE, text, '.chat-view [aria-label="Send"]')
   await toChat('Slowly')
   await shows('Claude is working')
@@ -379,10 +389,31 @@ test('who leaves a terminal hears of a key or a line that was lost on the way', 
   }
 })
 
+test('who comes back to a chat finds what became of an answer to its question', async () => {
+  await letItWatch()
+  writeFileSync(join(home, 'question-0'), '')
+  await open('Refunds')
+  const answer = async () => (await phones.chat.waitForSelector('button:enabled::-p-text(Yes)'))!.click()
+  await shows('danger 0;')
+  line.cut()
+  await answer()
+  await shows('Sending “Yes”')
+  await open('Prices')
+  await phones.chat.waitForSelector('::-p-text(danger 0;)', { hidden: true })
+  await open('Refunds')
+  await shows('Sending “Yes”')
+  await open('Prices')
+  await sleep(10_000)
+  await open('Refunds')
+  await shows('did not answer')
+  line.restore()
+  await answer()
+  await app.until(() => answerTo(0) !== undefined, 'the answer')
+  await open('Prices')
+})
+
 test('what is sent while the line breaks or Orvane ends arrives once or stays, and answers nothing unseen', async () => {
-  const page = await app.page()
-  await page.evaluate(id => api.sendChatMessage(id, 'Watch'), idOf('Refunds'))
-  await onScreen(app, 'Refunds', 'esc to interrupt')
+  await letItWatch()
   const plans = RANDOM_ROUNDS > 0 ? Array.from({ length: RANDOM_ROUNDS }, randomPlan) : PLANS
   for (const [index, plan] of plans.entries()) {
     const outcome = await play(plan, index + 1)

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
+import { create } from 'zustand'
 import type { PromptAnswer } from '../../../../shared/conversation/agent-prompt'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
@@ -15,7 +16,14 @@ interface Answer {
   words: AnswerWords
   /** What was known of the conversation when the answer was taken. */
   seen?: ConversationSnapshot | null
+  /** Why it was not taken. */
+  problem?: string
 }
+
+/** The last answer in each session, also for whoever leaves its chat while that is on its way. */
+const useAnswers = create<Record<string, Answer | null>>(() => ({}))
+
+const setLast = (sessionId: string, answer: Answer | null) => useAnswers.setState({ [sessionId]: answer })
 
 interface AnsweringOptions {
   sessionId: string
@@ -29,46 +37,48 @@ export type Answering = ReturnType<typeof useAnswering>
 
 /** Answers the agent's question. On a bad line, the question stays in sight for a while after it was answered. */
 export function useAnswering({ sessionId, snapshot, transport, onAnswered }: AnsweringOptions) {
-  const [sent, setSent] = useState<Answer | null>(null)
-  const [problem, setProblem] = useState<{ signature: string; message: string } | null>(null)
+  const last = useAnswers(answers => answers[sessionId] ?? null)
   const signature = snapshot?.prompt?.signature
   const latest = useRef(snapshot)
   latest.current = snapshot
-  const isReadSince = sent?.seen !== undefined && sent.seen !== snapshot
   useEffect(() => {
-    if (!isReadSince) return
-    const timer = setTimeout(setSent, LEAVES_MS, null)
+    // By now, the same question would be a new one.
+    if (useAnswers.getState()[sessionId]?.seen !== undefined) setLast(sessionId, null)
+  }, [sessionId])
+  const isReadSince = last?.seen !== undefined && last.seen !== snapshot
+  const isOtherQuestion = last?.problem !== undefined && snapshot !== null && last.signature !== signature
+  const isOver = isReadSince || isOtherQuestion
+  useEffect(() => {
+    if (!isOver) return
+    const timer = setTimeout(setLast, LEAVES_MS, sessionId, null)
     return () => clearTimeout(timer)
-  }, [isReadSince])
+  }, [isOver, sessionId])
 
   /** Answers whether it was taken. */
   const answer = async (words: AnswerWords): Promise<boolean> => {
     if (signature === undefined) return false
     const own: Answer = { signature, words }
-    // The next question may have been answered meanwhile.
-    const becomes = (next: Answer | null) => setSent(sent => (sent === own ? next : sent))
-    const fail = (message: string) => {
-      setProblem({ signature, message })
-      becomes(null)
+    const becomes = (more: Partial<Answer>) => {
+      // The next question may have been answered meanwhile.
+      if (useAnswers.getState()[sessionId] === own) setLast(sessionId, { ...own, ...more })
     }
-    setSent(own)
-    setProblem(null)
+    setLast(sessionId, own)
     let isTaken = false
     try {
       const result = await transport.answerPrompt(sessionId, { signature, ...words } as PromptAnswer)
       isTaken = result.status !== 'rejected'
-      if (result.status === 'rejected') fail(result.message)
-      else becomes({ ...own, seen: latest.current })
+      becomes(result.status === 'rejected' ? { problem: result.message } : { seen: latest.current })
     } catch (failure) {
-      fail(errorWords(failure))
+      becomes({ problem: errorWords(failure) })
     }
     onAnswered()
     return isTaken
   }
+  const own = last?.signature === signature ? last : null
   return {
     answer,
     /** What is on its way, as long as the question is the same. */
-    sending: sent?.signature === signature ? (sent?.words ?? null) : null,
-    error: problem?.signature === signature ? (problem?.message ?? null) : null,
+    sending: own && own.problem === undefined ? own.words : null,
+    error: own?.problem ?? null,
   }
 }

@@ -103,8 +103,8 @@ export function ForkDialog({ agentName, canCarryOver, touch, place, refused, ...
           Quote this reply{!isWhole && ' — the excerpt ends with it'}
         </label>
         <FieldNote>
-          Same workspace, same {agentName} start command, named after this session with « · thread», under
-          this one in Related. It opens behind — you stay here.
+          Same workspace, same {agentName} start command, named after this session with « · thread», under{' '}
+          {touch ? 'this reply' : 'this one in Related'}. It opens behind — you stay here.
         </FieldNote>
         <DialogButtons>
           <Button data-autofocus={touch || undefined} onClick={cancel}>
