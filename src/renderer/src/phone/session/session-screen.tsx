@@ -222,7 +222,8 @@ export default function SessionScreen(props: SessionScreenProps) {
               onOpenTerminal={command => {
                 setPeek(command ?? null)
                 setIsForTyping(true)
-                choose('terminal')
+                // The next time, the chat is there again: nobody chose the terminal.
+                showView(id, 'terminal')
               }}
             />
           </div>
