@@ -130,7 +130,12 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
             className={styles.box}
             style={{ width: natural.width * scale || undefined, height: natural.height * scale || undefined }}
           >
-            <div ref={host} className={styles.host} style={{ transform: `scale(${scale})` }} />
+            {/* Before the first screen, there would be a cursor alone. */}
+            <div
+              ref={host}
+              className={styles.host}
+              style={{ transform: `scale(${scale})`, visibility: size ? undefined : 'hidden' }}
+            />
           </div>
         </div>
         {link && wraps && isDrawn && <PhoneTerminalFold area={fold} link={link} />}
