@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { create } from 'zustand'
 import { type ChatCommand, terminalCommand } from '../../../../shared/conversation/chat-command'
 import type { SendResult } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
@@ -22,6 +23,13 @@ export interface SentMessage {
 }
 
 let sentCount = 0
+const NOTHING: readonly SentMessage[] = []
+
+/** By session. Whoever leaves a chat while the line is broken and comes back still sees what is on its way. */
+const useSentMessages = create<Record<string, readonly SentMessage[]>>(() => ({}))
+
+const changeSent = (sessionId: string, change: (sent: readonly SentMessage[]) => readonly SentMessage[]) =>
+  useSentMessages.setState(all => ({ [sessionId]: change(all[sessionId] ?? NOTHING) }))
 
 interface SendingOptions {
   sessionId: string
@@ -35,7 +43,7 @@ interface SendingOptions {
 
 export function useSending({ sessionId, transport, turns, snapshot, ...options }: SendingOptions) {
   const { onOpenTerminal, refresh } = options
-  const [sent, setSent] = useState<readonly SentMessage[]>([])
+  const sent = useSentMessages(all => all[sessionId] ?? NOTHING)
   const [now, setNow] = useState(Date.now)
   const lastSentText = useRef('')
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading brings another one
@@ -47,16 +55,20 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
       !isInQueue(message, snapshot),
   )
   useEffect(() => {
-    if (waiting.length < sent.length) setSent(waiting)
+    if (waiting.length < sent.length) changeSent(sessionId, () => waiting)
   })
   const show = (texts: string[], waitMs: number): number[] => {
     const queuedBefore = queueOf(snapshot).map(({ id }) => id)
     const messages = texts.map(text => ({ id: ++sentCount, text, at: Date.now(), waitMs, queuedBefore }))
     setNow(Date.now())
-    setSent(sent => [...sent, ...messages])
+    changeSent(sessionId, sent => [...sent, ...messages])
     return messages.map(({ id }) => id)
   }
-  const queue = useQueueWatch(transport, snapshot, texts => show(texts, LEFT_WAIT_MS))
+  const queue = useQueueWatch(transport, snapshot, texts => {
+    // Another view of the chat may have heard of it first.
+    const isNew = (text: string) => !sent.some(message => message.text === text)
+    show(texts.filter(isNew), LEFT_WAIT_MS)
+  })
   const isOverdue = waiting.some(({ at, waitMs }) => now - at >= waitMs)
   useEffect(() => {
     if (isOverdue) refresh()
@@ -72,7 +84,7 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
     const isCommand = isCommandText(text)
     // On a bad connection, it may be on its way for long.
     const shown = isCommand ? [] : show([text], Infinity)
-    const drop = () => setSent(messages => messages.filter(({ id }) => !shown.includes(id)))
+    const drop = () => changeSent(sessionId, messages => messages.filter(({ id }) => !shown.includes(id)))
     try {
       const result = await transport.send(sessionId, text, options)
       if (result.status === 'sent') lastSentText.current = text
@@ -80,7 +92,7 @@ export function useSending({ sessionId, transport, turns, snapshot, ...options }
       else {
         // The queue or the conversation that has it may come later than this answer, on a connection of its own.
         const end = Date.now() + SENT_WAIT_MS
-        setSent(messages =>
+        changeSent(sessionId, messages =>
           messages.map(message =>
             shown.includes(message.id) ? { ...message, waitMs: end - message.at } : message,
           ),
