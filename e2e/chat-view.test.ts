@@ -484,6 +484,20 @@ test('a waiting message comes back into the box, unless it has gone meanwhile', 
   expect(await box()).toBe('Name the key in the gateway’s docs, too.')
 })
 
+test('what is sent now no longer waits for the end of the turn', async () => {
+  await show('queue')
+  await page.evaluate(() => Object.assign(conversation, { sendQueuedNow: () => new Promise(() => {}) }))
+  await page.type('.chat-view textarea', 'And the tests.')
+  await page.keyboard.press('Enter')
+  await eventually(async () => expect(await chatText()).toContain('it gets this when the turn ends'))
+  await pause(500)
+  await page.$$eval('[title^="Send now"]', buttons => {
+    for (const button of buttons) (button as HTMLElement).click()
+  })
+  await eventually(async () => expect(await chatText()).not.toContain('when the turn ends'))
+  expect(await chatText()).toContain('Sending…')
+})
+
 test('what went wrong with one waiting message is not said of the next', async () => {
   await show('queue')
   await page.evaluate(() => {

@@ -81,7 +81,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           placeholder={view.placeholder}
           onSend={onSend}
           onInterrupt={chat.stopping.stop}
-          queuedCount={snapshot?.queued.length ?? 0}
+          queuedCount={chat.sending.queue.count}
           onSendQueuedNow={props.onSendQueuedNow}
           onEmptyChange={props.onEmptyChange}
           suggestion={snapshot?.suggestion ?? null}

@@ -124,7 +124,9 @@ function useQueueWatch(
   transport: ChatTransport,
   snapshot: SendingOptions['snapshot'],
   onLeft: (texts: string[]) => void,
-): Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'> {
+): Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'> & { count: number } {
+  /** What the agent gets before the end of its turn. */
+  const [sentNow, setSentNow] = useState<readonly string[]>([])
   const before = useRef<Pick<ConversationSnapshot, 'queued' | 'totalTurns'>>({ queued: [], totalTurns: 0 })
   const takenBack = useRef(new Set<string>())
   useLayoutEffect(() => {
@@ -143,15 +145,23 @@ function useQueueWatch(
     before.current = snapshot
     if (left.length > 0) onLeft(left.map(({ text }) => text))
   })
+  const count = snapshot?.queued.filter(({ id }) => !sentNow.includes(id)).length ?? 0
   return useMemo(
     () => ({
-      sendQueuedNow: (sessionId, id) => transport.sendQueuedNow(sessionId, id),
+      count,
+      sendQueuedNow: (sessionId, id) => {
+        const waitsAgain = () => setSentNow(ids => ids.filter(one => one !== id))
+        setSentNow(ids => [...ids, id])
+        const answer = transport.sendQueuedNow(sessionId, id)
+        answer.then(({ status }) => status === 'rejected' && waitsAgain(), waitsAgain)
+        return answer
+      },
       discardQueued: (sessionId, id) => {
         takenBack.current.add(id)
         return transport.discardQueued(sessionId, id)
       },
     }),
-    [transport],
+    [transport, count],
   )
 }
 
