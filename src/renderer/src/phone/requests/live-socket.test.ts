@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { LiveSocket } from './live-socket'
+import { onAnswer } from './page-return'
 
 class FakeSocket {
   static readonly OPEN = 1
@@ -94,6 +95,15 @@ test('after a sleep there is a fresh connection, and nobody hears the old one', 
     null,
     [{ type: 'changed' }],
   ])
+})
+
+test('what comes on a connection tells that the line is there', () => {
+  const { messages } = start(0)
+  const heard = vi.fn<() => void>()
+  const stop = onAnswer(heard)
+  FakeSocket.all[0]!.onmessage!({ data: '{"type":"changed"}' })
+  stop()
+  expect([messages, heard.mock.calls.length]).toEqual([[{ type: 'changed' }], 1])
 })
 
 test('whoever comes back doesn’t wait, and an ended one never comes back', () => {

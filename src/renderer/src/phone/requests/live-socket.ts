@@ -1,5 +1,5 @@
 import { socketUrl } from './client'
-import { onConnectionReturn } from './page-return'
+import { onConnectionReturn, tellAnswer } from './page-return'
 import { reconnectDelay } from './repeating'
 
 interface LiveSocketOptions {
@@ -44,7 +44,9 @@ export class LiveSocket {
     socket.onopen = () => this.options.onOpen?.()
     socket.onmessage = ({ data }) => {
       const message = parse(data)
-      if (message !== null) this.options.onMessage(message)
+      if (message === null) return
+      tellAnswer()
+      this.options.onMessage(message)
     }
     socket.onclose = () => this.closed()
   }
