@@ -383,7 +383,8 @@ function SessionComposer(props: ComposerProps) {
         <div className={styles.status} onWheel={turnStatus}>
           {props.status}
         </div>
-        <Hint isAttaching={isAttaching} length={message.length} />
+        {/* On a phone there is no room to say it twice: the file itself shows it. */}
+        <Hint isAttaching={isAttaching && !touch} length={message.length} />
       </div>
     </div>
   )
