@@ -160,7 +160,9 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
         </>
       )}
       <Suspense fallback={<LatePart />}>
-        {panel === BOARD_ENTRY && <PhoneBoardPanel data={sessions} onClose={closePanel} onOpen={openRow} />}
+        {panel === BOARD_ENTRY && (
+          <PhoneBoardPanel data={sessions} isOffline={isOffline} onClose={closePanel} onOpen={openRow} />
+        )}
         {panel === USAGE_ENTRY && <PhoneUsagePanel onClose={closePanel} />}
         {panel === DOCK_PANEL_ENTRY && me.dock && (
           <DockHost canOpen={me.role === 'drive'} onOpenSession={openId} />

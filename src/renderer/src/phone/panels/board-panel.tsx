@@ -12,6 +12,7 @@ import { Panel, PanelNote } from './panel'
 interface PhoneBoardPanelProps {
   /** Null before the first answer. */
   data: PhoneSessionsResponse | null
+  isOffline: boolean
   onClose(): void
   onOpen(session: PhoneSessionRow): void
 }
@@ -20,7 +21,7 @@ interface PhoneBoardPanelProps {
 let leftAt = 0
 
 /** The sessions by what they need. */
-export default function PhoneBoardPanel({ data, onClose, onOpen }: PhoneBoardPanelProps) {
+export default function PhoneBoardPanel({ data, isOffline, onClose, onOpen }: PhoneBoardPanelProps) {
   const groups = useMemo(() => (data ? phoneBoardGroups(data) : []), [data])
   const count = data && listedSessions(data).length
   const hasSessions = count !== null && count > 0
@@ -40,7 +41,10 @@ export default function PhoneBoardPanel({ data, onClose, onOpen }: PhoneBoardPan
       head={
         <>
           <LayoutGrid size={20} />
-          <h2>Board {count !== null && <small>{count === 1 ? '1 session' : `${count} sessions`}</small>}</h2>
+          <h2>
+            Board {count !== null && <small>{count === 1 ? '1 session' : `${count} sessions`}</small>}
+            {isOffline && <small role="status"> · Reconnecting…</small>}
+          </h2>
           <IconButton title="Close board" onClick={onClose}>
             <X size={22} />
           </IconButton>
