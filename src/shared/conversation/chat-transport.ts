@@ -38,6 +38,8 @@ export interface ChatTransport {
   interrupt(sessionId: string): Promise<StopResult>
   fork?(sessionId: string, request: ForkRequest): Promise<ForkResult>
   getThreads?(sessionId: string): Promise<ChatThread[]>
+  /** As this page read them last, where reading them again may take long. */
+  lastThreads?(sessionId: string): readonly ChatThread[] | undefined
   subscribeThreads?(sessionId: string, onChange: () => void): () => void
   answerPrompt(sessionId: string, answer: PromptAnswer): Promise<AnswerResult>
   attachFile(sessionId: string, file: ChatFile): Promise<AttachResult>

@@ -3,12 +3,20 @@ import type { ChatTransport } from '../../../../shared/conversation/chat-transpo
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import { clearThreadReveal, onOpenThreadChange, openThreadOf, setOpenThread } from './open-threads'
 
-/** An open thread that isn't there closes only once the others are. */
-const NOT_LOADED: { threads: readonly ChatThread[]; isLoaded: boolean } = { threads: [], isLoaded: false }
+interface LoadedThreads {
+  threads: readonly ChatThread[]
+  /** An open thread that isn't there closes only once the others are. */
+  isLoaded: boolean
+}
+
+const lastKnown = ({ lastThreads }: ChatTransport, sessionId: string): LoadedThreads => ({
+  threads: lastThreads?.(sessionId) ?? [],
+  isLoaded: false,
+})
 
 /** The threads of a session's answers; none for a chat that doesn't show them. */
 export function useThreads(transport: ChatTransport, sessionId: string, isShown: boolean) {
-  const [{ threads, isLoaded }, setLoaded] = useState(NOT_LOADED)
+  const [{ threads, isLoaded }, setLoaded] = useState(() => lastKnown(transport, sessionId))
   const lastLoad = useRef(0)
   const load = useCallback(async () => {
     if (!isShown || !transport.getThreads) return
@@ -18,7 +26,7 @@ export function useThreads(transport: ChatTransport, sessionId: string, isShown:
       if (own === lastLoad.current) setLoaded({ threads, isLoaded: true })
     } catch (error) {
       console.error('[chat] The threads could not be read:', error)
-      if (own === lastLoad.current) setLoaded(NOT_LOADED)
+      if (own === lastLoad.current) setLoaded(lastKnown(transport, sessionId))
     }
   }, [transport, sessionId, isShown])
   useEffect(() => {

@@ -3,6 +3,7 @@ import type { ConversationChanges } from '../../../../shared/conversation/change
 import type { AttachResult } from '../../../../shared/conversation/chat-result'
 import type { BackgroundTasks, ChatFile, ChatTransport } from '../../../../shared/conversation/chat-transport'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
+import type { ChatThread } from '../../../../shared/conversation/threads'
 import type { PhoneChatEvent } from '../../../../shared/phone/api'
 import { errorWords } from '../../../../shared/text/error-words'
 import { ConversationReads } from '../../chat/reading/conversation-reads'
@@ -70,6 +71,8 @@ function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
   const [oldest] = lastShown.keys()
   if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
 }
+
+const lastThreads = new Map<string, ChatThread[]>()
 
 const MOMENT_MS = 500
 
@@ -198,7 +201,12 @@ export function createPhoneChatTransport(
         failed('failed'),
       ),
     attachFile,
-    getThreads: sessionId => readField(sessionId, 'threads', 'threads'),
+    getThreads: async sessionId => {
+      const threads = await readField<ChatThread[]>(sessionId, 'threads', 'threads')
+      lastThreads.set(sessionId, threads)
+      return threads
+    },
+    lastThreads: sessionId => lastThreads.get(sessionId),
     subscribeThreads(sessionId, onChange) {
       const listeners = threadListeners.get(sessionId) ?? new Set()
       const listener = () => onChange()
