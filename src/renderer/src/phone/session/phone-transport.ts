@@ -81,7 +81,7 @@ export const useOldConversation = create<{ sessionId: string | null }>(() => ({ 
 
 type FileOpener = (sessionId: string, path: string, line?: number) => void
 
-/** A chat that is shown tells that its agent has begun, asked something or come to rest. */
+/** A chat that is shown tells what its agent does: first when it was read, then with each change. */
 export type AgentListener = (sessionId: string, isAtRest: boolean) => void
 
 /** How the phone's chats reach their conversations. */
@@ -103,7 +103,7 @@ export function createPhoneChatTransport(
   const states = new Map<string, string>()
   const noteState = (sessionId: string, { working, prompt }: ConversationSnapshot) => {
     const state = `${working} ${prompt !== null}`
-    const hasChanged = states.has(sessionId) && states.get(sessionId) !== state
+    const hasChanged = states.get(sessionId) !== state
     states.set(sessionId, state)
     if (hasChanged) onAgentChange(sessionId, !working && prompt === null)
   }
