@@ -1,6 +1,7 @@
 import type { AgentKind } from '../../../../shared/agents'
 import type { TranscriptMeta } from '../../../../shared/conversation/metadata'
 import { StatusChip } from './status-chip'
+import styles from './status-chip.module.css'
 
 /** In these the agent asks nobody. */
 const FREE_MODES = ['bypass', 'full access']
@@ -11,7 +12,11 @@ export function ModeChip({ agent, meta }: { agent: AgentKind | null; meta: Trans
   if (!agent || !mode) return null
   const way = agent === 'claude' ? ' — shift+tab in the terminal changes it' : ''
   return (
-    <StatusChip title={`Mode: ${mode}${way}`} isWarning={FREE_MODES.includes(mode)}>
+    <StatusChip
+      title={`Mode: ${mode}${way}`}
+      isWarning={FREE_MODES.includes(mode)}
+      className={styles.givesWay}
+    >
       {mode}
     </StatusChip>
   )
