@@ -138,7 +138,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
             />
           </div>
         </div>
-        {link && wraps && isDrawn && <PhoneTerminalFold area={fold} link={link} />}
+        {link && wraps && size && <PhoneTerminalFold area={fold} link={link} />}
         {children}
       </div>
     </>
