@@ -178,7 +178,8 @@ test('a match that is looked for comes into sight, however far above', async () 
   await press('Find in Chat')
   for (const turn of [262, 300, 348, 406, 444]) {
     await page.$eval('search input', field => (field as HTMLInputElement).select())
-    await page.keyboard.type(`shape ${turn}.`)
+    // Only its last letter tells it from others.
+    await page.keyboard.type(`shape ${turn}`)
     await eventually(async () => expect(await chatText()).toContain('1 / 1'))
     await pause(300)
     const place = await page.evaluate(turn => {

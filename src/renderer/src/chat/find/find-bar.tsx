@@ -32,7 +32,8 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClo
   const field = useRef<HTMLInputElement>(null)
   const [bar] = useState(() => ({}))
   const [query, setQuery] = useState('')
-  const [matches, setMatches] = useState<readonly Range[]>([])
+  const [found, setFound] = useState<{ of: string; matches: readonly Range[] }>({ of: '', matches: [] })
+  const { matches } = found
   /** Each step is a new object: it leads to the match, and what the agent writes doesn't. */
   const [step, setStep] = useState({ index: 0 })
   const index = Math.min(step.index, Math.max(0, matches.length - 1))
@@ -44,16 +45,18 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClo
     field.current!.select()
   }, [focusCount])
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is drawn has changed
-  useLayoutEffect(() => setMatches(findInTurns(scroller.current!, query)), [scroller, query, version])
+  useLayoutEffect(() => {
+    setFound({ of: query, matches: findInTurns(scroller.current!, query) })
+  }, [scroller, query, version])
   useLayoutEffect(() => paintFindMatches(bar, { all: matches, current }), [bar, matches, current])
   useEffect(() => () => paintFindMatches(bar, null), [bar])
   const shownStep = useRef(step)
   const goTo = useEffectEvent(onGo)
   useLayoutEffect(() => {
-    if (shownStep.current === step || !current) return
+    if (shownStep.current === step || !current || found.of !== query) return
     shownStep.current = step
     goTo(current)
-  }, [step, current])
+  }, [step, current, found, query])
 
   const stepBy = (by: number) => {
     if (matches.length > 0) setStep({ index: (index + by + matches.length) % matches.length })
