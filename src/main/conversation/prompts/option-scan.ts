@@ -1,4 +1,5 @@
 import type { AgentPrompt, PromptOption } from '../../../shared/conversation/agent-prompt'
+import { isKeyHints } from '../../agent-programs/screen/key-hints'
 import { NUMBERED_OPTION } from '../../agent-programs/screen/ruled-dialog'
 import { collapseSpaces } from '../../agent-programs/screen/text'
 import {
@@ -76,7 +77,9 @@ export function withHiddenOptions(scan: OptionScan, below: readonly string[]): O
   return { ...scan, options, ...(submitRow && { submitRow: { ...submitRow, after: total - 1 } }) }
 }
 
-const isDecoration = (text: string) => FOOTER.test(text) || SEPARATOR.test(text)
+/** Descriptions may speak of keys, too. */
+const isDecoration = (text: string) =>
+  SEPARATOR.test(text) || (FOOTER.test(text) && text.split('·').some(isKeyHints))
 
 function readOption([, glyph, , text]: RegExpExecArray, number: number, index: number): PromptOption {
   const box = CHECKBOX_LABEL.exec(text!)

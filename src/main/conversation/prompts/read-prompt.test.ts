@@ -220,6 +220,16 @@ test.each([
     { kind: 'menu', question: 'Memory', options: ['*Mine', 'Ours'] },
   ],
   [
+    'a description that speaks of keys',
+    `${RULE}\n  Ask · Keys\n\n  Which ones?\n  ❯ 1. Arrows\n       For people who want to navigate\n       by hand\n    2. None\n\n  enter to select · esc to cancel`,
+    { options: ['*Arrows (For people who want to navigate by hand)', 'None'] },
+  ],
+  [
+    'a command that holds a line',
+    `${RULE}\n Bash command\n${THIN}\n │ cat > a.md <<END\n │ Parts\n │ --------\n │ END\n${THIN}\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n tab to amend · esc to cancel`,
+    { context: ['Bash command', 'cat > a.md <<END', 'Parts', '--------', 'END'] },
+  ],
+  [
     'a request of a sub-agent, with a key hint that a narrow terminal cuts',
     `${RULE}\n Bash command · from the small agent\n${THIN}\n touch new\n${THIN}\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n tab to amend · ctrl+x ctrl+k t… · esc to cancel`,
     { kind: 'permission', question: 'Do you want to proceed?', options: ['*Yes', 'No'], answerable: true },

@@ -70,7 +70,7 @@ const PAGE_END = /\s+↓$/
 const CONTEXT_MAX_ROWS = 2000
 /** Stands at the right edge of the heading. */
 const OF_SEVERAL = /\s{2,}(\d+ of \d+)$/
-const IS_NO_EXPLANATION = [SEPARATOR, TAB_BAR, /^Tip:/, /^\(ctrl\+\S+ to [a-z ]+\)$/]
+const IS_NO_EXPLANATION = [/^╌{6,}$/, TAB_BAR, /^Tip:/, /^\(ctrl\+\S+ to [a-z ]+\)$/]
 /** So many rows a question may take. */
 const QUESTION_WRAP_ROWS = 4
 /** What ends the explanation above a question: a rule, or something that was said before. */
@@ -301,7 +301,8 @@ const filledRows = (rows: readonly string[]) => rows.map(row => row.trim()).filt
 function explanation(rows: readonly string[]): string[] {
   const [heading = '', ...more] = rows.filter(row => {
     const text = row.trim()
-    return text !== '' && !IS_NO_EXPLANATION.some(pattern => pattern.test(text))
+    // Lines within a command are set in.
+    return text !== '' && !SEPARATOR.test(row) && !IS_NO_EXPLANATION.some(pattern => pattern.test(text))
   })
   const indent = Math.min(...more.map(row => row.search(/\S/)))
   const first = heading
