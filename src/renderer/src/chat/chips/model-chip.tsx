@@ -6,6 +6,7 @@ import { modelLabel } from '../../../../shared/conversation/model-label'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Button } from '../../ui/button'
 import { MenuHeading, MenuNote, MenuRule } from '../../ui/layers/menu'
+import { Spinner } from '../../ui/measures'
 import { showToast } from '../../ui/notices/toast'
 import { useIsShown } from '../is-shown'
 import { ChipPanel, PanelButtons, PanelRow, PanelText, PanelTitle } from './chip-panel'
@@ -160,9 +161,13 @@ function ModelPanel(props: ModelPanelProps) {
           {working && ' The agent is working: the command waits for the turn to end.'}
         </PanelText>
         <PanelButtons>
-          <Button size="small" onClick={() => setChoice(null)}>
-            Cancel
-          </Button>
+          {isSending ? (
+            <Spinner label="Sending" />
+          ) : (
+            <Button size="small" onClick={() => setChoice(null)}>
+              Cancel
+            </Button>
+          )}
           <Button
             size="small"
             kind="primary"
