@@ -378,6 +378,26 @@ test('a terminal is shown from its snapshot on, and typed into once', async () =
   await eventually(() => expect(next.heard[0]).toMatchObject({ type: 'snapshot' }))
 })
 
+test('a finger scrolls in the history of a program that fills the screen, and types nothing into a shell', async () => {
+  const { pair, openShell, host, mirror } = await startPhone()
+  const [drive, watch] = [await pair('drive'), await pair('watch')]
+  const id = await openShell()
+  const path = `${PHONE_API.terminal}?session=${id}`
+  const [finger, onlooker] = [drive.open(path), watch.open(path)]
+  for (const { heard } of [finger, onlooker]) {
+    await eventually(() => expect(heard[0]).toMatchObject({ type: 'snapshot' }))
+  }
+  const program = String.raw`printf '\e[?1049h\e[?1000h\e[?1006h'; echo up; stty -icanon; head -c 25 | cat -v; printf '\e[?1049l\e[?1000l'`
+  finger.say({ type: 'wheel', rows: -2 })
+  host.writeInput(id, `clear; ${program}\r`)
+  await eventually(() => expect(mirror.screen(id)).toContain('up'))
+  onlooker.say({ type: 'wheel', rows: 3 })
+  finger.say({ type: 'wheel', rows: -2 })
+  await eventually(() => expect(mirror.screen(id).join('')).toContain('^[[<64;51;16M^[[<64;51;16M'))
+  expect(mirror.screen(id).join('')).not.toContain('<65')
+  for (const { heard } of [finger, onlooker]) expect(heard.some(({ type }) => type === 'error')).toBe(false)
+})
+
 test('what a phone types goes only to whom its screen shows', async () => {
   const { pair, open, openShell, mirror, host } = await startPhone()
   const phone = await pair('drive')

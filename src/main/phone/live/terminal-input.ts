@@ -1,6 +1,7 @@
 import { PHONE_MAX_INPUT_LENGTH, type PhoneTerminalMessage } from '../../../shared/phone/api'
 import { COMPUTER_WORD } from '../../computer-word'
 import { type JsonRecord, parseRecord } from '../../disk/json-record'
+import type { TerminalMirror } from '../../terminal/mirror/terminal-mirror'
 import type { TerminalManager } from '../../terminal/terminal-manager'
 import { MAY_HAVE_ARRIVED_MESSAGE } from '../server/exchange'
 import type { SocketVisit } from '../server/phone-sockets'
@@ -12,6 +13,7 @@ const AS_LINE = { unknown: async () => MAY_HAVE_ARRIVED_MESSAGE }
 
 export interface TerminalInputDependencies {
   terminals: Pick<TerminalManager, 'writeFromView'>
+  mirror: Pick<TerminalMirror, 'wheelReports'>
   keyboard: PhoneKeyboard
   /** Notes in the session's log what a phone did. */
   record(sessionId: string, detail: string): void
@@ -25,7 +27,11 @@ export async function hearTerminalInput(
 ): Promise<PhoneTerminalMessage | null> {
   const message = parseRecord(text)
   if (!message) return refuse('bad_message', 'Not a message.')
-  const { type, data, requestId } = message
+  const { type, data, requestId, rows } = message
+  if (type === 'wheel' && typeof rows === 'number') {
+    if (visit.role !== 'watch') turnWheel(visit.sessionId, rows, deps)
+    return null
+  }
   const isQuestion = type === 'ask' && typeof requestId === 'string'
   if (type !== 'input' && !isQuestion) {
     const isResize = type === 'resize' || 'cols' in message || 'rows' in message
@@ -45,6 +51,12 @@ export async function hearTerminalInput(
   return typeof requestId === 'string' && Array.isArray(message['seen'])
     ? outcome(requestId, await typeWhereMeant(data, requestId, message, visit, deps))
     : typeAsItComes(data, requestId, visit, deps)
+}
+
+/** Nothing is typed for a program that doesn't listen any more, however late this comes. */
+function turnWheel(sessionId: string, rows: number, { mirror, terminals }: TerminalInputDependencies): void {
+  const reports = mirror.wheelReports(sessionId, rows)
+  if (reports !== '') terminals.writeFromView(sessionId, reports)
 }
 
 /** Answers why it wasn't typed. */

@@ -14,7 +14,7 @@ const LAST_OUTPUT_MS = 50
 
 interface TerminalSocketDependencies extends TerminalInputDependencies {
   terminals: Pick<TerminalManager, 'attachRemote' | 'writeFromView' | 'events'>
-  mirror: Pick<TerminalMirror, 'hasExited'>
+  mirror: Pick<TerminalMirror, 'hasExited' | 'wheelReports'>
 }
 
 /** Shows a phone a running terminal at its own size, and types what comes from there. */

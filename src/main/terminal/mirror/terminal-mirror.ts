@@ -17,6 +17,7 @@ import { leaveProgram } from './leave-program'
 import { ScreenReaders } from './screen-readers'
 import { diskSnapshot, liveSnapshot, MIRROR_SCROLLBACK } from './snapshot'
 import { UnfinishedSequence } from './unfinished-sequence'
+import { wheelReports } from './wheel-reports'
 
 const DEFAULT_COLS = 80
 const DEFAULT_ROWS = 30
@@ -228,6 +229,12 @@ export class TerminalMirror extends ScreenReaders {
 
   bracketedPaste(id: string): boolean {
     return this.mirrors.get(id)?.terminal.modes.bracketedPasteMode ?? false
+  }
+
+  /** How the program hears that the mouse's wheel was turned by so many rows; empty if it doesn't listen. */
+  wheelReports(id: string, rows: number): string {
+    const terminal = this.mirrors.get(id)?.terminal
+    return terminal ? wheelReports(terminal, rows) : ''
   }
 
   /** The window title that the program set last. */

@@ -71,7 +71,7 @@ export function PhoneTerminalFold({
     if (steps === 0) return
     // What is left of the way counts with the next step.
     touchY.current += steps * HISTORY_STEP_PX
-    link.emulator.scrollLines(-steps)
+    link.scrollLines(-steps)
   }
   return (
     <div

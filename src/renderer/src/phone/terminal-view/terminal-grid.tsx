@@ -64,7 +64,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   const touches = useTouches({
     scale,
     onPinch: wanted => changeZoom(Math.min(MAX_SCALE, Math.max(fitScale, wanted))),
-    onScroll: rows => link?.emulator.scrollLines(rows),
+    onScroll: rows => link?.scrollLines(rows),
   })
   useFollowedCursor(link, area, natural, wraps ? null : scale)
   /** A screen that doesn't fit here is read through before the history goes on. */
@@ -73,9 +73,10 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
     const before = view.scrollTop
     view.scrollTop += direction * view.clientHeight
     if (view.scrollTop !== before || !link) return
-    const { active } = link.emulator.buffer
+    const { buffer, rows } = link.emulator
+    const { active } = buffer
     const { viewportY } = active
-    link.emulator.scrollPages(direction)
+    link.scrollLines(direction * (rows - 1))
     if (active.viewportY !== viewportY) view.scrollTop = direction < 0 ? view.scrollHeight : 0
   }
 

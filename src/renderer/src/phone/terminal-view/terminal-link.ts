@@ -129,14 +129,25 @@ export class TerminalLink {
     this.send({ type: 'ask', requestId }, false)
   }
 
+  /** A program that draws the whole screen itself has its own history, which it is asked for. */
+  scrollLines(rows: number): void {
+    if (this.emulator.buffer.active.type === 'alternate') this.socket.send({ type: 'wheel', rows })
+    else this.emulator.scrollLines(rows)
+  }
+
   scrollToEnd(): void {
+    this.scrollLines(SCROLLBACK_LINES)
+    this.showEnd()
+  }
+
+  private showEnd(): void {
     this.emulator.scrollToBottom()
     this.state.setState(({ endings }) => ({ endings: endings + 1 }))
   }
 
   private inputOf(data: string, requestId: string = newRequestId()) {
     // As every terminal does. What the person hasn't seen yet, they see now.
-    this.scrollToEnd()
+    this.showEnd()
     const until = macTime(Date.now() + FRESH_MS)
     return { type: 'input', data, requestId, until, seen: screenMarks(this.drawn) } as const
   }
@@ -149,7 +160,7 @@ export class TerminalLink {
   }
 
   /** A line that is lost tells it itself, in its field. */
-  private send(input: PhoneTerminalInput, isKey: boolean): boolean {
+  private send(input: Exclude<PhoneTerminalInput, { type: 'wheel' }>, isKey: boolean): boolean {
     if (!this.socket.send(input)) return false
     const { requestId } = input
     const renew = () => {
