@@ -8,7 +8,7 @@ import {
   SquareTerminal,
   X,
 } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useState } from 'react'
 import type { AgentPrompt, PromptOption, PromptStep } from '../../../../shared/conversation/agent-prompt'
 import { Button, IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
@@ -47,6 +47,8 @@ export function PromptCard(props: PromptCardProps) {
   const [isFolded, setIsFolded] = useState(false)
   const [ticks, setTicks] = useTicks(sessionId, prompt)
   const onePress = useOnePress(prompt.signature)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each question comes with its answers
+  useEffect(leaveRoomForAnswers, [prompt.signature])
 
   const answer = async (words: AnswerWords) => {
     if (await answering.answer(words)) setCustomText('')
@@ -111,6 +113,13 @@ export function PromptCard(props: PromptCardProps) {
       </div>
     </section>
   )
+}
+
+/** Between the keyboard of a phone that is held sideways and an empty message box, none would be in sight. */
+function leaveRoomForAnswers(): void {
+  const field = document.activeElement
+  const isTight = document.documentElement.hasAttribute('data-tight')
+  if (isTight && field instanceof HTMLTextAreaElement && field.value === '') field.blur()
 }
 
 function answerWords(answer: AnswerWords, { options }: AgentPrompt): string {
