@@ -241,7 +241,13 @@ export default function SessionScreen(props: SessionScreenProps) {
               </div>
             )}
             <Suspense fallback={<LatePart />}>
-              <PhoneTerminal sessionId={id} deviceRole={role} lensRow={lensRow} startsTyping={isForTyping} />
+              <PhoneTerminal
+                sessionId={id}
+                deviceRole={role}
+                lensRow={lensRow}
+                startsTyping={isForTyping}
+                onEnter={() => onAgentChange(id, false)}
+              />
             </Suspense>
           </>
         )}

@@ -1,6 +1,6 @@
 import '@xterm/xterm/css/xterm.css'
 import './font/font.css'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useStore } from 'zustand'
 import type { PhoneRole } from '../../../../shared/phone/state'
@@ -29,6 +29,7 @@ interface PhoneTerminalProps {
   /** Beside the choice of the view, where the choice to type has its place. */
   lensRow: HTMLElement | null
   startsTyping: boolean
+  onEnter(): void
 }
 
 /** A session's terminal under a thumb. */
@@ -36,8 +37,10 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
   const host = useRef<HTMLDivElement>(null)
   const [link, setLink] = useState<TerminalLink | null>(null)
   const { sessionId } = props
+  const noteEnter = useEffectEvent(props.onEnter)
   useLayoutEffect(() => {
     const own = new TerminalLink(sessionId, host.current!, terminalColours())
+    own.onEnter = () => noteEnter()
     setLink(own)
     return () => own.end()
   }, [sessionId])

@@ -66,6 +66,8 @@ export class TerminalLink {
   readonly emulator: Terminal
   /** Called with the id of a line that was typed. */
   onTyped: ((requestId: string) => void) | null = null
+  /** Enter goes to the Mac: an agent may get an answer with it. */
+  onEnter: (() => void) | null = null
   /** The screen is as on the Mac, and what is typed gets there. */
   onLive: (() => void) | null = null
   /** The Mac doesn't type what has this id; without one, nothing that is on its way. */
@@ -162,6 +164,7 @@ export class TerminalLink {
   /** A line that is lost tells it itself, in its field. */
   private send(input: Exclude<PhoneTerminalInput, { type: 'wheel' }>, isKey: boolean): boolean {
     if (!this.socket.send(input)) return false
+    if (input.type === 'input' && (input.enter || input.data === '\r')) this.onEnter?.()
     const { requestId } = input
     const renew = () => {
       this.socket.renew()
