@@ -2,6 +2,7 @@ import {
   type ComponentProps,
   type CSSProperties,
   type ReactNode,
+  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
@@ -28,6 +29,7 @@ export const ChipPanel = ({ open, ...props }: ChipPanelProps) => (open ? <OpenPa
 
 function OpenPanel({ label, align, onClose, children }: Omit<ChipPanelProps, 'open'>) {
   const around = useCloseOnOutside(onClose)
+  const close = useEffectEvent(onClose)
   const panel = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<CSSProperties>()
   // Before anything in the panel takes it.
@@ -37,7 +39,9 @@ function OpenPanel({ label, align, onClose, children }: Omit<ChipPanelProps, 'op
     const chip = element.previousElementSibling!
     const container = element.offsetParent ?? document.body
     around.current = element.parentElement as HTMLDivElement
-    const put = () =>
+    const put = () => {
+      // Out of sight with its row, it would still take the next press.
+      if (chip.getClientRects().length === 0) return close()
       setPlace(
         placeOverChip(
           container.getBoundingClientRect(),
@@ -46,6 +50,7 @@ function OpenPanel({ label, align, onClose, children }: Omit<ChipPanelProps, 'op
           align,
         ),
       )
+    }
     put()
     const sizes = new ResizeObserver(put)
     sizes.observe(container)
