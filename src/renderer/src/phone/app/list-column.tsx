@@ -36,7 +36,7 @@ export function ListColumn({ mac, me, activeId, onOpen, onOpenPanel, onGiveFeedb
   const name = me.via === 'tailscale' ? me.login : me.deviceLabel
   useEffect(() => {
     // Whoever opens the list sees what is so now, not at the last regular reading.
-    if (mac.state.getState().sessions) mac.readAgain()
+    if (mac.state.getState().sessions) void mac.readAgain()
   }, [mac])
   return (
     <div className={styles.column}>

@@ -115,7 +115,9 @@ export class Mac {
   }
 
   /** For whoever can do without it: the next regular reading comes soon. */
-  readonly readAgain = (): void => void this.readSessions().catch(() => {})
+  readonly readAgain = async (): Promise<void> => {
+    await this.readSessions().catch(() => {})
+  }
 
   readonly agentChanged = (sessionId: string, isAtRest: boolean): void => {
     if (isAtRest) this.seen.noteEnd(sessionId)

@@ -93,7 +93,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   }
   const openThread = (childId: string) => {
     openSession(childId, 'chat')
-    if (!findLinked([childId.toLowerCase()])) mac.readAgain()
+    if (!findLinked([childId.toLowerCase()])) void mac.readAgain()
   }
   const openFromDroplet = () => {
     const session = sessions?.sessions.find(({ id }) => id === droplet?.sessionId)

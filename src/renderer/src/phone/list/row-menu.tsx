@@ -36,7 +36,8 @@ export interface SessionRowMenuProps {
   onMemo(session: PhoneSessionRow): void
   onEnd(session: PhoneSessionRow): void
   /** The list is to be read again. */
-  onChanged(): void
+  /** Answers once the list has what was changed. */
+  onChanged(): Promise<void>
 }
 
 /** What a person does with a session without opening it. */
@@ -109,13 +110,15 @@ function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & 
     setProblem(null)
     try {
       await changeAtOnce<Record<string, unknown>>(sessionPath(route, id), body, [field])
+      // What it has changed shows as it closes.
+      await props.onChanged()
       onClose()
     } catch (error) {
       const isAnswered = error instanceof PhoneApiError && error.status !== 404
       setProblem(isAnswered ? error.message : `Could not ${what} — try again.`)
+      void props.onChanged()
     }
     setIsBusy(false)
-    props.onChanged()
   }
   const pin = () => change(PHONE_API.pin, { pinned: !pinned }, 'pinned', pinned ? 'unpin' : 'pin')
   const move = (folderId: string | null) =>

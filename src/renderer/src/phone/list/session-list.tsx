@@ -44,7 +44,7 @@ interface SessionListProps {
   onOpen(session: PhoneSessionRow): void
   onRenamed(id: string, name: string): void
   onEnded(id: string): void
-  onChanged(): void
+  onChanged(): Promise<void>
 }
 
 export function SessionList(props: SessionListProps) {
