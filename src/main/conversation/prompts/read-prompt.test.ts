@@ -230,6 +230,11 @@ test.each([
     { context: ['Bash command', 'cat > a.md <<END', 'Parts', '--------', 'END'] },
   ],
   [
+    'a request whose answer takes two rows',
+    `${RULE}\n Bash command\n${THIN}\n npm test\n${THIN}\n Do you want to proceed?\n ❯ 1. Yes\n   2. Yes, and don’t ask again for\n      npm test in ~/shop\n   3. No\n\n tab to amend · esc to cancel`,
+    { kind: 'permission', options: ['*Yes', 'Yes, and don’t ask again for npm test in ~/shop', 'No'] },
+  ],
+  [
     'a request of a sub-agent, with a key hint that a narrow terminal cuts',
     `${RULE}\n Bash command · from the small agent\n${THIN}\n touch new\n${THIN}\n Do you want to proceed?\n ❯ 1. Yes\n   2. No\n\n tab to amend · ctrl+x ctrl+k t… · esc to cancel`,
     { kind: 'permission', question: 'Do you want to proceed?', options: ['*Yes', 'No'], answerable: true },

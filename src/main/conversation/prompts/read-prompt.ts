@@ -174,14 +174,16 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
   }
   const isOpened = title !== null
   const kind = isReview ? 'review' : isPlan ? 'plan' : isOpened ? 'menu' : kindOf(text, options)
+  // Answers to a request have no descriptions: what stands below one is its own second row.
+  const answers = kind === 'permission' && agent === 'claude' ? options.map(withWholeLabel) : options
   const steps = readSteps(above, question.lastRow)
   const prompt = {
     agent,
     kind,
     question: cutQuestion(question.text),
     context: context(),
-    options,
-    multi: options.some(({ checked, label }) => checked !== undefined || CHECKBOX.test(label)),
+    options: answers,
+    multi: answers.some(({ checked, label }) => checked !== undefined || CHECKBOX.test(label)),
     ...(scan.submitRow && { submitRow: scan.submitRow }),
     ...(steps.length > 0 && { steps }),
     ...(preview && preview.length > 0 && { preview }),
@@ -190,8 +192,8 @@ export function readPrompt(screen: readonly string[], agent: Agent): AgentPrompt
     agent === 'claude'
       ? isClaudeAnswerable(prompt)
       : isCodexAnswerable(prompt, joinRows(tail), isCodexQuestion, question.isCodexApproval)
-  const selected = options.findIndex(option => option.selected)
-  const labels = options.map(({ label }) => label)
+  const selected = answers.findIndex(option => option.selected)
+  const labels = answers.map(({ label }) => label)
   const signature = sign([
     agent,
     kind,
