@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import type { ChangeEvent, FormEvent } from 'react'
+import type { ChangeEvent, FormEvent, MouseEvent } from 'react'
 import { computerWord } from '../../ui/mac'
 import { Spinner } from '../../ui/measures'
 import styles from './input-line.module.css'
@@ -16,6 +16,11 @@ interface InputLineProps {
   onSubmit(): void
 }
 
+/** It stays with the line, also when the button can't be pressed yet. */
+function keepKeyboard(event: MouseEvent) {
+  if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+}
+
 /** Types whole lines, each with its Enter. */
 export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSubmit }: InputLineProps) {
   const change = ({ target: { value } }: ChangeEvent<HTMLInputElement>) => {
@@ -29,7 +34,7 @@ export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSub
     onSubmit()
   }
   return (
-    <form className={styles.line} onSubmit={submit}>
+    <form className={styles.line} onSubmit={submit} onMouseDown={keepKeyboard}>
       <input
         type="text"
         aria-label="Line for the terminal"
@@ -47,8 +52,6 @@ export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSub
         aria-label="Send"
         title={isLive ? 'Send (adds Enter)' : `Not connected to the ${computerWord} — the line is kept`}
         disabled={!isLive || line.sending !== undefined}
-        // The keyboard stays with the line.
-        onMouseDown={event => event.preventDefault()}
       >
         {line.sending ? <Spinner label="Sending" /> : <ArrowUp size={20} />}
       </button>

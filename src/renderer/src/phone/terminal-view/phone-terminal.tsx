@@ -74,8 +74,9 @@ function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
   const notice = useStore(link.state, state => state.notice)
   const role = useStore(link.state, state => state.role)
   const canType = deviceRole === 'drive' && role !== 'watch'
-  const [isTyping, setIsTyping] = useState(props.startsTyping)
   const [line, lines] = useLine(sessionId, link, canType)
+  // A line that was written before is in sight, since notices may speak of it.
+  const [isTyping, setIsTyping] = useState(props.startsTyping || line.text !== '')
   return (
     <>
       {notice && (
