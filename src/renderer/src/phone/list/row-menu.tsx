@@ -35,8 +35,7 @@ export interface SessionRowMenuProps {
   onRename(session: PhoneSessionRow): void
   onMemo(session: PhoneSessionRow): void
   onEnd(session: PhoneSessionRow): void
-  /** The list is to be read again. */
-  /** Answers once the list has what was changed. */
+  /** The list is to be read again. Answers once it has what was changed. */
   onChanged(): Promise<void>
 }
 
