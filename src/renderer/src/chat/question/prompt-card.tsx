@@ -84,24 +84,25 @@ export function PromptCard(props: PromptCardProps) {
           onAnswer={answer}
         />
       )}
-      {sending && (
-        <p className={styles.sending} role="status">
-          <Spinner label="" />
-          Sending {answerWords(sending, prompt)}…
-        </p>
-      )}
       {error !== null && (
         <p className={styles.error} role="alert">
           {error}
         </p>
       )}
       <div className={styles.foot}>
-        <span>
-          {!prompt.answerable &&
-            (prompt.multi
-              ? 'Multiple choice — pick in the terminal.'
-              : 'This menu is answered in the terminal.')}
-        </span>
+        {sending ? (
+          <p className={styles.sending} role="status">
+            <Spinner label="" />
+            <span className="truncate">Sending {answerWords(sending, prompt)}…</span>
+          </p>
+        ) : (
+          <span>
+            {!prompt.answerable &&
+              (prompt.multi
+                ? 'Multiple choice — pick in the terminal.'
+                : 'This menu is answered in the terminal.')}
+          </span>
+        )}
         <Button
           kind="quiet"
           size="small"
