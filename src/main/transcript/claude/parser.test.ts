@@ -277,12 +277,17 @@ describe('answers', () => {
       result('unknown', 'lost'),
       result('a', 'x'.repeat(4001)),
       result('a', 'second'),
-      result('skill', 'no such skill', { is_error: true }),
+      result('skill', '<tool_use_error>no such skill</tool_use_error>', { is_error: true }),
     )
     expect(turn!.parts).toMatchObject([
       { output: `${'x'.repeat(4000)}\n… trimmed`, output_ref: 'a', output_size: 4001, state: 'ok' },
       { output: '' },
-      { summary: 'tidy', skill: { name: 'tidy', evidence: 'invocation', status: 'failed' }, state: 'error' },
+      {
+        summary: 'tidy',
+        skill: { name: 'tidy', evidence: 'invocation', status: 'failed' },
+        output: 'no such skill',
+        state: 'error',
+      },
     ])
     expect(turn!.parts[1]).not.toHaveProperty('state')
   })
