@@ -126,8 +126,11 @@ function SessionComposer(props: ComposerProps) {
     return () => clearTimeout(timer)
   }, [])
 
-  /** That a message waits for the end of the work is true only as long as one does, and as there is work. */
-  const waits = queuedCount > 0 && working && promptOptions === null
+  /**
+   * That a message waits for the end of the work is true only as long as one does, and as there is work. On a phone, the
+   * message that waits says it close above.
+   */
+  const waits = queuedCount > 0 && working && promptOptions === null && !touch
   const shownNotice = notice?.tone === 'info' && !waits ? null : notice
   const isEmpty = isBlank(text) && attachments.length === 0
   const tellEmpty = useEffectEvent((empty: boolean) => props.onEmptyChange?.(empty))
@@ -373,7 +376,11 @@ function SessionComposer(props: ComposerProps) {
               onMouseDown={keepKeyboard}
               onClick={() => state.submit()}
             >
-              {sending > 0 && isEmpty ? <Spinner label="Sending" /> : <ArrowUp size={16} />}
+              {isAttaching || (sending > 0 && isEmpty) ? (
+                <Spinner label={isAttaching ? 'Attaching' : 'Sending'} />
+              ) : (
+                <ArrowUp size={16} />
+              )}
             </button>
           )}
         </div>
