@@ -3,6 +3,7 @@ import type { ConversationTurn, TurnPart } from './turns'
 import {
   categorize,
   endedOnAnswer,
+  hasEndedTurn,
   isLiveWorkTurn,
   isTodoTool,
   workBlockStartsOpen,
@@ -53,4 +54,13 @@ test('a turn is live until it ends on its answer', () => {
   expect(isLiveWorkTurn(turn(commentary, answer), true, true)).toBe(false)
   expect(isLiveWorkTurn(turn(commentary), false, true)).toBe(false)
   expect(workFailed([tool(), tool(true), commentary])).toBe(1)
+})
+
+test('a conversation rests on an answer, on a turn that the agent calls finished, and where it was stopped', () => {
+  const stopped: TurnPart = { kind: 'text', text: '[Request interrupted by user]' }
+  const asked: ConversationTurn = { role: 'user', ts: null, parts: [commentary] }
+  expect([turn(answer), { ...turn(tool()), done: { at: '' } }, { ...asked, parts: [stopped] }]).toSatisfy(
+    (turns: ConversationTurn[]) => turns.every(hasEndedTurn),
+  )
+  expect([turn(commentary), turn(tool()), asked].some(hasEndedTurn)).toBe(false)
 })

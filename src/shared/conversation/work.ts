@@ -1,3 +1,4 @@
+import { onlyInterruptMarker } from './own-words'
 import { isAnswer } from './part-kinds'
 import type { ConversationTurn, TurnPart } from './turns'
 
@@ -55,6 +56,10 @@ export function endedOnAnswer(turn: ConversationTurn): boolean {
   const last = turn.parts.at(-1)
   return last?.kind === 'text' && last.phase === 'final_answer'
 }
+
+/** Whether nothing more is to come in a conversation that ends on this turn. */
+export const hasEndedTurn = (turn: ConversationTurn) =>
+  turn.done !== undefined || endedOnAnswer(turn) || onlyInterruptMarker(turn)
 
 /** Whether a turn's work is still going on. `last` is for the conversation's last turn. */
 export function isLiveWorkTurn(turn: ConversationTurn, last: boolean, working: boolean): boolean {

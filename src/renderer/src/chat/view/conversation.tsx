@@ -1,5 +1,5 @@
 import type { Ref } from 'react'
-import { onlyInterruptMarker } from '../../../../shared/conversation/own-words'
+import { hasEndedTurn } from '../../../../shared/conversation/work'
 import { classes } from '../../ui/classes'
 import { Spinner } from '../../ui/measures'
 import { Elapsed } from '../activity/elapsed'
@@ -30,8 +30,7 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
   const { snapshot, sending, agentName } = chat
   const { preferences = {}, touch = false, readOnly = false, inPanel = false } = view
   const last = chat.turns.at(-1)
-  const hasEnded =
-    chat.isTakenBack || (last !== undefined && (last.done !== undefined || onlyInterruptMarker(last)))
+  const hasEnded = chat.isTakenBack || (last !== undefined && hasEndedTurn(last))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
   return (
     <>

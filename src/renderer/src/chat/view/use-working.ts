@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
-import { onlyInterruptMarker } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
-import { endedOnAnswer } from '../../../../shared/conversation/work'
+import { hasEndedTurn } from '../../../../shared/conversation/work'
 
 const WORKING_HOLD_MS = 2000
 
@@ -10,10 +9,7 @@ export function useWorking(snapshot: ConversationSnapshot | null, isOld: boolean
   const [isHeld, setIsHeld] = useState(false)
   const isWorking = !isOld && snapshot?.working === true && snapshot.prompt === null
   const last = snapshot?.turns.at(-1)
-  const hasEnded =
-    !snapshot ||
-    snapshot.prompt !== null ||
-    (last !== undefined && (last.role === 'assistant' ? endedOnAnswer(last) : onlyInterruptMarker(last)))
+  const hasEnded = !snapshot || snapshot.prompt !== null || (last !== undefined && hasEndedTurn(last))
   useEffect(() => {
     if (isWorking) setIsHeld(true)
     else if (hasEnded) setIsHeld(false)
