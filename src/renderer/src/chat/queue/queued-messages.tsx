@@ -25,6 +25,8 @@ interface QueuedMessagesProps {
   queued: ConversationSnapshot['queued']
   unsent: readonly UnsentMessage[]
   agentName: string
+  /** Gives the keyboard to the message box: phones show theirs only at the tap itself, not once the text is there. */
+  onBeforeEdit(): void
   /** Brings a text back for the person to go on with. */
   onEdit(text: string, fromSession: string): void
   onChanged(): void
@@ -89,6 +91,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
   }
   const edit = async (id: string, text: string) => {
     setEditing(id)
+    props.onBeforeEdit()
     const isWithdrawn = await withdraw(id)
     setEditing(null)
     if (isWithdrawn) props.onEdit(text, sessionId)

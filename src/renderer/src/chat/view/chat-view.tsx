@@ -232,6 +232,7 @@ function SessionChat(props: ChatViewProps) {
                 onlyMine={onlyMine}
                 isBoxEmpty={isBoxEmpty}
                 onShowEarlier={showEarlier}
+                onBeforeEdit={() => composer.current?.focus()}
                 onEdit={editText}
                 onFork={canFork ? fork : undefined}
                 threads={threads}

@@ -22,11 +22,20 @@ interface ConversationProps
   onlyMine: boolean
   isBoxEmpty: boolean
   onShowEarlier(): void
+  onBeforeEdit(): void
   onEdit(text: string, fromSession: string): void
 }
 
 /** All that was said, and what is about to be. */
-export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }: ConversationProps) {
+export function Conversation({
+  chat,
+  view,
+  queue,
+  isBoxEmpty,
+  onBeforeEdit,
+  onEdit,
+  ...turns
+}: ConversationProps) {
   const { snapshot, sending, agentName } = chat
   const { preferences = {}, touch = false, readOnly = false, inPanel = false } = view
   const last = chat.turns.at(-1)
@@ -45,6 +54,7 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
           queued={snapshot.queued}
           unsent={snapshot.unsent}
           agentName={agentName}
+          onBeforeEdit={onBeforeEdit}
           onEdit={onEdit}
           onChanged={chat.refresh}
           sendNowKey={canSend ? sendKeyName(preferences, touch) : null}
@@ -75,7 +85,7 @@ export function Conversation({ chat, view, queue, isBoxEmpty, onEdit, ...turns }
   )
 }
 
-type MainContentProps = Omit<ConversationProps, 'queue' | 'isBoxEmpty' | 'onEdit'>
+type MainContentProps = Omit<ConversationProps, 'queue' | 'isBoxEmpty' | 'onBeforeEdit' | 'onEdit'>
 
 function MainContent({ chat, view, onShowEarlier, ...turns }: MainContentProps) {
   const { snapshot, hasEarlier, sending } = chat
