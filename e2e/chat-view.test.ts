@@ -476,8 +476,12 @@ test('a waiting message comes back into the box, unless it has gone meanwhile', 
   const box = () => page.$eval('.chat-view textarea', field => (field as HTMLTextAreaElement).value)
   const edit = async () =>
     (await page.waitForSelector('[aria-label="Queued messages"] [aria-label^="Edit"]'))!.click()
+  const waiting = () => page.$eval('[aria-label="Queued messages"]', list => list.textContent)
+  // The line breaks before the conversation is read again.
+  await page.evaluate(() => Object.assign(conversation, { discardQueued: async () => true }))
   await edit()
   await eventually(async () => expect(await box()).toBe('Name the key in the gateway’s docs, too.'))
+  expect(await waiting()).not.toContain('Name the key')
   await page.evaluate(() => Object.assign(conversation, { discardQueued: async () => false }))
   await pause(500)
   await edit()

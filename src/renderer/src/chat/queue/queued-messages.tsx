@@ -94,7 +94,9 @@ export function QueuedMessages(props: QueuedMessagesProps) {
     props.onBeforeEdit()
     const isWithdrawn = await withdraw(id)
     setEditing(null)
-    if (isWithdrawn) props.onEdit(text, sessionId)
+    if (!isWithdrawn) return
+    mark(id, 'gone')
+    props.onEdit(text, sessionId)
   }
   useImperativeHandle(props.ref, () => ({
     sendFirst: () => {

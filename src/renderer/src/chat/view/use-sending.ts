@@ -125,8 +125,8 @@ function useQueueWatch(
   snapshot: SendingOptions['snapshot'],
   onLeft: (texts: string[]) => void,
 ): Pick<ChatTransport, 'discardQueued' | 'sendQueuedNow'> & { count: number } {
-  /** What the agent gets before the end of its turn. */
-  const [sentNow, setSentNow] = useState<readonly string[]>([])
+  /** What doesn't wait any more for the end of the turn, whatever the last reading says: it is sent now, or taken back. */
+  const [gone, setGone] = useState<readonly string[]>([])
   const before = useRef<Pick<ConversationSnapshot, 'queued' | 'totalTurns'>>({ queued: [], totalTurns: 0 })
   const takenBack = useRef(new Set<string>())
   useLayoutEffect(() => {
@@ -145,20 +145,22 @@ function useQueueWatch(
     before.current = snapshot
     if (left.length > 0) onLeft(left.map(({ text }) => text))
   })
-  const count = snapshot?.queued.filter(({ id }) => !sentNow.includes(id)).length ?? 0
+  const count = snapshot?.queued.filter(({ id }) => !gone.includes(id)).length ?? 0
   return useMemo(
     () => ({
       count,
       sendQueuedNow: (sessionId, id) => {
-        const waitsAgain = () => setSentNow(ids => ids.filter(one => one !== id))
-        setSentNow(ids => [...ids, id])
+        const waitsAgain = () => setGone(ids => ids.filter(one => one !== id))
+        setGone(ids => [...ids, id])
         const answer = transport.sendQueuedNow(sessionId, id)
         answer.then(({ status }) => status === 'rejected' && waitsAgain(), waitsAgain)
         return answer
       },
-      discardQueued: (sessionId, id) => {
+      discardQueued: async (sessionId, id) => {
         takenBack.current.add(id)
-        return transport.discardQueued(sessionId, id)
+        const isTakenBack = await transport.discardQueued(sessionId, id)
+        if (isTakenBack) setGone(ids => [...ids, id])
+        return isTakenBack
       },
     }),
     [transport, count],
