@@ -16,6 +16,7 @@ export function takeToolResult(
   if (!tool || typeof id !== 'string') return
   state.pending.delete(id)
   if (isHostHandoff(result)) return
+  noteEnd(state, record)
 
   const failed = result.is_error === true
   trimOutput(tool, claudeResultText(content), id)
@@ -24,6 +25,13 @@ export function takeToolResult(
   if (tool.skill) tool.skill.status = failed ? 'failed' : 'loaded'
   const images = Array.isArray(content) ? claudeImages(record.uuid, content, index) : []
   if (images.length > 0) tool.images = images
+}
+
+/** The last thing that happens in a turn may be that the person refuses a call. */
+function noteEnd({ turns }: ClaudeParseState, record: JsonRecord): void {
+  const turn = turns.at(-1)
+  const ts = timeOf(record)
+  if (turn?.role === 'assistant' && ts !== null) turn.end_ts = ts
 }
 
 /** A tool that the driving program ran on its host: the call was answered with a hand-over, if at all. */

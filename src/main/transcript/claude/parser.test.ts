@@ -55,6 +55,15 @@ const outline = (...records: object[]) =>
     ].join(' | '),
   )
 
+test('a turn that ends with a refused call lasts until then', () => {
+  const [, answer] = turnsOf(
+    said('Tidy up'),
+    { ...answered('tool_use', call('a')), timestamp: at(0) },
+    { ...result('a', 'Refused', { is_error: true }), timestamp: at(25_000) },
+  )
+  expect(answer).toMatchObject({ ts: at(0), end_ts: at(25_000) })
+})
+
 test('a conversation reads as its turns', () => {
   const uuid = '0a1b2c3d-0000-4000-8000-00000000000'
   expect(parseClaudeTranscript(conversation)).toEqual([
