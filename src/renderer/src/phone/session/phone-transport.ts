@@ -72,6 +72,12 @@ function keepShown(sessionId: string, snapshot: ConversationSnapshot): void {
   if (lastShown.size > MAX_LAST_SHOWN) lastShown.delete(oldest!)
 }
 
+/** For whoever has just answered it in the terminal. */
+export function forgetQuestion(sessionId: string): void {
+  const snapshot = lastShown.get(sessionId)
+  if (snapshot) lastShown.set(sessionId, { ...snapshot, prompt: null })
+}
+
 const lastThreads = new Map<string, ChatThread[]>()
 
 const MOMENT_MS = 500

@@ -40,6 +40,7 @@ import { PhoneHostTag, SessionDot } from '../list/session-marks'
 import {
   type AgentListener,
   createPhoneChatTransport,
+  forgetQuestion,
   PHONE_CHAT_TURN_PAGE,
   useOldConversation,
 } from './phone-transport'
@@ -246,7 +247,10 @@ export default function SessionScreen(props: SessionScreenProps) {
                 deviceRole={role}
                 lensRow={lensRow}
                 startsTyping={isForTyping}
-                onEnter={() => onAgentChange(id, false)}
+                onEnter={() => {
+                  forgetQuestion(id)
+                  onAgentChange(id, false)
+                }}
               />
             </Suspense>
           </>
