@@ -21,9 +21,9 @@ export interface AgentProgram {
   readBox(screen: TerminalScreen): InputBoxReading | null
   /**
    * Whether the cursor stands in its own input box, which then takes what is typed. Null where the cursor doesn't tell, and
-   * only the words on the screen do.
+   * only the words on the screen do. `isTelling`: it has stood there since the program was started, so its place always tells.
    */
-  hasCursorInBox(screen: TerminalScreen): boolean | null
+  hasCursorInBox(screen: TerminalScreen, isTelling?: boolean): boolean | null
   /** In what pieces it takes a text, one after another. `hasCursor` is what `hasCursorInBox` has just said. */
   piecesOf(text: string, hasCursor: boolean | null): readonly TextPiece[]
   /**

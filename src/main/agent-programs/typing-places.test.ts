@@ -37,6 +37,12 @@ test.each<[where: string, expected: boolean | null, rows: string[]]>([
     false,
     ['● Done.', '', '  /btw why', '  c to copy · esc to close', '', RULE, '❯ ', RULE, '  12%', HERE],
   ],
+  [
+    'the row below a panel above a list that is left open',
+    false,
+    ['  Settings', '  esc to close', '╭──✕─╮', '│ No │', '╰────╯', RULE, '❯ ', RULE, '  12%', HERE],
+  ],
+  ['the box while that is only drawn', false, ['  Settings', '  esc to close', '', RULE, `${HERE}❯ `, RULE]],
   ['a text that is taller than the terminal', null, ['  four', `  five${HERE}`, RULE, '  ? for shortcuts']],
 ])("Claude Code's cursor in %s", async (_, expected, rows) => {
   expect(await hasCursor('claude', rows)).toBe(expected)

@@ -55,6 +55,7 @@ interface Tools {
     TerminalMirror,
     | 'inputBox'
     | 'hasCursorInBox'
+    | 'openedTitle'
     | 'queueKey'
     | 'flush'
     | 'screen'
@@ -106,7 +107,7 @@ export class TypedText {
       return
     }
     for (const [index, piece] of AGENT_PROGRAMS[agent].piecesOf(text, hasCursorInBox).entries()) {
-      if (index > 0 && (await this.isCovered())) throw interrupted()
+      if (index > 0 && (await this.isCovered())) throw this.isSwallowed() ? this.swallowed() : interrupted()
       tools.keyboard.write(terminalId, this.encode(piece))
       this.written += piece.text
     }
@@ -199,9 +200,26 @@ export class TypedText {
       }
       // Agents show some texts in other words.
       if (age >= SUBMIT_DELAY_MAX_MS && !this.box.isUntouched()) return true
-      if (age >= UNREAD_MS || (await this.isCovered())) return false
+      if (age >= UNREAD_MS) return false
+      if (await this.isCovered()) {
+        if (this.isSwallowed()) throw this.swallowed()
+        return false
+      }
       await sleep(TEXT_POLL_MS * this.pace)
     }
+  }
+
+  /** Once something else has the keys: the box is still in sight, and shows nothing of the text. */
+  private isSwallowed(): boolean {
+    return this.box.isDrawn() && this.box.isUntouched()
+  }
+
+  private swallowed(): Refusal {
+    const { agent } = this.front
+    const title = agent && this.tools.mirror.openedTitle(this.terminalId, agent)
+    const what = title ? `“${title}”` : 'Something else'
+    const message = `${what} took the keyboard in the agent’s terminal while the text was typed, and the text with it: the input box there shows nothing of it. Nothing was sent. Close that first, then send it again.`
+    return new Refusal('awaiting_input', message)
   }
 
   /**

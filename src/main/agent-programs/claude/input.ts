@@ -10,6 +10,8 @@ const PIECE = { characters: 700, lines: 2 }
 /** More pieces would take too long. So long a text is a document anyway. */
 const MOST_PIECES = 400
 
+/** Where the rows of the box begin, behind its glyph. */
+const TEXT_COLUMN = 2
 /** The first row of the box. "!" stands there while commands are run. */
 const FIRST_ROW = /^[❯!]\s/
 /** A further row of the box. Panels have such rows, too, but something else above them. */
@@ -20,13 +22,15 @@ const SCROLLED_RULE = /^─+ ↑ \d+ more ─+$/
 const STARTS_ANOTHER = /^❯\s+describe a task for a new session/
 
 /** The cursor is always hidden, but its place is where the program takes keys. */
-export function hasCursorInClaudeBox(screen: TerminalScreen): boolean | null {
+export function hasCursorInClaudeBox(screen: TerminalScreen, isTelling = false): boolean | null {
   const rows = screen.shown().map(line => line.text())
   const cursorRow = screen.cursorRow()
   if (isCursorBelowAll(screen)) {
     // Up to version 2.1.80, it always stands below everything. Since then, only below what has no place for it.
-    return endsInBox(rows) && !panelAboveBox(rows) ? null : false
+    return !isTelling && endsInBox(rows) && !panelAboveBox(rows) ? null : false
   }
+  // On its way through the rows of the box, while that is drawn below a panel.
+  if (screen.cursorColumn() < TEXT_COLUMN) return false
 
   const first = rows.findLastIndex((row, index) => index <= cursorRow && !FURTHER_ROW.test(row))
   const above = rows[first - 1]?.trim()

@@ -22,6 +22,9 @@ const BOX_LABELED_RULE = /^─{2,}\s.*─$/
 /** A prompt, not the highlighted option of a numbered menu. */
 const PROMPT_LINE = /^[❯>](?!\s*\d+\.\s)/
 
+/** What Claude Code leaves open above its box while that has the keys, such as the list of changes, has a frame. */
+const FRAMED = /^[╭│╰].*[╮│╯]$/
+
 /** Codex draws no lines around its box. */
 const CODEX_COMPOSER = /^›(?!\s*\d+\.\s)/
 /** The highlighted option of a menu of Codex has the same glyph. */
@@ -80,8 +83,8 @@ export function ruledBoxEnd(rows: readonly string[]): number {
 /** The rows above Claude Code's box that end in a panel, which has the keys then; null without one. It opens some so at work. */
 export function panelAboveBox(rows: readonly string[]): readonly string[] | null {
   const top = ruledBoxEnd(rows) < 0 ? null : inputBoxTop(rows)
-  const above = top === null ? [] : rows.slice(0, top)
-  return endsInKeyHints(above.filter(row => !isBlank(row))) ? above : null
+  const above = rows.slice(0, top ?? 0).filter(row => !isBlank(row) && !FRAMED.test(row.trim()))
+  return endsInKeyHints(above) ? above : null
 }
 
 /**

@@ -20,6 +20,11 @@ import { showsContinuationPrompt, standsAtPrompt } from '../../agent-programs/sh
 export abstract class ScreenReaders {
   protected abstract screenOf(id: string): TerminalScreen | undefined
 
+  /** Whether the program there has had its cursor in an agent's input box. */
+  protected isCursorTelling(_id: string): boolean {
+    return false
+  }
+
   /** The rows shown, right-trimmed, without the blank ones at the end. */
   screen(id: string): string[] {
     return this.read(id, screenRows, [])
@@ -66,7 +71,9 @@ export abstract class ScreenReaders {
 
   /** As `AgentProgram.hasCursorInBox`. */
   hasCursorInBox(id: string, agent: AgentKind): boolean | null {
-    return this.read(id, AGENT_PROGRAMS[agent].hasCursorInBox, null)
+    const reader = (screen: TerminalScreen) =>
+      AGENT_PROGRAMS[agent].hasCursorInBox(screen, this.isCursorTelling(id))
+    return this.read(id, reader, null)
   }
 
   /** As `AgentProgram.queueKey`. */

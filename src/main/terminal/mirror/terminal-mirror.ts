@@ -1,4 +1,5 @@
 import headless, { type Terminal } from '@xterm/headless'
+import { AGENT_KINDS } from '../../../shared/agents'
 import { screenRowText } from '../../../shared/emulator/emulator'
 import { clearLines, keepProgramsOnScreen, onlyRead } from '../../../shared/emulator/internals'
 import { resizeKeepingBottom } from '../../../shared/emulator/keep-bottom-resize'
@@ -27,6 +28,8 @@ const FLUSH_TIMEOUT_MS = 1000
 const VIEW_TIMEOUT_MS = 10_000
 /** The parameter of erase in display that deletes the history. */
 const ERASE_SCROLLBACK_PARAM = 3
+/** The mode in which programs take pastes. */
+const BRACKETED_PASTE = 2004
 
 export interface ResizeNotice {
   cols: number
@@ -53,6 +56,8 @@ interface Mirror {
   seeding: boolean
   /** What the screen shows since it last changed, once somebody has asked. */
   status: ScreenStatus | undefined
+  /** The program in front has had its cursor in an agent's input box. */
+  cursorTells: boolean
 }
 
 /**
@@ -74,6 +79,7 @@ export class TerminalMirror extends ScreenReaders {
     terminals.events.on('created', (id, cols, rows) => this.created(id, { cols, rows }))
     terminals.events.on('resized', (id, cols, rows) => this.resized(id, { cols, rows }))
     terminals.events.on('output', (id, data) => this.received(id, data))
+    terminals.events.on('typed', id => this.noteCursor(id))
     terminals.events.on('exited', id => {
       const mirror = this.mirrors.get(id)
       if (mirror) mirror.exited = true
@@ -110,12 +116,18 @@ export class TerminalMirror extends ScreenReaders {
       unfinished: new UnfinishedSequence(),
       seeding: false,
       status: undefined,
+      cursorTells: false,
     }
     terminal.onResize(() => {
       mirror.status = undefined
     })
     terminal.onTitleChange(title => {
       mirror.title = title
+    })
+    // Programs leave this mode when they end, and shells before they start one.
+    terminal.parser.registerCsiHandler({ prefix: '?', final: 'l' }, parameters => {
+      if (parameters.includes(BRACKETED_PASTE)) mirror.cursorTells = false
+      return false
     })
     this.countErases(id, mirror)
     this.mirrors.set(id, mirror)
@@ -263,6 +275,17 @@ export class TerminalMirror extends ScreenReaders {
 
   protected screenOf(id: string): TerminalScreen | undefined {
     return this.mirrors.get(id)?.screen
+  }
+
+  protected override isCursorTelling(id: string): boolean {
+    return this.mirrors.get(id)?.cursorTells ?? false
+  }
+
+  /** Whoever opens a panel presses a key before, and that still finds the cursor in the input box. */
+  private noteCursor(id: string): void {
+    const mirror = this.mirrors.get(id)
+    if (!mirror || mirror.cursorTells || mirror.feed.isBehind) return
+    mirror.cursorTells = AGENT_KINDS.some(agent => this.hasCursorInBox(id, agent))
   }
 
   private created(id: string, size: TerminalSize): void {
