@@ -9,16 +9,18 @@ export function opencodeMeta(
 ): TranscriptMeta | null {
   const steps = messages.slice(0, end).filter(message => message.kind === 'step')
   const model = steps.findLast(step => step.model !== undefined)?.model
-  const tokens = steps.findLast(step => step.tokens !== undefined)?.tokens
-  if (model === undefined && tokens === undefined) return null
+  if (model === undefined && steps.every(({ tokens }) => tokens === undefined)) return null
 
-  const used =
-    tokenCount(tokens, 'input') +
-    tokenCount(tokens, 'output') +
-    tokenCount(tokens, 'reasoning') +
-    tokenCount(tokens?.cache, 'read') +
-    tokenCount(tokens?.cache, 'write')
+  // An answer that is being written counts nothing yet.
+  const used = steps.map(usedTokens).findLast(count => count > 0) ?? 0
   const meta: TranscriptMeta = { model: model ?? null, effort: null }
   if (used > 0) meta.context = { used, window: null }
   return meta
 }
+
+const usedTokens = ({ tokens }: ShownMessage): number =>
+  tokenCount(tokens, 'input') +
+  tokenCount(tokens, 'output') +
+  tokenCount(tokens, 'reasoning') +
+  tokenCount(tokens?.cache, 'read') +
+  tokenCount(tokens?.cache, 'write')

@@ -230,7 +230,10 @@ test('model and context come from the latest answers that tell them', () => {
     step(3, { summary: true, modelID: 'small', tokens: { input: 9 } }),
     message(4, { role: 'user', modelID: 'other' }),
   ]
-  expect(opencodeMeta(messages)).toEqual({ model: 'new', effort: null, context: { used: 115, window: null } })
+  const meta = { model: 'new', effort: null, context: { used: 115, window: null } }
+  expect(opencodeMeta(messages)).toEqual(meta)
+  const begun = step(5, { modelID: 'new', tokens: { input: 0, output: 0 } })
+  expect(opencodeMeta([...messages, begun])).toEqual(meta)
   expect(opencodeMeta(messages, 1)).toEqual({
     model: 'old',
     effort: null,
