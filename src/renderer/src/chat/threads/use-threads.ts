@@ -18,15 +18,19 @@ const lastKnown = ({ lastThreads }: ChatTransport, sessionId: string): LoadedThr
 export function useThreads(transport: ChatTransport, sessionId: string, isShown: boolean) {
   const [{ threads, isLoaded }, setLoaded] = useState(() => lastKnown(transport, sessionId))
   const lastLoad = useRef(0)
+  /** On a slow line, changes come faster than answers: each one counts that is newer than what is shown. */
+  const shownLoad = useRef(0)
   const load = useCallback(async () => {
     if (!isShown || !transport.getThreads) return
     const own = ++lastLoad.current
     try {
       const threads = await transport.getThreads(sessionId)
-      if (own === lastLoad.current) setLoaded({ threads, isLoaded: true })
+      if (own <= shownLoad.current) return
+      shownLoad.current = own
+      setLoaded({ threads, isLoaded: true })
     } catch (error) {
       console.error('[chat] The threads could not be read:', error)
-      if (own === lastLoad.current) setLoaded(lastKnown(transport, sessionId))
+      if (own === lastLoad.current && own > shownLoad.current) setLoaded(lastKnown(transport, sessionId))
     }
   }, [transport, sessionId, isShown])
   useEffect(() => {
@@ -35,7 +39,7 @@ export function useThreads(transport: ChatTransport, sessionId: string, isShown:
     const stop = transport.subscribeThreads?.(sessionId, () => void load())
     return () => {
       stop?.()
-      lastLoad.current++
+      shownLoad.current = lastLoad.current
     }
   }, [transport, sessionId, isShown, load])
   return { threads, isLoaded, load }
