@@ -70,7 +70,7 @@ function Application({ mac, me }: { mac: Mac; me: MeWithAccess }) {
   const isWide = useWide()
   const settings = usePhoneChatSettings()
   const open = sessions?.sessions.find(({ id }) => id === sessionId) ?? null
-  const [droplet, setDroplet] = useNotices(mac, open?.id ?? null)
+  const [droplet, setDroplet] = useNotices(mac, open?.id ?? null, panel)
   useStartedPage(mac, me)
 
   const openRow = (session: PhoneSessionRow) => openSession(session.id, defaultView(session))
@@ -206,7 +206,7 @@ const SessionOnItsWay = ({ name, onMenu }: { name: string; onMenu: (() => void) 
 )
 
 /** What other sessions have to say over the page. */
-function useNotices(mac: Mac, openId: string | null) {
+function useNotices(mac: Mac, openId: string | null, panel: string | null) {
   const [droplet, setDroplet] = useState<Droplet | null>(null)
   const seen = useRef<SeenSessions | null>(null)
   const isOn = usePhoneChatSettings(({ alerts }) => alerts)
@@ -225,8 +225,11 @@ function useNotices(mac: Mac, openId: string | null) {
   useEffect(() => {
     if (!isOn) setDroplet(null)
   }, [isOn])
-  // Whoever has gone there in another way needs it no more.
+  // Whoever has gone there in another way needs it no more, nor who opens a list that says the same.
   useEffect(() => setDroplet(shown => (shown?.sessionId === openId ? null : shown)), [openId])
+  useEffect(() => {
+    if (panel === DRAWER_ENTRY || panel === BOARD_ENTRY) setDroplet(null)
+  }, [panel])
   return [droplet, setDroplet] as const
 }
 
