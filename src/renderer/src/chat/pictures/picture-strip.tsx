@@ -1,4 +1,5 @@
 import { Image } from 'lucide-react'
+import { useRef } from 'react'
 import { Chip } from '../../ui/marks/labels'
 import { Spinner } from '../../ui/measures'
 import { type ChatImage, useChatActions } from '../markdown/chat-actions'
@@ -27,9 +28,10 @@ export function ChatImageStrip({ images, label }: ChatImageStripProps) {
 }
 
 function ChatThumb({ image, onOpen }: { image: ChatImage; onOpen(): void }) {
-  const source = useChatImage(image.ref)
+  const place = useRef<HTMLButtonElement>(null)
+  const source = useChatImage(image.ref, place)
   return (
-    <button type="button" className={styles.thumb} title="Open image" onClick={onOpen}>
+    <button ref={place} type="button" className={styles.thumb} title="Open image" onClick={onOpen}>
       {source && <img src={source} alt="" draggable={false} />}
       {source === null && 'Image not found'}
       {source === undefined && <Spinner />}

@@ -1,9 +1,12 @@
-import { useEffect, useState } from 'react'
+import { type RefObject, useEffect, useState } from 'react'
 import { useChatActions } from '../markdown/chat-actions'
 import { cachedChatImage, loadChatImage } from './image-cache'
 
-/** What a picture's `src` takes; null when there is none, and undefined while nobody knows. */
-export function useChatImage(ref: string): string | null | undefined {
+/**
+ * What a picture's `src` takes; null when there is none, and undefined while nobody knows. With a place, it is loaded
+ * once that comes into sight: a slow line has other things to bring first.
+ */
+export function useChatImage(ref: string, place?: RefObject<Element | null>): string | null | undefined {
   const actions = useChatActions()
   const sessionId = actions?.sessionId
   const transport = actions?.transport
@@ -11,11 +14,20 @@ export function useChatImage(ref: string): string | null | undefined {
   useEffect(() => {
     if (!transport || sessionId === undefined) return
     let isCurrent = true
-    void loadChatImage(transport, sessionId, ref).then(image => isCurrent && setLoaded({ ref, image }))
+    const load = () =>
+      void loadChatImage(transport, sessionId, ref).then(image => isCurrent && setLoaded({ ref, image }))
+    const observer = new IntersectionObserver(([entry]) => {
+      if (!entry?.isIntersecting) return
+      observer.disconnect()
+      load()
+    })
+    if (place?.current) observer.observe(place.current)
+    else load()
     return () => {
       isCurrent = false
+      observer.disconnect()
     }
-  }, [transport, sessionId, ref])
+  }, [transport, sessionId, ref, place])
   if (sessionId === undefined) return null
   return loaded?.ref === ref ? loaded.image : (cachedChatImage(sessionId, ref) ?? undefined)
 }

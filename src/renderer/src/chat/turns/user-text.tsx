@@ -1,11 +1,12 @@
 import { FileText, Image } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import {
   ATTACHMENT_IMAGE_REF,
   type AttachmentReference,
   splitAppAttachments,
 } from '../../../../shared/conversation/file-mentions'
 import { foldUserMessage } from '../../../../shared/conversation/folded-message'
+import { classes } from '../../ui/classes'
 import { Chip } from '../../ui/marks/labels'
 import { type ChatImage, useChatActions } from '../markdown/chat-actions'
 import { inOrder } from '../markdown/in-order'
@@ -105,19 +106,25 @@ interface AttachmentThumbProps {
 }
 
 function AttachmentThumb({ image, fallback, onOpen }: AttachmentThumbProps) {
-  const source = useChatImage(image.ref)
+  const place = useRef<HTMLDivElement>(null)
+  const source = useChatImage(image.ref, place)
   const [isBroken, setIsBroken] = useState(false)
-  if (!source || isBroken) return fallback
   return (
-    <button type="button" className={styles.attached} title="Open image" onClick={onOpen}>
-      <img
-        src={source}
-        alt=""
-        aria-label="Attached image"
-        draggable={false}
-        onError={() => setIsBroken(true)}
-      />
-    </button>
+    <div ref={place} className={classes(styles.picture, source === undefined && styles.isAwaited)}>
+      {source && !isBroken ? (
+        <button type="button" className={styles.attached} title="Open image" onClick={onOpen}>
+          <img
+            src={source}
+            alt=""
+            aria-label="Attached image"
+            draggable={false}
+            onError={() => setIsBroken(true)}
+          />
+        </button>
+      ) : (
+        fallback
+      )}
+    </div>
   )
 }
 
