@@ -125,6 +125,7 @@ test('who goes to the end while earlier turns are on their way stays there', asy
     }
   })
   await press('Show earlier')
+  expect(await chatText()).toContain('Loading…')
   await press('Jump to the latest message')
   await page.waitForSelector(`[data-turn="${first - 200}"]`)
   await eventually(async () => expect(await belowEnd()).toBeLessThan(2))

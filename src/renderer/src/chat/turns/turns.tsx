@@ -1,4 +1,4 @@
-import { type ReactElement, useDeferredValue, useMemo, useRef } from 'react'
+import { type ReactElement, useDeferredValue, useMemo, useRef, useState } from 'react'
 import { can } from '../../../../shared/agents'
 import { type ConversationSnapshot, MOST_TURNS } from '../../../../shared/conversation/snapshot'
 import type { ChatThread } from '../../../../shared/conversation/threads'
@@ -129,7 +129,9 @@ function EarlierNote({ snapshot, isThread, hasEarlier, onShowEarlier }: EarlierN
     return (
       hasEarlier && (
         <p className={styles.earlier}>
-          <TextButton onClick={onShowEarlier}>Show earlier replies</TextButton>
+          <EarlierButton key={turns.length} onPress={onShowEarlier}>
+            Show earlier replies
+          </EarlierButton>
         </p>
       )
     )
@@ -138,7 +140,11 @@ function EarlierNote({ snapshot, isThread, hasEarlier, onShowEarlier }: EarlierN
     return (
       <p className={styles.earlier}>
         Showing the last {turns.length} of {totalTurns} turns.{' '}
-        {turns.length < MOST_TURNS && <TextButton onClick={onShowEarlier}>Show earlier</TextButton>}
+        {turns.length < MOST_TURNS && (
+          <EarlierButton key={turns.length} onPress={onShowEarlier}>
+            Show earlier
+          </EarlierButton>
+        )}
       </p>
     )
   }
@@ -148,4 +154,15 @@ function EarlierNote({ snapshot, isThread, hasEarlier, onShowEarlier }: EarlierN
       Earlier turns are not shown — the conversation file is large. Scroll the terminal for them.
     </p>
   )
+}
+
+/** On a bad line, they may take a while to come. */
+function EarlierButton({ onPress, children }: { onPress(): void; children: string }) {
+  const [isPressed, setIsPressed] = useState(false)
+  if (isPressed) return 'Loading…'
+  const press = () => {
+    setIsPressed(true)
+    onPress()
+  }
+  return <TextButton onClick={press}>{children}</TextButton>
 }
