@@ -26,6 +26,16 @@ describe("Claude Code's input box", () => {
       lines('  the end', '  of a draft', RULE, ''),
       { typed: 'the end of a draft', suggestion: '', clipped: true },
     ],
+    [
+      'the end of a draft, with the lower rule',
+      lines('── ↑ 3 more ──', '  the end', '  of a draft', RULE),
+      { typed: 'the end of a draft', suggestion: '', clipped: true },
+    ],
+    [
+      'the end of a draft, without the lower rule',
+      lines('Done.', '── ↑ 3 more ──', '  of a draft'),
+      { typed: 'of a draft', suggestion: '', clipped: true },
+    ],
     ['a labelled upper rule', lines('── plan ──', '❯ go', RULE), holds('go', 1)],
     ['a space before the cursor', box(`❯ go ${inverse(' ')}`), { ...holds('go', 1), endsInSpace: true }],
     ['a letter before the cursor', box(`❯ go${inverse(' ')}`), holds('go', 1)],

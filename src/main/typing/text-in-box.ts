@@ -52,8 +52,10 @@ export class TextInBox {
   /** The text still stands in the box, as it is or folded. Without a box it doesn't. */
   isThere(): boolean {
     const { typed = '', clipped = false } = this.read() ?? {}
-    if (clipped) return typed !== '' && whatShows(typed).endsWith(this.end)
-    return (this.head !== '' && whatShows(typed).includes(this.head)) || this.isFolded(typed)
+    const isShown = clipped
+      ? typed !== '' && whatShows(typed).endsWith(this.end)
+      : this.head !== '' && whatShows(typed).includes(this.head)
+    return isShown || this.isFolded(typed)
   }
 
   /** The box holds just what it held before the text. */

@@ -1,5 +1,5 @@
 import type { TextPiece } from '../agent-program'
-import { isInputBoxRule, lowestRules, panelAboveBox, ruledBoxEnd } from '../screen/input-box'
+import { isInputBoxRule, isScrolledRule, lowestRules, panelAboveBox, ruledBoxEnd } from '../screen/input-box'
 import { isCursorBelowAll } from '../screen/ruled-box'
 import type { TerminalScreen } from '../screen/terminal-screen'
 import { isBlank } from '../screen/text'
@@ -16,8 +16,6 @@ const TEXT_COLUMN = 2
 const FIRST_ROW = /^[❯!]\s/
 /** A further row of the box. Panels have such rows, too, but something else above them. */
 const FURTHER_ROW = /^\s\s/
-/** The upper rule of a box whose first rows don't fit into it. */
-const SCROLLED_RULE = /^─+ ↑ \d+ more ─+$/
 /** The box below the list of all agents, which starts another one. */
 const STARTS_ANOTHER = /^❯\s+describe a task for a new session/
 
@@ -41,7 +39,7 @@ export function hasCursorInClaudeBox(screen: TerminalScreen, isTelling = false):
     const edge = below.find(row => !FURTHER_ROW.test(row)) ?? ''
     return isInputBoxRule(edge.trim()) && ruledBoxEnd(below) < 0 ? null : false
   }
-  if (!FIRST_ROW.test(row)) return first < cursorRow && SCROLLED_RULE.test(row.trim())
+  if (!FIRST_ROW.test(row)) return first < cursorRow && isScrolledRule(row)
   return isInputBoxRule(above ?? '') && !STARTS_ANOTHER.test(row)
 }
 

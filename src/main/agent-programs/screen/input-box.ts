@@ -12,13 +12,14 @@ export interface InputBoxReading {
   endsInSpace?: true
   /** Dim text that the agent offers as the next prompt. */
   suggestion: string
-  /** Only the lower one of the box's two rules is on screen, so the beginning of its text, or all of it, can't be known. */
+  /** The first rows of the box are out of sight, so the beginning of its text, or all of it, can't be known. */
   clipped?: true
 }
 
 /** A rule that is nothing but a line. Tested on a trimmed row. */
 export const INPUT_BOX_RULE = /^[─━]{8,}$/
 const BOX_LABELED_RULE = /^─{2,}\s.*─$/
+const SCROLLED_RULE = /^─+ ↑ \d+ more ─+$/
 /** A prompt, not the highlighted option of a numbered menu. */
 const PROMPT_LINE = /^[❯>](?!\s*\d+\.\s)/
 
@@ -36,6 +37,9 @@ const OPENCODE_COMPOSER_END = /^\s*╹▀{8,}(?:\s|$)/
 export function isInputBoxRule(trimmedRow: string): boolean {
   return INPUT_BOX_RULE.test(trimmedRow) || BOX_LABELED_RULE.test(trimmedRow)
 }
+
+/** The upper line of a box whose first rows don't fit into it. */
+export const isScrolledRule = (row: string) => SCROLLED_RULE.test(row.trim())
 
 /** The rows of the two lowest rules, the lowest first; fewer when there are fewer. */
 export function lowestRules(rows: readonly string[]): number[] {

@@ -1,4 +1,4 @@
-import { type InputBoxReading, lowestRules } from './input-box'
+import { type InputBoxReading, isScrolledRule, lowestRules } from './input-box'
 import { type Cell, DEFAULT_COLOR, type ScreenLine, type TerminalScreen } from './terminal-screen'
 import { collapseSpaces, isBlank } from './text'
 
@@ -17,13 +17,23 @@ export function readRuledBox(screen: TerminalScreen): InputBoxReading | null {
   const lines = screen.shown()
   const [bottom, top] = lowestRules(lines.map(line => line.text()))
   if (bottom === undefined) return null
+  if (isScrolledRule(lines[bottom]!.text())) return readEnd(lines.slice(bottom + 1))
   if (isOpenBelow(lines, bottom)) return readRows(screen, lines.slice(bottom + 1))
-  if (top !== undefined) return readRows(screen, lines.slice(top + 1, bottom))
+  if (top !== undefined) {
+    const inBox = lines.slice(top + 1, bottom)
+    return isScrolledRule(lines[top]!.text()) ? readEnd(inBox) : readRows(screen, inBox)
+  }
   const hasCursor = screen.cursorRow() < bottom || isCursorBelowAll(screen)
   const isTaller = hasCursor && lines.slice(1, bottom).every(isFurtherRow)
-  const typed = isTaller ? filledRows(readBox(lines.slice(0, bottom)).typed, '').join(' ') : ''
-  return { typed, suggestion: '', clipped: true }
+  return readEnd(isTaller ? lines.slice(0, bottom) : [])
 }
+
+/** Of a text whose beginning is out of sight. */
+const readEnd = (lines: readonly ScreenLine[]): InputBoxReading => ({
+  typed: filledRows(readBox(lines).typed, '').join(' '),
+  suggestion: '',
+  clipped: true,
+})
 
 /** In a terminal of few rows, the lower rule is missing. */
 const isOpenBelow = (lines: readonly ScreenLine[], rule: number) =>
