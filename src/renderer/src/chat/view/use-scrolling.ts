@@ -5,6 +5,8 @@ import { firstBelow, lastAbove } from './turn-rows'
 /** So close to its end, a chat still follows it. */
 const STICK_PX = 80
 const FOUND_LIGHT_MS = 1600
+/** By then, the turns are drawn that are in sight where a chat was left. */
+const DRAWN_AFTER_MS = 500
 const LINE_HEIGHT_PX = 20
 /** A match so close to an edge is hard to see. */
 const MATCH_MARGIN_PX = 40
@@ -99,6 +101,17 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     else follow()
   }, [content, firstTurn, placeKey])
 
+  const isShown = firstTurn !== null
+  const settle = useEffectEvent(() => {
+    if (!isRestored.current) return
+    isRestored.current = false
+    note()
+  })
+  useEffect(() => {
+    if (!isShown) return
+    const timer = setTimeout(() => settle(), DRAWN_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [isShown])
   useEffect(() => {
     // Pictures come, turns are drawn for the first time, the message box grows.
     const sizes = new ResizeObserver(() => follow())
