@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../test/eventually'
 import { startChats } from '../conversation/test-chat'
+import { forEachAgent } from './test-typing'
 
 beforeEach(() => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -45,4 +46,12 @@ test('a text that a panel has taken, opened at that very moment, comes back with
     await expect(type(id)).rejects.toMatchObject(refusal)
     expect(heard()).toEqual(['deaf'])
   }
+})
+
+test('a text that a question hides before it was ever in sight isn’t said to stand in the box', async () => {
+  const script = `void agent.message(); await agent.draft(); await agent.choose('permission', { command: 'ls' })`
+  await forEachAgent(script, async ({ id, heard, name }, { hands }) => {
+    await expect(hands.typing.typeForChat(id, 'Hello'), name).rejects.toMatchObject({ code: 'unseen' })
+    expect(heard(), name).toEqual([])
+  })
 })

@@ -56,7 +56,8 @@ test('a text whose box is only half drawn gets no Enter, and counts as sent by n
       process.kill(process.pid, 'SIGKILL')
     })`
   await forEachAgent(script, async ({ id, heard, name }, { hands }) => {
-    expect(await hands.typing.typeForChat(id, 'Hello'), name).toBe(false)
+    const answer = await hands.typing.typeForChat(id, 'Hello').catch(({ code }) => code)
+    expect([false, 'unseen'], name).toContain(answer)
     expect(heard(), name).toEqual([])
   })
 })
@@ -65,7 +66,12 @@ const ASK = `hear(await agent.choose('permission', { command: 'rm -rf build' }))
 
 test.each([
   ['before the text', ASK, PACE],
-  ['between the text and its Enter', `await agent.draft(); ${ASK}`, PACE],
+  // So long the text is in sight.
+  [
+    'between the text and its Enter',
+    `await agent.draft(); await new Promise(done => setTimeout(done, 80)); ${ASK}`,
+    1,
+  ],
   [
     'after a lost Enter',
     // One second after the Enter it counts as lost, after three it is pressed again.

@@ -24,6 +24,7 @@ const SUBMIT_CONFIRM_MS = 3000
 const SUBMIT_CONFIRM_POLL_MS = 250
 /** Whoever ends right after it took a text was still seen with it gone. */
 const TEXT_POLL_MS = 50
+const SEEN_POLL_MS = 20
 const SUBMIT_RETRIES = 2
 /** A text that stands in the box for so long after Enter was not sent by it. */
 const ENTER_LOST_MS = 1000
@@ -78,6 +79,8 @@ export class TypedText {
   private readonly box: TextInBox
   private readonly pace: number
   private written = ''
+  /** The box has shown the text. */
+  private wasSeen = false
   /** The text may cover what tells of it. */
   private readonly queueKeyBefore: string | null | undefined
 
@@ -115,7 +118,7 @@ export class TypedText {
 
   /** Sends the text that was typed. False when it surely was not sent. */
   async submit(): Promise<boolean> {
-    await sleep(submitDelay(this.text.length) * this.pace)
+    await this.leaveTime()
     if (this.text === '') return this.enter()
     if (!(await this.isTakenIn())) return false
     for (let retries = 0; await this.enter(); retries++) {
@@ -130,6 +133,15 @@ export class TypedText {
       )
     }
     return false
+  }
+
+  /** Lets the program take the text in. What its box shows meanwhile may be covered afterwards. */
+  private async leaveTime(): Promise<void> {
+    const end = performance.now() + submitDelay(this.text.length) * this.pace
+    for (let left = end - performance.now(); left > 0; left = end - performance.now()) {
+      await sleep(Math.min(left, SEEN_POLL_MS * this.pace))
+      this.wasSeen ||= this.box.isThere()
+    }
   }
 
   /** Presses Enter for the text. Presses nothing and answers false when something else than the input box would take it. */
@@ -203,6 +215,7 @@ export class TypedText {
       if (age >= UNREAD_MS) return false
       if (await this.isCovered()) {
         if (this.isSwallowed()) throw this.swallowed()
+        if (!this.wasSeen) throw this.unseen()
         return false
       }
       await sleep(TEXT_POLL_MS * this.pace)
@@ -215,11 +228,20 @@ export class TypedText {
   }
 
   private swallowed(): Refusal {
+    const message = `${this.whatOpened()} took the keyboard in the agent’s terminal while the text was typed, and the text with it: the input box there shows nothing of it. Nothing was sent. Close that first, then send it again.`
+    return new Refusal('awaiting_input', message)
+  }
+
+  /** What stands in place of the box hides whether that got the text before. */
+  private unseen(): Refusal {
+    const message = `${this.whatOpened()} took the place of the agent’s input box just as the text was typed. Whether the text stands there can’t be told, so look before you send it again.`
+    return new Refusal(UNSEEN, message)
+  }
+
+  private whatOpened(): string {
     const { agent } = this.front
     const title = agent && this.tools.mirror.openedTitle(this.terminalId, agent)
-    const what = title ? `“${title}”` : 'Something else'
-    const message = `${what} took the keyboard in the agent’s terminal while the text was typed, and the text with it: the input box there shows nothing of it. Nothing was sent. Close that first, then send it again.`
-    return new Refusal('awaiting_input', message)
+    return title ? `“${title}”` : 'Something else'
   }
 
   /**
@@ -293,6 +315,9 @@ export class TypedText {
     return endedMeanwhile('Nothing was sent.')
   }
 }
+
+/** The code for a text that may stand in the input box, or may have been taken by something else. */
+export const UNSEEN = 'unseen'
 
 const NO_ANSWER =
   'The host does not answer, so nothing was sent. The text may still appear in the input box there: look before you send it again.'

@@ -11,6 +11,7 @@ import type { SendOptions } from '../../../shared/conversation/chat-transport'
 import { cleanTerminalText } from '../../../shared/text/terminal-input'
 import { Refusal } from '../../refusal'
 import type { InFront } from '../../typing/in-front'
+import { UNSEEN } from '../../typing/typed-text'
 import { TypingLanes } from '../../typing/typing-lanes'
 import type { ConversationDependencies } from '../dependencies'
 import type { DraftMoves } from '../drafts/draft-moves'
@@ -383,7 +384,7 @@ export class Messages {
     }
     const isUntyped = this.untypedSince(sessionId)
     return this.typeQueued(sessionId, watch, message, [sender, message.sender], code => {
-      if (code === 'remote_disconnected' && !isUntyped()) return false
+      if (code === UNSEEN || (code === 'remote_disconnected' && !isUntyped())) return false
       watch.queue = watch.queue.toSpliced(index, 0, message)
       return true
     })
