@@ -20,6 +20,7 @@ import { lowerEdgeAt } from '../../ui/layers/lower-edge'
 import { Menu, MenuItem, MenuRow, MenuRule } from '../../ui/layers/menu'
 import { type MenuPoint, menuPointBelow } from '../../ui/layers/menu-point'
 import { PreviewMark } from '../../ui/marks/preview-mark'
+import { Spinner } from '../../ui/measures'
 import { PhoneApiError, sessionPath } from '../requests/client'
 import { changeAtOnce } from '../requests/repeating'
 import { rowMenuPlace } from './menu-place'
@@ -85,7 +86,8 @@ export function SessionRowMenu(props: SessionRowMenuProps) {
 
 function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & { onClose(): void }) {
   const { id, pinned = false, sessionFolderId = null } = session
-  const [isBusy, setIsBusy] = useState(false)
+  /** What was chosen and is on its way. */
+  const [chosen, setChosen] = useState<'pin' | { folderId: string | null } | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
   const [areFoldersOpen, setAreFoldersOpen] = useState(false)
   const [copied, setCopied] = useState<boolean | null>(null)
@@ -103,9 +105,9 @@ function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what a change changes
   useEffect(() => setProblem(null), [pinned, sessionFolderId])
 
-  const change = async (route: string, body: object, field: string, what: string) => {
-    if (isBusy) return
-    setIsBusy(true)
+  const change = async (choice: typeof chosen, route: string, body: object, field: string, what: string) => {
+    if (chosen) return
+    setChosen(choice)
     setProblem(null)
     try {
       await changeAtOnce<Record<string, unknown>>(sessionPath(route, id), body, [field])
@@ -117,20 +119,23 @@ function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & 
       setProblem(isAnswered ? error.message : `Could not ${what} — try again.`)
       void props.onChanged()
     }
-    setIsBusy(false)
+    setChosen(null)
   }
-  const pin = () => change(PHONE_API.pin, { pinned: !pinned }, 'pinned', pinned ? 'unpin' : 'pin')
+  const pin = () => change('pin', PHONE_API.pin, { pinned: !pinned }, 'pinned', pinned ? 'unpin' : 'pin')
   const move = (folderId: string | null) =>
-    change(PHONE_API.folder, { folderId }, 'sessionFolderId', 'move it')
+    change({ folderId }, PHONE_API.folder, { folderId }, 'sessionFolderId', 'move it')
+  const isMovingTo = (folderId: string | null) =>
+    chosen !== null && chosen !== 'pin' && chosen.folderId === folderId
+  const PinIcon = pinned ? PinOff : Pin
   const FolderArrow = areFoldersOpen ? ChevronDown : ChevronRight
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu
-    <div role="group" aria-busy={isBusy} className={styles.entries}>
+    <div role="group" aria-busy={chosen !== null} className={styles.entries}>
       <MenuItem icon={<Pencil size={18} />} onChoose={() => props.onRename(session)}>
         Rename
       </MenuItem>
-      <MenuItem icon={pinned ? <PinOff size={18} /> : <Pin size={18} />} stays onChoose={pin}>
+      <MenuItem icon={chosen === 'pin' ? <Spinner /> : <PinIcon size={18} />} stays onChoose={pin}>
         <PreviewMark>{pinned ? 'Unpin' : 'Pin to Top'}</PreviewMark>
       </MenuItem>
       {folders.length > 0 && (
@@ -147,14 +152,14 @@ function Entries({ session, folders, onClose, ...props }: SessionRowMenuProps & 
         // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu
         <div ref={lastFolder} role="group" aria-label="Move to Folder">
           {sessionFolderId !== null && (
-            <MenuItem icon={null} stays onChoose={() => move(null)}>
+            <MenuItem icon={isMovingTo(null) && <Spinner />} stays onChoose={() => move(null)}>
               No folder
             </MenuItem>
           )}
           {folders.map(folder => (
             <MenuItem
               key={folder.id}
-              icon={null}
+              icon={isMovingTo(folder.id) && <Spinner />}
               stays
               checked={folder.id === sessionFolderId}
               disabled={folder.id === sessionFolderId}
