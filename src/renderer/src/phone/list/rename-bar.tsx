@@ -5,6 +5,7 @@ import { trimName } from '../../../../shared/text/clean-line'
 import { IconButton } from '../../ui/button'
 import { FieldNote, TextField } from '../../ui/field'
 import { computerWord } from '../../ui/mac'
+import { Spinner } from '../../ui/measures'
 import { PhoneApiError, sessionPath } from '../requests/client'
 import { changeAtOnce } from '../requests/repeating'
 import styles from './rename-bar.module.css'
@@ -71,7 +72,7 @@ export function PhoneRenameBar({ sessionId, name, onDone, onCancel }: PhoneRenam
         }}
       />
       <IconButton type="submit" title="Save name" disabled={isSaving || typed === ''}>
-        <Check size={20} />
+        {isSaving ? <Spinner label="Saving" /> : <Check size={20} />}
       </IconButton>
       <IconButton title="Cancel" onClick={onCancel}>
         <X size={20} />
