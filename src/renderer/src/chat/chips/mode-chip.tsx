@@ -3,6 +3,9 @@ import type { TranscriptMeta } from '../../../../shared/conversation/metadata'
 import { StatusChip } from './status-chip'
 import styles from './status-chip.module.css'
 
+/** So many letters always have their room. */
+const SHORT_NAME = 6
+
 /** In these the agent asks nobody. */
 const FREE_MODES = ['bypass', 'full access']
 
@@ -15,7 +18,7 @@ export function ModeChip({ agent, meta }: { agent: AgentKind | null; meta: Trans
     <StatusChip
       title={`Mode: ${mode}${way}`}
       isWarning={FREE_MODES.includes(mode)}
-      className={styles.givesWay}
+      className={mode.length > SHORT_NAME ? styles.givesWay : undefined}
     >
       {mode}
     </StatusChip>
