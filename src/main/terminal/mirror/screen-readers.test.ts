@@ -66,3 +66,10 @@ test('a terminal that nobody mirrors reads as an empty one', async () => {
   expect(readers.tail('b', 5)).toEqual([])
   expect(readers.inputBox('b')).toBeNull()
 })
+
+test('the title of a dialog that stands half over OpenCode’s side column', async () => {
+  const dialog = `${' '.repeat(30)}Select model${' '.repeat(30)}esc  2% used`
+  const composer = `  ┃\x1b[48;5;236m${' '.repeat(50)}\x1b[49m  ~/shop`
+  const readers = await showing([dialog, '', composer].join('\r\n'), { cols: 100 })
+  expect(readers.openedTitle('a', 'opencode')).toBe('Select model')
+})

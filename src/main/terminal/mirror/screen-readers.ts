@@ -82,9 +82,9 @@ export abstract class ScreenReaders {
     return queueKey ? this.read(id, queueKey, undefined) : null
   }
 
-  /** As `openedTitle`. */
+  /** As `openedTitle`. Dialogs stand over a side column, too. */
   openedTitle(id: string, agent: AgentKind): string | null {
-    return openedTitle(this.agentRows(id), agent)
+    return openedTitle(this.screen(id), agent)
   }
 
   /** As `drawnAgent`. */
