@@ -7,7 +7,7 @@ const PANEL_TOP = /^▔{8,}$/
 /** OpenCode's dialogs have the key that closes them beside their title, and may stand over other text. */
 const DIALOG_TITLE = /(?:^|\s{2,})(\S(?:\s?\S)*)\s{2,}esc(?:\/enter)?(?:\s{2,}|\s*$)/
 /** Signs that stand before a title or frame it. */
-const SIGNS = /^(?:>_|[☐│])\s*/
+const SIGNS = /^(?:>_|[☐│↯])\s*/
 /** Codex draws nothing in the two rows above its panels. */
 const ROWS_ABOVE = 2
 const LONGEST_TITLE = 60

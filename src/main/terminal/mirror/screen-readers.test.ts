@@ -67,6 +67,13 @@ test('a terminal that nobody mirrors reads as an empty one', async () => {
   expect(readers.inputBox('b')).toBeNull()
 })
 
+test('the title of a panel above Claude Code’s box, also with a list left open between them', async () => {
+  const rule = '─'.repeat(40)
+  const panel = [rule, '  ↯ Fast mode', '  It costs more.', '', '  esc to cancel']
+  const readers = await showing([...panel, '╭──✕─╮', '│ No │', '╰────╯', rule, '❯ ', rule].join('\r\n'))
+  expect(readers.openedTitle('a', 'claude')).toBe('Fast mode')
+})
+
 test('the title of a dialog that stands half over OpenCode’s side column', async () => {
   const dialog = `${' '.repeat(30)}Select model${' '.repeat(30)}esc  2% used`
   const composer = `  ┃\x1b[48;5;236m${' '.repeat(50)}\x1b[49m  ~/shop`
