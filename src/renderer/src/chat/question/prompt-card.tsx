@@ -89,7 +89,7 @@ export function PromptCard(props: PromptCardProps) {
           {error}
         </p>
       )}
-      <div className={styles.foot}>
+      <div className={styles.foot} data-answerable={prompt.answerable || undefined}>
         {sending ? (
           <p className={styles.sending} role="status">
             <Spinner label="" />
