@@ -303,6 +303,14 @@ test('a page whose code or style was cut off says so, and opens once they come',
   }
 })
 
+test('a key that was on its way as the line broke is not lost without a word', async () => {
+  line.hold()
+  await press('Down', '')
+  line.cut()
+  line.restore()
+  await phones.keys.waitForSelector('::-p-text(Look at the terminal before you type it again.)')
+})
+
 test('who has gone on while a part of the page was lost stays there, and gets it when it is wanted again', async () => {
   const phone = await openPhone()
   await phone.goto(`${address()}?session=${idOf('Prices')}&view=chat`)

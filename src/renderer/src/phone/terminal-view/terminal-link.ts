@@ -51,6 +51,12 @@ export interface TerminalState {
   endings: number
 }
 
+interface OnItsWay {
+  timers: ReturnType<typeof setTimeout>[]
+  /** Nobody tells what became of it. A line does that itself, in its field. */
+  isKey: boolean
+}
+
 /** A session's terminal as the Mac has it, drawn here at its own size. */
 export class TerminalLink {
   readonly state = createStore<TerminalState>(() => ({
@@ -75,8 +81,9 @@ export class TerminalLink {
 
   private readonly feed: OutputFeed
   private readonly socket: LiveSocket
-  /** What is on its way, with its timers. */
-  private readonly unconfirmed = new Map<string, ReturnType<typeof setTimeout>[]>()
+  private readonly unconfirmed = new Map<string, OnItsWay>()
+  /** The line broke before the Mac had confirmed one. */
+  private hasLostKey = false
   private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private frame = 0
   private hasEnded = false
@@ -100,6 +107,7 @@ export class TerminalLink {
       stableMs: STABLE_MS,
       onOpening: () => {
         if (this.hasEnded) return this.loseUnconfirmed()
+        this.hasLostKey ||= [...this.unconfirmed.values()].some(({ isKey }) => isKey)
         this.forgetUnconfirmed()
         // A shell that has ended is asked for again and again. Nothing of that is to be seen.
         if (this.state.getState().status !== 'exited') this.state.setState({ status: 'connecting' })
@@ -171,10 +179,11 @@ export class TerminalLink {
       if (isKey && !this.hasEnded) this.say(NOT_CONFIRMED)
     }
     this.confirmed(requestId)
-    this.unconfirmed.set(requestId, [
+    const timers = [
       setTimeout(() => this.state.setState({ isSending: true }), MOMENT_MS),
       setTimeout(renew, CONFIRMATION_MS),
-    ])
+    ]
+    this.unconfirmed.set(requestId, { timers, isKey })
     return true
   }
 
@@ -214,6 +223,8 @@ export class TerminalLink {
         this.feed.write(RESET + data, () => {})
         this.socket.noteGood()
         this.state.setState({ status: 'live', size: { cols, rows }, role })
+        if (this.hasLostKey) this.say(NOT_CONFIRMED)
+        this.hasLostKey = false
         this.onLive?.()
         return
       }
@@ -250,7 +261,7 @@ export class TerminalLink {
   }
 
   private confirmed(requestId: string): void {
-    for (const timer of this.unconfirmed.get(requestId) ?? []) clearTimeout(timer)
+    for (const timer of this.unconfirmed.get(requestId)?.timers ?? []) clearTimeout(timer)
     this.unconfirmed.delete(requestId)
     if (this.unconfirmed.size > 0) return
     this.state.setState({ isSending: false })
