@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react'
 import { classes } from '../../ui/classes'
+import { showToast } from '../../ui/notices/toast'
 import styles from './status-chip.module.css'
 
 interface StatusChipProps extends ComponentProps<'button'> {
@@ -12,7 +13,8 @@ export function StatusChip({ isWarning, className, title, children, ...props }: 
   const look = classes(styles.chip, isWarning && styles.warning, className)
   if (!props.onClick) {
     return (
-      <span className={look} title={title}>
+      // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: for fingers, which can't hover
+      <span className={look} title={title} onClick={() => tellFingers(title)}>
         {children}
       </span>
     )
@@ -29,6 +31,11 @@ export function StatusChip({ isWarning, className, title, children, ...props }: 
       {children}
     </button>
   )
+}
+
+/** They can't hover, and what can be pressed looks alike. */
+function tellFingers(title: string | undefined): void {
+  if (title && matchMedia('(pointer: coarse)').matches) showToast({ tone: 'info', text: title })
 }
 
 /** What follows it stands at the right end of the row. */
