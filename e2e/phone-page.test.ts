@@ -273,9 +273,21 @@ test('a message goes with a picture, and a file that can not go says why', async
   await tap('Remove film.mov')
   await type('Message Claude', 'What is this?')
   await phone.waitForSelector('button[aria-label="Send"]:enabled')
+  let isLost = false
+  await phone.setRequestInterception(true)
+  phone.on('request', request => {
+    const isFirst = !isLost && /\/(attachment|image)\?/.test(request.url())
+    if (isFirst) isLost = true
+    void (isFirst ? request.abort('connectionreset') : request.continue())
+  })
   await tap('Send')
   await shows('You said:')
   expect(await screenOf('Refunds')).toMatch(/orvane-chat.+\.png/s)
+  // The line lost it on its way.
+  await phone.waitForSelector('.chat-view [title="Open image"] img')
+  expect(isLost).toBe(true)
+  await phone.close()
+  phone = await openPhone()
 })
 
 /** The Mac gets each of these requests, and its first answer is lost. */

@@ -16,8 +16,9 @@ export function useChatImage(ref: string, place?: RefObject<Element | null>): st
     let isCurrent = true
     const load = () =>
       void loadChatImage(transport, sessionId, ref).then(image => isCurrent && setLoaded({ ref, image }))
-    const observer = new IntersectionObserver(([entry]) => {
-      if (!entry?.isIntersecting) return
+    const observer = new IntersectionObserver(changes => {
+      // A chat that opens at its end tells of both places at once.
+      if (!changes.at(-1)?.isIntersecting) return
       observer.disconnect()
       load()
     })

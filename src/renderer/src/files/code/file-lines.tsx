@@ -56,7 +56,7 @@ const Lines = memo(function Lines({ lines, first, target }: LinesProps) {
   const place = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isNear) return
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && setIsNear(true), {
+    const observer = new IntersectionObserver(changes => changes.at(-1)?.isIntersecting && setIsNear(true), {
       rootMargin: '1000px',
     })
     observer.observe(place.current!)

@@ -24,7 +24,6 @@ const MAX_ATTACH_BYTES = 32 * 1024 * 1024
 const LARGE_MS = 120_000
 /** Slower than this is no line. */
 const SLOW_BYTES_PER_MS = 15
-const forLarge = (): RequestInit => ({ signal: AbortSignal.timeout(LARGE_MS) })
 
 /** Does something in a chat once, and asks again until the Mac answers. */
 function act<Result extends { status: string }>(
@@ -60,6 +59,14 @@ const or =
   <Value>(value: Value) =>
   () =>
     value
+
+/** One that the line loses on its way is asked for again. */
+const readLarge = (sessionId: string, action: string, field: string, ref: string) =>
+  repeatUntilAnswered(
+    signal => readField<string | null>(sessionId, action, field, { ref }, { signal }),
+    Date.now() + REMEMBERED_MS,
+    LARGE_MS,
+  ).catch(or(null))
 
 /** The conversations that were on screen last: whoever comes back to one in a tunnel still finds it. */
 const lastShown = new Map<string, ConversationSnapshot>()
@@ -222,10 +229,8 @@ export function createPhoneChatTransport(
         if (listeners.size === 0) threadListeners.delete(sessionId)
       }
     },
-    getImage: (sessionId, ref) =>
-      readField<string | null>(sessionId, 'image', 'image', { ref }, forLarge()).catch(or(null)),
-    getToolOutput: (sessionId, ref) =>
-      readField<string | null>(sessionId, 'tool-output', 'output', { ref }, forLarge()).catch(or(null)),
+    getImage: (sessionId, ref) => readLarge(sessionId, 'image', 'image', ref),
+    getToolOutput: (sessionId, ref) => readLarge(sessionId, 'tool-output', 'output', ref),
     listCommands: sessionId => readField<[]>(sessionId, 'commands', 'commands').catch(or([])),
     listBackgroundTasks: sessionId =>
       read<BackgroundTasks>(chatPath(sessionId, 'background'), ['tasks', 'serverTime']),
