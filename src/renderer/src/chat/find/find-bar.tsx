@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react'
 import {
   type KeyboardEvent,
+  type MouseEvent,
   type RefObject,
   useEffect,
   useEffectEvent,
@@ -26,6 +27,9 @@ interface ChatFindProps {
   onGo(match: Range): void
   onClose(): void
 }
+
+/** The field keeps it: on a phone, the bar would leave the finger together with the keyboard. */
+const keepKeyboard = (event: MouseEvent) => event.preventDefault()
 
 /** Looks for words in the turns as they are drawn. */
 export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClose }: ChatFindProps) {
@@ -105,6 +109,7 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClo
         title="Previous match (⇧Enter)"
         aria-label="Previous match"
         disabled={matches.length === 0}
+        onMouseDown={keepKeyboard}
         onClick={() => stepBy(-1)}
       >
         <ChevronUp size={14} />
@@ -114,6 +119,7 @@ export function ChatFind({ scroller, version, focusCount, isPartial, onGo, onClo
         title="Next match (Enter)"
         aria-label="Next match"
         disabled={matches.length === 0}
+        onMouseDown={keepKeyboard}
         onClick={() => stepBy(1)}
       >
         <ChevronDown size={14} />
