@@ -401,7 +401,12 @@ test('who comes back to a chat finds what became of an answer to its question', 
   await letItWatch()
   writeFileSync(join(home, 'question-0'), '')
   await open('Refunds')
-  const answer = async () => (await phones.chat.waitForSelector('button:enabled::-p-text(Yes)'))!.click()
+  const answer = async () => {
+    const option = await phones.chat.waitForSelector('button:enabled::-p-text(Yes)')
+    // Nobody reads in less what is about to be pressed.
+    await sleep(500)
+    await option!.click()
+  }
   await shows('danger 0;')
   line.cut()
   await answer()
