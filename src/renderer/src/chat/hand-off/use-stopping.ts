@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { can } from '../../../../shared/agents'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
-import { isPersonTurn } from '../../../../shared/conversation/own-words'
+import { isPersonTurn, onlyInterruptMarker, userTurnWords } from '../../../../shared/conversation/own-words'
 import type { ConversationSnapshot } from '../../../../shared/conversation/snapshot'
 import {
   type ReturnedPrompt,
@@ -22,7 +22,13 @@ const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 /** The prompts that came back into message boxes. They outlive their chats, but not the session's place in the window. */
 const returnedPrompts = new Map<string, ReturnedPrompt>()
 
-export const forgetReturnedPrompt = (sessionId: string) => void returnedPrompts.delete(sessionId)
+/** What was stopped and is looked for, also by the next chat of its session: whoever leaves at once finds it then. */
+const soughtPrompts = new Map<string, string>()
+
+export function forgetReturnedPrompt(sessionId: string): void {
+  returnedPrompts.delete(sessionId)
+  soughtPrompts.delete(sessionId)
+}
 
 interface StoppingOptions {
   sessionId: string
@@ -30,14 +36,14 @@ interface StoppingOptions {
   snapshot: ConversationSnapshot | null
   /** As the chat says. */
   working: boolean
-  /** The last message that reached the agent. */
-  lastSentText: { readonly current: string }
+  /** The first message that isn't in the conversation yet. */
+  onItsWay: string | undefined
   refresh(): void
 }
 
 /** Stops the agent, and brings a prompt back that it hadn't begun to answer. */
 export function useStopping(options: StoppingOptions) {
-  const { sessionId, transport, snapshot, working, lastSentText, refresh } = options
+  const { sessionId, transport, snapshot, working, onItsWay, refresh } = options
   const [returned, setReturned] = useState(() => returnedPrompts.get(sessionId) ?? null)
   const attempt = useRef(0)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -67,37 +73,59 @@ export function useStopping(options: StoppingOptions) {
     if (isRead) findInBox()
   }, [isRead])
   /** A look that is under way comes to nothing. */
-  const endLooking = () => {
+  const pauseLooking = () => {
     attempt.current++
     clearTimeout(timer.current)
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: when the chat goes
-  useEffect(() => endLooking, [])
+  const endLooking = () => {
+    pauseLooking()
+    soughtPrompts.delete(sessionId)
+  }
 
   const lookAfter = (own: number, text: string, [delay, ...more]: readonly number[]) => {
-    if (delay === undefined) return
+    if (delay === undefined) return void soughtPrompts.delete(sessionId)
     timer.current = setTimeout(async () => {
       const outcome = await draftBackAfterStop(transport, sessionId, text)
+      if (outcome !== 'none') soughtPrompts.delete(sessionId)
       if (own !== attempt.current) return
       if (outcome === 'none') lookAfter(own, text, more)
       if (outcome === 'moved') keep(latchOf(latest.current?.turns ?? [], text))
     }, delay)
   }
+  const goOnLooking = useEffectEvent(() => {
+    const text = soughtPrompts.get(sessionId)
+    if (text !== undefined) lookAfter(attempt.current, text, STOP_DRAFT_LOOKS)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the chat comes, and when it goes
+  useEffect(() => {
+    goOnLooking()
+    return pauseLooking
+  }, [])
   /** Ends once the chat shows that it has stopped. */
   const stop = async (): Promise<string | null> => {
     endLooking()
     const own = attempt.current
+    // Before the next message that waits is there.
+    const text = unansweredPrompt(latest.current?.turns ?? [], onItsWay)
+    if (can(latest.current?.agent, 'returnPrompts') && text) soughtPrompts.set(sessionId, text)
     const result = await transport.interrupt(sessionId).finally(refresh)
-    if (result.status !== 'stopped') return result.message
-    const text = lastSentText.current
-    if (own === attempt.current && can(latest.current?.agent, 'returnPrompts') && text) {
-      lookAfter(own, text, STOP_DRAFT_LOOKS)
+    if (result.status !== 'stopped') {
+      if (own === attempt.current) soughtPrompts.delete(sessionId)
+      return result.message
     }
+    if (own === attempt.current && soughtPrompts.has(sessionId)) lookAfter(own, text, STOP_DRAFT_LOOKS)
     const end = Date.now() + STOPS_WITHIN_MS
     while (isWorking.current && Date.now() < end) await pause(LOOK_MS)
     return null
   }
   return { returned: settled, stop, endLooking }
+}
+
+/** What an agent that is stopped now may give back: the words it hasn't answered, or those that it has only just got. */
+function unansweredPrompt(turns: ConversationSnapshot['turns'], onItsWay = ''): string {
+  const last = turns.findLast(turn => !onlyInterruptMarker(turn))
+  const prompt = turns.findLast(turn => !turn.via && isPersonTurn(turn))
+  return (last !== prompt && onItsWay) || (prompt ? userTurnWords(prompt) : onItsWay)
 }
 
 function latchOf(turns: ConversationSnapshot['turns'], text: string): ReturnedPrompt {

@@ -32,6 +32,8 @@ interface QueuedMessagesProps {
   onChanged(): void
   /** The key that sends the first message now; null while there is none. */
   sendNowKey: string | null
+  /** Messages that are on their way to the end of the queue. */
+  children?: ReactNode
 }
 
 const ALREADY_SENT = 'It was already sent.'
@@ -117,7 +119,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
 
   // Whichever goes, another takes its place under the pointer.
   const onePress = useOnePress<HTMLDivElement>([...shownQueued, ...shownUnsent].map(({ id }) => id).join())
-  if (isEmpty) return null
+  if (isEmpty) return props.children
   const actions = { isBusy: editing !== null, onSend: sendNow, onEdit: edit, onDiscard: discard }
   return (
     <div className={styles.messages} {...onePress}>
@@ -140,6 +142,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
           ))}
         </ul>
       )}
+      {props.children}
       {shownUnsent.length > 0 && (
         <ul aria-label="Messages not sent">
           {shownUnsent.map(({ id, text, reason, message }) => (

@@ -12,6 +12,7 @@ import type { ChatViewProps } from './chat-props'
 import styles from './chat-view.module.css'
 import { FirstMessageNote, ReadingNote, UnavailableNote } from './notes'
 import { SentMessages } from './sent-messages'
+import { isBehindQueue, type SentMessage } from './sent-store'
 import type { Chat } from './use-chat'
 
 interface ConversationProps
@@ -41,11 +42,12 @@ export function Conversation({
   const last = chat.turns.at(-1)
   const hasEnded = chat.isTakenBack || (last !== undefined && hasEndedTurn(last))
   const canSend = !readOnly && isBoxEmpty && snapshot?.prompt === null
+  const isForQueue = (message: SentMessage) => snapshot !== null && isBehindQueue(message, snapshot.queued)
   return (
     <>
       {view.lead}
       <MainContent chat={chat} view={view} {...turns} />
-      <SentMessages messages={sending.waiting} now={sending.now} />
+      <SentMessages messages={sending.waiting.filter(message => !isForQueue(message))} now={sending.now} />
       {snapshot && (
         <QueuedMessages
           ref={queue}
@@ -58,7 +60,9 @@ export function Conversation({
           onEdit={onEdit}
           onChanged={chat.refresh}
           sendNowKey={canSend ? sendKeyName(preferences, touch) : null}
-        />
+        >
+          <SentMessages messages={sending.waiting.filter(isForQueue)} now={sending.now} />
+        </QueuedMessages>
       )}
       {snapshot?.hasEnded && chat.turns.length > 0 && (
         <p className={styles.ended} role="status">

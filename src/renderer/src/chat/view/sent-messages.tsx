@@ -1,7 +1,7 @@
 import { Clock } from 'lucide-react'
 import { UserText } from '../turns/user-text'
 import styles from './chat-view.module.css'
-import type { SentMessage } from './use-sending'
+import type { SentMessage } from './sent-store'
 
 const CLOCK_MS = 5000
 

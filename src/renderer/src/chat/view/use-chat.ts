@@ -42,10 +42,16 @@ export function useChat(props: ChatViewProps, { limit, isWriting }: { limit: num
   // What it had opened there is closed.
   useEffect(() => (isAsking ? () => setWaitingCommand(null) : undefined), [isAsking])
 
-  const sending = useSending({ sessionId, transport, turns, snapshot, onOpenTerminal, refresh })
-  const { lastSentText } = sending
+  const sending = useSending({ sessionId, transport, snapshot, onOpenTerminal, refresh })
   const working = useWorking(snapshot, isOld)
-  const stopping = useStopping({ sessionId, transport, snapshot, working, lastSentText, refresh })
+  const stopping = useStopping({
+    sessionId,
+    transport,
+    snapshot,
+    working,
+    onItsWay: sending.waiting[0]?.text,
+    refresh,
+  })
   const hidden = useMemo(
     () => hiddenTurnsOf({ turns, agent }, stopping.returned),
     [turns, agent, stopping.returned],

@@ -3,6 +3,7 @@ import type { SendOptions } from '../../../../shared/conversation/chat-transport
 import { joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { appendDraft, readDraft, replaceDraft } from '../../chat/composer/drafts'
+import { showWhileSent } from '../../chat/view/sent-store'
 import { readStorage, writeStorage } from '../../ui/local-storage'
 import { computerWord } from '../../ui/mac'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
@@ -94,7 +95,7 @@ export async function resumeOutbox(): Promise<void> {
 async function resume(kept: KeptRequest): Promise<void> {
   const { sessionId, action, body } = kept
   if (action === 'send') {
-    const result = await sendKept(kept)
+    const result = await showWhileSent(sessionId, body.text!, sendKept(kept), { at: kept.at })
     if (result.status !== 'rejected') return
     replaceDraft(sessionId, joinTexts(body.text!, readDraft(sessionId)))
     showHandoffNotice(sessionId, result.message)

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import type { ConversationTurn } from '../../../../shared/conversation/turns'
+import { isBehindQueue, type SentMessage, stillOnTheirWay, type Written } from './sent-store'
+
+const SENT_AT = Date.parse('2026-03-01T10:00:00Z')
+
+const sent = (id: number, text: string, more: Partial<SentMessage> = {}): SentMessage => ({
+  id,
+  text,
+  at: SENT_AT + id,
+  waitMs: Infinity,
+  others: [],
+  ...more,
+})
+const turn = (text: string, seconds: number): ConversationTurn => ({
+  role: 'user',
+  ts: new Date(SENT_AT + seconds * 1000).toISOString(),
+  parts: [{ kind: 'text', text }],
+})
+const written = (turns: ConversationTurn[], queued: Written['queued'] = []): Written => ({
+  turns,
+  totalTurns: turns.length,
+  queued,
+  unsent: [],
+})
+const idsLeft = (messages: readonly SentMessage[], snapshot: Written, afterMs = 1000) =>
+  stillOnTheirWay(messages, snapshot, SENT_AT + afterMs).map(({ id }) => id)
+
+test.each([
+  ['stays until it is written', written([turn('Yes', -60)]), [1]],
+  ['has arrived', written([turn('Yes', 1)]), []],
+  ['waits for the agent', written([], [{ id: 'q1', text: 'Yes' }]), []],
+])('a message %s', (_, snapshot, left) => {
+  expect(idsLeft([sent(1, 'Yes ')], snapshot)).toEqual(left)
+})
+
+test('one message that arrives takes no other with the same words along', () => {
+  const first = written([turn('Yes', 1)])
+  const left = stillOnTheirWay([sent(1, 'Yes'), sent(2, 'Yes')], first, SENT_AT + 1000)
+  expect(left.map(({ id }) => id)).toEqual([2])
+  expect(idsLeft(left, first)).toEqual([2])
+  expect(idsLeft(left, written([turn('Yes', 1), turn('Yes', 3)]))).toEqual([])
+})
+
+test('a message that never comes goes once the conversation was read late enough', () => {
+  const message = sent(0, '/model', { waitMs: 500 })
+  expect(idsLeft([message], written([]), 499)).toEqual([0])
+  expect(idsLeft([message], written([]), 500)).toEqual([])
+})
+
+test('what follows a waiting message stands behind it, and what has left the queue before it', () => {
+  const queued = [{ id: 'q1', text: 'One' }]
+  const [two] = stillOnTheirWay([sent(1, 'One'), sent(2, 'Two')], written([], queued), SENT_AT)
+  expect(isBehindQueue(two!, queued)).toBe(true)
+  expect(isBehindQueue(sent(3, 'Zero'), queued)).toBe(false)
+  expect(isBehindQueue(sent(4, 'Zero', { queueId: 'q0', others: ['q1'] }), queued)).toBe(false)
+})
