@@ -40,6 +40,16 @@ export function splitAppAttachments(text: string): (string | AttachmentReference
   return pieces
 }
 
+/** A message without the stored files that it begins with, and the paths of these. */
+export function splitLeadingAttachments(message: string): { text: string; paths: string[] } {
+  const pieces = splitAppAttachments(message)
+  const end = pieces.findIndex(piece => typeof piece === 'string')
+  const files = pieces.slice(0, end < 0 ? undefined : end) as AttachmentReference[]
+  const paths = files.map(({ path }) => path)
+  const text = paths.reduce((rest, path) => rest.trimStart().slice(fileMention(path).length), message)
+  return { text: paths.length > 0 ? text.trimStart() : text, paths }
+}
+
 function referenceTo(path: string): AttachmentReference {
   const name = path.slice(path.lastIndexOf('/') + 1)
   const dot = name.lastIndexOf('.')

@@ -259,6 +259,19 @@ test('all boxes of a session show one draft', () => {
   expect([one.contents().text, peek.contents().text, readDraft('one')]).toEqual(['', '', ''])
 })
 
+test('a message that comes back has its files as files', () => {
+  const path = '/tmp/orvane-chat/2026-03-01/17-ab.png'
+  const { box, contents } = chat.open()
+  box.write('Also')
+  const known = { id: 1, name: 'shop.png', size: 9, path, state: 'ready' } as const
+  saveDraft('two', { attachments: [known] })
+  box.editText(`@${path} @/tmp/orvane-chat/2026-03-01/18-cd.txt look at @src/a.ts`)
+  expect(contents().text).toBe('Also\nlook at @src/a.ts')
+  expect(contents().attachments.map(({ name }) => name)).toEqual(['shop.png', '18-cd.txt'])
+  appendDraft('one', `@${path}`)
+  expect(contents().text).toBe('Also\nlook at @src/a.ts')
+})
+
 test('files are kept with the words that speak of them, once an agent can read them', async () => {
   const { box, contents } = chat.open()
   box.write('look at')

@@ -15,10 +15,10 @@ import {
   appendDraft,
   type ChatDraft,
   changeAttachment,
-  joinLines,
   onDraftReplaced,
   readChatDraft,
   saveDraft,
+  withMessage,
 } from './drafts'
 
 /** What a message box asks of the chat around it. */
@@ -175,8 +175,8 @@ export class ComposerState {
       return
     }
     this.dictation.leave()
-    const joined = joinLines(this.get().text, text)
-    this.write(joined, joined.length)
+    const draft = withMessage(readChatDraft(this.sessionId), text)
+    this.write(draft.text, draft.text.length, true, draft.attachments)
   }
 
   isEmpty(): boolean {

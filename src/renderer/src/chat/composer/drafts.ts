@@ -1,3 +1,4 @@
+import { splitLeadingAttachments } from '../../../../shared/conversation/file-mentions'
 import { chatPlace, ownerOf, writtenMessage } from '../../../../shared/drafts'
 import { draftAt, onDraftHeard, writeDraft } from '../../ui/drafts'
 import { type Attachment, attachmentOf, writtenFiles } from './attachments'
@@ -12,6 +13,8 @@ type Listener = (draft: ChatDraft) => void
 
 const drafts = new Map<string, ChatDraft>()
 const listeners = new Map<string, Set<Listener>>()
+/** By path. A message that comes back from the agent has its files' names and pictures again. */
+const knownFiles = new Map<string, Attachment>()
 
 onDraftHeard(place => {
   const { kind, id } = ownerOf(place)
@@ -34,6 +37,7 @@ export function saveDraft(sessionId: string, change: Partial<ChatDraft>, origin?
   const draft = { ...readChatDraft(sessionId), ...change }
   const { text } = draft
   const files = writtenFiles(draft.attachments)
+  for (const file of draft.attachments) if (file.state === 'ready') knownFiles.set(file.path!, file)
   const isEmpty = text === '' && files.length === 0
   writeDraft(chatPlace(sessionId), isEmpty ? null : { text, ...(files.length > 0 && { files }) })
   show(sessionId, draft, origin)
@@ -43,9 +47,19 @@ export const replaceDraft = (sessionId: string, text: string) => saveDraft(sessi
 
 /** Adds lines to whatever is there. */
 export const appendDraft = (sessionId: string, text: string) =>
-  replaceDraft(sessionId, joinLines(readDraft(sessionId), text))
+  saveDraft(sessionId, withMessage(readChatDraft(sessionId), text))
 
-export const joinLines = (before: string, text: string) => (before.trim() ? `${before}\n${text}` : text)
+const joinLines = (before: string, text: string) => (before.trim() ? `${before}\n${text}` : text)
+
+/** A draft and words that the agent may have had already: the files that these begin with are files again. */
+export function withMessage(draft: ChatDraft, message: string, join = joinLines): ChatDraft {
+  const { text, paths } = splitLeadingAttachments(message)
+  const files = paths.map(path => {
+    const name = path.slice(path.lastIndexOf('/') + 1)
+    return knownFiles.get(path) ?? attachmentOf({ name, size: 0, path })
+  })
+  return { text: text ? join(draft.text, text) : draft.text, attachments: [...draft.attachments, ...files] }
+}
 
 /** Says what became of a file. */
 export function changeAttachment(sessionId: string, id: number, change: Partial<Attachment>): void {

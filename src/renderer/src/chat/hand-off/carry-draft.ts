@@ -1,7 +1,14 @@
 import { agentName } from '../../../../shared/agents'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
-import { appendDraft, readDraft, replaceDraft } from '../composer/drafts'
+import {
+  appendDraft,
+  readChatDraft,
+  readDraft,
+  replaceDraft,
+  saveDraft,
+  withMessage,
+} from '../composer/drafts'
 
 /** Words that weren't sent go with the person from the chat to the terminal and back. */
 
@@ -41,8 +48,12 @@ export async function draftFromTerminal(transport: Transport, sessionId: string)
   const wasEmpty = readDraft(sessionId).trim() === ''
   const result = await transport.takeTerminalDraft?.(sessionId)
   // Whoever turned in the middle of a sentence has gone on with it meanwhile.
-  if (result?.status === 'moved' && wasEmpty) replaceDraft(sessionId, result.text + readDraft(sessionId))
-  else if (result?.status === 'moved') appendDraft(sessionId, result.text)
+  if (result?.status === 'moved' && wasEmpty) {
+    saveDraft(
+      sessionId,
+      withMessage(readChatDraft(sessionId), result.text, (now, text) => text + now),
+    )
+  } else if (result?.status === 'moved') appendDraft(sessionId, result.text)
   else if (result?.status === 'left') {
     showHandoffNotice(sessionId, HANDOFF_TEXT[result.reason === 'several_lines' ? 'severalLines' : 'kept'])
   }

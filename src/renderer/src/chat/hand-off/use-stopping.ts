@@ -8,7 +8,8 @@ import {
   returnedPromptTurns,
   settleReturnedDraft,
 } from '../../../../shared/conversation/stopped-prompts'
-import { readDraft } from '../composer/drafts'
+import { outgoingMessage } from '../composer/attachments'
+import { readChatDraft } from '../composer/drafts'
 import { draftBackAfterStop } from './carry-draft'
 
 /** When a stopped message is looked for in the agent's input box: after the stop, and after each look in vain. */
@@ -63,7 +64,8 @@ export function useStopping(options: StoppingOptions) {
     if (settled !== returned) keep(settled)
   })
   const findInBox = useEffectEvent(() => {
-    const text = readDraft(sessionId)
+    const draft = readChatDraft(sessionId)
+    const text = outgoingMessage(draft.attachments, draft.text)
     const mayBeBack = returned === null && !snapshot!.working && can(snapshot!.agent, 'returnPrompts')
     if (mayBeBack && returnedPromptTurns(snapshot!.turns, text)) keep(latchOf(snapshot!.turns, text))
   })

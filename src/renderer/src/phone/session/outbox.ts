@@ -2,7 +2,7 @@ import type { ChatRejection, SendResult, TakeDraftResult } from '../../../../sha
 import type { SendOptions } from '../../../../shared/conversation/chat-transport'
 import { joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
-import { appendDraft, readDraft, replaceDraft } from '../../chat/composer/drafts'
+import { appendDraft, readChatDraft, saveDraft, withMessage } from '../../chat/composer/drafts'
 import { showWhileSent } from '../../chat/view/sent-store'
 import { readStorage, writeStorage } from '../../ui/local-storage'
 import { computerWord } from '../../ui/mac'
@@ -97,7 +97,8 @@ async function resume(kept: KeptRequest): Promise<void> {
   if (action === 'send') {
     const result = await showWhileSent(sessionId, body.text!, sendKept(kept), { at: kept.at })
     if (result.status !== 'rejected') return
-    replaceDraft(sessionId, joinTexts(body.text!, readDraft(sessionId)))
+    const join = (now: string, text: string) => joinTexts(text, now)
+    saveDraft(sessionId, withMessage(readChatDraft(sessionId), body.text!, join))
     showHandoffNotice(sessionId, result.message)
     return
   }
