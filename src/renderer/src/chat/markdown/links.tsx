@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
+import type { KeyboardEvent, MouseEvent, ReactElement, ReactNode } from 'react'
 import type { OpenMode } from '../../../../shared/conversation/chat-transport'
 import { SESSION_LINK_PROTOCOL, splitSessionLinks } from '../../../../shared/organisation/session-links'
 import { FILE_LINK_COUNT, FILE_LINK_LIMIT, splitFilePaths } from '../../../../shared/text/file-paths'
@@ -110,12 +110,26 @@ export function LinkedText({ text }: { text: string }) {
 
 export const FilePathText = ({ text }: { text: string }) => withPathLinks(text, useChatActions())
 
+const OPTION = /(?<!\S)(--?[A-Za-z][\w-]{0,30})(?![\w-])/
+
+/** Words in which no option of a command is torn apart: browsers begin new lines behind its hyphens. */
+export function withWholeOptions(text: string): ReactElement | string {
+  const pieces = text.split(OPTION)
+  if (pieces.length === 1) return text
+  return (
+    <>
+      {inOrder(pieces, (piece, place) => (place % 2 ? <span className="chat-option">{piece}</span> : piece))}
+    </>
+  )
+}
+
 function withPathLinks(text: string, actions: ChatActions | null) {
-  if (!actions?.canOpenPaths || text.length > FILE_LINK_LIMIT) return text
+  if (text.length > FILE_LINK_LIMIT) return text
+  if (!actions?.canOpenPaths) return withWholeOptions(text)
   const pieces = splitFilePaths(text)
   if (pieces.filter(piece => typeof piece === 'object').length > FILE_LINK_COUNT) return text
   return inOrder(pieces, piece => {
-    if (typeof piece === 'string') return piece
+    if (typeof piece === 'string') return withWholeOptions(piece)
     const path = actions.fileOf(piece.path)
     return (
       <>

@@ -42,6 +42,13 @@ test('blocks become the elements that show them', () => {
   )
 })
 
+test('options of commands stay whole', () => {
+  const option = (name: string) => `<span class="chat-option">${name}</span>`
+  const words = `git log ${option('--oneline')} ${option('-n')} 5, well-known - or --`
+  expect(drawn('git log --oneline -n 5, well-known - or --')).toBe(`<p>${words}</p>`)
+  expect(drawn('`ls -la`')).toBe(`<p><code>ls ${option('-la')}</code></p>`)
+})
+
 /** What can be pressed in a text: the titles of its buttons and the addresses of its links. */
 const pressable = (text: string, actions: ChatActions | null) =>
   [...drawn(text, actions).matchAll(/title="([^"]*)"|href="([^"]*)"/g)].map(match => match[1] ?? match[2])

@@ -9,7 +9,7 @@ import { Prose } from '../../ui/text'
 import { useChatActions } from './chat-actions'
 import { FencedCode } from './code-block'
 import { inOrder } from './in-order'
-import { ChatLink, FilePathLink, LinkedText, SessionLinkButton, WebLink } from './links'
+import { ChatLink, FilePathLink, LinkedText, SessionLinkButton, WebLink, withWholeOptions } from './links'
 import './markdown.css'
 
 interface MarkdownProps {
@@ -184,7 +184,7 @@ function InlineCode({ code }: { code: string }) {
       </WebLink>
     )
   }
-  return <code>{code}</code>
+  return <code>{withWholeOptions(code)}</code>
 }
 
 function FileNode({ path, words, interactive }: { path: string; words: InlineNode[]; interactive: boolean }) {

@@ -7,6 +7,7 @@ import { errorWords } from '../../../../shared/text/error-words'
 import { Button, IconButton } from '../../ui/button'
 import { CopyIconButton } from '../../ui/copy-button'
 import { Key } from '../../ui/marks/labels'
+import { Spinner } from '../../ui/measures'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
 import { useOnePress } from '../../ui/one-press'
 import { keepKeyboard } from '../turns/copy-buttons'
@@ -120,7 +121,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
   // Whichever goes, another takes its place under the pointer.
   const onePress = useOnePress<HTMLDivElement>([...shownQueued, ...shownUnsent].map(({ id }) => id).join())
   if (isEmpty) return props.children
-  const actions = { isBusy: editing !== null, onSend: sendNow, onEdit: edit, onDiscard: discard }
+  const actions = { editing, onSend: sendNow, onEdit: edit, onDiscard: discard }
   return (
     <div className={styles.messages} {...onePress}>
       {shownQueued.length > 0 && (
@@ -132,7 +133,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
                 size="small"
                 icon={<ArrowUp size={14} />}
                 title="Send now — the agent reads it when it can"
-                disabled={actions.isBusy}
+                disabled={editing !== null}
                 onMouseDown={keepKeyboard}
                 onClick={() => void sendNow(id)}
               >
@@ -160,7 +161,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
                   size="small"
                   icon={<RotateCw size={14} />}
                   title="Retry — send it again from here"
-                  disabled={actions.isBusy}
+                  disabled={editing !== null}
                   onMouseDown={keepKeyboard}
                   onClick={() => void sendNow(id)}
                 >
@@ -198,15 +199,15 @@ interface MessageProps {
   /** Why it didn't go. */
   problem?: string
   isSending: boolean
-  /** Another message is being taken back. */
-  isBusy: boolean
+  /** The message that is being taken back. */
+  editing: string | null
   onEdit(id: string, text: string): void
   onDiscard(id: string): void
   /** What sends it. */
   children: ReactNode
 }
 
-function Message({ id, text, problem, isSending, isBusy, onEdit, onDiscard, children }: MessageProps) {
+function Message({ id, text, problem, isSending, editing, onEdit, onDiscard, children }: MessageProps) {
   const name = problem === undefined ? 'queued message' : 'message not sent'
   return (
     <li className={styles.message} data-failed={problem !== undefined || undefined}>
@@ -232,17 +233,17 @@ function Message({ id, text, problem, isSending, isBusy, onEdit, onDiscard, chil
               size="small"
               title="Edit — back into the box"
               aria-label={`Edit ${name}`}
-              disabled={isBusy}
+              disabled={editing !== null}
               onClick={() => onEdit(id, text)}
             >
-              <Pencil size={14} />
+              {editing === id ? <Spinner label="Taking it back" /> : <Pencil size={14} />}
             </IconButton>
             <CopyIconButton label="Copy message" onMouseDown={keepKeyboard} textOf={() => text} />
             <IconButton
               size="small"
               title="Discard"
               aria-label={`Discard ${name}`}
-              disabled={isBusy}
+              disabled={editing !== null}
               onMouseDown={keepKeyboard}
               onClick={() => onDiscard(id)}
             >
