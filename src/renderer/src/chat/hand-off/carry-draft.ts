@@ -1,3 +1,4 @@
+import { create } from 'zustand'
 import { agentName } from '../../../../shared/agents'
 import type { ChatTransport } from '../../../../shared/conversation/chat-transport'
 import { showHandoffNotice } from '../../ui/notices/handoff-notice'
@@ -22,6 +23,14 @@ const HANDOFF_TEXT = {
   kept: 'There is text you were writing in the terminal — it stays there.',
 }
 
+/** Sessions whose words were put into the terminal. */
+const placed = new Set<string>()
+
+const MOMENT_MS = 300
+
+/** Sessions whose words are on their way back, for longer than a moment now. */
+export const useComingDrafts = create<Record<string, boolean>>(() => ({}))
+
 /** For a session that the person turns from one view to the other. It doesn't keep them waiting. */
 export function carryDraft(transport: Transport, sessionId: string, from: View, to: View): void {
   if (from === to) return
@@ -34,6 +43,7 @@ export async function draftToTerminal(transport: Transport, sessionId: string): 
   if (draft.trim() === '' || !transport.placeDraftInTerminal) return
   const result = await transport.placeDraftInTerminal(sessionId, draft)
   if (result.status === 'placed') {
+    placed.add(sessionId)
     // What was typed meanwhile stays.
     if (readDraft(sessionId) === draft) replaceDraft(sessionId, '')
   } else if (result.status === 'busy') showHandoffNotice(sessionId, HANDOFF_TEXT.busy)
@@ -46,7 +56,12 @@ export async function draftToTerminal(transport: Transport, sessionId: string): 
 
 export async function draftFromTerminal(transport: Transport, sessionId: string): Promise<void> {
   const wasEmpty = readDraft(sessionId).trim() === ''
-  const result = await transport.takeTerminalDraft?.(sessionId)
+  const tell = () => useComingDrafts.setState({ [sessionId]: true })
+  const sign = placed.delete(sessionId) ? setTimeout(tell, MOMENT_MS) : undefined
+  const result = await transport.takeTerminalDraft?.(sessionId).finally(() => {
+    clearTimeout(sign)
+    useComingDrafts.setState({ [sessionId]: false })
+  })
   // Whoever turned in the middle of a sentence has gone on with it meanwhile.
   if (result?.status === 'moved' && wasEmpty) {
     saveDraft(

@@ -3,6 +3,7 @@ import type { SendResult } from '../../../../shared/conversation/chat-result'
 import type { SendOptions } from '../../../../shared/conversation/chat-transport'
 import { computerWord } from '../../ui/mac'
 import { Composer, type ComposerHandle } from '../composer/composer'
+import { useComingDrafts } from '../hand-off/carry-draft'
 import { PromptCard } from '../question/prompt-card'
 import { useAnswering } from '../question/use-answering'
 import type { ChatViewProps } from './chat-props'
@@ -26,6 +27,7 @@ interface ChatBottomProps {
 export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBottomProps) {
   const { snapshot, transport, agentName, working, refresh } = chat
   const { sessionId, preferences = {}, keys = {}, touch = false, embedded = false, inPanel = false } = view
+  const isDraftComing = useComingDrafts(drafts => drafts[sessionId] === true)
   const openTerminal = () => view.onOpenTerminal()
   const prompt = snapshot?.prompt ?? null
 
@@ -78,7 +80,7 @@ export function ChatBottom({ chat, view, composer, onSend, ...props }: ChatBotto
           touch={touch}
           autoFocus={!embedded && !inPanel && view.takesKeyboard !== false}
           escapeStops={!inPanel}
-          placeholder={view.placeholder}
+          placeholder={isDraftComing ? 'Fetching your words…' : view.placeholder}
           onSend={onSend}
           onInterrupt={chat.stopping.stop}
           queuedCount={chat.sending.queue.count}
