@@ -50,9 +50,22 @@ export const writtenFiles = (attachments: readonly Attachment[]): WrittenFile[] 
     state === 'ready' && path ? [{ name, size, path, ...(previewUrl && { preview: previewUrl }) }] : [],
   )
 
+const isSmallPicture = ({ type, size }: File) => type.startsWith('image/') && size <= MAX_PREVIEW_BYTES
+
+/** A picture as a data URL; null for any other file. */
+export function pictureOf(file: File): Promise<string | null> {
+  if (!isSmallPicture(file)) return Promise.resolve(null)
+  return new Promise(resolve => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(reader.result as string)
+    reader.onerror = () => resolve(null)
+    reader.readAsDataURL(file)
+  })
+}
+
 /** The middle of a picture, small, as a data URL; null for any other file, and for what this browser can't draw. */
 export async function previewOf(file: File): Promise<string | null> {
-  if (!file.type.startsWith('image/') || file.size > MAX_PREVIEW_BYTES) return null
+  if (!isSmallPicture(file)) return null
   const address = URL.createObjectURL(file)
   try {
     const picture = new Image()

@@ -6,11 +6,20 @@ import {
   type SendResult,
 } from '../../../../shared/conversation/chat-result'
 import type { ChatTransport, SendOptions } from '../../../../shared/conversation/chat-transport'
+import { ATTACHMENT_IMAGE_REF } from '../../../../shared/conversation/file-mentions'
 import { chatPlace, joinTexts } from '../../../../shared/drafts'
 import { errorWords } from '../../../../shared/text/error-words'
 import { Dictation } from '../dictation/dictation'
 import { mayNameCommand, skillTriggerFor } from '../menus/commands'
-import { type Attachment, attachmentOutcome, newAttachment, outgoingMessage, previewOf } from './attachments'
+import { keepChatImage } from '../pictures/image-cache'
+import {
+  type Attachment,
+  attachmentOutcome,
+  newAttachment,
+  outgoingMessage,
+  pictureOf,
+  previewOf,
+} from './attachments'
 import {
   appendDraft,
   type ChatDraft,
@@ -195,7 +204,13 @@ export class ComposerState {
     const change = (change: Partial<Attachment>) => changeAttachment(this.sessionId, id, change)
     void previewOf(file).then(previewUrl => previewUrl && change({ previewUrl }))
     try {
-      change(attachmentOutcome(await this.host().transport.attachFile(this.sessionId, file)))
+      const result = await this.host().transport.attachFile(this.sessionId, file)
+      if (result.status === 'attached') {
+        // Its message shows it from the start, and a phone need not load what it has sent.
+        const picture = await pictureOf(file)
+        if (picture) keepChatImage(this.sessionId, ATTACHMENT_IMAGE_REF + result.path, picture)
+      }
+      change(attachmentOutcome(result))
     } catch (error) {
       change({ state: 'error', error: errorWords(error) })
     }

@@ -33,6 +33,10 @@ const keyOf = (sessionId: string, ref: string) => `${sessionId}\0${ref}`
 
 export const cachedChatImage = (sessionId: string, ref: string) => cache.get(keyOf(sessionId, ref))
 
+/** For a picture that this page had first. */
+export const keepChatImage = (sessionId: string, ref: string, image: string) =>
+  cache.add(keyOf(sessionId, ref), image)
+
 const underway = new Map<string, Promise<string | null>>()
 
 /**

@@ -109,9 +109,10 @@ function AttachmentThumb({ image, fallback, onOpen }: AttachmentThumbProps) {
   const place = useRef<HTMLDivElement>(null)
   const source = useChatImage(image.ref, place)
   const [isBroken, setIsBroken] = useState(false)
+  const isDrawn = source && !isBroken
   return (
-    <div ref={place} className={classes(styles.picture, source === undefined && styles.isAwaited)}>
-      {source && !isBroken ? (
+    <div ref={place} className={classes(styles.picture, !isDrawn && styles.isUndrawn)}>
+      {isDrawn ? (
         <button type="button" className={styles.attached} title="Open image" onClick={onOpen}>
           <img
             src={source}
