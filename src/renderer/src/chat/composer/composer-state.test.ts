@@ -212,7 +212,7 @@ test('while a question is on screen, only its numbers are taken', () => {
   chat.host.promptOptions = []
   box.submit()
   expect(contents().notice?.text).toBe('Answer the question above first.')
-  box.questionHasGone()
+  box.hasGone('question')
   expect(contents().notice).toBeNull()
 
   chat.host.promptOptions = [1, 2, 3]
@@ -420,4 +420,8 @@ test('stops the agent once, and says so until it has an answer', async () => {
   answer('The agent is not working.')
   await stopping
   expect(contents()).toMatchObject({ isStopping: false, notice: { text: 'The agent is not working.' } })
+  box.hasGone('question')
+  expect(contents().notice).not.toBeNull()
+  box.hasGone('work')
+  expect(contents().notice).toBeNull()
 })

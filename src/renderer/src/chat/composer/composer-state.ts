@@ -50,8 +50,8 @@ export interface ComposerHost {
 export interface Notice {
   tone: 'error' | 'info'
   text: string
-  /** It is about the agent's question, and goes with it. */
-  isOfQuestion?: true
+  /** It is about the agent's question or its work, and goes with that. */
+  about?: 'question' | 'work'
 }
 
 interface ComposerContents {
@@ -233,13 +233,13 @@ export class ComposerState {
     } else {
       const how = promptOptions.length > 0 ? ' — choose an option or type its number' : ''
       this.set({
-        notice: { tone: 'error', text: `Answer the question above first${how}.`, isOfQuestion: true },
+        notice: { tone: 'error', text: `Answer the question above first${how}.`, about: 'question' },
       })
     }
   }
 
-  questionHasGone(): void {
-    if (this.get().notice?.isOfQuestion) this.set({ notice: null })
+  hasGone(what: NonNullable<Notice['about']>): void {
+    if (this.get().notice?.about === what) this.set({ notice: null })
   }
 
   /** Sends what the box holds, or another text in its place, which leaves the box alone. */
@@ -295,11 +295,11 @@ export class ComposerState {
   private showRefusal({ reason, message, draft }: ChatRejection, reply?: string): void {
     const box = this.boxOnScreen()
     if (box && reason === 'input_busy' && draft) box.set({ busy: { draft, reply } })
-    else this.showError(message)
+    else this.showError(message, reason === 'awaiting_input' ? 'question' : undefined)
   }
 
-  private showError(text: string): void {
-    const notice: Notice = { tone: 'error', text }
+  private showError(text: string, about?: Notice['about']): void {
+    const notice: Notice = { tone: 'error', text, ...(about && { about }) }
     const box = this.boxOnScreen()
     if (box) box.set({ notice })
     else lateNotices.set(this.sessionId, notice)
@@ -330,7 +330,7 @@ export class ComposerState {
     const refusal = await this.host().onInterrupt().catch(errorWords)
     this.set({ isStopping: false })
     if (refusal === null) this.set({ notice: null })
-    else this.showError(refusal)
+    else this.showError(refusal, 'work')
   }
 
   /** Answers at once; the box stays as it is. The commands are null while nobody has asked for them. */

@@ -159,8 +159,11 @@ function SessionComposer(props: ComposerProps) {
 
   const hasQuestion = promptOptions !== null
   useEffect(() => {
-    if (!hasQuestion) state.questionHasGone()
+    if (!hasQuestion) state.hasGone('question')
   }, [state, hasQuestion])
+  useEffect(() => {
+    if (!working) state.hasGone('work')
+  }, [state, working])
   const isBare = text === '' && attachments.length === 0
   const shownSuggestion =
     isBare && !working && !hasQuestion && !pendingPick && !isDictating && !menu ? suggestion : null
