@@ -366,8 +366,9 @@ async function letItWatch(): Promise<void> {
   await onScreen(app, 'Refunds', 'esc to interrupt')
 }
 
+const toChat = (text: string) => send(phones.chat, MESSAGE, text, '.chat-view [aria-label="Send"]')
+
 test('a message that waits for the agent stays in sight, and stands there once for who comes back later', async () => {
-  const toChat = (text: string) => send(phones.chat, MESSAGE, text, '.chat-view [aria-label="Send"]')
   await toChat('Slowly')
   await shows('Claude is working')
   const counts = await countsOf('After that')
@@ -382,6 +383,32 @@ test('a message that waits for the agent stays in sight, and stands there once f
   await shows('You said: After that')
   await sleep(500)
   expect(await counts()).toEqual([0, 1, 0, 1])
+})
+
+test('a message that is being taken back is not lost with its page', async () => {
+  const { chat } = phones
+  await toChat('Slowly')
+  await shows('Claude is working')
+  await toChat('Or rather')
+  await shows('Sends when Claude finishes')
+  // Nobody reads in less what is about to be pressed.
+  await sleep(500)
+  line.mute()
+  await chat.$eval('[aria-label="Edit queued message"]', button => (button as HTMLElement).click())
+  const page = await app.page()
+  const queued = () => page.evaluate(async id => (await api.getConversation(id, 1))?.queued, idOf('Prices'))
+  await app.until(async () => (await queued())?.length === 0, 'the message taken back')
+  const address = chat.url()
+  await chat.goto('about:blank')
+  line.restore()
+  await chat.goto(address)
+  await chat.waitForFunction(
+    box => document.querySelector<HTMLTextAreaElement>(box)?.value === 'Or rather',
+    {},
+    MESSAGE,
+  )
+  await chat.$eval(MESSAGE, box => (box as HTMLTextAreaElement).select())
+  await chat.keyboard.press('Backspace')
 })
 
 test('who leaves a terminal hears of a key or a line that was lost on the way', async () => {

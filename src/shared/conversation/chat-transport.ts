@@ -29,8 +29,8 @@ export interface ChatTransport {
   subscribe(sessionId: string, onChange: (revision: number) => void): () => void
   send(sessionId: string, text: string, options?: SendOptions): Promise<SendResult>
   cancelQueued(sessionId: string): Promise<void>
-  /** False when the message was no longer waiting. */
-  discardQueued(sessionId: string, messageId: string): Promise<boolean>
+  /** False when the message was no longer waiting. `taken` are its words, if the person wants to go on with them. */
+  discardQueued(sessionId: string, messageId: string, taken?: string): Promise<boolean>
   sendQueuedNow(sessionId: string, messageId: string): Promise<SendResult>
   placeDraftInTerminal?(sessionId: string, text: string): Promise<PlaceDraftResult>
   /** `returned` is a message that a stop may have put back into the agent's input box. */

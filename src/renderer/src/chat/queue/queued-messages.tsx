@@ -75,11 +75,11 @@ export function QueuedMessages(props: QueuedMessagesProps) {
     onChanged()
   }
   /** Answers whether the message was still there. */
-  const withdraw = async (id: string): Promise<boolean> => {
+  const withdraw = async (id: string, taken?: string): Promise<boolean> => {
     setError(null)
     let isWithdrawn = false
     try {
-      isWithdrawn = await transport.discardQueued(sessionId, id)
+      isWithdrawn = await transport.discardQueued(sessionId, id, taken)
       if (!isWithdrawn) setError(ALREADY_SENT)
     } catch (failure) {
       mark(id, null)
@@ -95,7 +95,7 @@ export function QueuedMessages(props: QueuedMessagesProps) {
   const edit = async (id: string, text: string) => {
     setEditing(id)
     props.onBeforeEdit()
-    const isWithdrawn = await withdraw(id)
+    const isWithdrawn = await withdraw(id, text)
     setEditing(null)
     if (!isWithdrawn) return
     mark(id, 'gone')

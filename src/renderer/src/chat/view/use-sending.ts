@@ -108,9 +108,9 @@ function useQueueWatch(
         answer.then(({ status }) => status === 'rejected' && waitsAgain(), waitsAgain)
         return answer
       },
-      discardQueued: async (sessionId, id) => {
+      discardQueued: async (sessionId, id, taken) => {
         takenBack.current.add(id)
-        const isTakenBack = await transport.discardQueued(sessionId, id)
+        const isTakenBack = await transport.discardQueued(sessionId, id, taken)
         if (isTakenBack) setGone(ids => [...ids, id])
         return isTakenBack
       },

@@ -23,8 +23,10 @@ import {
 interface KeptRequest {
   requestId: string
   sessionId: string
-  action: 'send' | 'draft-from-terminal'
-  body: Pick<SendOptions, 'clearDraft' | 'conversation'> & { text?: string; returned?: string }
+  action: 'send' | 'draft-from-terminal' | 'discard-queued'
+  body: Pick<SendOptions, 'clearDraft' | 'conversation'> & { text?: string; returned?: string; id?: string }
+  /** The words of a message that is taken back to go on with: the Mac has them no more then. */
+  taken?: string
   /** In milliseconds since the epoch. */
   at: number
 }
@@ -46,11 +48,13 @@ function deliver<Result extends { status: string }>(kept: KeptRequest): Promise<
   const request = actingPost(body, actsUntil, requestId)
   const path = chatPath(sessionId, action)
   const ask = () => repeatUntilAnswered(signal => askFor<Result>(path, { ...request, signal }), until)
-  const answer = (lanes.get(sessionId) ?? Promise.resolve()).then(ask, ask)
-  lanes.set(sessionId, answer)
+  // Nothing that was sent has to arrive before a message is taken back.
+  const lane = action === 'discard-queued' ? requestId : sessionId
+  const answer = (lanes.get(lane) ?? Promise.resolve()).then(ask, ask)
+  lanes.set(lane, answer)
   return answer.finally(() => {
     writeStorage(key, null)
-    if (lanes.get(sessionId) === answer) lanes.delete(sessionId)
+    if (lanes.get(lane) === answer) lanes.delete(lane)
   })
 }
 
@@ -83,6 +87,13 @@ export const sendMessage = (sessionId: string, text: string, { clearDraft, conve
 export const takeDraft = (sessionId: string, returned?: string) =>
   deliver<TakeDraftResult>(begin(sessionId, 'draft-from-terminal', returned ? { returned } : {}))
 
+const deliverTaken = async (kept: KeptRequest): Promise<boolean> =>
+  (await deliver<{ status: string; discarded?: boolean }>(kept)).discarded === true
+
+/** Takes a waiting message back for the person to go on with. Answers whether it was still there. */
+export const takeBackQueued = (sessionId: string, id: string, taken: string) =>
+  deliverTaken({ ...begin(sessionId, 'discard-queued', { id }), taken })
+
 /** Goes on with what an earlier page had begun. Nothing is typed twice, and what can't go is written in its chat again. */
 export async function resumeOutbox(): Promise<void> {
   const kept = Object.keys(localStorage)
@@ -100,6 +111,10 @@ async function resume(kept: KeptRequest): Promise<void> {
     const join = (now: string, text: string) => joinTexts(text, now)
     saveDraft(sessionId, withMessage(readChatDraft(sessionId), body.text!, join))
     showHandoffNotice(sessionId, result.message)
+    return
+  }
+  if (action === 'discard-queued') {
+    if (await deliverTaken(kept).catch(() => false)) appendDraft(sessionId, kept.taken!)
     return
   }
   const result = await deliver<TakeDraftResult>(kept).catch(() => null)

@@ -17,7 +17,7 @@ import {
   REMEMBERED_MS,
   repeatUntilAnswered,
 } from '../requests/repeating'
-import { sendMessage, takeDraft } from './outbox'
+import { sendMessage, takeBackQueued, takeDraft } from './outbox'
 
 const MAX_ATTACH_BYTES = 32 * 1024 * 1024
 /** What may be large takes its time on a slow line. */
@@ -178,9 +178,11 @@ export function createPhoneChatTransport(
         console.error('[chat] Waiting messages were not withdrawn:', error),
       )
     },
-    discardQueued: async (sessionId, id) =>
-      (await act<{ status: string; discarded?: boolean }>(sessionId, 'discard-queued', { id })).discarded ===
-      true,
+    discardQueued: async (sessionId, id, taken) =>
+      taken !== undefined
+        ? takeBackQueued(sessionId, id, taken)
+        : (await act<{ status: string; discarded?: boolean }>(sessionId, 'discard-queued', { id }))
+            .discarded === true,
     sendQueuedNow: (sessionId, id) =>
       act<Awaited<ReturnType<ChatTransport['sendQueuedNow']>>>(
         sessionId,
