@@ -273,6 +273,11 @@ test('a message goes with a picture, and a file that can not go says why', async
   await tap('Remove film.mov')
   await type('Message Claude', 'What is this?')
   await phone.waitForSelector('button[aria-label="Send"]:enabled')
+  await tap('Send')
+  await shows('You said:')
+  expect(await screenOf('Refunds')).toMatch(/orvane-chat.+\.png/s)
+  await phone.waitForSelector('.chat-view [title="Open image"] img')
+  // The next page doesn't have it, and the line loses it on its way.
   let isLost = false
   await phone.setRequestInterception(true)
   phone.on('request', request => {
@@ -280,10 +285,7 @@ test('a message goes with a picture, and a file that can not go says why', async
     if (isFirst) isLost = true
     void (isFirst ? request.abort('connectionreset') : request.continue())
   })
-  await tap('Send')
-  await shows('You said:')
-  expect(await screenOf('Refunds')).toMatch(/orvane-chat.+\.png/s)
-  // The line lost it on its way.
+  await phone.reload()
   await phone.waitForSelector('.chat-view [title="Open image"] img')
   expect(isLost).toBe(true)
   await phone.close()

@@ -158,12 +158,9 @@ function SessionComposer(props: ComposerProps) {
   )
 
   const hasQuestion = promptOptions !== null
-  useEffect(() => {
-    if (!hasQuestion) state.hasGone('question')
-  }, [state, hasQuestion])
-  useEffect(() => {
-    if (!working) state.hasGone('work')
-  }, [state, working])
+  // What the agent refused may be told before its question is shown.
+  useEffect(() => (hasQuestion ? () => state.hasGone('question') : undefined), [state, hasQuestion])
+  useEffect(() => (working ? () => state.hasGone('work') : undefined), [state, working])
   const isBare = text === '' && attachments.length === 0
   const shownSuggestion =
     isBare && !working && !hasQuestion && !pendingPick && !isDictating && !menu ? suggestion : null
