@@ -586,7 +586,7 @@ test('an alert leads into its session', async () => {
   await phone.waitForSelector('.chat-view')
 })
 
-test('who comes back to a chat finds the line that was read, also in a long answer and in a tunnel', async () => {
+test('who comes back to a chat finds the line that was read and what was open, also in a long answer and in a tunnel', async () => {
   const answers = '[data-turn-group] [data-turn-role="assistant"]'
   const top = () =>
     phone.$$eval(answers, all => {
@@ -598,6 +598,8 @@ test('who comes back to a chat finds the line that was read, also in a long answ
   await phone.keyboard.sendCharacter('One more line.\n\n'.repeat(60))
   await tap('Send')
   await shows('You said: One more line.')
+  await tapWords('… +')
+  await tap('Jump to the latest message')
   for (const isLast of [true, false]) {
     for (const text of isLast ? [] : ['One', 'Two', 'Three', 'Four', 'Five']) {
       await type('Message Claude', text)
@@ -619,6 +621,7 @@ test('who comes back to a chat finds the line that was read, also in a long answ
     await phone.goBack()
     await phone.waitForSelector(answers)
     await eventually(async () => expect(Math.abs((await top()) - read)).toBeLessThan(3))
+    await shows('Show less')
     await phone.setOfflineMode(false)
   }
 })

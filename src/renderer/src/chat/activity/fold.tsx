@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { classes } from '../../ui/classes'
+import { useKeptFold } from './kept-folds'
 import styles from './work.module.css'
 
 interface FoldProps {
@@ -14,14 +15,14 @@ interface FoldProps {
 
 /** One quiet line with more behind it. */
 export function Fold({ icon, className, head, children }: FoldProps) {
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, toggle] = useKeptFold()
   return (
     <>
       <button
         type="button"
         className={classes(icon ? styles.tool : styles.head, className)}
         aria-expanded={isOpen}
-        onClick={() => setIsOpen(!isOpen)}
+        onClick={toggle}
       >
         {icon ?? <Arrow isOpen={isOpen} />}
         {head}

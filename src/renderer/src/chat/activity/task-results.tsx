@@ -1,13 +1,16 @@
 import type { TaskReport } from '../../../../shared/conversation/turns'
 import { Markdown } from '../markdown/markdown'
 import { Fold } from './fold'
+import { FoldsIn } from './kept-folds'
 import styles from './work.module.css'
 
 /** What subagents and background tasks brought back. */
 export const TaskResultCard = ({ tasks }: { tasks: readonly TaskReport[] }) => (
   <div>
     {tasks.map(task => (
-      <TaskResultRow key={task.id} task={task} />
+      <FoldsIn key={task.id} part={task.id}>
+        <TaskResultRow task={task} />
+      </FoldsIn>
     ))}
   </div>
 )

@@ -25,25 +25,21 @@ import { TextButton } from '../text-button'
 import { toolChanges } from './changes'
 import { DiffView } from './diff-view'
 import { Fold } from './fold'
+import { useKeptFold } from './kept-folds'
 import styles from './work.module.css'
 
 const CATEGORY_ICONS = { edit: Pencil, read: FileText, command: SquareTerminal, other: Wrench }
 
 /** One call of a tool, with what went in and came out. */
 export const ToolRow = memo(function ToolRow({ tool }: { tool: ToolPart }) {
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, toggle] = useKeptFold()
   const input = useMemo(() => readToolInput(tool), [tool])
   const Icon = tool.skill ? Book : CATEGORY_ICONS[categorize(tool.name)]
   const file = toolFile(tool.name, input)
   return (
     <>
       <div className={styles.row}>
-        <button
-          type="button"
-          className={styles.tool}
-          aria-expanded={isOpen}
-          onClick={() => setIsOpen(!isOpen)}
-        >
+        <button type="button" className={styles.tool} aria-expanded={isOpen} onClick={toggle}>
           {tool.state === 'pending' ? <Spinner label="Running" /> : <Icon size={14} />}
           <span>{tool.name}</span>
           {tool.summary !== '' && tool.summary !== tool.name && (

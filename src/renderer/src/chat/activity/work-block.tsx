@@ -1,5 +1,5 @@
 import { Brain, CircleAlert } from 'lucide-react'
-import { memo, type ReactElement, useState } from 'react'
+import { memo, type ReactElement } from 'react'
 import type { TurnPart } from '../../../../shared/conversation/turns'
 import { workFailed } from '../../../../shared/conversation/work'
 import { Spinner } from '../../ui/measures'
@@ -7,6 +7,7 @@ import { inOrder } from '../markdown/in-order'
 import { Markdown } from '../markdown/markdown'
 import { Elapsed } from './elapsed'
 import { Arrow, Fold } from './fold'
+import { FoldsIn, useKeptFold } from './kept-folds'
 import { TaskResultCard } from './task-results'
 import { TodoRow, ToolRow } from './tool-row'
 import styles from './work.module.css'
@@ -27,15 +28,14 @@ interface WorkBlockProps {
 
 /** What an agent did between a message and its answer. */
 export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, endTs }: WorkBlockProps) {
-  const [chosen, setChosen] = useState<boolean | null>(null)
-  const isOpen = chosen ?? startsOpen
+  const [isOpen, toggle] = useKeptFold(startsOpen)
   const isAtWork = live && !waiting
   const duration = formatWorkDuration(startTs, endTs)
   const summary = workSummary(parts)
   const failed = workFailed(parts)
   return (
     <div className={styles.work}>
-      <button type="button" className={styles.head} aria-expanded={isOpen} onClick={() => setChosen(!isOpen)}>
+      <button type="button" className={styles.head} aria-expanded={isOpen} onClick={toggle}>
         <Arrow isOpen={isOpen} />
         {isAtWork && <Spinner label="Working" />}
         <span>
@@ -54,8 +54,10 @@ export function WorkBlock({ parts, live, waiting = false, startsOpen, startTs, e
       </button>
       {isOpen && (
         <div className={styles.body}>
-          {inOrder(parts, part => (
-            <WorkPart part={part} />
+          {inOrder(parts, (part, index) => (
+            <FoldsIn part={index}>
+              <WorkPart part={part} />
+            </FoldsIn>
           ))}
         </div>
       )}

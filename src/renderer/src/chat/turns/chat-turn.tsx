@@ -9,6 +9,7 @@ import { isLiveWorkTurn, workBlockStartsOpen } from '../../../../shared/conversa
 import { formatElapsed } from '../../../../shared/text/elapsed'
 import { IconButton } from '../../ui/button'
 import { classes } from '../../ui/classes'
+import { FoldsIn } from '../activity/kept-folds'
 import { WorkBlock } from '../activity/work-block'
 import { inOrder } from '../markdown/in-order'
 import { Markdown } from '../markdown/markdown'
@@ -59,7 +60,9 @@ export const ChatTurn = memo(function ChatTurn(props: ChatTurnProps) {
       title={turn.role === 'user' ? turnTime(turn.ts) : undefined}
       aria-label={turn.role === 'user' ? saidBy(turn) : agentName(props.agent)}
     >
-      {turn.role === 'user' ? <Message {...props} /> : <Answer {...props} />}
+      <FoldsIn part={`${props.sessionId}/${place} ${turn.ts}`}>
+        {turn.role === 'user' ? <Message {...props} /> : <Answer {...props} />}
+      </FoldsIn>
     </article>
   )
 })
@@ -122,15 +125,16 @@ function Answer(props: ChatTurnProps) {
         }
         const isWaiting = block.live && waiting
         return (
-          <WorkBlock
-            key={start}
-            parts={parts}
-            live={block.live}
-            waiting={isWaiting}
-            startsOpen={workBlockStartsOpen({ ...block, waiting: isWaiting }, turn.parts, foldWork)}
-            startTs={turn.ts}
-            endTs={turn.end_ts}
-          />
+          <FoldsIn key={start} part={start}>
+            <WorkBlock
+              parts={parts}
+              live={block.live}
+              waiting={isWaiting}
+              startsOpen={workBlockStartsOpen({ ...block, waiting: isWaiting }, turn.parts, foldWork)}
+              startTs={turn.ts}
+              endTs={turn.end_ts}
+            />
+          </FoldsIn>
         )
       })}
       <Foot {...props} agentName={agentName(agent)} isSettled={!isLive} />

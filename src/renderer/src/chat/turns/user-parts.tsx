@@ -8,6 +8,7 @@ import {
 } from '../../../../shared/conversation/turns'
 import { Chip } from '../../ui/marks/labels'
 import { Fold } from '../activity/fold'
+import { FoldsIn } from '../activity/kept-folds'
 import { TaskResultCard } from '../activity/task-results'
 import { inOrder } from '../markdown/in-order'
 import { Markdown } from '../markdown/markdown'
@@ -32,7 +33,9 @@ export function UserParts({ parts, last, beside }: UserPartsProps) {
     <>
       <ChatImageStrip images={images} label="Pictures in this message" />
       {inOrder(parts, (part, index) => (
-        <UserPart part={part} last={last} beside={index === firstBubble && beside} />
+        <FoldsIn part={index}>
+          <UserPart part={part} last={last} beside={index === firstBubble && beside} />
+        </FoldsIn>
       ))}
       {skills.length > 0 && (
         <div className={styles.skills}>

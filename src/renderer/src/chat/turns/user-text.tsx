@@ -8,6 +8,7 @@ import {
 import { foldUserMessage } from '../../../../shared/conversation/folded-message'
 import { classes } from '../../ui/classes'
 import { Chip } from '../../ui/marks/labels'
+import { useKeptFold } from '../activity/kept-folds'
 import { type ChatImage, useChatActions } from '../markdown/chat-actions'
 import { inOrder } from '../markdown/in-order'
 import { LinkedText, openModeOf } from '../markdown/links'
@@ -28,14 +29,14 @@ const DRAWN_TYPES: Readonly<Record<string, string>> = {
 /** A person's words in their bubble. A long message shows its beginning first. */
 export function UserText({ text, children }: { text: string; children?: React.ReactNode }) {
   const folded = useMemo(() => foldUserMessage(text), [text])
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, toggle] = useKeptFold()
   return (
     <div className={styles.bubble}>
       {children}
       <UserWords text={folded && !isOpen ? folded.head : text} />
       {folded && (
         <div className={styles.fold}>
-          <TextButton aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+          <TextButton aria-expanded={isOpen} onClick={toggle}>
             {isOpen && 'Show less'}
             {!isOpen && (folded.hiddenLines > 0 ? `… +${folded.hiddenLines} lines` : 'Show full message')}
           </TextButton>
