@@ -1,5 +1,7 @@
 import { groupsOf, rowsOf } from './turn-rows'
 
+const EDGE_PX = 8
+
 interface Held {
   what: Element | Range
   /** How far it begins below the upper edge of the chat. */
@@ -40,7 +42,7 @@ export class ReadingPlace {
   /** Heights may have changed. */
   keep(area: Element): void {
     if (!this.held || !isThere(this.held.what)) return
-    const moved = topOf(this.held.what) - topOf(area) - this.held.top
+    const moved = topOf(this.held.what) - topOf(area) - inSight(this.held, area)
     if (Math.abs(moved) < 1) return
     area.scrollTop += moved
     this.ownTop = area.scrollTop
@@ -48,6 +50,12 @@ export class ReadingPlace {
 }
 
 const topOf = (what: Held['what']) => what.getBoundingClientRect().top
+
+/** Where a phone is turned, or its keyboard comes, a chat may end above the words that somebody was led to. */
+const inSight = ({ what, top }: Held, area: Element) =>
+  what instanceof Range
+    ? Math.min(top, area.clientHeight - what.getBoundingClientRect().height - EDGE_PX)
+    : top
 
 const isThere = (what: Held['what']) =>
   what instanceof Range ? what.startContainer.isConnected && !what.collapsed : what.isConnected

@@ -138,14 +138,16 @@ export function useScrolling({ placeKey, limit, turnCount, content, firstTurn }:
     reading.put(scroller.current!, row, 0)
     note()
   }
-  /** Unless it can be seen well already, a match comes a third of the way down. */
+  /** Unless it can be seen well already, a match comes a third of the way down, and below the search field. */
   const toMatch = (match: Range) => {
     const area = scroller.current!
     const { top, bottom, height } = area.getBoundingClientRect()
+    const covered = Number.parseFloat(getComputedStyle(area).scrollPaddingTop) || 0
     const found = match.getBoundingClientRect()
-    const isInSight = found.top >= top + MATCH_MARGIN_PX && found.bottom <= bottom - MATCH_MARGIN_PX
+    const isInSight =
+      found.top >= top + Math.max(covered, MATCH_MARGIN_PX) && found.bottom <= bottom - MATCH_MARGIN_PX
     isPinned.current = false
-    reading.put(area, match, isInSight ? found.top - top : height / 3)
+    reading.put(area, match, isInSight ? found.top - top : Math.max(covered, height / 3))
     note()
   }
   return {
