@@ -1,4 +1,4 @@
-import { type ConversationTurn, INTERRUPTED_TEXT } from './turns'
+import { type ConversationTurn, INTERRUPTED_TEXT, type TurnPart } from './turns'
 
 /** What the person wrote in a turn, without the marks of interruptions. */
 export function userTurnWords({ role, parts }: ConversationTurn): string {
@@ -7,6 +7,13 @@ export function userTurnWords({ role, parts }: ConversationTurn): string {
     .flatMap(part => (part.kind === 'text' && !INTERRUPTED_TEXT.test(part.text) ? part.text : []))
     .join('\n\n')
 }
+
+/** Claude Code writes what it was told in place of a "yes" into the result of the call. */
+const TOLD = /^The user doesn't want to proceed .* the user said:\n(.+)$/s
+
+/** What the person answered to plans and calls that they didn't allow. */
+export const toldWords = (parts: readonly TurnPart[]): string[] =>
+  parts.flatMap(part => (part.kind === 'tool' && part.error && TOLD.exec(part.output)?.[1]) || [])
 
 /** The clocks of a page, of Orvane and of an agent may differ. */
 const CLOCK_SKEW_MS = 10_000

@@ -1,7 +1,7 @@
 import { Bot, GitFork, Hammer } from 'lucide-react'
 import { memo, useMemo } from 'react'
 import { type AgentKind, agentName } from '../../../../shared/agents'
-import { onlyInterruptMarker, userTurnWords } from '../../../../shared/conversation/own-words'
+import { onlyInterruptMarker, toldWords, userTurnWords } from '../../../../shared/conversation/own-words'
 import { turnSegments } from '../../../../shared/conversation/part-kinds'
 import type { ChatThread } from '../../../../shared/conversation/threads'
 import type { ConversationTurn, TurnDone, TurnVia } from '../../../../shared/conversation/turns'
@@ -19,6 +19,7 @@ import { CopyAnswer, CopyMine, keepKeyboard } from './copy-buttons'
 import { clockTime, turnTime } from './times'
 import styles from './turns.module.css'
 import { UserParts } from './user-parts'
+import { UserText } from './user-text'
 
 export interface ChatTurnProps {
   turn: ConversationTurn
@@ -134,6 +135,11 @@ function Answer(props: ChatTurnProps) {
               startTs={turn.ts}
               endTs={turn.end_ts}
             />
+            {inOrder(toldWords(parts), words => (
+              <div className={classes(styles.said, styles.told)}>
+                <UserText text={words} />
+              </div>
+            ))}
           </FoldsIn>
         )
       })}
