@@ -148,12 +148,24 @@ const person: Phone = {
 test('a person answers an agent, reads a file it names, and finds the way back', () =>
   answerAndFindBack(person))
 
-test('a document tells its title, has its links opened, and is stopped when it tells more than the phone can follow', async () => {
+test('a document that the line lost comes again, tells its title, has its links opened, and is stopped when it tells too much', async () => {
   await tapWords('Prices')
   await type('Message Claude', 'Read `flood.html`')
   await tap('Send')
   await shows('You said')
+  await phone.setRequestInterception(true)
+  let isLost = false
+  const loseOnce = (request: HTTPRequest) => {
+    const loses = !isLost && request.isNavigationRequest()
+    isLost ||= loses
+    void (loses ? request.abort('connectionreset') : request.continue())
+  }
+  phone.on('request', loseOnce)
   await tapOn(await phone.waitForSelector('.chat-view code ::-p-text(flood.html)'))
+  await shows('is not answering')
+  phone.off('request', loseOnce)
+  await phone.setRequestInterception(false)
+  await tap('Retry')
   await shows('Water')
   const frame = (await (await phone.waitForSelector('iframe'))!.contentFrame())!
   await frame.$eval('a', link => link.click())

@@ -5,12 +5,14 @@ import { PHONE_API } from '../../../../shared/phone/api'
 import type { PhoneDocMessage, PhoneDocOpened, PhoneDocRequest } from '../../../../shared/phone/documents'
 import type { PhoneFileRefusal } from '../../../../shared/phone/files'
 import { Button } from '../../ui/button'
+import { classes } from '../../ui/classes'
 import { hearFrame } from '../../ui/framed/hear-frame'
 import { StoppedPage } from '../../ui/framed/stopped-page'
 import { computerWord } from '../../ui/mac'
 import type { FileTarget } from '../app/navigation'
 import { Panel } from '../panels/panel'
 import { askFor, jsonPost } from '../requests/client'
+import { onConnectionReturn } from '../requests/page-return'
 import { DocLinkSheet } from './doc-link-sheet'
 import { composeComment, frameAddress, fromDocFrame, pageAddress, parseDocMessage } from './doc-messages'
 import { DocSendSheet } from './doc-send-sheet'
@@ -71,6 +73,8 @@ export function PhoneDocPanel({ target, onClose, onOpenFile, onOpenChat }: Phone
           opened={opened}
           sessionId={target.sessionId}
           onShown={setShown}
+          onLost={() => setLoad({ status: 'offline' })}
+          onRetry={loadAgain}
           onOpenFile={onOpenFile}
           onOpenChat={onOpenChat}
         />
@@ -81,7 +85,9 @@ export function PhoneDocPanel({ target, onClose, onOpenFile, onOpenChat }: Phone
 
 const NOTICE_MS = 8000
 
-interface OpenDocumentProps extends Pick<PhoneDocPanelProps, 'onOpenFile' | 'onOpenChat'> {
+interface OpenDocumentProps
+  extends Pick<PhoneDocPanelProps, 'onOpenFile' | 'onOpenChat'>,
+    Pick<PhoneDocFrameProps, 'onLost' | 'onRetry'> {
   opened: PhoneDocOpened
   sessionId: string | null
   onShown(shown: { title: string; isOpened: boolean }): void
@@ -134,7 +140,13 @@ function OpenDocument({ opened, sessionId, onShown, ...props }: OpenDocumentProp
           {notes.join(' ')}
         </p>
       )}
-      <PhoneDocFrame opened={opened} isInert={sheet !== null} onMessage={hear} />
+      <PhoneDocFrame
+        opened={opened}
+        isInert={sheet !== null}
+        onMessage={hear}
+        onLost={props.onLost}
+        onRetry={props.onRetry}
+      />
       {notice && !sheet && (
         <div className={styles.notice} role="status">
           {notice.text}
@@ -163,15 +175,24 @@ interface PhoneDocFrameProps {
   /** Something lies over it. */
   isInert: boolean
   onMessage(message: PhoneDocMessage): void
+  /** The line broke before the page came. */
+  onLost(): void
+  onRetry(): void
 }
 
+/** So long after a page, what it tells may come. */
+const TOLD_MS = 1000
+
 /** A page that came up without what the phone keeps for it is loaded once more, with it. */
-function PhoneDocFrame({ opened, isInert, onMessage }: PhoneDocFrameProps) {
+function PhoneDocFrame({ opened, isInert, onMessage, onLost, onRetry }: PhoneDocFrameProps) {
   const { url, rel, storeKey, title } = opened
   const frame = useRef<HTMLIFrameElement>(null)
   const isReloading = useRef(false)
   const [address] = useState(() => frameAddress(url, readDocStore(docStoreKey(storeKey, rel))))
+  /** The browser's own page about a broken line tells nothing. */
+  const [state, setState] = useState<'awaited' | 'silent' | 'there'>('awaited')
   const hear = useEffectEvent((message: PhoneDocMessage) => {
+    setState('there')
     if (message.type === 'doc-ready') {
       const seed = message.seeded ? '' : readDocStore(docStoreKey(storeKey, message.path))
       if (seed) {
@@ -199,16 +220,29 @@ function PhoneDocFrame({ opened, isInert, onMessage }: PhoneDocFrameProps) {
       () => flushSync(() => setIsStopped(true)),
     )
   }, [isStopped])
+  const isThere = state === 'there'
+  const retry = useEffectEvent(onRetry)
+  useEffect(() => (isThere ? undefined : onConnectionReturn(() => retry())), [isThere])
+  const lose = useEffectEvent(onLost)
+  useEffect(() => {
+    if (state !== 'silent') return
+    const timer = setTimeout(() => lose(), TOLD_MS)
+    return () => clearTimeout(timer)
+  }, [state])
   if (isStopped) return <StoppedPage reason="flood" onShowAgain={() => setIsStopped(false)} />
   return (
-    <iframe
-      ref={frame}
-      className={styles.frame}
-      src={address}
-      title={title}
-      sandbox={DOCUMENT_SANDBOX}
-      referrerPolicy="no-referrer"
-      inert={isInert}
-    />
+    <>
+      {!isThere && <FileNote>Reading from the {computerWord}…</FileNote>}
+      <iframe
+        ref={frame}
+        className={classes(styles.frame, !isThere && styles.isAwaited)}
+        src={address}
+        title={title}
+        sandbox={DOCUMENT_SANDBOX}
+        referrerPolicy="no-referrer"
+        inert={isInert}
+        onLoad={() => setState(state => (state === 'awaited' ? 'silent' : state))}
+      />
+    </>
   )
 }
