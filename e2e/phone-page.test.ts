@@ -457,6 +457,23 @@ test('whatever the keyboard leaves of the window, what is typed and what it is a
   await open({ width: 390, height: 600 }, 330)
   await isInSight('[aria-label="Session name"]', 330)
 
+  await openSession('Refunds', 'Chat')
+  await tap('Memo')
+  await tap('New page')
+  const memo = '[aria-label^="Memo page"]'
+  await phone.waitForSelector(`${memo}:focus`)
+  await open({ width: 390, height: 844 }, 508)
+  await phone.keyboard.sendCharacter('One more line.\n'.repeat(40))
+  await open({ width: 844, height: 390 }, 182)
+  await phone.waitForFunction(
+    memo => {
+      const { scrollTop, clientHeight, scrollHeight } = document.querySelector(memo)!
+      return clientHeight < 182 && scrollTop + clientHeight > scrollHeight - 5
+    },
+    {},
+    memo,
+  )
+
   await openSession('Server', 'Terminal')
   await tap('Type')
   await tap('Line for the terminal')

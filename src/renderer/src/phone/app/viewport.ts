@@ -1,3 +1,5 @@
+import { showCaret } from './caret'
+
 /** Held sideways, the keyboard leaves less than this: room for the text and what is typed, and for nothing else. */
 const TIGHT_HEIGHT = 300
 /** The keyboard takes more of the window than any bar of the browser. */
@@ -30,12 +32,14 @@ export function installViewportFix(): void {
     typedIn = isTyping ? document.activeElement : null
     typedIn?.setAttribute('data-typed-in', '')
     const isShrinking = isKeyboardOpen && height < settled
+    const hasChanged = isKeyboardOpen && height !== settled
     settled = isKeyboardOpen ? height : Infinity
     if (!isKeyboardOpen) return void root.style.removeProperty('--app-height')
     root.style.setProperty('--app-height', `${height}px`)
     // The browser has looked for the field in the page as it was.
     if (isShrinking) document.activeElement!.scrollIntoView({ block: 'nearest' })
     window.scrollTo(0, 0)
+    if (hasChanged && typedIn instanceof HTMLTextAreaElement) showCaret(typedIn)
   }
   window.visualViewport?.addEventListener('resize', settle)
   window.visualViewport?.addEventListener('scroll', settle)
