@@ -162,11 +162,10 @@ test('a document that the line lost comes again, tells its title, has its links 
   }
   phone.on('request', loseOnce)
   await tapOn(await phone.waitForSelector('.chat-view code ::-p-text(flood.html)'))
-  await shows('is not answering')
+  await shows('Water')
+  expect(isLost).toBe(true)
   phone.off('request', loseOnce)
   await phone.setRequestInterception(false)
-  await tap('Retry')
-  await shows('Water')
   const frame = (await (await phone.waitForSelector('iframe'))!.contentFrame())!
   await frame.$eval('a', link => link.click())
   await shows('docs.example')

@@ -11,7 +11,7 @@ import { Segments } from '../../ui/choices'
 import { computerWord } from '../../ui/mac'
 import { Panel } from '../panels/panel'
 import { askFor } from '../requests/client'
-import { onConnectionReturn } from '../requests/page-return'
+import { onceAnswering } from '../requests/page-return'
 import styles from './file-panel.module.css'
 import { formatSize, formatTime, lastSegment, nextStretch, stretchOf, stretchStart } from './file-words'
 
@@ -120,7 +120,7 @@ export const FileNote = ({ children }: { children: ReactNode }) => (
 )
 
 export function Offline({ what, onRetry }: { what: string; onRetry(): void }) {
-  useEffect(() => onConnectionReturn(onRetry), [onRetry])
+  useEffect(() => onceAnswering(onRetry), [onRetry])
   return (
     <FileNote>
       <strong>The {computerWord} is not answering</strong>

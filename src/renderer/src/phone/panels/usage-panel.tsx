@@ -6,7 +6,7 @@ import { IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import { Progress } from '../../ui/measures'
 import { read } from '../requests/client'
-import { onConnectionReturn } from '../requests/page-return'
+import { onceAnswering } from '../requests/page-return'
 import { Panel, PanelNote } from './panel'
 import { untilReset } from './until-reset'
 import styles from './usage-panel.module.css'
@@ -29,10 +29,7 @@ export default function PhoneUsagePanel({ onClose }: { onClose(): void }) {
     setIsReading(false)
   }, [])
   useEffect(() => void readAgain(), [readAgain])
-  useEffect(
-    () => (hasFailed ? onConnectionReturn(() => void readAgain()) : undefined),
-    [hasFailed, readAgain],
-  )
+  useEffect(() => (hasFailed ? onceAnswering(() => void readAgain()) : undefined), [hasFailed, readAgain])
   return (
     <Panel
       label="Usage"

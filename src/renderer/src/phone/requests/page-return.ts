@@ -56,6 +56,24 @@ export function onAnswer(listener: () => void): () => void {
   return () => void answers.delete(listener)
 }
 
+/**
+ * For whoever got no answer: tells once that the Mac answers. A connection may have broken alone, and nobody else has missed
+ * anything.
+ */
+export function onceAnswering(listener: () => void): () => void {
+  const stop = () => {
+    stopReturn()
+    answers.delete(hear)
+  }
+  const hear = () => {
+    stop()
+    listener()
+  }
+  const stopReturn = onConnectionReturn(hear)
+  answers.add(hear)
+  return stop
+}
+
 export function tellAnswer(): void {
   for (const listener of answers) listener()
 }
