@@ -247,6 +247,49 @@ test('the prompt is in sight, however little the keyboard leaves of the terminal
   await phone.setViewport(UPRIGHT)
 })
 
+test('what somebody reads in a terminal stays there while more is printed, and when the line comes back', async () => {
+  await openSession('Server', 'Terminal')
+  await tap('Type')
+  await phone.setViewport({ ...UPRIGHT, height: 420 })
+  const firstInSight = (rows: string) =>
+    phone.$$eval(rows, all => {
+      const { top } = document.querySelector('.xterm')!.closest('[class*="frame"]')!.getBoundingClientRect()
+      return all.find(row => row.getBoundingClientRect().top >= top)!.textContent!.trim()
+    })
+  const reads = async (rows: string, word: string) => {
+    const command = `clear; seq -f '${word} %g' 99; sleep 1; seq 9; echo "$((40 + 2)) ${word}"`
+    await type('Line for the terminal', command)
+    await tap('Send')
+    await shows(`${word} 99`)
+    await tap('Page up')
+    const read = await firstInSight(rows)
+    expect(read).toContain(word)
+    await onScreen('Server', `42 ${word}`)
+    expect(await firstInSight(rows)).toBe(read)
+    await phone.evaluate(async () => {
+      const keys = document.querySelector('[aria-label="Keys"]')!
+      await new Promise<void>(resolve => {
+        const noteLive = () => keys.getAttribute('aria-disabled') === 'false' && resolve()
+        new MutationObserver(noteLive).observe(keys, { attributes: true })
+        dispatchEvent(new Event('online'))
+      })
+      for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame)
+    })
+    expect(await firstInSight(rows)).toBe(read)
+    await tap('Scroll to the end')
+    await shows(`42 ${word}`)
+  }
+  await tap('Zoom in')
+  await tap('Zoom in')
+  await tap('Zoom in')
+  await reads('.xterm-rows > div', 'large')
+  await tap('Fit width')
+  await tap('Wrap to screen')
+  await reads('[class*="fold"] > div', 'wrapped')
+  await tap('Wrap to screen')
+  await phone.setViewport(UPRIGHT)
+})
+
 test('a terminal larger than the phone shows its question, not where its cursor is hidden', async () => {
   await openSession('Server', 'Terminal')
   await tap('Type')

@@ -32,6 +32,7 @@ interface Core {
   }
   _oscLinkService?: Partial<LinkKeeper>
   _writeBuffer?: { _action?: Parse }
+  _bufferService?: { isUserScrolling?: boolean }
   _handleColorEvent?(requests: ColourRequest[]): void
   _renderService?: {
     _renderRows?: DrawRows
@@ -81,6 +82,7 @@ const PARTS = [
   '_oscLinkService.addLineToLink',
   '_oscLinkService.getLinkData',
   '_writeBuffer._action',
+  '_bufferService.isUserScrolling',
 ]
 const PAGE_PARTS = [
   '_inputHandler.onColor',
@@ -364,6 +366,15 @@ export interface WidthProvider {
 
 export function widthProvider(emulator: object): WidthProvider | undefined {
   return coreOf(emulator)?.unicodeService?._activeProvider
+}
+
+/**
+ * Says whether new lines push those in sight up. The emulator itself stops that only once somebody has scrolled into its
+ * history, not for who reads a part of a screen that is larger than its place.
+ */
+export function followOutput(emulator: object, follows: boolean): void {
+  const service = coreOf(emulator)?._bufferService
+  if (service) service.isUserScrolling = !follows
 }
 
 type DrawRows = (start: number, end: number, isUrgent?: boolean) => void

@@ -199,7 +199,8 @@ export default function SessionScreen(props: SessionScreenProps) {
       )}
       {!props.isWide && lens}
       <div className={styles.body}>
-        {props.isOffline && (
+        {/* The terminal says it itself. */}
+        {props.isOffline && view === 'chat' && (
           <p className={styles.offline} role="status">
             Reconnecting…
           </p>

@@ -1,4 +1,4 @@
-import { type RefObject, type TouchEvent, useLayoutEffect, useRef } from 'react'
+import { type RefObject, type TouchEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import { useStore } from 'zustand'
 import { emulatorInternals } from '../../../../shared/emulator/internals'
 import { inOrder } from '../../chat/markdown/in-order'
@@ -30,7 +30,9 @@ export function PhoneTerminalFold({
   link: TerminalLink
   area: RefObject<HTMLDivElement | null>
 }) {
-  useStore(link.state, state => state.screenVersion)
+  const screenVersion = useStore(link.state, state => state.screenVersion)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: between its versions, the screen may be half of one
+  const lines = useMemo(() => readScreen(link), [link, screenVersion])
   const endings = useStore(link.state, state => state.endings)
   const followsEnd = useRef(true)
   /** Where it has scrolled to itself. */
@@ -55,6 +57,7 @@ export function PhoneTerminalFold({
     if (Math.abs(scrollTop - ownTop.current) <= 1) return
     ownTop.current = Number.NaN
     followsEnd.current = scrollHeight - clientHeight - scrollTop <= STICK_PX
+    link.isReading = !followsEnd.current
   }
   /** At its edges, the finger goes on into the terminal's history. */
   const move = ({ touches }: TouchEvent) => {
@@ -86,7 +89,7 @@ export function PhoneTerminalFold({
         touchY.current = null
       }}
     >
-      {inOrder(readScreen(link), drawLine)}
+      {inOrder(lines, drawLine)}
     </div>
   )
 }

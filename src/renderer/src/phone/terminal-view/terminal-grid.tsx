@@ -4,6 +4,7 @@ import {
   ChevronsUp,
   MoveHorizontal,
   WrapText,
+  X,
   ZoomIn,
   ZoomOut,
 } from 'lucide-react'
@@ -12,23 +13,23 @@ import {
   type RefObject,
   type TouchEvent,
   useEffect,
-  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react'
-import { screenRowText } from '../../../../shared/emulator/emulator'
-import { emulatorInternals } from '../../../../shared/emulator/internals'
-import { IconButton } from '../../ui/button'
+import { Button, IconButton } from '../../ui/button'
 import { computerWord } from '../../ui/mac'
 import styles from './phone-terminal.module.css'
+import { useSight } from './sight'
 import { PhoneTerminalFold } from './terminal-fold'
 import { PhoneTerminalHistory, type Size } from './terminal-history'
-import type { TerminalLink, TerminalState } from './terminal-link'
-import { keepWraps, keepZoom, MAX_SCALE, readWraps, readZoom, ZOOM_STEP } from './zoom'
+import { FONT_SIZE, type TerminalLink, type TerminalState } from './terminal-link'
+import { keepFits, keepWraps, keepZoom, MAX_SCALE, readFits, readWraps, readZoom, ZOOM_STEP } from './zoom'
 
 /** A finger that goes so far, times the scale, scrolls by a row. */
 const SWIPE_ROW_PX = 17
+/** Smaller letters than these can't be read. */
+const READABLE_PX = 8
 const NO_SIZE: Size = { width: 0, height: 0 }
 
 const NOTHING: Pick<TerminalState, 'status' | 'size'> = { status: 'connecting', size: null }
@@ -48,30 +49,41 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
   const room = useInnerSize(area)
   const [zoom, setZoom] = useState(readZoom)
   const [wraps, setWraps] = useState(readWraps)
+  const [fits, setFits] = useState(readFits)
   const { status, size } = useTerminalState(link)
   const isDrawn = status !== 'connecting' || size !== null
 
   const fitScale = natural.width > 0 && room.width > 0 ? Math.min(1, room.width / natural.width) : 1
   const scale = zoom === null ? fitScale : Math.max(fitScale, zoom)
-  const changeZoom = (next: number | null) => {
+  const sight = useSight({ link, area, natural, scale: wraps ? null : scale })
+  const changeZoom = (next: number | null, spot: { x: number; y: number } | null = null) => {
+    sight.keep(spot)
     setZoom(next)
     keepZoom(next)
   }
   const toggleWraps = () => {
+    if (link) link.isReading = false
     setWraps(!wraps)
     keepWraps(!wraps)
   }
+  const fitWidth = () => {
+    changeZoom(null)
+    setFits(true)
+    keepFits()
+  }
+  const isTooSmall = size !== null && !wraps && zoom === null && !fits && FONT_SIZE * scale < READABLE_PX
   const touches = useTouches({
     scale,
-    onPinch: wanted => changeZoom(Math.min(MAX_SCALE, Math.max(fitScale, wanted))),
+    onPinch: (wanted, spot) => changeZoom(Math.min(MAX_SCALE, Math.max(fitScale, wanted)), spot),
     onScroll: rows => link?.scrollLines(rows),
+    onMoved: sight.noteMove,
   })
-  useFollowedCursor(link, area, natural, wraps ? null : scale)
   /** A screen that doesn't fit here is read through before the history goes on. */
   const turnPage = (direction: 1 | -1) => {
     const view = fold.current ?? area.current!
     const before = view.scrollTop
     view.scrollTop += direction * view.clientHeight
+    sight.noteMove()
     if (view.scrollTop !== before || !link) return
     const { buffer, rows } = link.emulator
     const { active } = buffer
@@ -103,7 +115,7 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
             <IconButton title="Zoom out" onClick={() => changeZoom(Math.max(fitScale, scale / ZOOM_STEP))}>
               <ZoomOut size={20} />
             </IconButton>
-            <IconButton title="Fit width" onClick={() => changeZoom(null)}>
+            <IconButton title="Fit width" onClick={fitWidth}>
               <MoveHorizontal size={20} />
             </IconButton>
             <IconButton title="Zoom in" onClick={() => changeZoom(Math.min(MAX_SCALE, scale * ZOOM_STEP))}>
@@ -122,8 +134,23 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
           <ArrowDownToLine size={20} />
         </IconButton>
       </div>
+      {isTooSmall && (
+        <div className={styles.hint}>
+          <span>Too small to read?</span>
+          <Button onClick={toggleWraps}>Wrap Lines</Button>
+          <IconButton title="Keep it as wide as the phone" onClick={fitWidth}>
+            <X size={20} />
+          </IconButton>
+        </div>
+      )}
       <div className={styles.frame}>
-        <div ref={area} className={styles.area} data-wraps={wraps || undefined} {...touches}>
+        <div
+          ref={area}
+          className={styles.area}
+          data-wraps={wraps || undefined}
+          onScroll={sight.noteScroll}
+          {...touches}
+        >
           {link && !wraps && isDrawn && natural.width > 0 && (
             <PhoneTerminalHistory link={link} natural={natural} scale={scale} room={room.height} />
           )}
@@ -196,13 +223,16 @@ const isSame = (one: Size, other: Size) => one.width === other.width && one.heig
 
 interface TouchOptions {
   scale: number
-  onPinch(scale: number): void
+  /** `spot` is between the fingers, in the area. */
+  onPinch(scale: number, spot: { x: number; y: number }): void
   /** Forward in the history by so many rows. */
   onScroll(rows: number): void
+  /** It stands elsewhere in its place. */
+  onMoved(): void
 }
 
 /** Two fingers zoom. One moves the terminal in its place, and at the edges scrolls in its history. */
-function useTouches({ scale, onPinch, onScroll }: TouchOptions) {
+function useTouches({ scale, onPinch, onScroll, onMoved }: TouchOptions) {
   const pinch = useRef<{ distance: number; scale: number } | null>(null)
   const swipeY = useRef<number | null>(null)
   const distanceOf = ({ touches }: TouchEvent) => {
@@ -216,7 +246,13 @@ function useTouches({ scale, onPinch, onScroll }: TouchOptions) {
     },
     onTouchMove(event: TouchEvent) {
       if (pinch.current && event.touches.length === 2) {
-        onPinch((pinch.current.scale * distanceOf(event)) / pinch.current.distance)
+        const { left, top } = event.currentTarget.getBoundingClientRect()
+        const [one, other] = [event.touches[0]!, event.touches[1]!]
+        const spot = {
+          x: (one.clientX + other.clientX) / 2 - left,
+          y: (one.clientY + other.clientY) / 2 - top,
+        }
+        onPinch((pinch.current.scale * distanceOf(event)) / pinch.current.distance, spot)
         return
       }
       if (swipeY.current === null) return
@@ -227,6 +263,7 @@ function useTouches({ scale, onPinch, onScroll }: TouchOptions) {
       const rows = Math.trunc((clientY - swipeY.current) / (SWIPE_ROW_PX * scale))
       if (area.scrollTop === before && rows === 0) return
       if (area.scrollTop === before) onScroll(-rows)
+      else onMoved()
       swipeY.current = clientY
     },
     onTouchEnd() {
@@ -234,48 +271,4 @@ function useTouches({ scale, onPinch, onScroll }: TouchOptions) {
       swipeY.current = null
     },
   }
-}
-
-const CURSOR_MARGIN_CELLS = 4
-
-/** Keeps the cursor in sight when the terminal is larger than its place. A scale of null leaves it alone. */
-function useFollowedCursor(
-  link: TerminalLink | null,
-  area: RefObject<HTMLElement | null>,
-  natural: Size,
-  scale: number | null,
-): void {
-  const last = useRef('')
-  const follow = useEffectEvent(() => {
-    if (!link || scale === null) return
-    const { buffer, cols, rows } = link.emulator
-    const { viewportY, baseY, cursorX, cursorY } = buffer.active
-    const view = area.current!
-    const { endings } = link.state.getState()
-    // Programs that ask something leave it anywhere. What they ask stands at the end.
-    const isHidden = emulatorInternals(link.emulator)?.cursorHidden === true
-    const row = isHidden ? lastWrittenRow(link.emulator) : cursorY
-    const place = isHidden ? `${row}` : `${row} ${cursorX}`
-    const seen = `${place} ${scale} ${view.clientHeight} ${view.scrollHeight} ${endings}`
-    if (viewportY !== baseY || seen === last.current) return
-    last.current = seen
-    const width = (natural.width / cols) * scale
-    const height = (natural.height / rows) * scale
-    const [x, y] = [cursorX * width, row * height]
-    const margin = CURSOR_MARGIN_CELLS * width
-    const isBeside = x - view.scrollLeft < margin || x + width > view.scrollLeft + view.clientWidth - margin
-    if (isBeside && !isHidden) view.scrollLeft = Math.max(0, x - view.clientWidth / 3)
-    if (y < view.scrollTop || y + height > view.scrollTop + view.clientHeight) {
-      view.scrollTop = Math.max(0, y - (isHidden ? view.clientHeight - height : view.clientHeight / 2))
-    }
-  })
-  // The phone's keyboard has come, or the person has turned the phone.
-  useLayoutEffect(() => follow())
-  useEffect(() => link?.state.subscribe(() => follow()), [link])
-}
-
-function lastWrittenRow(emulator: TerminalLink['emulator']): number {
-  let row = emulator.rows - 1
-  while (row > 0 && screenRowText(emulator, row).trim() === '') row--
-  return row
 }

@@ -21,23 +21,22 @@ interface PhoneTerminalHistoryProps {
 
 /** Earlier rows, where the whole screen of the Mac leaves room above it. */
 export function PhoneTerminalHistory({ link, natural, scale, room }: PhoneTerminalHistoryProps) {
-  useStore(link.state, state => state.screenVersion)
+  const screenVersion = useStore(link.state, state => state.screenVersion)
   const fontVersion = useStore(link.state, state => state.fontVersion)
   // biome-ignore lint/correctness/useExhaustiveDependencies: other letters have another width
   const letterWidth = useMemo(charWidth, [fontVersion])
-  const { buffer, rows, cols } = link.emulator
-  const { active } = buffer
-  const count = historyRowCount(room, natural.height, rows, scale, active.viewportY)
-  if (count === 0) return null
+  const { rows, cols } = link.emulator
+  // biome-ignore lint/correctness/useExhaustiveDependencies: between its versions, the screen may be half of one
+  const shown = useMemo(
+    () => readHistory(link, natural, scale, room),
+    [link, natural, scale, room, screenVersion],
+  )
+  if (shown.length === 0) return null
   const cellHeight = natural.height / rows
-  const shown = Array.from({ length: count }, (_, index): Run[] => {
-    const row = active.getLine(active.viewportY - count + index)
-    return row ? gridRow(row, cols, link.theme) : []
-  })
   return (
     <div
       className={styles.history}
-      style={{ width: natural.width * scale, height: count * cellHeight * scale }}
+      style={{ width: natural.width * scale, height: shown.length * cellHeight * scale }}
       aria-hidden
     >
       <div
@@ -58,6 +57,16 @@ export function PhoneTerminalHistory({ link, natural, scale, room }: PhoneTermin
       </div>
     </div>
   )
+}
+
+function readHistory({ emulator, theme }: TerminalLink, natural: Size, scale: number, room: number): Run[][] {
+  const { buffer, rows, cols } = emulator
+  const { active } = buffer
+  const count = historyRowCount(room, natural.height, rows, scale, active.viewportY)
+  return Array.from({ length: count }, (_, index) => {
+    const row = active.getLine(active.viewportY - count + index)
+    return row ? gridRow(row, cols, theme) : []
+  })
 }
 
 /** Of a letter in the terminal's font; 0 when it can't be measured. */

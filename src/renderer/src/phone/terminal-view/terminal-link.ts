@@ -1,8 +1,12 @@
 import { type ITheme, Terminal } from '@xterm/xterm'
 import { createStore } from 'zustand/vanilla'
-import { drawSeldomWhile, measureScrollAreaOncePerFrame } from '../../../../shared/emulator/drawing'
+import {
+  drawNothingWhile,
+  drawSeldomWhile,
+  measureScrollAreaOncePerFrame,
+} from '../../../../shared/emulator/drawing'
 import { screenRowText } from '../../../../shared/emulator/emulator'
-import { keepProgramsOnScreen, measureScrollArea } from '../../../../shared/emulator/internals'
+import { followOutput, keepProgramsOnScreen, measureScrollArea } from '../../../../shared/emulator/internals'
 import { keepLinks } from '../../../../shared/emulator/links'
 import { OutputFeed } from '../../../../shared/emulator/output-feed'
 import { parseInTurns } from '../../../../shared/emulator/parsing'
@@ -15,8 +19,9 @@ import { showToast } from '../../ui/notices/toast'
 import { LiveSocket } from '../requests/live-socket'
 import { macTime } from '../requests/mac-clock'
 import { newRequestId } from '../requests/repeating'
+import { findRows, type ReadRows, readRows } from './read-rows'
 
-const FONT_SIZE = 13
+export const FONT_SIZE = 13
 const FALLBACK_FONT = 'Menlo, "SF Mono", Monaco, "Courier New", monospace'
 export const FONT = `"ORVA Phone Mono", ${FALLBACK_FONT}`
 export const FONT_FACE = `${FONT_SIZE}px "ORVA Phone Mono"`
@@ -89,6 +94,11 @@ export class TerminalLink {
   private hasEnded = false
   /** The terminal's rows when the person last saw them. */
   private drawn: string[] = []
+  private isReadingOnScreen = false
+  /** How many of the Mac's pictures are being taken in. */
+  private redraws = 0
+  /** What the person was reading when the first of them came; null at the end. */
+  private read: ReadRows | null = null
 
   constructor(
     sessionId: string,
@@ -98,6 +108,7 @@ export class TerminalLink {
     this.emulator = openEmulator(host, theme)
     this.feed = new OutputFeed(this.emulator)
     drawSeldomWhile(() => this.feed.isBehind, this.emulator)
+    drawNothingWhile(() => this.isRedrawing, this.emulator)
     this.emulator.onWriteParsed(this.screenChanged)
     this.emulator.onScroll(this.screenChanged)
     this.emulator.onResize(this.screenChanged)
@@ -119,6 +130,22 @@ export class TerminalLink {
       },
     })
     this.socket.renew()
+  }
+
+  /** The lines in here are those of neither before nor now. */
+  get isRedrawing(): boolean {
+    return this.redraws > 0
+  }
+
+  /** The person reads something above the end of a screen that is larger than its place. Nothing moves it away. */
+  get isReading(): boolean {
+    return this.isReadingOnScreen
+  }
+
+  set isReading(isReading: boolean) {
+    this.isReadingOnScreen = isReading
+    const { viewportY, baseY } = this.emulator.buffer.active
+    if (viewportY === baseY) followOutput(this.emulator, !isReading)
   }
 
   /**
@@ -151,6 +178,8 @@ export class TerminalLink {
   }
 
   private showEnd(): void {
+    this.read = null
+    this.isReading = false
     this.emulator.scrollToBottom()
     this.state.setState(({ endings }) => ({ endings: endings + 1 }))
   }
@@ -219,8 +248,7 @@ export class TerminalLink {
       case 'snapshot': {
         const { cols, rows, data, role } = message
         this.emulator.resize(cols, rows)
-        // In one text, so that nothing from before comes behind it.
-        this.feed.write(RESET + data, () => {})
+        this.redraw(data)
         this.socket.noteGood()
         this.state.setState({ status: 'live', size: { cols, rows }, role })
         if (this.hasLostKey) this.say(NOT_CONFIRMED)
@@ -254,6 +282,26 @@ export class TerminalLink {
     }
   }
 
+  /** Takes in the Mac's history and screen in place of what is here. What the person reads stays where it is. */
+  private redraw(data: string): void {
+    const { emulator } = this
+    const { viewportY, baseY } = emulator.buffer.active
+    if (!this.isRedrawing) {
+      this.read = this.isReading || viewportY < baseY ? readRows(emulator, viewportY) : null
+    }
+    this.redraws++
+    // In one text, so that nothing from before comes behind it.
+    this.feed.write(RESET + data, () => {})
+    this.feed.afterParsing(() => {
+      this.redraws--
+      if (this.isRedrawing || this.hasEnded) return
+      if (this.read) emulator.scrollToLine(findRows(this.read, emulator))
+      this.isReading = this.isReadingOnScreen
+      emulator.refresh(0, emulator.rows - 1)
+      this.screenChanged()
+    })
+  }
+
   private resize({ cols, rows }: { cols: number; rows: number }): void {
     if (this.hasEnded) return
     this.emulator.resize(cols, rows)
@@ -276,6 +324,7 @@ export class TerminalLink {
     if (this.frame !== 0) return
     this.frame = requestAnimationFrame(() => {
       this.frame = 0
+      if (this.isRedrawing) return
       this.state.setState(({ screenVersion }) => ({ screenVersion: screenVersion + 1 }))
     })
   }

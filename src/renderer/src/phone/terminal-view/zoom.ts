@@ -2,6 +2,7 @@ import { readStorage, writeStorage } from '../../ui/local-storage'
 
 const ZOOM_KEY = 'phone-terminal-zoom'
 const WRAP_KEY = 'phone-terminal-wrap'
+const FIT_KEY = 'phone-terminal-fit'
 export const MAX_SCALE = 2
 export const ZOOM_STEP = 1.25
 
@@ -12,6 +13,10 @@ export function readZoom(): number | null {
 }
 
 export const keepZoom = (zoom: number | null) => writeStorage(ZOOM_KEY, zoom === null ? null : String(zoom))
+
+/** Whether the person wants it as wide as the phone, however small its letters are. */
+export const readFits = () => readStorage(FIT_KEY) === '1'
+export const keepFits = () => writeStorage(FIT_KEY, '1')
 
 /** Whether lines are folded to the phone's width. */
 export const readWraps = () => readStorage(WRAP_KEY) === '1'
