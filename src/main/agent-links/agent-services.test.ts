@@ -56,6 +56,7 @@ beforeEach(() => {
     store,
     broadcast: ((...event: unknown[]) => events.push(event)) as Broadcast,
     codexHome: join(folder, 'codex'),
+    isClaudeNew: () => false,
     listPtyPids: () => terminals.host.listPtyPids(),
     screens: () => terminals.mirror,
     foregroundAgent: id => terminals.host.foregroundAgent(id),

@@ -18,6 +18,8 @@ interface AgentServicesDependencies {
   store: RecordStore
   broadcast: Broadcast
   codexHome: string
+  /** No conversation of Claude Code was ever kept here. */
+  isClaudeNew(): boolean
   /** The terminals' shells by process id. */
   listPtyPids(): ReadonlyMap<number, string>
   screens(): TerminalMirror
@@ -86,6 +88,6 @@ export function createAgentServices(dependencies: AgentServicesDependencies) {
     captures,
     expected,
     resumeCheck,
-    restores: new SessionRestores(store, ensureShellAliases, tracker.resolveAlias),
+    restores: new SessionRestores(store, ensureShellAliases, tracker.resolveAlias, dependencies.isClaudeNew),
   }
 }

@@ -56,6 +56,7 @@ beforeEach(() => {
     store,
     broadcast: () => {},
     codexHome: codexHome(env, home),
+    isClaudeNew: () => false,
     listPtyPids: () => terminals.host.listPtyPids(),
     screens: () => terminals.mirror,
     foregroundAgent: id => terminals.host.foregroundAgent(id),

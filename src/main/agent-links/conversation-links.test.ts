@@ -211,7 +211,12 @@ describe('the resume command', () => {
     [{}, null],
   ])('of %j is %j', async (link, command) => {
     setSessions(link)
-    const restores = new SessionRestores(store, async () => {}, resolveAlias)
+    const restores = new SessionRestores(
+      store,
+      async () => {},
+      resolveAlias,
+      () => false,
+    )
     restores.pendingSessionRestores.add('s0')
     expect(await restores.getSessionResumeCommand('s0')).toBe(command)
     expect(restores.pendingSessionRestores.has('s0')).toBe(command !== null)
@@ -228,8 +233,24 @@ test.each([
   ['git stash && claude', '/gone', 'claude'],
 ])('%j that ran in %j is resumed by %j', async (cliCommand, cliFolder, expected) => {
   setSessions({ cliToolName: 'claude', cliSessionId: ID, cliCommand, cliFolder })
-  const restores = new SessionRestores(store, async () => {}, resolveAlias)
+  const restores = new SessionRestores(
+    store,
+    async () => {},
+    resolveAlias,
+    () => false,
+  )
   expect(await restores.getSessionResumeCommand('s0')).toBe(`${expected} --resume ${ID}`)
+})
+
+test('where nobody has ever talked with Claude Code, it begins the conversation that it could not resume', async () => {
+  setSessions({ cliToolName: 'claude', cliSessionId: ID, cliCommand: 'claude --model opus' })
+  const restores = new SessionRestores(
+    store,
+    async () => {},
+    resolveAlias,
+    () => true,
+  )
+  expect(await restores.getSessionResumeCommand('s0')).toBe(`claude --model opus --session-id ${ID}`)
 })
 
 describe('a typed Codex resume', () => {

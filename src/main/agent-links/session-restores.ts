@@ -19,6 +19,7 @@ export class SessionRestores {
     private readonly store: RecordStore,
     private readonly ensureShellAliases: () => Promise<void>,
     private readonly resolveAlias: ResolveAlias,
+    private readonly isClaudeNew: () => boolean,
   ) {}
 
   /** To be called at start, after links without a conversation are gone. */
@@ -80,6 +81,12 @@ export class SessionRestores {
     if (!canResume(cliToolName, cliSessionId)) return null
     const start = this.ownStart(session)
     if (start) return `${start} ${AGENTS.claude.resume} ${cliSessionId}`
-    return withPreparationsOnly(await this.agentResumeCommand(cliToolName!, cliSessionId!, cliCommand))
+    const command = withPreparationsOnly(
+      await this.agentResumeCommand(cliToolName!, cliSessionId!, cliCommand),
+    )
+    // It refuses to go on with a conversation in which nothing was said, but begins one with the same id.
+    return cliToolName === 'claude' && this.isClaudeNew()
+      ? command.replace(` ${AGENTS.claude.resume} `, ' --session-id ')
+      : command
   }
 }

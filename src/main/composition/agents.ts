@@ -7,6 +7,7 @@ import { registerConversationRequests } from '../agent-links/conversations/reque
 import { registerAgentRequests } from '../agent-links/requests'
 import { validateCliSessionIds } from '../agent-links/stored-link-check'
 import { createSessionSyncs, type SessionSyncs } from '../agent-links/syncs/session-syncs'
+import { claudeConfigDir, hasNoClaudeConversations } from '../agent-programs/claude/files'
 import { codexHome } from '../agent-programs/codex/rollouts'
 import { AgentCliChecker } from '../agent-programs/installed/agent-cli-checker'
 import { checkAgentClis, parseAgentCliFake } from '../agent-programs/installed/agent-cli-probe'
@@ -35,6 +36,7 @@ export function composeAgents({
     store,
     broadcast: messages.broadcast,
     codexHome: codexHome(process.env, app.paths.home),
+    isClaudeNew: () => hasNoClaudeConversations(claudeConfigDir(process.env, app.paths.home)),
     listPtyPids: () => terminals().host.listPtyPids(),
     screens: () => terminals().mirror,
     foregroundAgent: id => terminals().host.foregroundAgent(id),

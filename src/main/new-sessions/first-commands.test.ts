@@ -24,6 +24,7 @@ async function begin(record: Partial<TerminalSession>, startFile = '') {
     store,
     broadcast: () => {},
     codexHome: join(folder, 'codex'),
+    isClaudeNew: () => false,
     listPtyPids: () => host.listPtyPids(),
     screens: () => mirror,
     foregroundAgent: id => host.foregroundAgent(id),

@@ -34,6 +34,10 @@ export function claudeConversations(configDir: string): ReadonlySet<string> | nu
   return new Set(transcripts.map(name => name.slice(0, -'.jsonl'.length).toLowerCase()))
 }
 
+/** It has run, and nobody has ever said anything to it. */
+export const hasNoClaudeConversations = (configDir: string): boolean =>
+  existsSync(configDir) && !existsSync(join(configDir, 'projects'))
+
 function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)
