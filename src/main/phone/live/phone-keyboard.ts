@@ -16,6 +16,8 @@ const ENTER_GAP_MS = 60
 const AGENT_GAP_MS = 200
 const DRAWN_MS = 1500
 const LOOK_MS = 50
+/** So short a text is a command by itself, such as the `q` that ends a pager. */
+const KEYS_LENGTH = 2
 const ENTER = '\r'
 /** Empties the line of a shell, and of a terminal that waits for one. */
 const CLEAR_LINE = '\x15'
@@ -113,7 +115,7 @@ export class PhoneKeyboard {
     if (front && before.pid !== undefined && front.pid !== before.pid) {
       // The next Enter there would run it.
       if (front.reader === 'shell') terminals.writeInput(sessionId, CLEAR_LINE)
-      return NO_ENTER
+      return input.data.length <= KEYS_LENGTH ? null : NO_ENTER
     }
     const { before: beforeCursor } = mirror.inputLine(sessionId)
     const rows = rowsBeforeEnter(mirror.screen(sessionId), beforeCursor, front?.reader ?? null)

@@ -109,7 +109,8 @@ export function useSight({ link, area, natural, scale }: SightOptions) {
       view.scrollLeft = isShort ? 0 : x - view.clientWidth / 3
       ownLeft.current = view.scrollLeft
     }
-    if (y < view.scrollTop || y + height > view.scrollTop + view.clientHeight) {
+    if (end <= view.clientHeight) view.scrollTop = 0
+    else if (y < view.scrollTop || y + height > view.scrollTop + view.clientHeight) {
       view.scrollTop = Math.max(0, y - (isHidden ? view.clientHeight - height : view.clientHeight / 2))
     }
   })

@@ -94,7 +94,13 @@ export function TerminalGrid({ link, host, children }: TerminalGridProps) {
 
   return (
     <>
-      <div className={styles.tools}>
+      {/* The keyboard stays up. */}
+      <div
+        className={styles.tools}
+        role="toolbar"
+        aria-label="Size and place"
+        onMouseDown={event => event.preventDefault()}
+      >
         <span title={`The ${computerWord}'s size, shown at ${Math.round(scale * 100)}%`}>
           {size ? `${size.cols}×${size.rows}` : '—'}
         </span>
