@@ -143,8 +143,12 @@ export class TerminalLink {
   }
 
   set isReading(isReading: boolean) {
+    const { buffer, modes } = this.emulator
+    const { type, viewportY, baseY } = buffer.active
+    // A program that has its own history stops following its end once somebody scrolls in there.
+    const scrollsItself = type === 'alternate' && modes.mouseTrackingMode !== 'none'
+    if (scrollsItself && isReading !== this.isReadingOnScreen) this.scrollLines(isReading ? -1 : 1)
     this.isReadingOnScreen = isReading
-    const { viewportY, baseY } = this.emulator.buffer.active
     if (viewportY === baseY) followOutput(this.emulator, !isReading)
   }
 
