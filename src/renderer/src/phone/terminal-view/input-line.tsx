@@ -6,6 +6,8 @@ import styles from './input-line.module.css'
 import { controlCharacter } from './keys'
 import type { WrittenLine } from './line-sending'
 
+export const NOT_CONNECTED = `Not connected to the ${computerWord} — the line is kept`
+
 interface InputLineProps {
   line: WrittenLine
   isLive: boolean
@@ -33,12 +35,14 @@ export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSub
     event.preventDefault()
     onSubmit()
   }
+  const whenEmpty = line.sending ? `Sending: ${line.sending.text}` : 'Type, then send (adds Enter)'
+  const placeholder = isCtrlHeld ? 'Ctrl + a letter…' : whenEmpty
   return (
     <form className={styles.line} onSubmit={submit} onMouseDown={keepKeyboard}>
       <input
         type="text"
         aria-label="Line for the terminal"
-        placeholder={isCtrlHeld ? 'Ctrl + a letter…' : 'Type, then send (adds Enter)'}
+        placeholder={placeholder}
         value={line.text}
         autoCapitalize="off"
         autoCorrect="off"
@@ -50,8 +54,9 @@ export function InputLine({ line, isLive, isCtrlHeld, onChange, onControl, onSub
       <button
         type="submit"
         aria-label="Send"
-        title={isLive ? 'Send (adds Enter)' : `Not connected to the ${computerWord} — the line is kept`}
-        disabled={!isLive || line.sending !== undefined}
+        title={isLive ? 'Send (adds Enter)' : NOT_CONNECTED}
+        // It can be pressed, and says why it doesn't send.
+        aria-disabled={!isLive || line.sending !== undefined}
       >
         {line.sending ? <Spinner label="Sending" /> : <ArrowUp size={20} />}
       </button>

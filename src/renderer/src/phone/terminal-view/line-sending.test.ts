@@ -37,13 +37,18 @@ afterEach(() => void vi.useRealTimers())
 
 const pass = () => vi.advanceTimersByTimeAsync(100)
 
-test('a line leaves its field once it is confirmed; what was written behind it stays', async () => {
-  const { lines, typed, text } = start()
+test.each([
+  ['is typed', true, 'pwd'],
+  ['is not, and comes back', false, 'ls pwd'],
+])('the next line is written while one %s', async (_, isReached, left) => {
+  const { lines, mac, link, text } = start()
+  mac.isReached = isReached
   lines.send('ls')
-  expect(text()).toBe('ls')
-  lines.write({ ...readLine('s'), text: 'ls -la' })
+  expect(text()).toBe('')
+  lines.write({ ...readLine('s'), text: 'pwd' })
+  if (!isReached) link.onLive?.()
   await pass()
-  expect([typed, text()]).toEqual([['ls'], ' -la'])
+  expect(readLine('s')).toEqual({ text: left })
 })
 
 test.each([
@@ -54,7 +59,7 @@ test.each([
   Object.assign(mac, { isReached, isHeard })
   lines.send('make deploy')
   await pass()
-  expect(readLine('s')).toMatchObject({ text: 'make deploy', sending: { text: 'make deploy' } })
+  expect(readLine('s')).toMatchObject({ text: '', sending: { text: 'make deploy' } })
   Object.assign(mac, { isReached: true, isHeard: true })
   link.onLive?.()
   await pass()

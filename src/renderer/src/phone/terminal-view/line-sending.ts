@@ -15,7 +15,7 @@ interface SentLine {
 /** What stands in a session's input line. */
 export interface WrittenLine {
   text: string
-  /** It is on its way, and leaves the field once the Mac has confirmed it. */
+  /** The line before it, which is on its way. It comes back when it wasn't typed. */
   sending?: SentLine
 }
 
@@ -28,7 +28,7 @@ export function readLine(sessionId: string): WrittenLine {
 
 /**
  * Brings lines from the input line into the terminal. Whatever happens to the connection or to the page, a line is typed
- * once, and at once: after a break, the Mac only says whether it was, and if not, it stays in its field.
+ * once, and at once: after a break, the Mac only says whether it was, and if not, it is in its field again.
  */
 export class LineSending {
   constructor(
@@ -53,14 +53,15 @@ export class LineSending {
   send(text: string): boolean {
     const sending = { requestId: newRequestId(), text, at: Date.now() }
     if (!this.link.typeLine(text, sending.requestId)) return false
-    this.write({ text, sending })
+    this.write({ text: '', sending })
     return true
   }
 
-  /** The line stays in its field. */
+  /** The line is in its field again, before what was written since. */
   private giveUp(id?: string): void {
     const { text, sending } = readLine(this.sessionId)
-    if (sending && (id === undefined || id === sending.requestId)) this.write({ text })
+    if (!sending || (id !== undefined && id !== sending.requestId)) return
+    this.write({ text: text === '' ? sending.text : `${sending.text} ${text}` })
   }
 
   /** There is a connection again. */
@@ -76,8 +77,6 @@ export class LineSending {
 
   private typed(id: string): void {
     const { text, sending } = readLine(this.sessionId)
-    if (id !== sending?.requestId) return
-    // The person may have gone on writing behind it.
-    this.write({ text: text.startsWith(sending.text) ? text.slice(sending.text.length) : text })
+    if (id === sending?.requestId) this.write({ text })
   }
 }

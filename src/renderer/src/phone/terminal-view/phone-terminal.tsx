@@ -6,7 +6,8 @@ import { useStore } from 'zustand'
 import type { PhoneRole } from '../../../../shared/phone/state'
 import { terminalColours } from '../../design/terminal-colours'
 import { Segments } from '../../ui/choices'
-import { InputLine } from './input-line'
+import { computerWord } from '../../ui/mac'
+import { InputLine, NOT_CONNECTED } from './input-line'
 import { KeyBar } from './key-bar'
 import { type KeyBarItem, keySequence } from './keys'
 import { LineSending, readLine, type WrittenLine } from './line-sending'
@@ -22,6 +23,9 @@ const STATUS_WORDS: Readonly<Record<TerminalState['status'], string | null>> = {
   exited: 'The shell in this session has exited.',
   live: null,
 }
+
+const NO_KEY = `Not connected to the ${computerWord} — no key was typed`
+const STILL_SENDING = 'The line before this one is still on its way. Send it in a moment.'
 
 interface PhoneTerminalProps {
   sessionId: string
@@ -76,7 +80,9 @@ function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
   const canType = deviceRole === 'drive' && role !== 'watch'
   const [line, lines] = useLine(sessionId, link, canType)
   // A line that was written before is in sight, since notices may speak of it.
-  const [isTyping, setIsTyping] = useState(props.startsTyping || line.text !== '')
+  const [isTyping, setIsTyping] = useState(
+    props.startsTyping || line.text !== '' || line.sending !== undefined,
+  )
   return (
     <>
       {notice && (
@@ -129,7 +135,8 @@ function Typing({ link, line, lines }: TypingProps) {
 
   const press = (key: KeyBarItem) => {
     if (key.item === 'Ctrl') return setIsCtrlHeld(!isCtrlHeld)
-    link.type(keySequence(key, link.emulator.modes.applicationCursorKeysMode, isCtrlHeld))
+    const sequence = keySequence(key, link.emulator.modes.applicationCursorKeysMode, isCtrlHeld)
+    if (!link.type(sequence)) link.say(NO_KEY)
     setIsCtrlHeld(false)
   }
   return (
@@ -146,8 +153,10 @@ function Typing({ link, line, lines }: TypingProps) {
             setIsCtrlHeld(false)
           }}
           onSubmit={() => {
-            if (line.sending) return
-            if (line.text === '') link.type('\r')
+            if (!isLive) link.say(NOT_CONNECTED)
+            else if (line.sending) {
+              if (line.text !== '') link.say(STILL_SENDING)
+            } else if (line.text === '') link.type('\r')
             else lines?.send(line.text)
           }}
         />
