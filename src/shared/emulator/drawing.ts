@@ -40,13 +40,6 @@ export function drawSeldomWhile(isBehind: () => boolean, emulator: object): void
   })
 }
 
-/** Leaves the picture as it is. Afterwards, the emulator has to be asked for a new one. */
-export function drawNothingWhile(isHeld: () => boolean, emulator: object): void {
-  changeDrawing(emulator, draw => (start, end, isUrgent) => {
-    if (!isHeld()) draw(start, end, isUrgent)
-  })
-}
-
 /**
  * By itself the emulator draws a screen that scrolled once more, for the selection, also when there is none. Only a
  * view that was scrolled up needs that: what is printed below it may push other lines into it.

@@ -38,6 +38,7 @@ interface Core {
     _renderRows?: DrawRows
     _handleIntersectionChange?(entry: { isIntersecting: boolean }): void
     handleSelectionChanged?: DrawSelection
+    _renderer?: { value?: Partial<Record<'renderRows' | 'clear', (...rows: number[]) => void>> }
   }
   _compositionHelper?: {
     _isComposing?: boolean
@@ -90,6 +91,8 @@ const PAGE_PARTS = [
   '_renderService._renderRows',
   '_renderService._handleIntersectionChange',
   '_renderService.handleSelectionChanged',
+  '_renderService._renderer.value.renderRows',
+  '_renderService._renderer.value.clear',
   '_compositionHelper._isComposing',
   '_compositionHelper._compositionView.classList',
   '_compositionHelper._finalizeComposition',
@@ -389,6 +392,15 @@ export function changeDrawing(emulator: object, change: (draw: DrawRows) => Draw
   const service = coreOf(emulator)?._renderService
   const draw = service?._renderRows?.bind(service)
   if (service && draw) service._renderRows = change(draw)
+}
+
+/** Leaves the picture as it is while that is asked for. Afterwards, the emulator has to be asked for a new one. */
+export function drawNothingWhile(isHeld: () => boolean, emulator: object): void {
+  const renderer = coreOf(emulator)?._renderService?._renderer?.value
+  for (const name of ['renderRows', 'clear'] as const) {
+    const change = renderer?.[name]?.bind(renderer)
+    if (renderer && change) renderer[name] = (...rows) => (isHeld() ? undefined : change(...rows))
+  }
 }
 
 export function changeSelectionDrawing(

@@ -75,7 +75,9 @@ function StatusWords({ link }: { link: TerminalLink }) {
 /** What the Mac refused, and what types into the terminal. */
 function Controls(props: PhoneTerminalProps & { link: TerminalLink }) {
   const { sessionId, deviceRole, lensRow, link } = props
-  const notice = useStore(link.state, state => state.notice)
+  const notice = useStore(link.state, ({ notice, status }) =>
+    status === 'live' && (notice === NOT_CONNECTED || notice === NO_KEY) ? null : notice,
+  )
   const role = useStore(link.state, state => state.role)
   const canType = deviceRole === 'drive' && role !== 'watch'
   const [line, lines] = useLine(sessionId, link, canType)

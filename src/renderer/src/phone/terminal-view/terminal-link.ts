@@ -1,12 +1,13 @@
 import { type ITheme, Terminal } from '@xterm/xterm'
 import { createStore } from 'zustand/vanilla'
+import { drawSeldomWhile, measureScrollAreaOncePerFrame } from '../../../../shared/emulator/drawing'
+import { screenRowText } from '../../../../shared/emulator/emulator'
 import {
   drawNothingWhile,
-  drawSeldomWhile,
-  measureScrollAreaOncePerFrame,
-} from '../../../../shared/emulator/drawing'
-import { screenRowText } from '../../../../shared/emulator/emulator'
-import { followOutput, keepProgramsOnScreen, measureScrollArea } from '../../../../shared/emulator/internals'
+  followOutput,
+  keepProgramsOnScreen,
+  measureScrollArea,
+} from '../../../../shared/emulator/internals'
 import { keepLinks } from '../../../../shared/emulator/links'
 import { OutputFeed } from '../../../../shared/emulator/output-feed'
 import { parseInTurns } from '../../../../shared/emulator/parsing'
@@ -198,7 +199,7 @@ export class TerminalLink {
   private noteDrawn(): void {
     const { emulator } = this
     const { baseY, viewportY } = emulator.buffer.active
-    if (viewportY < baseY) return
+    if (viewportY < baseY || this.isRedrawing) return
     this.drawn = Array.from({ length: emulator.rows }, (_, row) => screenRowText(emulator, row))
   }
 
