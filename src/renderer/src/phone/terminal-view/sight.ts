@@ -34,6 +34,9 @@ export function useSight({ link, area, natural, scale }: SightOptions) {
   /** What was at a spot before the size changed, from the terminal's lower left corner. */
   const kept = useRef<(Spot & { spot: Spot; scale: number; isPinched: boolean }) | null>(null)
 
+  /** What two fingers have gone beyond the screen, less than a row. */
+  const owedRows = useRef(0)
+
   const measure = ({ emulator }: TerminalLink, size: number) => {
     const { cursorX, cursorY } = emulator.buffer.active
     const width = (natural.width / emulator.cols) * size
@@ -84,9 +87,21 @@ export function useSight({ link, area, natural, scale }: SightOptions) {
     if (!before || scale === null) return
     const view = area.current!
     const growth = scale / before.scale
-    view.scrollTop = view.scrollHeight - before.y * growth - before.spot.y
+    const top = view.scrollHeight - before.y * growth - before.spot.y
+    view.scrollTop = top
     view.scrollLeft = before.x * growth - before.spot.x
-    if (before.isPinched) noteMove()
+    if (!before.isPinched || !link) return
+    noteMove()
+    // Where the screen ends, its history goes on.
+    if (link.emulator.buffer.active.type === 'alternate') return
+    const end = view.scrollHeight - view.clientHeight
+    owedRows.current += (top - Math.min(Math.max(top, 0), end)) / measure(link, scale).height
+    const rows = Math.trunc(owedRows.current)
+    owedRows.current -= rows
+    if (rows !== 0) link.scrollLines(rows)
+    const { viewportY, baseY } = link.emulator.buffer.active
+    // Whoever goes back to the whole screen from its end has the end again, in spite of parts of rows.
+    if (growth < 1 && baseY - viewportY <= 2) link.scrollLines(baseY - viewportY)
   })
 
   const follow = useEffectEvent(() => {
