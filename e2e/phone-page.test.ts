@@ -523,7 +523,7 @@ test('whatever the keyboard leaves of the window, what is typed and what it is a
   await isInSight('[aria-label="Line for the terminal"]', 182)
   await isInSight('.xterm-cursor', 182)
   await phone.setOfflineMode(true)
-  await phone.waitForSelector('main > div > p[role="status"]::-p-text(Reconnecting…)', { visible: true })
+  await phone.waitForSelector('main p[role="status"]::-p-text(Reconnecting…)', { visible: true })
   await phone.setOfflineMode(false)
 
   await phone.evaluate(() => (document.activeElement as HTMLElement).blur())

@@ -14,6 +14,8 @@ export function wheelReports(terminal: Terminal, rows: number): string {
   const notches = Math.min(MOST_NOTCHES, Math.trunc(Math.abs(rows)))
   const listens = !['none', 'x10'].includes(modes.mouseTrackingMode)
   if (!listens) {
+    // In an editor or a menu they also go somewhere: not far out of sight.
+    if (notches > height) return ''
     const arrow = `\x1b${modes.applicationCursorKeysMode ? 'O' : '['}${rows < 0 ? 'A' : 'B'}`
     return arrow.repeat(notches)
   }

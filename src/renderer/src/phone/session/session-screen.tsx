@@ -248,6 +248,7 @@ export default function SessionScreen(props: SessionScreenProps) {
                 deviceRole={role}
                 lensRow={lensRow}
                 startsTyping={isForTyping}
+                isOffline={props.isOffline}
                 onEnter={() => {
                   forgetQuestion(id)
                   onAgentChange(id, false)

@@ -33,6 +33,8 @@ interface PhoneTerminalProps {
   /** Beside the choice of the view, where the choice to type has its place. */
   lensRow: HTMLElement | null
   startsTyping: boolean
+  /** The rest of the page has lost the Mac, which a connection that stays open may not know yet. */
+  isOffline: boolean
   onEnter(): void
 }
 
@@ -51,24 +53,23 @@ export default function PhoneTerminal(props: PhoneTerminalProps) {
   return (
     <div className={styles.terminal} data-twk-private="Terminal">
       <TerminalGrid link={link} host={host}>
-        {link && <StatusWords link={link} />}
+        {link && <StatusWords link={link} isOffline={props.isOffline} />}
       </TerminalGrid>
       {link && <Controls key={sessionId} {...props} link={link} />}
     </div>
   )
 }
 
-function StatusWords({ link }: { link: TerminalLink }) {
+function StatusWords({ link, isOffline }: { link: TerminalLink; isOffline: boolean }) {
   const words = useStore(
     link.state,
     ({ status, isSending }) => STATUS_WORDS[status] ?? (isSending ? 'Sending…' : null),
   )
+  if (!words && !isOffline) return null
   return (
-    words && (
-      <p className={styles.status} role="status">
-        {words}
-      </p>
-    )
+    <p className={styles.status} data-of-page={!words || undefined} role="status">
+      {words ?? STATUS_WORDS.closed}
+    </p>
   )
 }
 
